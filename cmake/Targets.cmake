@@ -1,0 +1,72 @@
+# The functions that carry all targets. Programs land in BIN_DIR, their manifests in BIN_DIR/manifests.
+
+set(BIN_DIR ${PROJECT_BINARY_DIR}/bin CACHE PATH "Where programs and tools are put")
+option(WITH_TESTS "Build the tests" ON)
+
+find_package(PkgConfig REQUIRED)
+if(WITH_TESTS)
+    find_package(GTest REQUIRED)
+    include(GoogleTest)
+    enable_testing()
+endif()
+
+# project_tests(NAME SOURCES a_test.cpp ... LINK ...): the test program NAME_test; its tests carry the label NAME.
+function(project_tests name)
+    cmake_parse_arguments(arg "" "" "SOURCES;LINK" ${ARGN})
+    if(NOT WITH_TESTS OR NOT arg_SOURCES)
+        return()
+    endif()
+    add_executable(${name}_test ${arg_SOURCES})
+    target_link_libraries(${name}_test PRIVATE ${arg_LINK} GTest::gmock GTest::gtest_main)
+    set_target_properties(${name}_test PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/unit)
+    gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
+                         PROPERTIES LABELS ${name} TIMEOUT 300)
+endfunction()
+
+# project_library(NAME SOURCES ... [LINK own targets] [PACKAGES pkg-config names] [TESTS ...] [TEST_LINK ...])
+function(project_library name)
+    cmake_parse_arguments(arg "" "" "SOURCES;LINK;PACKAGES;TESTS;TEST_LINK" ${ARGN})
+    add_library(${name} STATIC ${arg_SOURCES})
+    target_link_libraries(${name} PUBLIC ${arg_LINK})
+    if(arg_PACKAGES)
+        pkg_check_modules(${name}_packages REQUIRED QUIET IMPORTED_TARGET GLOBAL ${arg_PACKAGES})
+        target_link_libraries(${name} PRIVATE PkgConfig::${name}_packages)
+    endif()
+    project_tests(${name} SOURCES ${arg_TESTS} LINK ${name} ${arg_TEST_LINK})
+endfunction()
+
+# project_program(NAME [MANIFESTS ...] and what project_library takes): the program NAME from main.cpp and, where
+# there are SOURCES, the library NAME_lib with all its other code. With FOR_TESTS the manifests go to
+# BIN_DIR/test-manifests, which a device reads only when it is told to.
+function(project_program name)
+    cmake_parse_arguments(arg "FOR_TESTS" "" "MANIFESTS;SOURCES;LINK;PACKAGES;TESTS;TEST_LINK" ${ARGN})
+    add_executable(${name} main.cpp)
+    set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${BIN_DIR})
+    if(arg_SOURCES)
+        project_library(${name}_lib SOURCES ${arg_SOURCES} LINK ${arg_LINK} PACKAGES ${arg_PACKAGES}
+                        TESTS ${arg_TESTS} TEST_LINK ${arg_TEST_LINK})
+        target_link_libraries(${name} PRIVATE ${name}_lib)
+    else()
+        target_link_libraries(${name} PRIVATE ${arg_LINK})
+    endif()
+
+    set(folder ${BIN_DIR}/manifests)
+    if(arg_FOR_TESTS)
+        set(folder ${BIN_DIR}/test-manifests)
+    endif()
+    # The launcher trusts only what nobody else may write, whatever the builder's umask is.
+    add_custom_command(TARGET ${name} POST_BUILD COMMAND chmod go-w $<TARGET_FILE:${name}>)
+    foreach(manifest IN LISTS arg_MANIFESTS)
+        configure_file(${manifest} ${folder}/${manifest} COPYONLY NO_SOURCE_PERMISSIONS)
+        file(CHMOD ${folder} PERMISSIONS OWNER_READ OWNER_WRITE OWNER_EXECUTE GROUP_READ GROUP_EXECUTE WORLD_READ WORLD_EXECUTE)
+    endforeach()
+endfunction()
+
+# project_scenario(NAME script.py): Python tests that drive the real programs, which they find in $BIN_DIR.
+function(project_scenario name script)
+    if(WITH_TESTS)
+        add_test(NAME scenario.${name} COMMAND /usr/bin/python3 -B ${CMAKE_CURRENT_SOURCE_DIR}/${script} ${ARGN})
+        set_tests_properties(scenario.${name} PROPERTIES LABELS scenario TIMEOUT 600
+                             ENVIRONMENT "BIN_DIR=${BIN_DIR};PYTHONPATH=${PROJECT_SOURCE_DIR}/tests/support")
+    endif()
+endfunction()

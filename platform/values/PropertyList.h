@@ -1,0 +1,19 @@
+#pragma once
+
+#include "platform/values/Result.h"
+
+// Property lists, binary 1.0 and XML. They hold booleans, numbers, texts, bytes, dates, arrays and dictionaries.
+namespace plist {
+
+enum class Format { binary, xml };
+
+// Whether the value is made of those kinds only, and nests no deeper than valueDepthMax.
+bool canHold(const Value& value);
+
+Result<Bytes> write(const Value& value, Format format = Format::binary);
+
+// Tells the form by the content. Safe for a stranger's bytes. Whole numbers come back signed where they fit.
+Result<Value> read(ByteView data);
+Result<Dictionary> readDictionary(ByteView data);
+
+}  // namespace plist
