@@ -21,12 +21,15 @@ inline constexpr std::string_view SDAutoUnlockManagerMetricWithinRangeKey = "Wit
 inline constexpr std::string_view SDAutoUnlockManagerMetricUsingToolKey = "UsingTool";
 
 // Durations in seconds.
-inline constexpr std::string_view SDAutoUnlockManagerMetricBluetoothKeyDeviceDiscoveryKey = "BluetoothKeyDeviceDiscovery";
-inline constexpr std::string_view SDAutoUnlockManagerMetricBluetoothProxyDeviceDiscoveryKey = "BluetoothProxyDeviceDiscovery";
+inline constexpr std::string_view SDAutoUnlockManagerMetricBluetoothKeyDeviceDiscoveryKey =
+    "BluetoothKeyDeviceDiscovery";
+inline constexpr std::string_view SDAutoUnlockManagerMetricBluetoothProxyDeviceDiscoveryKey =
+    "BluetoothProxyDeviceDiscovery";
 inline constexpr std::string_view SDAutoUnlockManagerMetricBluetoothProxyConnectionKey = "BluetoothProxyConnection";
 inline constexpr std::string_view SDAutoUnlockManagerMetricBluetoothKeyConnectionKey = "BluetoothKeyConnection";
 inline constexpr std::string_view SDAutoUnlockManagerMetricBluetoothZPLKExchangeKey = "BluetoothZPLKExchange";
-inline constexpr std::string_view SDAutoUnlockManagerMetricBluetoothKeyRequestExchangeKey = "BluetoothKeyRequestExchange";
+inline constexpr std::string_view SDAutoUnlockManagerMetricBluetoothKeyRequestExchangeKey =
+    "BluetoothKeyRequestExchange";
 inline constexpr std::string_view SDAutoUnlockManagerMetricBluetoothTokenExchangeKey = "BluetoothTokenExchange";
 inline constexpr std::string_view SDAutoUnlockManagerMetricZPLKBringUpKey = "ZPLKBringUp";
 inline constexpr std::string_view SDAutoUnlockManagerMetricZPLKPeerFoundKey = "ZPLKPeerFound";
