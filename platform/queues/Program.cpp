@@ -1,0 +1,156 @@
+#include "platform/queues/Program.h"
+
+#include <algorithm>
+#include <map>
+#include <thread>
+
+#include "platform/queues/Device.h"
+#include "platform/queues/Semaphore.h"
+
+struct Program::State {
+    struct Slot {
+        std::type_index type;
+        Erased object;
+    };
+
+    State(Engine& engine, ExitHandler exited) : built(engine), exited(std::move(exited)) {}
+
+    Erased* place(std::type_index type) {
+        const auto slot = std::ranges::find(objects, type, &Slot::type);
+        return slot == objects.end() ? nullptr : &slot->object;
+    }
+
+    std::vector<std::shared_ptr<Queue>> liveQueues() {
+        std::lock_guard lock(mutex);
+        std::vector<std::shared_ptr<Queue>> live;
+        for (const auto& weak : queues)
+            if (auto queue = weak.lock()) live.push_back(std::move(queue));
+        return live;
+    }
+
+    std::mutex mutex;
+    std::vector<Slot> objects;  // oldest first
+    std::map<std::type_index, std::thread::id> building;
+    Condition built;
+    std::vector<std::weak_ptr<Queue>> queues;
+    std::map<std::uint64_t, Task> flushes;
+    std::uint64_t lastFlush = 0;
+    ExitHandler exited;
+    bool exiting = false;
+    std::atomic<bool> ended = false;
+};
+
+Device& Device::current() { return Program::current().device; }
+
+Program::Program(Device& device, std::string name, ExitHandler exited, Engine* mainEngine)
+    : device(device),
+      engine(device.engine),
+      name(std::move(name)),
+      state_(std::make_shared<State>(engine, std::move(exited))),
+      mainQueue(adopt(std::make_shared<Queue>(*this, mainEngine ? *mainEngine : engine, "main", nullptr))) {}
+
+Program::~Program() {
+    const Task freeObjects = [this] {
+        halt();
+        for (std::unique_lock lock(state_->mutex); !state_->objects.empty(); lock.lock()) {
+            Erased newest = std::move(state_->objects.back().object);
+            state_->objects.pop_back();
+            lock.unlock();
+            newest.reset();
+        }
+    };
+    if (mainQueue->engine.bindsToThread()) {
+        freeObjects();
+    } else {
+        // Lifts a suspension of the main queue. What it drops is destroyed as part of this program.
+        makeQueue("end")->sync([this] { halt(); });
+        mainQueue->sync(freeObjects);
+    }
+    for (const auto& queue : state_->liveQueues())
+        if (!queue->engine.bindsToThread()) queue->sync([] {});
+}
+
+Program& Program::current() {
+    Program* program = currentOrNull();
+    if (!program) fatal("there is no program off the queues");
+    return *program;
+}
+
+Program* Program::currentOrNull() { return Queue::current() ? &Queue::current()->program : nullptr; }
+
+std::shared_ptr<Queue> Program::makeQueue(std::string label, std::shared_ptr<Queue> target) {
+    return adopt(std::make_shared<Queue>(*this, engine, std::move(label), std::move(target)));
+}
+
+std::shared_ptr<Queue> Program::adopt(std::shared_ptr<Queue> queue) {
+    std::lock_guard lock(state_->mutex);
+    auto& queues = state_->queues;
+    if (queues.size() == queues.capacity()) std::erase_if(queues, [](const auto& weak) { return weak.expired(); });
+    queues.push_back(queue);
+    if (state_->ended) queue->close();
+    return queue;
+}
+
+void Program::background(Task task) { makeQueue("background")->async(std::move(task)); }
+
+Program::Erased Program::findOrBuild(std::type_index type, const std::function<Erased()>& build) {
+    std::unique_lock lock(state_->mutex);
+    if (const Erased* object = state_->place(type)) return *object;
+    const auto builder = state_->building.find(type);
+    if (builder != state_->building.end() && builder->second == std::this_thread::get_id())
+        fatal(std::string("the constructor of a shared object asks for that object: ") + type.name());
+    state_->built.wait(lock, [&] { return !state_->building.contains(type); });
+    if (const Erased* object = state_->place(type)) return *object;
+
+    state_->building[type] = std::this_thread::get_id();
+    lock.unlock();
+    Erased object = build();
+    lock.lock();
+    state_->objects.push_back({type, object});
+    state_->building.erase(type);
+    state_->built.notifyAll();
+    return object;
+}
+
+void Program::store(std::type_index type, Erased object) {
+    std::lock_guard lock(state_->mutex);
+    if (Erased* earlier = state_->place(type))
+        earlier->swap(object);
+    else
+        state_->objects.push_back({type, std::move(object)});
+}
+
+Program::Erased Program::lookUp(std::type_index type) const {
+    std::lock_guard lock(state_->mutex);
+    const Erased* object = state_->place(type);
+    return object ? *object : nullptr;
+}
+
+void Program::exit(int status) {
+    std::unique_lock lock(state_->mutex);
+    if (std::exchange(state_->exiting, true) || state_->ended) return;
+    const auto flushes = std::exchange(state_->flushes, {});
+    lock.unlock();
+
+    for (auto flush = flushes.rbegin(); flush != flushes.rend(); ++flush) flush->second();
+    if (state_->exited) state_->exited(status);
+    halt();
+}
+
+Subscription Program::atExit(Task flush) {
+    std::lock_guard lock(state_->mutex);
+    const std::uint64_t number = ++state_->lastFlush;
+    state_->flushes[number] = std::move(flush);
+    return Subscription([state = state_, number] {
+        std::unique_lock lock(state->mutex);
+        const auto removed = state->flushes.extract(number);
+        lock.unlock();
+    });
+}
+
+void Program::halt() {
+    if (state_->ended.exchange(true)) return;
+    for (const auto& queue : state_->liveQueues()) queue->close();
+}
+
+bool Program::ended() const { return state_->ended; }

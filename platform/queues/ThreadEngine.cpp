@@ -1,0 +1,324 @@
+#include "platform/queues/ThreadEngine.h"
+
+#include <malloc.h>
+#include <sys/epoll.h>
+#include <sys/eventfd.h>
+#include <sys/timerfd.h>
+
+#include <deque>
+#include <map>
+#include <thread>
+
+#include "platform/queues/Queue.h"
+#include "platform/queues/SemaphoreState.h"
+#include "platform/values/Check.h"
+
+namespace {
+
+constexpr int tasksPerTurn = 64;
+constexpr int threadsKept = 2;
+constexpr int stallMs = 10, surplusMs = 3000;
+
+// What epoll reports; higher numbers are watches.
+enum : std::uint64_t { wakeEvent, timerEvent };
+
+// What this thread is doing for its pool.
+enum class Role {
+    none,
+    turn,
+    handler,  // the first queue that it makes ready it will run itself, without waking another thread
+    handlerWithTurn,
+};
+thread_local Role role = Role::none;
+
+}  // namespace
+
+class ThreadEngine::Pool : public std::enable_shared_from_this<Pool> {
+public:
+    enum class Thread { own, lent };
+
+    explicit Pool(int width) : width_(width) {
+        CHECK(epoll_ && wake_ && timer_);
+        // Edge-triggered: nobody reads these two.
+        CHECK(control(EPOLL_CTL_ADD, wake_.get(), EPOLLIN | EPOLLET, wakeEvent));
+        CHECK(control(EPOLL_CTL_ADD, timer_.get(), EPOLLIN | EPOLLET, timerEvent));
+    }
+
+    void stop() {
+        Lock lock(mutex_);
+        stopping_ = true;
+        wake();
+        allEnded_.wait(lock, [this] { return threads_ == 0; });
+        const auto queues = std::move(ready_);
+        const auto alarms = std::move(alarms_);
+        lock.unlock();
+    }
+
+    void work(Thread thread) {
+        Lock lock(mutex_);
+        thread == Thread::lent ? ++threads_ : --waiting_;
+        bool stalled = false;
+        while (!stopping_) {
+            if (!ready_.empty() && (std::exchange(stalled, false) || busy_ < width_)) {
+                runTurn(lock);
+                continue;
+            }
+            const bool guarding = !ready_.empty();
+            const bool surplus = thread == Thread::own && threads_ > threadsKept;
+            const std::uint64_t turnsBefore = turns_;
+            epoll_event event{};
+            ++waiting_;
+            guards_ += guarding;
+            lock.unlock();
+            const int events = epoll_wait(epoll_.get(), &event, 1, guarding ? stallMs : surplus ? surplusMs : -1);
+            lock.lock();
+            --waiting_;
+            guards_ -= guarding;
+
+            stalled = guarding && events == 0 && turns_ == turnsBefore;
+            if (events > 0 && event.data.u64 != wakeEvent) handle(lock, event.data.u64);
+            if (events == 0 && !guarding && ready_.empty() && threads_ > threadsKept && waiting_ > 0) break;
+        }
+        if (stopping_) wake();
+        if (--threads_ == 0) allEnded_.notify_all();
+        const bool quietAgain = threads_ == threadsKept;
+        lock.unlock();
+        if (quietAgain) malloc_trim(0);
+    }
+
+    void ready(std::shared_ptr<Queue> queue) {
+        Lock lock(mutex_);
+        ready_.push_back(std::move(queue));
+        if (role == Role::handler) {
+            role = Role::handlerWithTurn;
+            return;
+        }
+        callForHelp(lock);
+    }
+
+    void blocking(const Task& task) {
+        if (role == Role::none) return task();
+        const Role before = std::exchange(role, Role::none);
+        Lock lock(mutex_);
+        busy_ -= before == Role::turn;
+        callForHelp(lock);
+        task();
+        lock.lock();
+        busy_ += before == Role::turn;
+        role = before;
+    }
+
+    Alarm callAt(Instant when, Task task) {
+        Lock lock(mutex_);
+        const Alarm alarm{when, ++lastNumber_};
+        alarms_.emplace(alarm, std::move(task));
+        setTimer();
+        keepOneWaiting();
+        return alarm;
+    }
+
+    void cancel(Alarm alarm) {
+        Lock lock(mutex_);
+        const auto removed = alarms_.extract(alarm);
+        setTimer();
+        lock.unlock();
+    }
+
+    std::unique_ptr<Watch> watch(Descriptor descriptor, Watch::Event event, std::function<bool()> handler) {
+        const std::uint32_t events = event == Watch::Event::readable   ? EPOLLIN
+                                     : event == Watch::Event::writable ? EPOLLOUT
+                                                                       : EPOLLRDHUP;
+        Lock lock(mutex_);
+        const std::shared_ptr<Watched> watched(
+            new Watched{++lastNumber_, std::move(descriptor), events, std::move(handler)});
+        watches_[watched->number] = watched;
+        keepOneWaiting();
+        return std::make_unique<PoolWatch>(shared_from_this(), watched);
+    }
+
+private:
+    using Lock = std::unique_lock<std::mutex>;
+
+    struct Watched {
+        const std::uint64_t number;
+        const Descriptor descriptor;
+        const std::uint32_t events;
+        const std::function<bool()> handler;
+        std::mutex mutex;
+        bool armed = false, running = false, registered = false, removed = false;
+    };
+
+    struct PoolWatch final : Watch {
+        PoolWatch(std::shared_ptr<Pool> pool, std::shared_ptr<Watched> watched)
+            : pool(std::move(pool)), watched(std::move(watched)) {}
+        ~PoolWatch() override { pool->remove(*watched); }
+        void arm() override { pool->setArmed(*watched, true); }
+        void disarm() override { pool->setArmed(*watched, false); }
+        int descriptor() const override { return watched->descriptor.get(); }
+
+        const std::shared_ptr<Pool> pool;
+        const std::shared_ptr<Watched> watched;
+    };
+
+    bool control(int operation, int descriptor, std::uint32_t events, std::uint64_t number) {
+        epoll_event event{events, {.u64 = number}};
+        return epoll_ctl(epoll_.get(), operation, descriptor, &event) == 0;
+    }
+
+    void wake() { eventfd_write(wake_.get(), 1); }
+
+    void keepOneWaiting() {
+        if (waiting_ > 0 || stopping_) return;
+        ++threads_;
+        ++waiting_;
+        std::thread([self = shared_from_this()] { self->work(Thread::own); }).detach();
+    }
+
+    // Sees to it that somebody waits, and takes or guards the queues that are ready. Unlocks.
+    void callForHelp(Lock& lock) {
+        const bool needed = waiting_ > 0 && !ready_.empty() && (busy_ < width_ || guards_ == 0);
+        keepOneWaiting();
+        lock.unlock();
+        if (needed) wake();
+    }
+
+    void runTurn(Lock& lock) {
+        auto queue = std::move(ready_.front());
+        ready_.pop_front();
+        ++busy_;
+        ++turns_;
+        callForHelp(lock);
+        role = Role::turn;
+        queue->runTurn(tasksPerTurn);
+        queue.reset();
+        role = Role::none;
+        lock.lock();
+        --busy_;
+    }
+
+    void handle(Lock& lock, std::uint64_t number) {
+        if (threads_ <= width_) keepOneWaiting();
+        role = Role::handler;
+        if (number == timerEvent)
+            runAlarms(lock);
+        else
+            runWatch(lock, number);
+        role = Role::none;
+    }
+
+    void runAlarms(Lock& lock) {
+        timerSetTo_ = Instant::max();
+        while (!alarms_.empty() && alarms_.begin()->first.when <= std::chrono::steady_clock::now()) {
+            Task task = std::move(alarms_.extract(alarms_.begin()).mapped());
+            lock.unlock();
+            std::exchange(task, nullptr)();
+            lock.lock();
+        }
+        setTimer();
+    }
+
+    void setTimer() {
+        const Instant earliest = alarms_.empty() ? Instant::max() : alarms_.begin()->first.when;
+        if (std::exchange(timerSetTo_, earliest) == earliest) return;
+        const Duration time = earliest == Instant::max() ? 0ns : std::max(earliest.time_since_epoch(), 1ns);
+        const itimerspec setting{{}, {time / 1s, (time % 1s).count()}};
+        timerfd_settime(timer_.get(), TFD_TIMER_ABSTIME, &setting, nullptr);
+    }
+
+    void runWatch(Lock& lock, std::uint64_t number) {
+        const auto found = watches_.find(number);
+        if (found == watches_.end()) return;
+        auto watched = found->second;
+        lock.unlock();
+        if (Lock own(watched->mutex); !watched->running && std::exchange(watched->armed, false)) {
+            watched->running = true;
+            own.unlock();
+            const bool again = watched->handler();
+            own.lock();
+            watched->running = false;
+            if (watched->armed |= again) tellKernel(*watched);
+        }
+        watched.reset();
+        lock.lock();
+    }
+
+    void setArmed(Watched& watched, bool armed) {
+        Lock own(watched.mutex);
+        if (std::exchange(watched.armed, armed) != armed && !watched.running) tellKernel(watched);
+    }
+
+    void tellKernel(Watched& watched) {
+        if (watched.removed) return;
+        const std::uint32_t events = (watched.armed ? watched.events : 0) | EPOLLONESHOT;
+        const int operation = watched.registered ? EPOLL_CTL_MOD : EPOLL_CTL_ADD;
+        watched.registered = control(operation, watched.descriptor.get(), events, watched.number);
+        if (watched.registered || !watched.armed) return;
+        // epoll refuses plain files, which are always ready.
+        callAt({}, [this, number = watched.number] {
+            Lock lock(mutex_);
+            runWatch(lock, number);
+        });
+    }
+
+    void remove(Watched& watched) {
+        {
+            Lock own(watched.mutex);
+            watched.removed = true;
+            watched.armed = false;
+            if (watched.registered) control(EPOLL_CTL_DEL, watched.descriptor.get(), 0, 0);
+        }
+        Lock lock(mutex_);
+        watches_.erase(watched.number);
+    }
+
+    const int width_;
+    const Descriptor epoll_{epoll_create1(EPOLL_CLOEXEC)};
+    const Descriptor wake_{eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)};
+    const Descriptor timer_{timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK)};
+
+    std::mutex mutex_;
+    std::deque<std::shared_ptr<Queue>> ready_;
+    std::map<Alarm, Task> alarms_;
+    Instant timerSetTo_ = Instant::max();
+    std::map<std::uint64_t, std::shared_ptr<Watched>> watches_;
+    std::uint64_t lastNumber_ = timerEvent;
+    std::uint64_t turns_ = 0;
+    int threads_ = 0;
+    int waiting_ = 0;  // in epoll_wait, or just starting
+    int guards_ = 0;   // of these: looking out for a stall
+    int busy_ = 0;     // in a turn, and not in a declared wait
+    bool stopping_ = false;
+    std::condition_variable allEnded_;
+};
+
+ThreadEngine::ThreadEngine(int width)
+    : pool_(std::make_shared<Pool>(width ? width : std::max<int>(threadsKept, std::thread::hardware_concurrency()))) {}
+
+ThreadEngine::~ThreadEngine() { pool_->stop(); }
+
+void ThreadEngine::lendThread() {
+    pool_->work(Pool::Thread::lent);
+    fatal("the engine was destroyed under a lent thread");
+}
+
+Instant ThreadEngine::now() const { return std::chrono::steady_clock::now(); }
+
+Date ThreadEngine::wallTime() const { return {toSeconds(std::chrono::system_clock::now().time_since_epoch())}; }
+
+void ThreadEngine::blocking(const Task& task) { pool_->blocking(task); }
+
+std::unique_ptr<Watch> ThreadEngine::watch(Descriptor descriptor, Watch::Event event, std::function<bool()> handler) {
+    return pool_->watch(std::move(descriptor), event, std::move(handler));
+}
+
+void ThreadEngine::ready(std::shared_ptr<Queue> queue) { pool_->ready(std::move(queue)); }
+
+Engine::Alarm ThreadEngine::callAt(Instant when, Task task) { return pool_->callAt(when, std::move(task)); }
+
+void ThreadEngine::cancel(Alarm alarm) { pool_->cancel(alarm); }
+
+bool ThreadEngine::wait(SemaphoreState& semaphore, Duration limit) {
+    bool signalled = false;
+    blocking([&] { signalled = semaphore.blockThread(limit); });
+    return signalled;
+}
