@@ -36,7 +36,7 @@ public:
     virtual void close() = 0;   // at once: what is unsent is lost
 
     // Runs `ask` and waits until `received` has signalled the semaphore. A socket is read by the waiting thread
-    // itself meanwhile, which saves a wake-up. Not on the stream's own queue.
+    // itself meanwhile, which saves a wake-up. Not on the stream's own queue, and `ask` must not wait.
     virtual bool readHere(const Task& ask, const Semaphore& answered, Duration limit) {
         ask();
         return answered.wait(limit);

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "platform/values/Result.h"
+
+// The two forms behind PropertyList.h. The writers take only what plist::canHold().
+namespace plist {
+
+inline constexpr std::string_view binarySignature = "bplist00";
+
+Bytes writeBinary(const Value& value);
+Result<Value> readBinary(ByteView data);
+
+Result<Bytes> writeXml(const Value& value);
+Result<Value> readXml(std::string_view text);
+
+Error malformed(std::string_view why);
+
+}  // namespace plist
