@@ -1,0 +1,16 @@
+#pragma once
+
+#include "platform/queues/Time.h"
+
+// What a peer can make us hold. Values nest at most valueDepthMax deep, and a peer for whom more than
+// Stream::unsentMax is unsent is dropped.
+namespace kondu {
+
+inline constexpr std::size_t frameSizeMax = 16 << 20;
+inline constexpr std::size_t unhandledMax = 1 << 20;        // beyond it reading pauses
+inline constexpr std::size_t unsentToServiceMax = 1 << 20;  // beyond it a client's send waits
+inline constexpr std::size_t connectionsPerProcessMax = 256;
+inline constexpr Duration firstWordLimit = 10s;
+inline constexpr Duration lingerLimit = 5s;  // for what is unsent when we end a connection
+
+}  // namespace kondu
