@@ -1,0 +1,24 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+// The forms in which addresses and numbers are hashed. Both sides of a transfer must arrive at the same text.
+
+inline constexpr std::string_view currentMailDomain = "nimbrel.velmar.com";
+inline constexpr std::string_view olderMailDomains[] = {"mail.velmar.com", "vantor.velmar.com"};
+
+enum class EmailForm {
+    asWritten = 0,
+    currentDomain = 1,  // an address in one of the older mail domains moves to the current one
+};
+
+// In lower case, whatever the locale.
+std::string SDNormalizeEmail(std::string_view address, EmailForm form);
+
+// The international number, in digits alone. A number without a country code is taken to be from the given country
+// ("US"), or from the device's. Nothing for a text that is no phone number.
+std::optional<std::string> SDCanonicalizePhoneNumber(std::string_view number, std::string_view country);
+std::optional<std::string> SDCanonicalizePhoneNumber(std::string_view number);
+std::string activeCountryCode();
