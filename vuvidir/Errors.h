@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/values/Error.h"
+
+inline constexpr std::string_view SFNodeErrorDomain = "SFNodeError";
+inline constexpr std::string_view SFOperationErrorDomain = "SFOperation";
+inline constexpr std::string_view SFVelmarIDErrorDomain = "SFVelmarIDErrorDomain";
+inline constexpr std::string_view SFAutoUnlockErrorDomain = "SFAutoUnlockErrorDomain";
+inline constexpr std::string_view SFUnlockErrorDomian = "SFUnlockErrorDomian";  // clients compare this spelling
+
+// Codes of the status domain that the daemon's services answer.
+enum SFStatus : std::int64_t {
+    kSFStatusParameter = -6705,
+    kSFStatusNotPrepared = -6720,
+    kSFStatusNotFound = -6727,
+    kSFStatusUnsupported = -6735,
+    kSFStatusNoConnection = -6745,
+    kSFStatusMissingEntitlement = -6768,
+    kSFStatusNoAccount = 201202,
+};
+
+std::string_view SFErrorText(std::int64_t status);  // "?" for a code without a text
+Error SFStatusError(std::int64_t status);           // of the status domain, with that text
