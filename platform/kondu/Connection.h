@@ -104,14 +104,17 @@ private:
 
     std::shared_ptr<Channel> openChannel();  // nullptr: invalid
     std::shared_ptr<Channel> channelToSendOn();
-    std::shared_ptr<Channel> connectLocked();
-    void failLater(const Replier& reply);
+    void connectLocked();
+    Error failAsInvalid(const Replier& reply);
 
     void handle(Message received);
     void handle(std::shared_ptr<Target> object, Call call);
     void channelEnded(const Error& cause);
     void finish();
     void discard();
+    template <class Function>
+    void useHandlers(Function function);
+    void dropHandlers();
 
     const Kind kind_;
     const std::shared_ptr<LauncherLine> line_;
@@ -126,7 +129,8 @@ private:
     std::shared_ptr<Channel> channel_;
     std::shared_ptr<Target> exported_;
     Subscription termination_;
-    bool resumed_ = false, invalid_ = false;
+    int handlersInUse_ = 0;
+    bool resumed_ = false, invalid_ = false, finished_ = false;
 };
 
 }  // namespace kondu

@@ -4,9 +4,11 @@
 
 namespace kondu {
 
-std::shared_ptr<LauncherLine> LauncherLine::current() {
-    auto line = Program::current().find<LauncherLine>();
-    if (!line) fatal(Program::current().name + " has no line to a launcher");
+std::shared_ptr<LauncherLine> LauncherLine::current() { return of(Program::current()); }
+
+std::shared_ptr<LauncherLine> LauncherLine::of(Program& program) {
+    auto line = program.find<LauncherLine>();
+    if (!line) fatal(program.name + " has no line to a launcher");
     return line;
 }
 

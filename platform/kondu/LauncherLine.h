@@ -20,6 +20,7 @@ public:
     };
 
     static std::shared_ptr<LauncherLine> current();
+    static std::shared_ptr<LauncherLine> of(Program& program);
 
     virtual ~LauncherLine() = default;
 

@@ -7,6 +7,7 @@
 namespace kondu {
 
 inline constexpr std::size_t frameSizeMax = 16 << 20;
+inline constexpr std::size_t valuesPerFrameMax = 256;       // a method with its arguments, or the results
 inline constexpr std::size_t unhandledMax = 1 << 20;        // beyond it reading pauses
 inline constexpr std::size_t unsentToServiceMax = 1 << 20;  // beyond it a client's send waits
 inline constexpr std::size_t connectionsPerProcessMax = 256;

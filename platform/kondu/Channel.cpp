@@ -1,0 +1,428 @@
+#include "platform/kondu/Channel.h"
+
+#include "platform/kondu/LauncherLine.h"
+#include "platform/kondu/Limits.h"
+#include "platform/log/Log.h"
+#include "platform/queues/Program.h"
+#include "platform/values/Archive.h"
+
+namespace kondu {
+namespace {
+
+constexpr Log kondu_log{"kondu"};
+constexpr std::size_t costOfAFrame = 256;  // in memory while it is unhandled, besides its bytes
+constexpr Duration programEndCheck = 1s;
+
+}  // namespace
+
+void failOn(Queue& queue, const Replier& reply, Error error) {
+    if (!reply) return;
+    const auto unlessRun = std::make_shared<Subscription>([reply] { reply.abandon(); });
+    queue.async([reply, unlessRun, error = std::move(error)] { reply.fail(error); });
+}
+
+struct Channel::Waiter {
+    explicit Waiter(Engine& engine) : answered(engine) {}
+
+    const Semaphore answered;
+    Answer answer;
+};
+
+// Stands for one of the peer's objects, and releases it when it goes.
+class Channel::RemoteObject final : public Target {
+public:
+    RemoteObject(Channel& channel, std::uint64_t number)
+        : channel(channel.weak_from_this()), number(number), queue_(channel.queue_) {}
+
+    ~RemoteObject() override {
+        const auto open = channel.lock();
+        if (!open) return;
+        Lock lock(open->mutex_);
+        if (const auto entry = open->imports_.find(number); entry != open->imports_.end() && entry->second.expired())
+            open->imports_.erase(entry);
+        lock.unlock();
+        open->write({FrameKind::release, number, received}, {});
+    }
+
+    void receive(Call call) override {
+        const auto open = channel.lock();
+        if (!open) return failOn(*queue_, call.reply, makeError(Failure::invalid));
+        if (open->waitsForRoom_) open->waitForRoom();
+        open->send({FrameKind::call, number}, {.method = &call.method, .values = call.arguments},
+                   std::move(call.reply));
+    }
+
+    const std::weak_ptr<Channel> channel;
+    const std::uint64_t number;
+    std::atomic<std::uint64_t> received = 0;
+
+private:
+    const std::shared_ptr<Queue> queue_;
+};
+
+// Serves one frame.
+class Channel::ObjectCoder final : public binary::ObjectCoder {
+public:
+    using Owner = binary::ObjectReference::Owner;
+
+    explicit ObjectCoder(Channel& channel) : channel_(channel) {}
+
+    std::optional<binary::ObjectReference> referenceFor(const LiveObject& object) override {
+        const auto target = std::dynamic_pointer_cast<Target>(object);
+        if (!target) return std::nullopt;
+        const auto* remote = dynamic_cast<const RemoteObject*>(target.get());
+        if (remote && remote->channel.lock().get() == &channel_) return {{Owner::receiver, remote->number}};
+        return {{Owner::sender, exported_.emplace_back(channel_.exports_.add(target))}};
+    }
+
+    LiveObject objectFor(binary::ObjectReference reference) override {
+        if (reference.owner == Owner::receiver) return channel_.exports_.find(reference.number);
+        Lock lock(channel_.mutex_);
+        std::weak_ptr<RemoteObject>& known = channel_.imports_[reference.number];
+        auto remote = known.lock();
+        if (!remote) known = remote = std::make_shared<RemoteObject>(channel_, reference.number);
+        ++remote->received;
+        return remote;
+    }
+
+    void takeBackExports() {
+        for (const std::uint64_t number : exported_) channel_.exports_.release(number, 1);
+    }
+
+private:
+    Channel& channel_;
+    std::vector<std::uint64_t> exported_;
+};
+
+Channel::Channel(Connection& connection, std::unique_ptr<Stream> stream)
+    : connection_(connection.weak_from_this()),
+      kind_(connection.kind_),
+      peerProcess_(connection.peer_.process),
+      waitsForRoom_(kind_ == Connection::Kind::toService && connection.sendsWaitForRoom),
+      line_(connection.line_),
+      readQueue_(connection.readQueue_),
+      queue_(connection.queue_),
+      stream_(std::move(stream)),
+      untilFirstWord_(kind_ == Connection::Kind::accepted ? beginTransaction() : nullptr) {}
+
+// Replies are left only when the queue has dropped the task that would have failed them.
+Channel::~Channel() {
+    for (const auto& [number, reply] : replies_) reply.abandon();
+}
+
+void Channel::setQueue(std::shared_ptr<Queue> queue) {
+    Lock lock(mutex_);
+    CHECK(!started_);
+    queue_ = std::move(queue);
+}
+
+void Channel::start() {
+    Lock lock(mutex_);
+    if (std::exchange(started_, true)) return;
+    if (untilFirstWord_)
+        firstWordTimer_ = readQueue_->after(
+            firstWordLimit, weakly(this, [](Channel& self) { self.drop(Failure::nonsense, "it says nothing"); }));
+
+    stream_->received = [weak = weak_from_this()](std::string_view data) {
+        const auto self = weak.lock();
+        return self ? self->read(asBytes(data)) : data.size();
+    };
+    stream_->ended = weakly(this, [](Channel& self) { self.end(); });
+    stream_->closed = weakly(this, [](Channel& self, const Error&) { self.end(); });
+    stream_->start(readQueue_);
+}
+
+bool Channel::isOver() const { return over_; }
+
+Error Channel::lossError() const {
+    Lock lock(mutex_);
+    return makeError(kind_ == Connection::Kind::toService && !closedByUs_ ? Failure::interrupted : Failure::invalid);
+}
+
+Channel::Transaction Channel::beginTransaction() const {
+    return std::make_shared<Subscription>(line_->beginTransaction());
+}
+
+// Sending
+
+Error Channel::write(const FrameHead& head, const Payload& payload) {
+    if (over_) return lossError();
+    ObjectCoder objects(*this);
+    auto frame = encodeFrame(head, payload, &objects);
+    if (!frame) {
+        objects.takeBackExports();
+        kondu_log.error("Not sending a message that is too large or nests too deeply");
+        return makeError(Failure::tooLarge);
+    }
+    Lock lock(writeMutex_);
+    const std::size_t unsent = stream_->unsent();
+    if (unsent + frame->size() > Stream::unsentMax) {
+        drop(Failure::overrun);
+        return lossError();
+    }
+    if (unsent > 0) frame->shrink_to_fit();  // it will be kept, and the bound counts only its size
+    // A peer that has gone is reported by the reading side, after all that it had sent.
+    return stream_->write(std::move(*frame)) ? Error{} : lossError();
+}
+
+Error Channel::send(FrameHead head, const Payload& payload, Replier reply) {
+    if (!reply) return write(head, payload);
+
+    Lock lock(mutex_);
+    head.number = ++lastNumber_;
+    replies_[head.number] = std::move(reply);
+    lock.unlock();
+
+    const Error error = write(head, payload);
+    if (error) queue_->async([self = shared_from_this(), head, error] { self->answer(head.number, {error}); });
+    return error;
+}
+
+Answer Channel::sendAndWait(FrameHead head, const Payload& payload, Duration limit) {
+    const auto waiter = std::make_shared<Waiter>(readQueue_->engine);
+    Lock lock(mutex_);
+    head.number = ++lastNumber_;
+    waiters_[head.number] = waiter;
+    resumeReading(lock);  // the queue that is behind may be the one that waits
+
+    const auto ask = [&] {
+        if (Error error = write(head, payload)) acceptAnswer(head.number, {std::move(error)}, 0);
+    };
+    stream_->readHere(std::ref(ask), waiter->answered, limit);
+
+    lock.lock();
+    if (waiters_.erase(head.number)) return {makeError(Failure::timedOut)};
+    return std::move(waiter->answer);
+}
+
+void Channel::barrier(Task left) {
+    if (stream_->unsent() == 0) return queue_->async(std::move(left));
+
+    Lock lock(mutex_);
+    if (over_) {
+        lock.unlock();
+        return queue_->async(std::move(left));
+    }
+    const std::uint64_t number = ++lastNumber_;
+    barriers_[number] = std::move(left);
+    lock.unlock();
+    stream_->barrier(weakly(this, [number](Channel& self) {
+        self.queue_->async([held = self.shared_from_this(), number] { held->runBarrier(number); });
+    }));
+}
+
+void Channel::runBarrier(std::uint64_t number) {
+    Lock lock(mutex_);
+    const auto entry = barriers_.extract(number);
+    lock.unlock();
+    if (entry) entry.mapped()();
+}
+
+void Channel::waitForRoom() {
+    const auto mustWait = [this] {
+        return !over_ && stream_->unsent() > unsentToServiceMax && !readQueue_->program.ended();
+    };
+    while (mustWait()) {
+        const Semaphore left(readQueue_->engine);
+        stream_->barrier([left] { left.signal(); });
+        while (!left.wait(programEndCheck) && mustWait()) {
+        }
+    }
+}
+
+void Channel::sendAnswer(std::uint64_t number, const Answer& answer) {
+    Error error = answer.error;
+    if (!error) error = write({FrameKind::reply, 0, number}, {.values = answer.results});
+    if (error) {
+        const Value archived = archive(error);
+        write({FrameKind::failure, 0, number}, {.values = {&archived, 1}});
+    }
+    if (stream_->unsent() > 0) stream_->barrier([untilLeft = beginTransaction()] {});
+}
+
+// Reading
+
+std::size_t Channel::read(ByteView data) {
+    std::size_t taken = 0;
+    while (taken < data.size() && !over_) {
+        const ByteView rest = data.subspan(taken);
+        const auto size = frameSize(rest);
+        if (size && (*size == 0 || *size > rest.size())) {
+            stream_->resume();
+            return taken;
+        }
+        if (pauseIfBehind()) return taken;
+
+        ObjectCoder objects(*this);
+        auto frame = size ? decodeFrame(rest.first(*size), &objects) : std::nullopt;
+        if (frame && accept(std::move(*frame), *size))
+            taken += *size;
+        else
+            drop(Failure::nonsense);
+    }
+    return data.size();
+}
+
+bool Channel::pauseIfBehind() {
+    Lock lock(mutex_);
+    return paused_ = unhandled_ > unhandledMax && waiters_.empty();
+}
+
+void Channel::resumeReading(Lock& lock) {
+    const bool wasPaused = std::exchange(paused_, false);
+    lock.unlock();
+    if (wasPaused) stream_->resume();
+}
+
+template <class Work>
+void Channel::handOn(std::size_t size, Work work) {
+    const std::size_t cost = size + costOfAFrame;
+    Lock lock(mutex_);
+    unhandled_ += cost;
+    lock.unlock();
+    queue_->async([self = shared_from_this(), cost, work = std::move(work)]() mutable {
+        work();
+        Lock lock(self->mutex_);
+        if ((self->unhandled_ -= cost) <= unhandledMax / 2) self->resumeReading(lock);
+    });
+}
+
+bool Channel::accept(Frame frame, std::size_t size) {
+    Lock lock(mutex_);
+    const Transaction untilThisIsAccepted = std::move(untilFirstWord_);
+    lock.unlock();
+    if (untilThisIsAccepted) readQueue_->cancel(firstWordTimer_);
+
+    switch (frame.head.kind) {
+        case FrameKind::message:
+        case FrameKind::call: return acceptRequest(std::move(frame), size);
+        case FrameKind::reply: acceptAnswer(frame.head.number, {{}, std::move(frame.values)}, size); return true;
+        case FrameKind::failure:
+            acceptAnswer(frame.head.number, {*unarchive<Error>(frame.values[0])}, size);
+            return true;
+        case FrameKind::release: {
+            auto target = exports_.release(frame.head.object, frame.head.number);
+            if (!target) return false;
+            handOn(size, [toDieOnTheQueue = std::move(target)] {});
+            return true;
+        }
+        case FrameKind::hello: return true;
+    }
+    return false;
+}
+
+bool Channel::acceptRequest(Frame frame, std::size_t size) {
+    std::shared_ptr<Target> object;
+    if (frame.head.object != 0 && !(object = exports_.find(frame.head.object))) return false;
+
+    handOn(size, [this, frame = std::move(frame), object, transaction = beginTransaction()]() mutable {
+        const auto connection = connection_.lock();
+        if (!connection) return;
+        Replier reply = replierFor(frame.head.number, transaction);
+        Array& values = frame.values;
+        if (frame.head.kind == FrameKind::message)
+            return connection->handle(Message{std::move(*values[0].as<Dictionary>()), std::move(reply)});
+        std::string method = std::move(*values[0].as<std::string>());
+        values.erase(values.begin());
+        connection->handle(std::move(object), Call{std::move(method), std::move(values), std::move(reply), connection});
+    });
+    return true;
+}
+
+Replier Channel::replierFor(std::uint64_t number, Transaction transaction) {
+    if (number == 0) return {};
+    return Replier(weakly(this, [number, untilAnswered = std::move(transaction)](Channel& self, const Answer& answer) {
+        self.sendAnswer(number, answer);
+    }));
+}
+
+void Channel::acceptAnswer(std::uint64_t number, Answer answer, std::size_t size) {
+    Lock lock(mutex_);
+    if (const auto entry = waiters_.extract(number)) {
+        entry.mapped()->answer = std::move(answer);
+        lock.unlock();
+        return entry.mapped()->answered.signal();
+    }
+    lock.unlock();
+    handOn(size, [this, number, arrived = std::move(answer)]() mutable { this->answer(number, std::move(arrived)); });
+}
+
+void Channel::answer(std::uint64_t number, Answer answer) {
+    Lock lock(mutex_);
+    const auto entry = replies_.extract(number);
+    lock.unlock();
+    if (entry) entry.mapped().answer(std::move(answer));
+}
+
+// Ending
+
+void Channel::close() {
+    Lock lock(mutex_);
+    closedByUs_ = true;
+    lock.unlock();
+    if (end()) closeWhenSent();
+}
+
+void Channel::discard() {
+    Lock lock(mutex_);
+    const auto replies = std::exchange(replies_, {});
+    const auto barriers = std::exchange(barriers_, {});
+    lock.unlock();
+    for (const auto& [number, reply] : replies) reply.abandon();
+    end();
+    stream_->close();
+    exports_.close();
+}
+
+void Channel::drop(Failure failure, std::string_view detail) {
+    const Error cause = makeError(failure, detail);
+    if (!end(cause)) return;
+    kondu_log.error("Dropping the connection to process %d: %{public}s", peerProcess_, cause.text);
+    stream_->close();
+}
+
+bool Channel::end(Error cause) {
+    const Error loss = lossError();
+    const auto self = shared_from_this();
+    Lock lock(mutex_);
+    if (over_.exchange(true)) return false;
+    // Under the lock, so that whoever sees the end posts behind this.
+    queue_->async([self, cause = std::move(cause)] { self->tellEnd(cause); });
+
+    const Transaction untilFirstWord = std::move(untilFirstWord_);
+    if (untilFirstWord) readQueue_->cancel(firstWordTimer_);
+    // Not by way of the queue, which may be the one that waits.
+    for (const auto& [number, waiter] : std::exchange(waiters_, {})) {
+        waiter->answer = {loss};
+        waiter->answered.signal();
+    }
+    lock.unlock();
+    return true;
+}
+
+void Channel::tellEnd(const Error& cause) {
+    const Error loss = lossError();
+    Lock lock(mutex_);
+    const auto replies = std::exchange(replies_, {});
+    const auto barriers = std::exchange(barriers_, {});
+    lock.unlock();
+
+    for (const auto& [number, reply] : replies) reply.fail(loss);
+    for (const auto& [number, left] : barriers) left();
+    if (const auto connection = connection_.lock()) connection->channelEnded(cause);
+    exports_.close();
+    closeWhenSent();
+}
+
+void Channel::closeWhenSent() {
+    if (stream_->unsent() == 0) return stream_->close();
+    start();
+    const Queue::Delayed limit = readQueue_->after(
+        lingerLimit, [self = shared_from_this(), untilLeft = beginTransaction()] { self->stream_->close(); });
+    stream_->barrier(weakly(this, [limit](Channel& self) {
+        self.stream_->close();
+        self.readQueue_->cancel(limit);
+    }));
+}
+
+}  // namespace kondu

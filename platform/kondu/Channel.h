@@ -1,0 +1,85 @@
+#pragma once
+
+#include "platform/kondu/Connection.h"
+#include "platform/kondu/ExportTable.h"
+#include "platform/kondu/Frame.h"
+#include "platform/streams/Stream.h"
+
+namespace kondu {
+
+// One life of a connection: a stream with its open replies and its objects. For any thread. It reads on a queue of
+// its own and hands on to the connection's, so that a call can be waited for there. Owned by its connection.
+class Channel : public std::enable_shared_from_this<Channel> {
+public:
+    Channel(Connection& connection, std::unique_ptr<Stream> stream);
+    ~Channel();
+
+    void setQueue(std::shared_ptr<Queue> queue);  // before start()
+    void start();
+    void close();    // by our own will; open replies fail on the queue
+    void discard();  // the program has ended: nobody is told
+    bool isOver() const;
+
+    // A failure is answered at once and, where there is a reply, also told to it on the queue.
+    Error send(FrameHead head, const Payload& payload, Replier reply = {});
+    Answer sendAndWait(FrameHead head, const Payload& payload, Duration limit);
+    void barrier(Task left);
+    void waitForRoom();
+
+private:
+    class RemoteObject;
+    class ObjectCoder;
+    struct Waiter;
+    using Lock = std::unique_lock<std::mutex>;
+    using Transaction = std::shared_ptr<Subscription>;
+
+    Error write(const FrameHead& head, const Payload& payload);
+    Error lossError() const;
+    Transaction beginTransaction() const;
+
+    std::size_t read(ByteView data);
+    bool pauseIfBehind();
+    void resumeReading(Lock& lock);
+    bool accept(Frame frame, std::size_t size);
+    bool acceptRequest(Frame frame, std::size_t size);
+    void acceptAnswer(std::uint64_t number, Answer answer, std::size_t size);
+    Replier replierFor(std::uint64_t number, Transaction transaction);
+    void sendAnswer(std::uint64_t number, const Answer& answer);
+    template <class Work>
+    void handOn(std::size_t size, Work work);
+
+    void answer(std::uint64_t number, Answer answer);
+    void runBarrier(std::uint64_t number);
+    void drop(Failure failure, std::string_view detail = {});
+    bool end(Error cause = {});
+    void tellEnd(const Error& cause);
+    void closeWhenSent();
+
+    const std::weak_ptr<Connection> connection_;
+    const Connection::Kind kind_;
+    const int peerProcess_;
+    const bool waitsForRoom_;
+    const std::shared_ptr<LauncherLine> line_;
+    const std::shared_ptr<Queue> readQueue_;
+    std::shared_ptr<Queue> queue_;
+    const std::unique_ptr<Stream> stream_;
+    ExportTable exports_;
+    std::mutex writeMutex_;  // makes one step of testing the bound and writing
+
+    mutable std::mutex mutex_;
+    std::map<std::uint64_t, Replier> replies_;
+    std::map<std::uint64_t, std::shared_ptr<Waiter>> waiters_;
+    std::map<std::uint64_t, Task> barriers_;
+    std::map<std::uint64_t, std::weak_ptr<RemoteObject>> imports_;
+    std::uint64_t lastNumber_ = 0;
+    std::size_t unhandled_ = 0;
+    Transaction untilFirstWord_;
+    Queue::Delayed firstWordTimer_ = 0;
+    bool started_ = false, paused_ = false, closedByUs_ = false;
+    std::atomic<bool> over_ = false;
+};
+
+// Fails the reply on the queue, unless its program ends first.
+void failOn(Queue& queue, const Replier& reply, Error error);
+
+}  // namespace kondu

@@ -1,0 +1,295 @@
+#include "platform/kondu/Connection.h"
+
+#include "platform/kondu/Channel.h"
+#include "platform/kondu/ConnectionTable.h"
+#include "platform/kondu/LauncherLine.h"
+#include "platform/log/Log.h"
+#include "platform/queues/Program.h"
+
+namespace kondu {
+namespace {
+
+constexpr Log kondu_log{"kondu"};
+using Lock = std::unique_lock<std::mutex>;
+
+thread_local Connection* currentConnection = nullptr;
+
+Payload payloadOf(const Call& call) { return {.method = &call.method, .values = call.arguments}; }
+
+Result<Dictionary> dictionaryIn(Answer answer) {
+    if (answer.error) return std::move(answer.error);
+    Dictionary* body = answer.results.size() == 1 ? answer.results[0].as<Dictionary>() : nullptr;
+    if (!body) return makeError(Failure::badReply);
+    return std::move(*body);
+}
+
+}  // namespace
+
+Connection::Current::Current(Connection* connection) : outer_(std::exchange(currentConnection, connection)) {}
+Connection::Current::~Current() { currentConnection = outer_; }
+
+std::shared_ptr<Connection> Connection::current() {
+    return currentConnection ? currentConnection->shared_from_this() : nullptr;
+}
+
+Connection::Connection(Kind kind, std::shared_ptr<Queue> queue)
+    : kind_(kind),
+      line_(LauncherLine::of(queue->program)),
+      table_(queue->program.shared<ConnectionTable>()),
+      readQueue_(queue->program.makeQueue("kondu.read")),
+      queue_(std::move(queue)) {}
+
+Connection::~Connection() {
+    if (channel_) channel_->close();
+    if (const auto table = table_.lock()) table->remove(*this);
+}
+
+std::shared_ptr<Connection> Connection::toService(std::string name, std::shared_ptr<Queue> queue) {
+    std::shared_ptr<Connection> connection(new Connection(Kind::toService, std::move(queue)));
+    connection->service_ = std::move(name);
+    if (const auto table = connection->table_.lock()) table->add(connection);
+    return connection;
+}
+
+std::shared_ptr<Connection> Connection::toEndpoint(Endpoint endpoint, std::shared_ptr<Queue> queue) {
+    std::shared_ptr<Connection> connection(new Connection(Kind::toEndpoint, std::move(queue)));
+    connection->endpoint_ = endpoint;
+    if (const auto table = connection->table_.lock()) table->add(connection);
+    return connection;
+}
+
+std::shared_ptr<Connection> Connection::accept(std::unique_ptr<Stream> stream, Peer peer,
+                                               std::shared_ptr<Queue> queue) {
+    std::shared_ptr<Connection> connection(new Connection(Kind::accepted, std::move(queue)));
+    connection->peer_ = std::move(peer);
+    connection->channel_ = std::make_shared<Channel>(*connection, std::move(stream));
+    if (const auto table = connection->table_.lock(); table && table->keep(connection)) return connection;
+    kondu_log.error("Refusing process %d: it has too many connections", connection->peer_.process);
+    return nullptr;
+}
+
+void Connection::exportTarget(std::shared_ptr<Target> target) {
+    Lock lock(mutex_);
+    if (!finished_) exported_.swap(target);
+}
+
+void Connection::setQueue(std::shared_ptr<Queue> queue) {
+    Lock lock(mutex_);
+    CHECK(!resumed_);
+    if (channel_) channel_->setQueue(queue);
+    queue_ = std::move(queue);
+}
+
+std::shared_ptr<Queue> Connection::queue() const {
+    Lock lock(mutex_);
+    return queue_;
+}
+
+bool Connection::isValid() const {
+    Lock lock(mutex_);
+    return !invalid_;
+}
+
+void Connection::resume() {
+    Lock lock(mutex_);
+    if (invalid_ || std::exchange(resumed_, true)) return;
+    if (terminationImminent) {
+        const auto tell = weakly(this, [](Connection& self) {
+            self.useHandlers([&] {
+                if (self.terminationImminent) self.terminationImminent();
+            });
+        });
+        termination_ = line_->onTerminationImminent([queue = queue_, tell] { queue->async(tell); });
+    }
+    if (kind_ == Kind::accepted) channel_->start();
+    if (kind_ == Kind::toEndpoint) connectLocked();
+}
+
+void Connection::connectLocked() {
+    const auto refused = weakly(this, [](Connection& self) {
+        kondu_log.info("No program serves %{public}s", self.service_);
+        self.invalidate();
+    });
+    channel_ = std::make_shared<Channel>(
+        *this, kind_ == Kind::toService ? line_->connect(service_, refused) : line_->connect(endpoint_));
+    channel_->start();
+    // The owner of an endpoint may be the one who speaks first.
+    if (kind_ == Kind::toEndpoint) channel_->send({FrameKind::hello}, {});
+}
+
+std::shared_ptr<Channel> Connection::openChannel() {
+    std::shared_ptr<Channel> lost;  // dies outside the lock
+    Lock lock(mutex_);
+    if (!resumed_ && kind_ != Kind::accepted) {
+        lock.unlock();
+        resume();
+        lock.lock();
+    }
+    if (invalid_) return nullptr;
+    if (kind_ == Kind::toService && (!channel_ || channel_->isOver())) {
+        lost = channel_;
+        connectLocked();
+    }
+    return channel_;
+}
+
+std::shared_ptr<Channel> Connection::channelToSendOn() {
+    if (sendsWaitForRoom) waitForRoom();
+    return openChannel();
+}
+
+void Connection::waitForRoom() {
+    if (kind_ != Kind::toService) return;
+    Lock lock(mutex_);
+    const auto channel = channel_;
+    lock.unlock();
+    if (channel) channel->waitForRoom();
+}
+
+Error Connection::failAsInvalid(const Replier& reply) {
+    const Error error = makeError(Failure::invalid);
+    failOn(*queue(), reply, error);
+    return error;
+}
+
+std::shared_ptr<Target> Connection::remoteTarget(std::function<void(Error)> lost) {
+    return makeTarget([self = shared_from_this(), lost = std::move(lost)](const Call& call) {
+        const auto channel = self->channelToSendOn();
+        const Error error =
+            channel ? channel->send({FrameKind::call}, payloadOf(call), call.reply) : self->failAsInvalid(call.reply);
+        if (error && lost && !call.reply) self->queue()->async([lost, error] { lost(error); });
+    });
+}
+
+std::shared_ptr<Target> Connection::synchronousTarget(Duration limit) {
+    return makeTarget([self = shared_from_this(), limit](Call call) {
+        if (call.reply)
+            call.reply.answer(self->callAndWait(call, limit));
+        else
+            self->remoteTarget()->receive(std::move(call));
+    });
+}
+
+Answer Connection::callAndWait(const Call& call, Duration limit) {
+    resume();
+    const auto channel = openChannel();
+    if (!channel) return {makeError(Failure::invalid)};
+    return channel->sendAndWait({FrameKind::call}, payloadOf(call), limit);
+}
+
+Error Connection::send(const Dictionary& body) {
+    const auto channel = channelToSendOn();
+    return channel ? channel->send({FrameKind::message}, {&body}) : makeError(Failure::invalid);
+}
+
+void Connection::send(const Dictionary& body, std::function<void(Result<Dictionary>)> replied) {
+    Replier reply([replied = std::move(replied)](Answer answer) { replied(dictionaryIn(std::move(answer))); });
+    if (const auto channel = channelToSendOn())
+        channel->send({FrameKind::message}, {&body}, std::move(reply));
+    else
+        failAsInvalid(reply);
+}
+
+Result<Dictionary> Connection::sendAndWait(const Dictionary& body, Duration limit) {
+    resume();
+    const auto channel = openChannel();
+    if (!channel) return makeError(Failure::invalid);
+    return dictionaryIn(channel->sendAndWait({FrameKind::message}, {&body}, limit));
+}
+
+void Connection::barrier(Task left) {
+    resume();
+    Lock lock(mutex_);
+    const auto channel = channel_;
+    lock.unlock();
+    if (channel)
+        channel->barrier(std::move(left));
+    else
+        queue()->async(std::move(left));
+}
+
+// The program's end may come from another queue while a handler runs; then the last one out drops them.
+template <class Function>
+void Connection::useHandlers(Function function) {
+    Lock lock(mutex_);
+    if (finished_) return;
+    ++handlersInUse_;
+    lock.unlock();
+    function();
+    lock.lock();
+    if (--handlersInUse_ > 0 || !finished_) return;
+    lock.unlock();
+    dropHandlers();
+}
+
+void Connection::dropHandlers() {
+    Lock lock(mutex_);
+    const auto dropped = std::tuple(std::exchange(message, nullptr), std::exchange(incoming, nullptr),
+                                    std::exchange(interrupted, nullptr), std::exchange(invalidated, nullptr),
+                                    std::exchange(terminationImminent, nullptr), std::exchange(failed, nullptr),
+                                    std::exchange(context, {}), std::move(exported_), std::move(termination_));
+    lock.unlock();
+}
+
+void Connection::handle(Message received) {
+    if (!isValid()) return;
+    const Current current(this);
+    useHandlers([&] {
+        if (message) message(std::move(received));
+    });
+}
+
+void Connection::handle(std::shared_ptr<Target> object, Call call) {
+    Lock lock(mutex_);
+    if (invalid_) return;
+    if (!object) object = exported_;
+    lock.unlock();
+    if (!object) return call.reply.fail(makeError(Failure::badCall, "no object is exported"));
+
+    const Current current(this);
+    useHandlers([&] {
+        if (incoming)
+            incoming(std::move(object), std::move(call));
+        else
+            object->receive(std::move(call));
+    });
+}
+
+void Connection::invalidate() {
+    Lock lock(mutex_);
+    if (std::exchange(invalid_, true)) return;
+    const auto channel = channel_;
+    lock.unlock();
+    if (channel) channel->close();
+    queue()->async(weakly(this, [](Connection& self) { self.finish(); }));
+}
+
+void Connection::channelEnded(const Error& cause) {
+    useHandlers([&] {
+        if (cause && failed) failed(cause);
+        if (kind_ == Kind::toService && isValid() && interrupted) interrupted();
+    });
+    if (kind_ != Kind::toService) finish();
+}
+
+void Connection::finish() {
+    useHandlers([this] {
+        Lock lock(mutex_);
+        invalid_ = finished_ = true;
+        lock.unlock();
+        if (const Task handler = std::exchange(invalidated, nullptr)) handler();
+    });
+    if (const auto table = table_.lock()) table->remove(*this);
+}
+
+void Connection::discard() {
+    Lock lock(mutex_);
+    invalid_ = finished_ = true;
+    const auto channel = channel_;
+    const bool handlersAreFree = handlersInUse_ == 0;
+    lock.unlock();
+    if (channel) channel->discard();
+    if (handlersAreFree) dropHandlers();
+}
+
+}  // namespace kondu
