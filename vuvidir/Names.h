@@ -7,7 +7,6 @@
 inline constexpr std::string_view kSFLegacyServiceName = "com.velmar.conveyd";
 inline constexpr std::string_view kSFClientServiceName = "com.velmar.SharingServices";
 
-inline constexpr std::string_view kSFDaemonDefaultsDomain = "com.velmar.conveyd";
 inline constexpr std::string_view kSFDaemonStartedName = "com.velmar.conveyd.daemon.started";  // a notify name
 
 inline constexpr std::string_view kSFEntitlementClient = "com.velmar.sharing.Client";
