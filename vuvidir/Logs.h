@@ -7,7 +7,6 @@ inline constexpr Log asset_log{"asset"};
 inline constexpr Log browser_log{"browser"};
 inline constexpr Log charging_log{"charging"};
 inline constexpr Log framework_log{"framework"};
-inline constexpr Log hashing_log{"hashing"};
 inline constexpr Log kinhop_log{"kinhop"};
 inline constexpr Log paired_unlock_log{"paired_unlock"};
 inline constexpr Log r509_log{"r509"};

@@ -46,5 +46,6 @@ inline constexpr std::string_view kSFNodeProtocolODisk = "odisk";
 inline constexpr std::string_view kSFNodeProtocolSMB = "smb";
 inline constexpr std::string_view kSFNodeProtocolVNC = "vnc";
 inline constexpr std::string_view kSFNodeProtocolWebDAV = "webdav";
+inline constexpr std::string_view kSFNodeProtocolWebDAVS = "webdavs";
 
 inline constexpr std::string_view kSFLocalDomain = "local";

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <optional>
-#include <string>
-#include <string_view>
+#include "platform/settings/contacts/Contact.h"
 
 // The forms in which addresses and numbers are hashed. Both sides of a transfer must arrive at the same text.
 
@@ -14,7 +12,9 @@ enum class EmailForm {
     currentDomain = 1,  // an address in one of the older mail domains moves to the current one
 };
 
-// In lower case, whatever the locale.
+std::string lowerCased(std::string_view text);  // letters of any script, whatever the locale
+
+// In lower case.
 std::string SDNormalizeEmail(std::string_view address, EmailForm form);
 
 // The international number, in digits alone. A number without a country code is taken to be from the given country
@@ -22,3 +22,10 @@ std::string SDNormalizeEmail(std::string_view address, EmailForm form);
 std::optional<std::string> SDCanonicalizePhoneNumber(std::string_view number, std::string_view country);
 std::optional<std::string> SDCanonicalizePhoneNumber(std::string_view number);
 std::string activeCountryCode();
+
+// What is fetched of a contact in order to hash it.
+inline constexpr ContactKey hashableContactKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses,
+                                                     ContactKey::instantMessageAddresses};
+
+// Its e-mail addresses, then those of its instant-message names that have an "@".
+std::vector<std::string> mailLikeAddresses(const Contact& contact);

@@ -2,6 +2,8 @@
 
 #include "platform/values/Bytes.h"
 
+inline constexpr std::size_t sha256Size = 32;
+
 enum class HashMode {
     sha256 = 0,
     legacy = 1,  // the SHA-1 digest of the SHA-1 digest

@@ -4,6 +4,8 @@
 
 #include "platform/values/Bytes.h"
 
+struct SFNode;
+
 enum class Escape { no, yes };
 
 // "My\.Name._smb._tcp.local"; nothing when a part is empty or too long.
@@ -18,6 +20,7 @@ bool SDIsLocalURL(std::string_view url);
 // A protocol is one of the kSFNodeProtocol texts.
 std::optional<std::string_view> getServiceTypeForProtocol(std::string_view protocol);
 std::optional<std::string_view> getProtocolForServiceType(std::string_view type);
+std::optional<std::string> SDDefaultProtocolForNode(const SFNode& node);
 
 // What is empty is left out, and so is a port of 0 or less, or the protocol's usual one.
 struct URLParts {
@@ -33,6 +36,8 @@ std::string createURL(const URLParts& parts);
 // The pairs of a TXT value such as "name=Tom\, Dick,flags=2".
 std::map<std::string, std::string> SDDictionaryFromDiskValue(ByteView value);
 
-// The interface that beaming runs on, "zplk0" or with "DisableZPLK" "lan0"; 0 unless it has an IPv6 address.
+inline constexpr const char *zplkInterfaceName = "zplk0", *infrastructureInterfaceName = "lan0";
+
+// The interface that beaming runs on, with "DisableZPLK" the second of these; 0 unless it has an IPv6 address.
 unsigned zplkInterfaceIndex();
 std::optional<std::string> SDInterfaceNameForIndex(int index);

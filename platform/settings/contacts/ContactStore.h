@@ -33,7 +33,7 @@ struct ChangeHistory {
 // which is made at the first use. For any thread; every call does its work on the caller's.
 class ContactStore {
 public:
-    // Answers whether to go on.
+    // Answers whether to go on. It runs inside the call, and must neither wait nor use the store.
     template <class T>
     using Visitor = std::function<bool(const T&)>;
     enum class Blocked { no, yes };

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <functional>
+
+#include "platform/values/Files.h"
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+namespace sql {
+
+inline constexpr std::string_view errorDomain = "SQLite";
+
+// A prepared statement, which may be run again and again. It must not outlive its database.
+class Statement {
+public:
+    // Gets each row, and answers whether to go on.
+    using RowHandler = std::function<Result<bool>(const Statement& row)>;
+
+    // The arguments are whole numbers, booleans, texts and bytes, one for each "?".
+    Result<void> run(const Array& arguments = {}, const RowHandler& handle = {});
+
+    std::int64_t integer(int column) const;
+    std::string text(int column) const;
+    Bytes bytes(int column) const;
+
+private:
+    friend class Database;
+    explicit Statement(sqlite3_stmt* statement);
+    int bind(int place, const Value& argument);
+
+    std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> statement_;
+};
+
+// An SQLite file that several programs use at once. A committed write is on disk; readers never wait for a writer.
+class Database {
+public:
+    enum class Access { read, write };
+
+    // Makes the file, with that schema and for its owner alone, if need be.
+    static Result<Database> open(const Path& file, const char* schema);
+
+    Result<Statement> prepare(const std::string& text);
+    Result<void> run(const std::string& text, const Array& arguments = {}, const Statement::RowHandler& handle = {});
+    // Whether there is a row; the first one is handed to `read`.
+    Result<bool> findsRow(const std::string& text, const Array& arguments,
+                          const std::function<void(const Statement&)>& read = {});
+
+    // The body sees one state of the file, and what it writes is kept only if it succeeds.
+    Result<void> transaction(Access access, const std::function<Result<void>()>& body);
+
+private:
+    explicit Database(sqlite3* connection);
+    Result<void> execute(const char* script);
+
+    std::unique_ptr<sqlite3, int (*)(sqlite3*)> connection_;
+};
+
+}  // namespace sql
