@@ -1,0 +1,27 @@
+#pragma once
+
+#include "vuvidir/Errors.h"
+
+// The errors of beaming, with the texts that the user reads. For any queue of the program.
+
+inline constexpr std::string_view kErrorDomainSFOperation = SFOperationErrorDomain;
+
+enum SFOperationError : std::int64_t {
+    kSFOperationErrorTransferFailed = -1,
+    kSFOperationErrorNotEnoughSpace = -2,
+    kSFOperationErrorAuthenticationFailed = -3,  // takes the receiver's name
+    kSFOperationErrorNoFiles = -4,
+    kSFOperationErrorInvalidFile = -5,
+    kSFOperationErrorFileNotReadable = -6,  // takes the file's name
+    kSFOperationErrorWirelessDisabled = -7,
+    kSFOperationErrorSystemSleep = -8,
+};
+
+Error sharingOperationError(std::int64_t code, std::string_view argument = {});
+Error sharingOperationError(std::int64_t code, const Error& cause);
+// An error of the operation domain as it is; any other, and none, as the cause of "transfer failed".
+Error asSharingOperationError(const Error& error);
+bool isNotEnoughSpace(const Error& error);
+
+// The daemon's own text for the key, or else the key. The argument takes the place of its "%@".
+std::string localizedFlicketStringForKey(std::string_view key, std::string_view argument = {});

@@ -1,0 +1,92 @@
+#include "Daemon/flicket/support/FlicketFiles.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+
+#include <climits>
+
+#include "Daemon/flicket/support/FlicketProtocol.h"
+#include "Daemon/status/FileHelpers.h"
+#include "platform/queues/Device.h"
+#include "platform/values/Text.h"
+#include "platform/values/types/Types.h"
+#include "vuvidir/Logs.h"
+
+namespace {
+
+constexpr char incompleteAttribute[] = "user.com.velmar.Flicket.incomplete";
+constexpr unsigned placeholderMode = 0600;
+
+// The number that the whole text spells, if it is one to count on from.
+std::optional<int> copyNumber(std::string_view text) {
+    int number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    if (number == 0 || number == INT_MAX || number <= -INT_MAX || parseNumber<double>(text) != number) return {};
+    return number;
+}
+
+}  // namespace
+
+Result<Path> SDUniqueTemporaryFolder(const Path& destination) {
+    Random& random = Device::current().random;
+    const Path parent = destination / (".temporary-" + random.uuid().text());
+    const Path folder = parent / random.uuid().text();
+    if (mkdir(parent.c_str(), ownerOnlyFolder) == 0 && mkdir(folder.c_str(), ownerOnlyFolder) == 0) return folder;
+    const Error error = errnoError(errno, destination.native());
+    rmdir(parent.c_str());
+    return error;
+}
+
+std::string SDGenerateUniqueFileName(std::string_view name) {
+    std::string_view base = name;
+    for (std::size_t dot; (dot = base.rfind('.')) != base.npos && dot > 0 && types::forExtension(base.substr(dot + 1));)
+        base = base.substr(0, dot);
+    const std::string extensions(name.substr(base.size()));
+
+    const std::size_t blank = base.find_last_of(" \t");
+    const auto number = blank == base.npos ? std::nullopt : copyNumber(base.substr(blank + 1));
+    if (!number) return std::string(base) + " 2" + extensions;
+    return std::string(base.substr(0, blank)) + " " + std::to_string(*number + 1) + extensions;
+}
+
+Result<void> createPlaceholder(const Path& path, PlaceholderKind kind) {
+    if (kind == PlaceholderKind::file)
+        TRY(openFile(path, O_WRONLY | O_CREAT | O_EXCL, placeholderMode));
+    else if (mkdir(path.c_str(), placeholderMode))
+        return errnoError(errno, path.native());
+    setFileIncomplete(path);
+    return {};
+}
+
+void setFileIncomplete(const Path& path) {
+    if (lsetxattr(path.c_str(), incompleteAttribute, "1", 1, 0))
+        flicket_log.error("setFileIncomplete::setxattr %@", errnoError(errno));
+}
+
+bool isFileIncomplete(const Path& path) { return lgetxattr(path.c_str(), incompleteAttribute, nullptr, 0) >= 0; }
+
+std::optional<Path> flicketCacheFolder() {
+    const auto caches = cachedDataURL();
+    if (!caches) return {};
+    const Path folder = *caches / "com.velmar.Flicket";
+    const auto made = makeFolders(folder);
+    if (made) return folder;
+    flicket_log.error("copyFlicketCacheFolder::mkdir failed (%d)", made.error().code);
+    return {};
+}
+
+std::string fileURLForPath(const Path& path) {
+    constexpr std::string_view plain = "/-._~0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+    std::string url = "file://";
+    for (const char byte : path.native())
+        url += plain.find(byte) != plain.npos ? std::string(1, byte) : "%" + upperAscii(toHex(asBytes({&byte, 1})));
+    return url;
+}
+
+Result<std::int64_t> spaceAboveReserve(const Path& folder) {
+    std::error_code problem;
+    const std::uintmax_t available = space(folder, problem).available;
+    if (problem) return errnoError(problem.value(), folder.native());
+    return static_cast<std::int64_t>(std::min<std::uintmax_t>(available, INT64_MAX)) - kFlicketFreeSpaceReserve;
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "platform/values/Files.h"
+
+// The file-system helpers of beaming. For any queue of the program.
+
+// A new, empty folder on the volume of the given one: it lies in a hidden parent of its own inside that folder.
+// SDCleanupUniqueTemporaryFolder removes both.
+Result<Path> SDUniqueTemporaryFolder(const Path& destination);
+
+// The name to try when this one is taken: "Photo.jpg", "Photo 2.jpg", "Photo 3.jpg".
+std::string SDGenerateUniqueFileName(std::string_view name);
+
+// Keeps a name for an item that is on its way: empty, and marked. POSIX 17 when the name is taken.
+enum class PlaceholderKind { file, folder };
+Result<void> createPlaceholder(const Path& path, PlaceholderKind kind);
+
+// The mark is an extended attribute, so it goes when something replaces the placeholder. A failure is only logged.
+void setFileIncomplete(const Path& path);
+bool isFileIncomplete(const Path& path);
+
+std::optional<Path> flicketCacheFolder();
+
+// "file:///..." for an absolute path, as URLs lie in tables; createPosixPathFromURL is the way back.
+std::string fileURLForPath(const Path& path);
+
+// What may still be written to the folder's volume without touching its reserve; may be negative.
+Result<std::int64_t> spaceAboveReserve(const Path& folder);

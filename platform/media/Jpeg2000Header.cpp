@@ -1,0 +1,132 @@
+// OpenJPEG takes memory for every tile, component, precinct, code block and layer that a header names, some of it
+// while it reads the header. So the headers are looked through before the library sees them.
+
+#include "platform/media/Formats.h"
+
+namespace formats {
+namespace {
+
+enum Marker : std::uint32_t {
+    imageSize = 0xff51,
+    codingStyle = 0xff52,
+    componentCodingStyle = 0xff53,
+    tilePartLengths = 0xff55,
+    packetLengths = 0xff58,
+    quantisation = 0xff5c,
+    componentQuantisation = 0xff5d,
+    comment = 0xff64,
+    startOfTilePart = 0xff90,
+    startOfData = 0xff93,
+    endOfCodestream = 0xffd9,
+};
+
+constexpr std::uint64_t tilesMax = 256;
+constexpr std::uint32_t layersMax = 64, levelsMax = 10, precisionMax = 16;
+constexpr std::uint32_t blockSideExponentMin = 4, precinctSideExponentMin = 5;
+
+Error refused() { return broken("JPEG 2000"); }
+
+// Reads big-endian numbers; past the end they are 0.
+struct Cursor {
+    ByteView take(std::size_t size) {
+        const ByteView taken = rest.first(std::min(size, rest.size()));
+        rest = rest.subspan(taken.size());
+        return taken;
+    }
+    std::uint32_t number(std::size_t size) { return readBigEndian(take(size)); }
+
+    ByteView rest;
+};
+
+Result<ByteView> findCodestream(ByteView data) {
+    if (asText(data).starts_with(jpeg2000CodestreamStart)) return data;
+    constexpr std::uint32_t boxHeaderSize = 8;
+    for (Cursor file{data};;) {
+        const std::uint32_t boxSize = file.number(4);
+        const bool isCodestream = asText(file.take(4)) == "jp2c";
+        if (isCodestream && asText(file.rest).starts_with(jpeg2000CodestreamStart))
+            return boxSize == 0 ? file.rest : file.take(boxSize - boxHeaderSize);
+        if (boxSize < boxHeaderSize) return refused();
+        file.take(boxSize - boxHeaderSize);
+    }
+}
+
+Result<void> checkImageSize(Cursor segment, std::int64_t pixelsMax) {
+    segment.take(2);  // capabilities
+    const std::uint32_t width = segment.number(4), height = segment.number(4);
+    const std::uint32_t left = segment.number(4), top = segment.number(4);
+    const std::uint64_t tileWidth = segment.number(4), tileHeight = segment.number(4);
+    segment.take(8);  // where the tiles begin: not after the picture
+    const std::uint32_t components = segment.number(2);
+
+    TRY(checkSize(width, height, pixelsMax));
+    if (left || top || !tileWidth || !tileHeight || !components || components > Image::channels) return refused();
+    if ((width + tileWidth - 1) / tileWidth * ((height + tileHeight - 1) / tileHeight) > tilesMax) return refused();
+    for (std::uint32_t component = 0; component < components; ++component) {
+        // The top bit, for signed samples, counts as too precise.
+        const std::uint32_t precision = segment.number(1) + 1, stepAcross = segment.number(1);
+        if (precision > precisionMax || stepAcross != 1 || segment.number(1) != 1) return refused();
+    }
+    return {};
+}
+
+Result<void> checkCodingStyle(Cursor segment, std::uint32_t marker) {
+    if (marker == componentCodingStyle) segment.take(1);  // which component
+    const bool namesPrecincts = segment.number(1) & 1;
+    if (marker == codingStyle) {
+        segment.take(1);  // progression
+        if (segment.number(2) > layersMax) return refused();
+        segment.take(1);  // colour transform
+    }
+    const std::uint32_t levels = segment.number(1);
+    const std::uint32_t blockWidthExponent = segment.number(1) + 2, blockHeightExponent = segment.number(1) + 2;
+    if (levels > levelsMax || std::min(blockWidthExponent, blockHeightExponent) < blockSideExponentMin)
+        return refused();
+    segment.take(2);  // block style, wavelet
+    for (std::uint32_t level = 0; namesPrecincts && level <= levels; ++level) {
+        const std::uint32_t exponents = segment.number(1);
+        if (std::min(exponents & 0xf, exponents >> 4) < precinctSideExponentMin) return refused();
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<ByteView> checkedCodestream(ByteView data, std::int64_t pixelsMax) {
+    const ByteView codestream = TRY(findCodestream(data));
+    Cursor cursor{codestream.subspan(2)};
+    const auto position = [&] { return codestream.size() - cursor.rest.size(); };
+
+    for (std::size_t tilePartEnd = 0;;) {
+        const std::size_t markerPosition = position();
+        const std::uint32_t marker = cursor.number(2);
+        if (marker == endOfCodestream) return codestream.first(position());
+        if (marker == startOfData) {
+            if (tilePartEnd < position()) return refused();
+            cursor.take(tilePartEnd - position());
+            continue;
+        }
+        const std::uint32_t size = cursor.number(2);
+        if (size < 2) return refused();
+        Cursor segment{cursor.take(size - 2)};
+        switch (marker) {
+            case imageSize: TRY(checkImageSize(segment, pixelsMax)); break;
+            case codingStyle:
+            case componentCodingStyle: TRY(checkCodingStyle(segment, marker)); break;
+            case startOfTilePart: {
+                segment.take(2);  // which tile
+                const std::uint32_t tilePartSize = segment.number(4);
+                tilePartEnd = tilePartSize ? markerPosition + tilePartSize : codestream.size() - 2;
+                break;
+            }
+            case tilePartLengths:
+            case packetLengths:
+            case quantisation:
+            case componentQuantisation:
+            case comment: break;
+            default: return refused();  // the library would search its content for further markers
+        }
+    }
+}
+
+}  // namespace formats
