@@ -30,3 +30,7 @@ bool connectionHasEntitlement(const kondu::Peer& peer, std::string_view name) {
                parseNumber<std::int64_t>(*text).value_or(0) != 0;
     return value.to<double>().value_or(0) != 0;
 }
+
+std::string clientName(const kondu::Peer& peer) {
+    return (peer.bundle.empty() ? "?" : peer.bundle) + ":" + std::to_string(peer.process);
+}

@@ -10,3 +10,5 @@ std::string SDBundleIdentifierForConnection(const kondu::Peer& peer);
 std::string sd_connectionBundleID(const kondu::Peer& peer);
 // Whether the entitlement reads as true: a boolean, a number that is not 0, or a text such as "YES", "true" or "1".
 bool connectionHasEntitlement(const kondu::Peer& peer, std::string_view name);
+// For logs and the state dump: "com.example.app:412".
+std::string clientName(const kondu::Peer& peer);

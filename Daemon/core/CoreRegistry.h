@@ -25,7 +25,7 @@ struct Component {
 
     virtual void activate(const std::shared_ptr<Queue>& /*queue*/) {}
     virtual void prefsChanged() {}
-    virtual void invalidate() {}                          // the place to break reference cycles
+    virtual void invalidate() {}                          // at the program's end, on the main queue: break cycles
     virtual std::string state(StateLevel) { return {}; }  // its lines of the state dump
 };
 
@@ -37,7 +37,7 @@ inline constexpr int accountAgent = 10, nearbyAgent = 20;
 }  // namespace startOrder
 
 struct Feature {
-    std::string_view name;  // also the word for which diagnosticShow answers this feature's state alone
+    std::string_view name;
     Phase phase = Phase::start;
     int order = 0;
     std::function<bool()> wanted;                      // optional: whether this device has the feature

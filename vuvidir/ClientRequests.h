@@ -1,0 +1,35 @@
+#pragma once
+
+#include "platform/kondu/Interface.h"
+
+// The requests of the client service, in one interface for each owner. All of them travel over the same connection.
+// A client without the entitlement gets kSFStatusMissingEntitlement.
+
+struct SFCoreRequests {
+    virtual ~SFCoreRequests() = default;
+
+    // Needs kSFEntitlementClient. Held until the connection ends.
+    virtual void activateAssertionWithIdentifier(std::string identifier) = 0;
+
+    // These need kSFEntitlementDiagnostics.
+    virtual void diagnosticControl(std::string command, kondu::Reply<Error> completion) = 0;
+    // "qdn", "prox" and "autofill" show one part, "ss" the short form, anything else everything.
+    virtual void diagnosticShow(std::string what, kondu::Reply<std::string, Error> completion) = 0;
+};
+template <>
+const kondu::Interface& kondu::interfaceOf<SFCoreRequests>();
+
+// These need kSFEntitlementClient. A record comes as archive(record), and is null beside an error.
+struct SFAccountRequests {
+    using RecordReply = kondu::Reply<Value, Error>;
+
+    virtual ~SFAccountRequests() = default;
+
+    virtual void accountForVelmarID(std::string velmarID, RecordReply completion) = 0;
+    virtual void myAccount(RecordReply completion) = 0;
+    virtual void personInfoWithEmailOrPhone(std::string emailOrPhone, RecordReply completion) = 0;
+    virtual void requestWithInfo(Dictionary info, kondu::Reply<Dictionary, Error> completion) = 0;
+    virtual void statusInfo(kondu::Reply<Dictionary, Error> completion) = 0;
+};
+template <>
+const kondu::Interface& kondu::interfaceOf<SFAccountRequests>();
