@@ -132,8 +132,6 @@ void Channel::start() {
     stream_->start(readQueue_);
 }
 
-bool Channel::isOver() const { return over_; }
-
 Error Channel::lossError() const {
     Lock lock(mutex_);
     return makeError(kind_ == Connection::Kind::toService && !closedByUs_ ? Failure::interrupted : Failure::invalid);
@@ -174,7 +172,9 @@ Error Channel::send(FrameHead head, const Payload& payload, Replier reply) {
     lock.unlock();
 
     const Error error = write(head, payload);
-    if (error) queue_->async([self = shared_from_this(), head, error] { self->answer(head.number, {error}); });
+    // A loss that the reading side has yet to see fails the reply there, behind the peer's last messages.
+    if (error && (over_ || isFailure(error, Failure::tooLarge)))
+        queue_->async([self = shared_from_this(), head, error] { self->answer(head.number, {error}); });
     return error;
 }
 
@@ -196,7 +196,7 @@ Answer Channel::sendAndWait(FrameHead head, const Payload& payload, Duration lim
 }
 
 void Channel::barrier(Task left) {
-    if (stream_->unsent() == 0) return queue_->async(std::move(left));
+    if (!hasUnsent()) return queue_->async(std::move(left));
 
     Lock lock(mutex_);
     if (over_) {
@@ -237,7 +237,7 @@ void Channel::sendAnswer(std::uint64_t number, const Answer& answer) {
         const Value archived = archive(error);
         write({FrameKind::failure, 0, number}, {.values = {&archived, 1}});
     }
-    if (stream_->unsent() > 0) stream_->barrier([untilLeft = beginTransaction()] {});
+    if (hasUnsent()) stream_->barrier([untilLeft = beginTransaction()] {});
 }
 
 // Reading
@@ -415,7 +415,7 @@ void Channel::tellEnd(const Error& cause) {
 }
 
 void Channel::closeWhenSent() {
-    if (stream_->unsent() == 0) return stream_->close();
+    if (!hasUnsent()) return stream_->close();
     start();
     const Queue::Delayed limit = readQueue_->after(
         lingerLimit, [self = shared_from_this(), untilLeft = beginTransaction()] { self->stream_->close(); });

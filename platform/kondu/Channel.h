@@ -18,7 +18,8 @@ public:
     void start();
     void close();    // by our own will; open replies fail on the queue
     void discard();  // the program has ended: nobody is told
-    bool isOver() const;
+    bool isOver() const { return over_; }
+    bool hasUnsent() const { return stream_->unsent() > 0; }
 
     // A failure is answered at once and, where there is a reply, also told to it on the queue.
     Error send(FrameHead head, const Payload& payload, Replier reply = {});

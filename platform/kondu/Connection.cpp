@@ -126,7 +126,7 @@ std::shared_ptr<Channel> Connection::openChannel() {
         lock.lock();
     }
     if (invalid_) return nullptr;
-    if (kind_ == Kind::toService && (!channel_ || channel_->isOver())) {
+    if (kind_ == Kind::toService && (!channel_ || (connectsAgain && channel_->isOver()))) {
         lost = channel_;
         connectLocked();
     }
@@ -206,6 +206,11 @@ void Connection::barrier(Task left) {
         channel->barrier(std::move(left));
     else
         queue()->async(std::move(left));
+}
+
+bool Connection::hasUnsent() const {
+    Lock lock(mutex_);
+    return channel_ && channel_->hasUnsent();
 }
 
 // The program's end may come from another queue while a handler runs; then the last one out drops them.

@@ -77,6 +77,10 @@ public:
 
     // Runs on the queue when all that was sent before has left, or never will.
     void barrier(Task left);
+    bool hasUnsent() const;
+
+    // For one whose service keeps state for it: cleared before resume(), sends fail after the first interruption.
+    bool connectsAgain = true;
 
     // A send to a named service first waits, through the engine, while much is unsent. Whoever sends under a lock
     // clears this before resume() and calls waitForRoom() outside it.
