@@ -60,5 +60,6 @@ private:
     std::vector<std::function<void(Program&)>> preparations_;
     std::vector<std::unique_ptr<TestProgram>> programs_;
     TestProgram* tool_ = nullptr;
+    int lastProcess_ = 1000;
     std::unique_ptr<Host> host_;
 };

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "platform/launch/Channel.h"
+#include "platform/queues/Program.h"
+
+namespace launch {
+
+// A program's open transactions, and its half of the exchange by which it is ended. Part of its Line; for any thread.
+class Ending : public std::enable_shared_from_this<Ending> {
+public:
+    Ending(Program& program, std::shared_ptr<Channel> channel);
+
+    Subscription beginTransaction();
+    Subscription onTerminationImminent(Task handler);
+    void endWhenIdle();
+
+    // The launcher asks whether the program has been idle for that long. If so it ends with status 0, after the
+    // handlers and whatever transactions they begin.
+    void mayEnd(Duration idle);
+    void announceTermination();  // once
+    bool agreed() const;         // from then on nothing new is accepted
+
+private:
+    void endTransaction();
+    void proceedLocked();
+
+    Engine& engine_;
+    const std::shared_ptr<Queue> mainQueue_;
+    const std::shared_ptr<Channel> channel_;
+
+    mutable std::mutex mutex_;
+    int transactions_ = 0;
+    Instant idleSince_;
+    bool wanted_ = false, asking_ = false, agreed_ = false, announced_ = false;
+    std::map<std::uint64_t, Task> handlers_;
+    std::uint64_t lastHandler_ = 0;
+};
+
+}  // namespace launch

@@ -1,0 +1,113 @@
+#include "platform/launch/Supervisor.h"
+
+#include <algorithm>
+
+#include "platform/queues/Program.h"
+
+namespace launch {
+namespace {
+
+constexpr Duration earlyFailure = 10s, delayMin = 1s, delayMax = 60s;
+constexpr Duration shortLife = 1s;
+constexpr int shortLivesMax = 3;
+
+}  // namespace
+
+Supervisor::Supervisor(Manifest given, Spawn spawn)
+    : manifest(std::move(given)),
+      spawn_(std::move(spawn)),
+      queue_(Program::current().mainQueue),
+      delayTimer_(queue_, [this] { startIfNeeded(); }) {
+    for (const auto& [name, interval] : manifest.jobs) scheduleJob(name, interval);
+    // Later, so that the program finds the names of all manifests.
+    if (manifest.runAtLoad || manifest.keepAlive) queue_->async(lifetime_.guard([this] { startNow(); }));
+}
+
+void Supervisor::scheduleJob(const std::string& name, Duration interval) {
+    queue_->after(interval, lifetime_.guard([this, name, interval] {
+        deliver({{{"op", op::event}, {"job", name}}});
+        scheduleJob(name, interval);
+    }));
+}
+
+void Supervisor::deliver(Message work) {
+    if (stopped_) return;
+    const bool sends = member_ && member_->takesWork();
+    const auto isSameEvent = [&](const auto& entry) {
+        const Dictionary& other = entry.second.fields;
+        return entry.second.op() == op::event && other.at("name") == work.fields.at("name") &&
+               other.at("job") == work.fields.at("job");
+    };
+    if (!sends && work.op() == op::event && std::ranges::any_of(waiting_, isSameEvent)) return;
+    if (waiting_.size() >= waitingMax)
+        return launcherLog.error("Too many wait for %{public}s: one more is turned away", manifest.identifier);
+
+    work.fields["number"] = ++lastWork_;
+    waiting_[lastWork_] = work;
+    if (sends) member_->send(std::move(work));
+    startIfNeeded();
+}
+
+void Supervisor::confirmed(std::uint64_t number) { hasServed_ |= waiting_.erase(number) > 0; }
+
+void Supervisor::startIfNeeded() {
+    if ((manifest.keepAlive || !waiting_.empty()) && !delayTimer_.armed()) startNow();
+}
+
+void Supervisor::startNow() {
+    if (member_ || stopped_) return;
+    const Result<Member*> member = spawn_(manifest);
+    if (member) return attach(**member);
+    launcherLog.error("%{public}s cannot be started: %{public}s", manifest.identifier, member.error().text);
+    waiting_.clear();
+    delayNextStart();
+}
+
+void Supervisor::attach(Member& member) {
+    member_ = &member;
+    member.supervisor = this;
+    startedAt_ = queue_->engine.now();
+    hasServed_ = false;
+    delayTimer_.cancel();
+    member.welcome();
+    for (const auto& [number, work] : waiting_) member.send(work);
+}
+
+void Supervisor::takeOver(Member& member) {
+    if (!member_) return attach(member);
+    member.supervisor = this;
+    successors_.push_back(&member);
+    member_->end(endingGrace);
+}
+
+void Supervisor::ended(Member& member, int status) {
+    if (&member != member_) return void(successors_.remove(&member));
+    member_ = nullptr;
+    if (stopped_) return;
+    if (!successors_.empty()) {
+        attach(*successors_.front());
+        successors_.pop_front();
+        if (!successors_.empty()) member_->end(endingGrace);
+        return;
+    }
+
+    const Duration life = queue_->engine.now() - startedAt_;
+    const bool didItsWork = member.endIsPlanned() && hasServed_;
+    shortLives_ = life < shortLife && !didItsWork ? shortLives_ + 1 : 0;
+    const bool failed = status != 0 && !member.endIsPlanned();
+    if ((failed && life < earlyFailure) || shortLives_ >= shortLivesMax) return delayNextStart();
+    delay_ = {};
+    startIfNeeded();
+}
+
+void Supervisor::delayNextStart() {
+    delay_ = std::clamp(delay_ * 2, delayMin, delayMax);
+    delayTimer_.arm(delay_);
+}
+
+void Supervisor::stop() {
+    stopped_ = true;
+    waiting_.clear();
+}
+
+}  // namespace launch
