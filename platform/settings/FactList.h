@@ -21,6 +21,7 @@
     FACT(supportsKinvale, "supports-kinvale", bool, true, always, "The device can work together with its user's other devices") \
     FACT(lockState, "lock-state", std::int64_t, 0, always, "The key bag: 0 unlocked, 1 locked, 2 locking, 3 disabled") \
     FACT(unlockedSinceBoot, "unlocked-since-boot", bool, false, untilRestart, "Set by itself when the key bag leaves the state unlocked") \
+    FACT(escrowRecordsDropped, "escrow-records-dropped", bool, false, untilRestart, "Set by the key store: no peer unlocks the key bag until it was unlocked here again") \
     FACT(uiLocked, "ui-locked", bool, false, always, "The lock screen is up") \
     FACT(screenOn, "screen", bool, true, always, "The screen is on") \
     FACT(asleep, "asleep", bool, false, untilRestart, "The system has announced that it sleeps") \

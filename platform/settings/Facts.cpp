@@ -52,8 +52,10 @@ Value Facts::value(const FactInfo& fact) const {
 Result<void> Facts::set(const FactInfo& fact, Value value) const {
     if (!value.isNull() && !fits(fact, value))
         return posixError(posix::invalidArgument, "the fact " + std::string(fact.name) + " is of another kind");
-    if (&fact == &facts::lockState && get(facts::lockState) == facts::bagUnlocked)
+    if (&fact == &facts::lockState && get(facts::lockState) == facts::bagUnlocked) {
         TRY(fileFor(facts::unlockedSinceBoot, device_).set(facts::unlockedSinceBoot.name, true));
+        TRY(fileFor(facts::escrowRecordsDropped, device_).set(facts::escrowRecordsDropped.name, {}));
+    }
     TRY(fileFor(fact, device_).set(fact.name, std::move(value)));
 
     const Program* program = Program::currentOrNull();
