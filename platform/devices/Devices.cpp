@@ -1,0 +1,115 @@
+#include "platform/devices/Devices.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+
+#include "platform/devices/DefaultProfile.h"
+#include "platform/launch/process/DeviceFolder.h"
+#include "platform/launch/process/LineSocket.h"
+#include "platform/launch/process/Spawn.h"
+#include "platform/values/Text.h"
+
+using namespace launch;
+
+namespace {
+
+// One at a time makes, starts or stops a device.
+Result<Descriptor> lockFolder(const Path& folder) {
+    Descriptor opened = TRY(openFile(folder, O_RDONLY | O_DIRECTORY));
+    if (TEMP_FAILURE_RETRY(flock(opened.get(), LOCK_EX))) return errnoError(errno, folder.native());
+    return opened;
+}
+
+Result<void> awaitLaunchersEnd(const Path& folder) {
+    TRY(lockFile(folder / launcherLockName));
+    return {};
+}
+
+Result<Path> programsFolder() {
+    std::error_code problem;
+    const Path program = std::filesystem::read_symlink("/proc/self/exe", problem);
+    if (problem) return errnoError(problem.value(), "/proc/self/exe");
+    return program.parent_path();
+}
+
+Result<std::vector<std::string>> launcherArguments(const DeviceOptions& options, const Path& programs) {
+    std::vector<std::string> arguments;
+    if (options.untilExitOf) arguments = {"--until-exit-of", std::to_string(*options.untilExitOf)};
+    if (options.manifestFolders.empty()) arguments.push_back(programs / "manifests");
+    for (const Path& folder : options.manifestFolders) {
+        std::error_code problem;
+        arguments.push_back(canonical(folder, problem));
+        if (problem) return errnoError(problem.value(), folder.native());
+    }
+    return arguments;
+}
+
+std::string readToEnd(const Descriptor& pipe) {
+    std::string text;
+    char block[1024];
+    for (ssize_t size; (size = TEMP_FAILURE_RETRY(read(pipe.get(), block, sizeof block))) > 0;)
+        text.append(block, size);
+    return text;
+}
+
+Result<void> runLauncher(const Path& folder, const DeviceOptions& options) {
+    const Path programs = TRY(programsFolder());
+    const Descriptor input = TRY(openFile("/dev/null", O_RDONLY));
+    const Descriptor output = TRY(openFile(folder / outputName, O_WRONLY | O_CREAT | O_TRUNC | O_APPEND));
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC)) return errnoError(errno);
+    Descriptor complaints(ends[0]), launchersEnd(ends[1]);
+
+    TRY(spawnProcess({
+        .program = programs / "launcher",
+        .arguments = TRY(launcherArguments(options, programs)),
+        .settings = {{deviceSetting, folder}},
+        .descriptors = {{input.get(), STDIN_FILENO},
+                        {launchersEnd.get(), STDOUT_FILENO},
+                        {output.get(), STDERR_FILENO}},
+        .workingFolder = folder,
+        .ownSession = true,
+    }));
+    launchersEnd = {};
+    const std::string complaint(trimmed(readToEnd(complaints)));
+    if (!complaint.empty()) return posixError(posix::invalidArgument, complaint);
+    if (isDeviceRunning(folder)) return {};
+    return posixError(posix::inputOutput, "the launcher has ended; see " + (folder / outputName).native());
+}
+
+}  // namespace
+
+Result<void> createDevice(const Path& folder) {
+    TRY(makeFolders(folder));
+    const Descriptor lock = TRY(lockFolder(folder));
+    if (isDeviceFolder(folder)) return {};
+    if (std::error_code ignored; !is_empty(folder, ignored))
+        return posixError(posix::notEmpty, folder.native() + " is no device, and is not empty");
+    TRY(replaceFile(folder / deviceMarkerName, {}));
+    return applyDefaultProfile(folder);
+}
+
+Result<bool> startDevice(const Path& folder, const DeviceOptions& options) {
+    TRY(createDevice(folder));
+    const Descriptor lock = TRY(lockFolder(folder));
+    if (isDeviceRunning(folder)) return false;
+    TRY(awaitLaunchersEnd(folder));  // one that is still stopping
+    TRY(runLauncher(folder, options));
+    return true;
+}
+
+Result<void> stopDevice(const Path& folder, StopDevice how) {
+    if (!isDeviceFolder(folder)) return posixError(posix::noSuchFile, "there is no device " + folder.native());
+    const Descriptor lock = TRY(lockFolder(folder));
+    const Error error = askLauncher(folder, {{"op", op::stop}, {"now", how == StopDevice::now}}).error();
+    if (error && error.code != posix::notConnected) return error;
+    return awaitLaunchersEnd(folder);
+}
+
+bool isDeviceRunning(const Path& folder) { return static_cast<bool>(connectToDevice(folder)); }
+
+Result<Path> startedDevice() {
+    const Path folder = TRY(deviceFolderFromEnvironment());
+    TRY(startDevice(folder));
+    return folder;
+}

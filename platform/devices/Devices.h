@@ -1,0 +1,27 @@
+#pragma once
+
+#include "platform/values/Files.h"
+
+// Making, starting and stopping real devices. A device is a folder (platform/launch/process/DeviceFolder.h) and, while
+// it runs, a launcher. These calls block the thread, and need no Program.
+
+struct DeviceOptions {
+    std::vector<Path> manifestFolders;  // none: "manifests" beside the running program
+    std::optional<int> untilExitOf;     // the device stops when this process has ended
+};
+
+// Unless the folder is a device already: makes it one, with the default profile. Refuses one that holds other things.
+Result<void> createDevice(const Path& folder);
+
+// Creates the device if need be. Answers whether it was started; false: it was running.
+Result<bool> startDevice(const Path& folder, const DeviceOptions& options = {});
+
+// Returns when the launcher and its programs have ended. `now`: no time between the announcement and TERM.
+enum class StopDevice { gently, now };
+Result<void> stopDevice(const Path& folder, StopDevice how = StopDevice::gently);
+
+bool isDeviceRunning(const Path& folder);
+
+// The device that the environment names, else the user's own, started if need be:
+// `runProgram(argc, argv, startBeam, startedDevice)`.
+Result<Path> startedDevice();

@@ -1,0 +1,36 @@
+#include "platform/launch/process/DeviceFolder.h"
+
+#include <cstdlib>
+
+namespace launch {
+
+Result<Path> homeFolder() {
+    const char* home = std::getenv("HOME");
+    if (!home || *home != '/') return posixError(posix::noSuchFile, "HOME does not name the user's folder");
+    return Path(home);
+}
+
+Result<Path> namedDevicesFolder() {
+    const char* setting = std::getenv("XDG_DATA_HOME");
+    const Path data = setting && *setting == '/' ? Path(setting) : TRY(homeFolder()) / ".local/share";
+    return data / "vuvidir/devices";
+}
+
+Result<Path> deviceFolder(std::string_view nameOrPath) {
+    if (nameOrPath.empty()) return posixError(posix::invalidArgument, "a device's name cannot be empty");
+    if (nameOrPath.find('/') == nameOrPath.npos && nameOrPath != "." && nameOrPath != "..")
+        return TRY(namedDevicesFolder()) / nameOrPath;
+    std::error_code problem;
+    Path folder = std::filesystem::absolute(nameOrPath, problem);
+    if (problem) return errnoError(problem.value(), nameOrPath);
+    return folder;
+}
+
+Result<Path> deviceFolderFromEnvironment() {
+    const char* named = std::getenv(deviceSetting);
+    return deviceFolder(named && *named ? named : ownDeviceName);
+}
+
+bool isDeviceFolder(const Path& folder) { return access((folder / deviceMarkerName).c_str(), F_OK) == 0; }
+
+}  // namespace launch

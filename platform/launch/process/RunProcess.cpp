@@ -1,0 +1,91 @@
+#include "platform/launch/process/RunProcess.h"
+
+#include <fcntl.h>
+
+#include <cstdio>
+
+#include "platform/launch/Line.h"
+#include "platform/launch/ProgramEntry.h"
+#include "platform/launch/process/DeviceFolder.h"
+#include "platform/launch/process/LineSocket.h"
+#include "platform/launch/process/SocketChannel.h"
+#include "platform/log/FileLog.h"
+#include "platform/queues/Device.h"
+#include "platform/queues/Signals.h"
+#include "platform/queues/ThreadEngine.h"
+
+namespace launch {
+namespace {
+
+// Without static destructors and exit handlers: other threads are still at work.
+[[noreturn]] void endProcess(int status) {
+    std::fflush(stdout);
+    _exit(status);
+}
+
+// Else the first files that the program opens would take their numbers, and get what it prints.
+void fillStandardDescriptors() {
+    while (Descriptor spare{open("/dev/null", O_RDWR)}) {
+        if (spare.get() > STDERR_FILENO) return;
+        spare.release();
+    }
+}
+
+Result<void> openLine(Descriptor socket) {
+    const Message welcome = TRY(awaitMessage(socket.get()));
+    TRY(Line::open(SocketChannel::make(Program::current().engine, std::move(socket)), welcome));
+    return {};
+}
+
+// Descriptor 3 of a program that a shell has started may be anything, so the launcher marks its own children.
+bool claimInheritedLine() {
+    if (!std::getenv(inheritedLineSetting)) return false;
+    unsetenv(inheritedLineSetting);
+    return fcntl(inheritedLine, F_SETFD, FD_CLOEXEC) == 0;
+}
+
+}  // namespace
+
+void runProcess(std::string name, Path folder, Task begin) {
+    Signals::blockInProcess();
+    fillStandardDescriptors();
+    ThreadEngine engine;
+    Device device(engine, std::move(folder));
+    Program program(device, std::move(name), endProcess);
+    program.publish<LogSink>(
+        std::make_shared<FileLog>(FileLog::pathIn(device.folder), FileLog::optionsFromEnvironment()));
+    program.mainQueue->async(std::move(begin));
+    engine.lendThread();
+}
+
+Result<void> joinDevice() {
+    const Message answer = TRY(askLauncher(Device::current().folder, {{"op", op::adopt}}));
+    if (!answer.parcel) return posixError(posix::protocolError, "the launcher has sent no line");
+    return openLine(std::move(answer.parcel->descriptor));
+}
+
+void failProcess(std::string_view name, const Error& error) {
+    std::fflush(stdout);
+    std::fprintf(stderr, "%s: %s\n", std::string(name).c_str(), error.text.c_str());
+    endProcess(1);
+}
+
+}  // namespace launch
+
+void runProgram(int argc, char** argv, StartFunction start, const std::function<Result<Path>()>& findDevice) {
+    using namespace launch;
+    const bool startedByLauncher = claimInheritedLine();
+    const std::string name = Path(argv[0]).filename();
+    const Result<Path> folder = findDevice && !startedByLauncher ? findDevice() : deviceFolderFromEnvironment();
+    if (!folder) failProcess(name, folder.error());
+
+    runProcess(name, *folder, [&, arguments = Arguments(argv + 1, argv + argc)] {
+        // A daemon's early signals wait for its handlers; a person's Ctrl-C does not wait.
+        const auto signals = Program::current().shared<Signals>();
+        if (!startedByLauncher) signals->listenToProcess();
+        const Result<void> joined = startedByLauncher ? openLine(Descriptor(inheritedLine)) : joinDevice();
+        if (!joined) failProcess(name, joined.error());
+        start.run(arguments);
+        if (startedByLauncher) signals->listenToProcess();
+    });
+}

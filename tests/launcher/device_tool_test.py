@@ -1,0 +1,74 @@
+"""The `device` tool as a person uses it."""
+
+import plistlib
+import subprocess
+import unittest
+
+from device import Device, is_alive, wait_for
+
+
+class DeviceTool(unittest.TestCase):
+    def test_facts_and_preferences_keep_their_types_and_running_programs_are_told(self):
+        with Device(programs=[], facts={"name": "123"}) as phone:
+            watcher = phone.spawn("launch-subject", "watch", "com.velmar.Vuvidir.prefsChanged")
+            watcher.wait_for_output("state")
+            steps = [
+                ("set wifi off", "get wifi", "no"),
+                ("unset wifi", "get wifi", "yes"),
+                ("set wifi-capabilities [58]", "get wifi-capabilities", "[58]"),
+                ("lock-state locked", "lock-state", "locked"),
+                ("lock-state locked-since-boot", "get unlocked-since-boot", "no"),
+                ("prefs set A 5", "prefs get A", "5"),
+                ("prefs set A yes --managed", "prefs get A", "yes"),
+                ("prefs remove A --managed", "prefs get A", "5"),
+                ("prefs set B 1 --type text", "prefs get B", "1"),
+            ]
+            for change, question, answer in steps:
+                phone.tool(*change.split())
+                self.assertEqual(phone.tool(*question.split()), answer, change)
+            watcher.wait_for_output("state", count=2)
+            self.assertEqual(phone.tool("get", "name"), "123")
+            stored = plistlib.loads((phone.folder / "Library/Preferences/com.velmar.Vuvidir.plist").read_bytes())
+            self.assertEqual(stored, {"A": 5, "B": "1", "DisableZPLK": True, "EnableDemoMode": True,
+                                      "AlternateService": False})
+
+            refusals = [("set wifi perhaps", 1), ("set nothing 1", 1), ("set wifi-capabilities {}", 1),
+                        ("prefs get C", 1), ("start", 1), ("set wifi", 2), ("dance", 2)]
+            for words, status in refusals:
+                self.assertEqual(phone.run("device", *words.split(), check=False).returncode, status, words)
+
+    def test_devices_by_name_and_the_users_own(self):
+        with Device(programs=[]) as phone:
+            def tool(*arguments):
+                return phone.run("device", *arguments, environment={"QUOLM_DEVICE": ""}).stdout
+
+            self.assertEqual(tool("get", "downloads"), f"{phone.scratch}/Downloads\n")
+            with subprocess.Popen(["cat"], stdin=subprocess.PIPE) as owner:
+                tool("start", "watch", "--manifests", phone.manifest_folder, "--until-exit-of", owner.pid)
+                self.assertEqual(tool("--device", "watch", "get", "downloads"), "\n")
+                self.assertEqual([row.split()[:2] for row in tool("list").splitlines()],
+                                 [["own", "stopped"], ["watch", "running"]])
+                launcher = int(tool("--device", "watch", "log").split()[-1])
+            wait_for(lambda: not is_alive(launcher), "the device to stop with its owner")
+
+    def test_a_folder_with_other_things_is_left_alone(self):
+        with Device(programs=[]) as phone:
+            precious = phone.scratch / "project/run"
+            precious.parent.mkdir()
+            precious.touch()
+            self.assertIn("is not empty", phone.run("device", "start", precious.parent, check=False).stderr)
+            self.assertEqual(list(precious.parent.iterdir()), [precious])
+
+    def test_the_log_is_followed_across_a_rotation(self):
+        with Device(programs=[]) as phone:
+            follower = phone.spawn("device", "log", "--follow")
+            follower.wait_for_output("The device has started")
+            phone.stop()
+            (phone.folder / "device.log").rename(phone.folder / "device.log.1")
+            phone.start()
+            follower.wait_for_output("The device has started", count=2)
+            self.assertEqual(follower.output(), phone.log())
+
+
+if __name__ == "__main__":
+    unittest.main()

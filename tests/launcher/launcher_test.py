@@ -1,0 +1,211 @@
+"""The launcher with real processes. Subject.h says what `launch-subject` does."""
+
+import contextlib
+import os
+import plistlib
+import shutil
+import signal
+import socket
+import stat
+import sys
+import time
+import unittest
+from pathlib import Path
+
+import line
+from device import BIN_DIR, Device, is_alive, wait_for
+
+SUBJECT = "launch-subject"
+ENTITLED = {"Entitlements": {"test.entitled": True}}
+
+
+def program(identifier, **keys):
+    return {"Identifier": identifier, "Program": SUBJECT, **keys}
+
+
+def service(*arguments, **keys):
+    return program("service", Services=["echo"], Arguments=["serve", "echo", *arguments], **keys)
+
+
+def device(*manifests, **options):
+    """Typed directly, the subject is "a-client": the first of the manifests that name its file."""
+    return Device(programs=[], manifests=[program("a-client"), *manifests], **options)
+
+
+def call(phone):
+    """The service's process, and what it knows of the caller."""
+    process, _, caller = phone.run(SUBJECT, "call", "echo", 1).stdout.strip().partition(" ")
+    return int(process), caller
+
+
+class Life(unittest.TestCase):
+    def test_a_service_starts_on_demand_also_in_a_very_deep_folder(self):
+        with device(service(), name="/".join(["deep" * 20] * 5)) as phone:
+            self.assertIsNone(phone.process("service"))
+            self.assertEqual(call(phone), (phone.process("service"), "a-client 0"))
+            self.assertEqual(phone.run(SUBJECT, "call", "unknown", 1).stdout, "lost\n")
+            self.assertEqual(stat.S_IMODE((phone.folder / "launcher.sock").stat().st_mode), 0o600)
+
+    def test_a_program_begins_with_the_users_signals_blocked(self):
+        status = {"Identifier": "status", "Program": shutil.which("cat"), "Arguments": ["/proc/self/status"]}
+        with device({**status, "RunAtLoad": True}) as phone:
+            blocked = wait_for(lambda: phone.output().partition("SigBlk:")[2].split()[:1], "the program's status")
+            wanted = sum(1 << number - 1 for number in (signal.SIGUSR1, signal.SIGUSR2, signal.SIGRTMIN + 1))
+            self.assertEqual(int(blocked[0], 16), wanted)
+
+    def test_clients_wait_through_a_crash(self):
+        with device(service(KeepAlive=True)) as phone:
+            first = phone.wait_for_process("service")
+            self.assertEqual(call(phone)[0], first)
+
+            # More than a stopped program's line takes.
+            os.kill(first, signal.SIGSTOP)
+            with line.open_line(phone.folder) as own:
+                waiting = [line.connect(own, "echo") for _ in range(400)]
+                self.assertEqual(line.answer(line.connect(own, "unknown")), "lost")
+            os.kill(first, signal.SIGKILL)
+            answers = {line.answer(connection) for connection in waiting}
+            self.assertEqual(answers, {f"{phone.wait_for_process('service', other_than=first)} nobody 0"})
+
+    def test_a_service_that_ends_whenever_it_is_idle_loses_no_client(self):
+        with device(service("end-when-idle")) as phone:
+            answers = []
+            while len({answer.split()[0] for answer in answers}) < 10:
+                clients = [phone.spawn(SUBJECT, "call", "echo", 25) for _ in range(3)]
+                for client in clients:
+                    self.assertEqual(client.finish(), 0)
+                    answers += client.output().splitlines()
+                self.assertNotIn("lost", answers)
+                self.assertLess(len(answers), 10_000, "the service does not end")
+
+    def test_an_idle_program_is_told_and_ends_well(self):
+        with device(service(IdleTimeout=0.2)) as phone:
+            process, _ = call(phone)
+            phone.wait_for_log(f"service (process {process}) has ended with status 0")
+            self.assertEqual(phone.output(), "termination imminent\n")
+
+    def test_stop_announces_waits_and_ends_started_and_adopted_programs(self):
+        with device(service()) as phone:
+            process, _ = call(phone)
+            watcher = phone.spawn(SUBJECT, "watch", "n")
+            watcher.wait_for_output("state 0")
+            began = time.monotonic()
+            phone.tool("stop")
+            self.assertGreaterEqual(time.monotonic() - began, 3)
+            self.assertEqual(phone.output(), "termination imminent\n")
+            self.assertFalse(is_alive(process))
+            self.assertEqual(watcher.finish(), 128 + signal.SIGTERM)
+            self.assertIn("is not running", phone.run(SUBJECT, "watch", "n", check=False).stderr)
+
+    def test_programs_end_with_a_killed_launcher_and_the_device_starts_afresh(self):
+        with device(service()) as phone:
+            process, _ = call(phone)
+            watcher = phone.spawn(SUBJECT, "watch", "n")
+            watcher.wait_for_output("state 0")
+            (phone.folder / "run/left").touch()
+            os.kill(phone.launcher_process(), signal.SIGKILL)
+            self.assertEqual(watcher.finish(), 1)
+            wait_for(lambda: not is_alive(process), "the service's end")
+
+            phone.start()
+            self.assertNotEqual(call(phone)[0], process)
+            self.assertEqual(list((phone.folder / "run").iterdir()), [])
+
+    def test_a_post_counts_though_its_poster_ends_at_once(self):
+        with device(program("waker", NotifyNames=["n"], Arguments=["watch", "n"])) as phone:
+            for state in (1, 2, 3):
+                phone.run(SUBJECT, "post", "n", state)
+                wait_for(lambda: f"state {state}" in phone.output(), f"state {state}")
+
+    def test_a_service_that_a_person_runs_takes_the_place_of_the_running_one(self):
+        with device(service(KeepAlive=True)) as phone:
+            first, _ = call(phone)
+            own = phone.spawn("device", "run", "service")
+            wait_for(lambda: phone.output(), "the announcement")
+            with contextlib.suppress(ProcessLookupError):
+                os.kill(first, signal.SIGTERM)  # sooner than the launcher would
+            self.assertEqual(call(phone)[0], own.pid)
+            own.send_signal(signal.SIGINT)
+            self.assertEqual(own.finish(), 128 + signal.SIGINT)
+            self.assertNotIn(call(phone)[0], (first, own.pid))
+
+
+class Rights(unittest.TestCase):
+    def test_only_the_launcher_gives_an_entitlement(self):
+        entitled = program("entitled", **ENTITLED)
+        with device(service(), entitled) as phone:
+            def caller(*command, **options):
+                return phone.run(*command, "call", "echo", 1, **options).stdout.strip().partition(" ")[2]
+
+            self.assertEqual(caller("device", "run", "entitled"), "entitled 1")
+            self.assertEqual(caller(SUBJECT), "a-client 0")
+            self.assertEqual(caller("entitled", executable=BIN_DIR / SUBJECT), "a-client 0")
+
+            # The one setting that the entry reads: it only says where to look for a line.
+            posing = phone.run(SUBJECT, "call", "echo", 1, environment={"QUOLM_LINE": "1"}, check=False)
+            self.assertEqual(posing.stdout.split()[1:], ["a-client", "0"])
+
+            # A copy of the program with a manifest of its own, and a changed manifest, while the device runs.
+            copy = shutil.copy(BIN_DIR / SUBJECT, phone.scratch)
+            phone.add_manifest({**entitled, "Identifier": "a-copy", "Program": copy})
+            phone.add_manifest({**entitled, "Identifier": "a-client"})
+            self.assertEqual(caller(copy), "nobody 0")
+            self.assertEqual(caller(SUBJECT), "a-client 0")
+            self.assertIn("no program a-copy", phone.run("device", "run", "a-copy", check=False).stderr)
+
+            # A foreign program that claims a name, or says that it will become the entitled one and does not.
+            with line.open_line(phone.folder) as own:
+                self.assertIn("nobody 0", line.answer(line.connect(own, "echo", peer="entitled", bundle="entitled")))
+            for word in (line.encode(op="run", identifier="entitled"), line.encode(op="adopt")):
+                with line.open_line(phone.folder) as own:
+                    own.send(word)
+                    _, descriptors, _, _ = socket.recv_fds(own, 4096, 1)
+            with socket.socket(fileno=descriptors[0]) as adopted:
+                self.assertIn("nobody 0", line.answer(line.connect(adopted, "echo")))
+
+    def test_a_forked_child_is_not_heard_on_its_parents_line(self):
+        forker = {"Identifier": "forker", "Program": sys.executable, "Arguments": ["-B", line.__file__, "echo"],
+                  "RunAtLoad": True, **ENTITLED}
+        with device(service(), forker) as phone:
+            wait_for(lambda: "parent:" in phone.output(), "the parent's call")
+            self.assertEqual(phone.output(), f"child: lost\nparent: {phone.process('service')} forker 1\n")
+
+    def test_a_manifest_that_others_can_write_keeps_the_device_from_starting(self):
+        with device() as phone:
+            phone.stop()
+            (phone.manifest_folder / "a-client.plist").chmod(0o666)
+            done = phone.run("device", "start", "--manifests", phone.manifest_folder, check=False)
+            self.assertEqual(done.returncode, 1)
+            self.assertIn("a-client.plist: another user can write to it", done.stderr)
+
+    def test_nonsense_costs_the_line_and_leaves_nothing_behind(self):
+        with device(service()) as phone:
+            call(phone)
+            descriptors = Path(f"/proc/{phone.launcher_process()}/fd")
+            before = len(list(descriptors.iterdir()))
+            for nonsense in (b"\xff" * 100, b"\x0b\xff\xff\xff\xff", b"\x0a\x01\0\0\0" * 10_000, b"\x0b" * 100_000):
+                with line.open_line(phone.folder) as own:
+                    socket.send_fds(own, [nonsense], [0, 1, 2])
+                    self.assertEqual(own.recv(100), b"")
+            self.assertEqual(call(phone)[1], "a-client 0")
+            wait_for(lambda: len(list(descriptors.iterdir())) <= before, "the descriptors to be closed")
+
+
+class Preferences(unittest.TestCase):
+    def test_a_killed_writer_leaves_the_old_value_or_the_new(self):
+        with device() as phone:
+            file = phone.folder / "Library/Preferences/test.plist"
+            stored = kills = 0
+            while stored < 200 or kills < 10:
+                writer = phone.spawn(SUBJECT, "write")
+                writer.wait_for_output("\n", count=1 + kills % 20)
+                writer.kill()
+                writer.finish()
+                kills += 1
+                written = int(writer.output().split()[-1])
+                stored = plistlib.loads(file.read_bytes())["count"]
+                self.assertIn(stored, (written, written + 1))
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,235 @@
+"""Temporary devices with real processes, for scenarios.
+
+    with Device(programs=["com.velmar.notewaved"]) as phone:
+        watcher = phone.spawn("noteutil", "watch", "n")
+        phone.run("noteutil", "post", "n")
+        watcher.wait_for_output("n")
+
+Programs are looked for in $BIN_DIR. Every wait polls, with a generous limit, and raises AssertionError at its end.
+"""
+
+import json
+import os
+import plistlib
+import shutil
+import signal
+import subprocess
+import sys
+import tempfile
+import time
+from pathlib import Path
+
+BIN_DIR = Path(os.environ.get("BIN_DIR", Path(__file__).resolve().parents[2] / "build/asan/bin")).resolve()
+LIMIT = 60  # seconds
+SANITIZER_MARKS = ("ERROR: AddressSanitizer", "WARNING: ThreadSanitizer", "runtime error:")
+
+
+def wait_for(condition, what="a condition", limit=LIMIT):
+    """Calls `condition` until it answers something true, and answers that."""
+    deadline = time.monotonic() + limit
+    while not (result := condition()):
+        if time.monotonic() > deadline:
+            raise AssertionError(f"waited {limit} s in vain for {what}")
+        time.sleep(0.02)
+    return result
+
+
+def is_alive(process):
+    """Whether a process of that number exists and is no zombie."""
+    try:
+        return Path(f"/proc/{process}/stat").read_text().rpartition(")")[2].split()[0] not in "ZX"
+    except OSError:
+        return False
+
+
+def built_manifests():
+    """The manifests of the build, those for tests too, by identifier; their programs as absolute paths."""
+    manifests = {}
+    for file in [*BIN_DIR.glob("manifests/*.plist"), *BIN_DIR.glob("test-manifests/*.plist")]:
+        manifest = plistlib.loads(file.read_bytes())
+        manifest["Program"] = os.path.normpath(file.parent / manifest["Program"])
+        manifests[manifest["Identifier"]] = manifest
+    return manifests
+
+
+def read_text(path):
+    try:
+        return Path(path).read_text(errors="replace")
+    except FileNotFoundError:
+        return ""
+
+
+class Process(subprocess.Popen):
+    """A program in the background. What it prints, errors too, goes to a file, so it never waits for a reader."""
+
+    def __init__(self, command, output_path, **options):
+        self.output_path = output_path
+        with open(output_path, "wb") as output:
+            defaults = {"stdin": subprocess.PIPE, "stdout": output, "stderr": subprocess.STDOUT, "text": True}
+            super().__init__(command, **{**defaults, **options})
+
+    def output(self):
+        return read_text(self.output_path)
+
+    def wait_for_output(self, piece, count=1):
+        try:
+            wait_for(lambda: self.poll() is not None or self.output().count(piece) >= count)
+        finally:
+            assert self.output().count(piece) >= count, f"{self.args} has not printed {piece!r}:\n{self.output()}"
+
+    def type(self, text):
+        self.stdin.write(text)
+        self.stdin.flush()
+
+    def finish(self):
+        """Waits for its end and answers its status."""
+        return self.wait(LIMIT)
+
+
+class Device:
+    """A device in a temporary folder. `with` starts it, and in the end stops it and removes everything.
+
+    programs     identifiers of the built manifests that it gets; None: all but those for tests
+    manifests    further ones, as dictionaries; "Program" is a name in BIN_DIR or an absolute path
+    facts        set before the start, as with `device set`
+    preferences  likewise, in the domain com.velmar.Vuvidir
+    environment  further settings for all its programs
+    prefix       put before every command, such as ["ip", "netns", "exec", "a"]
+    """
+
+    def __init__(self, name="phone", programs=None, manifests=(), facts=None, preferences=None, environment=None,
+                 prefix=()):
+        self.scratch = Path(tempfile.mkdtemp(prefix="vuvidir-"))  # also for the test's own files
+        self.folder = self.scratch / name
+        self.manifest_folder = self.scratch / "manifests"
+        self.prefix = list(prefix)
+        self.environment = {**os.environ, "QUOLM_DEVICE": str(self.folder), "QUOLM_LOG_LEVEL": "10",
+                            "HOME": str(self.scratch), "XDG_DATA_HOME": "", "XDG_CONFIG_HOME": "",
+                            **(environment or {})}
+        self._facts, self._preferences = facts or {}, preferences or {}
+        self._processes = []
+
+        self.manifest_folder.mkdir(mode=0o700)
+        built = built_manifests()
+        if programs is None:
+            programs = [plistlib.loads(file.read_bytes())["Identifier"] for file in BIN_DIR.glob("manifests/*.plist")]
+        for manifest in [*(built[identifier] for identifier in programs), *manifests]:
+            self.add_manifest(manifest)
+
+    def add_manifest(self, manifest):
+        """It counts from the next start."""
+        file = self.manifest_folder / f"{manifest['Identifier']}.plist"
+        file.write_bytes(plistlib.dumps({**manifest, "Program": str(BIN_DIR / manifest["Program"])}))
+        file.chmod(0o600)
+
+    def __enter__(self):
+        try:
+            for name, value in self._facts.items():
+                self.set_fact(name, value)
+            for key, value in self._preferences.items():
+                self.set_preference(key, value)
+            self.start()
+        except BaseException:
+            self.close()
+            raise
+        return self
+
+    def __exit__(self, kind, value, traceback):
+        if kind:
+            print(f"--- the end of the log of {self.folder.name}:\n{self.log()[-6000:]}", file=sys.stderr)
+        self.close()
+
+    def close(self):
+        """Also fails when a sanitizer has found something in one of its programs."""
+        try:
+            for process in self._processes:
+                process.kill()
+                process.wait()
+                if process.stdin:
+                    process.stdin.close()
+            self.run("device", "stop", "--now", check=False)
+            for output in [self.output(), *(process.output() for process in self._processes)]:
+                assert not any(mark in output for mark in SANITIZER_MARKS), output
+        finally:
+            shutil.rmtree(self.scratch, ignore_errors=True)
+
+    # Its life
+
+    def start(self):
+        self.tool("start", "--manifests", self.manifest_folder, "--until-exit-of", os.getpid())
+
+    def stop(self):
+        self.tool("stop", "--now")
+
+    # Running programs
+
+    def _command(self, program, arguments):
+        return [*self.prefix, str(BIN_DIR / program), *map(str, arguments)]
+
+    def run(self, program, *arguments, check=True, environment=None, **options):
+        """Runs a program of BIN_DIR to its end, as typed in a shell. Answers the subprocess.CompletedProcess."""
+        if "input" not in options:
+            options.setdefault("stdin", subprocess.DEVNULL)
+        done = subprocess.run(self._command(program, arguments), env={**self.environment, **(environment or {})},
+                              **{"capture_output": True, "text": True, "timeout": LIMIT, **options})
+        assert not check or done.returncode == 0, f"{done.args}: status {done.returncode}\n{done.stdout}{done.stderr}"
+        return done
+
+    def spawn(self, program, *arguments, environment=None, **options):
+        """Starts one in the background. It is killed when the device is closed."""
+        process = Process(self._command(program, arguments), self.scratch / f"output-{len(self._processes)}",
+                          env={**self.environment, **(environment or {})}, **options)
+        self._processes.append(process)
+        return process
+
+    def tool(self, *arguments):
+        """What `device ARGUMENTS` prints. `tool("run", IDENTIFIER, ...)` runs a program as that manifest's."""
+        return self.run("device", *arguments).stdout.rstrip("\n")
+
+    def set_fact(self, name, value):
+        self.tool("set", name, _typed(value)[1])
+
+    def set_preference(self, key, value, domain="com.velmar.Vuvidir", managed=False):
+        kind, text = _typed(value)
+        self.tool("prefs", "set", "--domain", domain, "--type", kind, *(["--managed"] if managed else []), key, text)
+
+    # Looking at it
+
+    def process(self, identifier):
+        """The process number of a running program, else None."""
+        running = (line.split() for line in self.tool("programs").splitlines())
+        return next((int(number) for number, name in running if name == identifier), None)
+
+    def wait_for_process(self, identifier, other_than=None):
+        def found():
+            number = self.process(identifier)
+            return number != other_than and number
+
+        return wait_for(found, f"a process of {identifier}")
+
+    def launcher_process(self):
+        return int(self.log().rpartition("The device has started with the launcher as process ")[2].split()[0])
+
+    def signal(self, identifier, number=signal.SIGTERM):
+        """Answers the process that it was sent to."""
+        process = self.wait_for_process(identifier)
+        os.kill(process, number)
+        return process
+
+    def log(self):
+        return read_text(self.folder / "device.log.1") + read_text(self.folder / "device.log")
+
+    def wait_for_log(self, piece, count=1):
+        wait_for(lambda: self.log().count(piece) >= count, f"{piece!r} in the log, {count} times")
+
+    def output(self):
+        """What the programs that the launcher has started have printed."""
+        return read_text(self.folder / "output.log")
+
+
+def _typed(value):
+    if isinstance(value, (list, dict)):
+        return "json", json.dumps(value)
+    if isinstance(value, bytes):
+        return "hex", value.hex()
+    return {bool: "bool", int: "int", float: "real"}.get(type(value), "text"), str(value)

@@ -1,0 +1,28 @@
+#include "tools/device/Command.h"
+#include "tools/device/FactCommands.h"
+#include "tools/device/LifeCommands.h"
+#include "tools/device/LogCommand.h"
+#include "tools/device/PreferenceCommands.h"
+
+std::span<const Command> allCommands() {
+    using enum Command::Needs;
+    // clang-format off
+    static constexpr Command commands[] = {
+        {"start", "[DEVICE] [--manifests FOLDER]... [--until-exit-of PROCESS]", "Starts the device; makes it if it is new", nothing, startCommand},
+        {"stop", "[DEVICE] [--now]", "Stops it; --now gives its programs no time before TERM", nothing, stopCommand},
+        {"list", "", "Lists the devices that have a name", nothing, listCommand},
+        {"programs", "", "Lists the running programs with their process numbers", nothing, programsCommand},
+        {"run", "IDENTIFIER [ARGUMENT]...", "Becomes that program of the device, in this terminal", nothing, runCommand},
+        {"log", "[--follow]", "Prints the device's log", nothing, logCommand},
+        {"facts", "", "Lists all facts with their values and meanings", device, factsCommand},
+        {"get", "FACT", "Prints a fact", device, getCommand},
+        {"set", "FACT VALUE", "Sets a fact: yes or no, a number, a text, or JSON, by the fact's kind", device, setCommand},
+        {"unset", "FACT", "Puts a fact back to its default", device, unsetCommand},
+        {"lock-state", "[unlocked|locked|locking|disabled|locked-since-boot]", "Prints or sets the key bag's state", device, lockStateCommand},
+        {"prefs get", "[KEY] [--domain DOMAIN] [--managed]", "Prints one preference or all; without a domain, of com.velmar.Vuvidir", device, prefsGetCommand},
+        {"prefs set", "KEY VALUE [--type bool|int|real|text|hex|date|json] [--domain DOMAIN] [--managed]", "Sets one; without a type, yes, no and numbers are taken as such", device, prefsSetCommand},
+        {"prefs remove", "KEY [--domain DOMAIN] [--managed]", "Removes one; --managed means the copy that wins", device, prefsRemoveCommand},
+    };
+    // clang-format on
+    return commands;
+}

@@ -1,0 +1,72 @@
+#include "tools/device/FactCommands.h"
+
+#include <algorithm>
+
+#include "platform/log/Log.h"
+#include "platform/settings/Facts.h"
+#include "tools/device/TypedValues.h"
+
+namespace {
+
+struct LockState {
+    std::string_view name;
+    std::int64_t number;
+};
+constexpr LockState lockStates[] = {{"unlocked", facts::bagUnlocked},
+                                    {"locked", facts::bagLocked},
+                                    {"locking", facts::bagLocking},
+                                    {"disabled", facts::bagDisabled}};
+constexpr std::string_view lockedSinceBoot = "locked-since-boot";
+
+Result<const FactInfo*> namedFact(const Arguments& arguments, std::size_t argumentCount) {
+    if (arguments.size() != argumentCount) return usageError();
+    if (const FactInfo* fact = facts::named(arguments[0])) return fact;
+    return posixError(posix::invalidArgument, "there is no fact " + arguments[0] + "; `device facts` lists them");
+}
+
+std::string lockStateName() {
+    const std::int64_t number = Facts().get(facts::lockState);
+    if (number == facts::bagLocked && !Facts().wasUnlockedSinceBoot()) return std::string(lockedSinceBoot);
+    const auto state = std::ranges::find(lockStates, number, &LockState::number);
+    return state == std::end(lockStates) ? std::to_string(number) : std::string(state->name);
+}
+
+}  // namespace
+
+Result<void> factsCommand(const Path&, Arguments arguments) {
+    if (!arguments.empty()) return usageError();
+    for (const FactInfo* fact : facts::all())
+        printLine(formatText("%-26s %-16s # %s", fact->name, showValue(Facts().value(*fact)), fact->meaning));
+    return {};
+}
+
+Result<void> getCommand(const Path&, Arguments arguments) {
+    const FactInfo* fact = TRY(namedFact(arguments, 1));
+    printLine(showValue(Facts().value(*fact)));
+    return {};
+}
+
+Result<void> setCommand(const Path&, Arguments arguments) {
+    const FactInfo* fact = TRY(namedFact(arguments, 2));
+    return Facts().set(*fact, TRY(parseValue(typeOf(fact->fallback()), arguments[1])));
+}
+
+Result<void> unsetCommand(const Path&, Arguments arguments) {
+    const FactInfo* fact = TRY(namedFact(arguments, 1));
+    return Facts().set(*fact, {});
+}
+
+Result<void> lockStateCommand(const Path&, Arguments arguments) {
+    if (arguments.size() > 1) return usageError();
+    if (arguments.empty()) {
+        printLine(lockStateName());
+        return {};
+    }
+    if (arguments[0] == lockedSinceBoot) {
+        TRY(Facts().set(facts::lockState, facts::bagLocked));
+        return Facts().set(facts::unlockedSinceBoot, {});
+    }
+    const auto state = std::ranges::find(lockStates, arguments[0], &LockState::name);
+    if (state == std::end(lockStates)) return usageError();
+    return Facts().set(facts::lockState, state->number);
+}

@@ -1,0 +1,70 @@
+#include "tools/device/LifeCommands.h"
+
+#include <set>
+
+#include "platform/devices/Devices.h"
+#include "platform/launch/process/DeviceFolder.h"
+#include "platform/launch/process/LineSocket.h"
+#include "platform/launch/process/Spawn.h"
+#include "platform/log/Log.h"
+#include "platform/values/Text.h"
+
+namespace {
+
+Result<Path> chosenDevice(const Path& fallback, const Arguments& arguments) {
+    if (arguments.empty()) return fallback;
+    if (arguments.size() > 1 || arguments[0].starts_with('-')) return usageError();
+    return launch::deviceFolder(arguments[0]);
+}
+
+}  // namespace
+
+Result<void> startCommand(const Path& folder, Arguments arguments) {
+    DeviceOptions options;
+    while (const auto manifests = takeOption(arguments, "--manifests")) options.manifestFolders.push_back(*manifests);
+    if (const auto process = takeOption(arguments, "--until-exit-of")) {
+        options.untilExitOf = parseNumber<int>(*process);
+        if (!options.untilExitOf) return usageError();
+    }
+    const Path device = TRY(chosenDevice(folder, arguments));
+    if (!TRY(startDevice(device, options)))
+        return posixError(posix::already, "the device " + device.native() + " is running already");
+    return {};
+}
+
+Result<void> stopCommand(const Path& folder, Arguments arguments) {
+    const StopDevice how = takeFlag(arguments, "--now") ? StopDevice::now : StopDevice::gently;
+    return stopDevice(TRY(chosenDevice(folder, arguments)), how);
+}
+
+Result<void> listCommand(const Path&, Arguments arguments) {
+    if (!arguments.empty()) return usageError();
+    std::error_code absent;
+    const std::set<Path> folders(std::filesystem::directory_iterator(TRY(launch::namedDevicesFolder()), absent), {});
+    for (const Path& device : folders)
+        if (launch::isDeviceFolder(device))
+            printLine(
+                formatText("%-16s %s  %s", device.filename(), isDeviceRunning(device) ? "running" : "stopped", device));
+    return {};
+}
+
+Result<void> programsCommand(const Path& folder, Arguments arguments) {
+    if (!arguments.empty()) return usageError();
+    const launch::Message answer = TRY(launch::askLauncher(folder, {{"op", launch::op::programs}}));
+    for (const Value& entry : answer.fields.get("programs", Array{})) {
+        const Dictionary program = entry.to<Dictionary>().value_or(Dictionary{});
+        printLine(formatText("%7d %s", program.get("process", 0), program.get("identifier", "")));
+    }
+    return {};
+}
+
+Result<void> runCommand(const Path& folder, Arguments arguments) {
+    if (arguments.empty()) return usageError();
+    const auto answer = TRY(launch::askLauncher(folder, {{"op", launch::op::run}, {"identifier", arguments[0]}}));
+    Arguments line = textsIn(answer.fields.at("arguments"));
+    line.insert(line.begin(), answer.fields.get("program", ""));
+    line.insert(line.end(), arguments.begin() + 1, arguments.end());
+    setenv(launch::deviceSetting, folder.c_str(), true);
+    execv(line[0].c_str(), launch::nullTerminated(line).data());
+    return errnoError(errno, line[0]);
+}

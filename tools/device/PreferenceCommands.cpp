@@ -1,0 +1,61 @@
+#include "tools/device/PreferenceCommands.h"
+
+#include "platform/kondu/LauncherLine.h"
+#include "platform/launch/NotifyName.h"
+#include "platform/log/Log.h"
+#include "platform/queues/Program.h"
+#include "platform/settings/Defaults.h"
+#include "tools/device/TypedValues.h"
+
+namespace {
+
+// The preferences that the options name.
+class Chosen {
+public:
+    explicit Chosen(Arguments& arguments)
+        : defaults(takeOption(arguments, "--domain").value_or(std::string(sharingPreferencesDomain))),
+          managed_(takeFlag(arguments, "--managed")) {}
+
+    Dictionary read() const { return managed_ ? defaults.managed.read() : defaults.all(); }
+
+    Result<void> write(std::string_view key, Value value) const {
+        TRY((managed_ ? defaults.managed : defaults.stored).set(key, std::move(value)));
+        if (Program::current().find<kondu::LauncherLine>()) NotifyName(std::string(prefsChangedName)).post();
+        return {};
+    }
+
+    const Defaults defaults;
+
+private:
+    const bool managed_;
+};
+
+}  // namespace
+
+Result<void> prefsGetCommand(const Path&, Arguments arguments) {
+    const Chosen chosen(arguments);
+    if (arguments.size() > 1) return usageError();
+    const Dictionary values = chosen.read();
+    if (arguments.empty()) {
+        for (const auto& [key, value] : values)
+            printLine(formatText("%s = %s (%s%s)", key, showValue(value), typeOf(value),
+                                 chosen.defaults.isManaged(key) ? ", managed" : ""));
+        return {};
+    }
+    if (!values.contains(arguments[0])) return posixError(posix::noSuchFile, arguments[0] + " is not set");
+    printLine(showValue(values.at(arguments[0])));
+    return {};
+}
+
+Result<void> prefsSetCommand(const Path&, Arguments arguments) {
+    const Chosen chosen(arguments);
+    const std::optional<std::string> type = takeOption(arguments, "--type");
+    if (arguments.size() != 2) return usageError();
+    return chosen.write(arguments[0], type ? TRY(parseValue(*type, arguments[1])) : guessValue(arguments[1]));
+}
+
+Result<void> prefsRemoveCommand(const Path&, Arguments arguments) {
+    const Chosen chosen(arguments);
+    if (arguments.size() != 1) return usageError();
+    return chosen.write(arguments[0], {});
+}

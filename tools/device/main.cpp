@@ -1,0 +1,3 @@
+#include "tools/device/DeviceTool.h"
+
+int main(int argc, char** argv) { return runDeviceTool(Arguments(argv + 1, argv + argc)); }
