@@ -1,0 +1,4 @@
+#include "notewaved/Notewaved.h"
+#include "platform/launch/ProgramEntry.h"
+
+int main(int argc, char** argv) { runProgram(argc, argv, notewavedMain); }
