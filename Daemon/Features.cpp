@@ -3,6 +3,7 @@
 #include "Daemon/metrics/MetricsStatus.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/keys/store/SoftServices.h"
 
 namespace {
 
@@ -12,10 +13,18 @@ void connectMetrics(CoreRegistry&) {
                                          }});
 }
 
+void addKeyServices(CoreRegistry& registry) {
+    registry.features.push_back({.name = "key store", .order = startOrder::keyStore, .make = [] {
+                                     registerSoftKeyServices();
+                                     return nullptr;
+                                 }});
+}
+
 }  // namespace
 
 std::vector<AddRows> allFeatures() {
     return {
         connectMetrics,
+        addKeyServices,
     };
 }

@@ -1,5 +1,6 @@
 """The `device` tool as a person uses it."""
 
+import hashlib
 import plistlib
 import subprocess
 import unittest
@@ -36,6 +37,16 @@ class DeviceTool(unittest.TestCase):
                         ("prefs get C", 1), ("start", 1), ("set wifi", 2), ("dance", 2)]
             for words, status in refusals:
                 self.assertEqual(phone.run("device", *words.split(), check=False).returncode, status, words)
+
+    def test_the_passcode_is_stored_as_a_digest_only(self):
+        with Device(programs=[]) as watch:
+            watch.run("device", "passcode", input="open sesame\n")
+            stored = (watch.folder / "Library/KeyStore/bag.plist").read_bytes()
+            self.assertNotIn(b"open sesame", stored)
+            bag = plistlib.loads(stored)
+            self.assertEqual(bag["PasscodeDigest"],
+                             hashlib.pbkdf2_hmac("sha256", b"open sesame", bag["PasscodeSalt"], 100_000))
+            self.assertEqual(watch.run("device", "passcode", input="", check=False).returncode, 2)
 
     def test_devices_by_name_and_the_users_own(self):
         with Device(programs=[]) as phone:

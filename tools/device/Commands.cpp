@@ -2,6 +2,7 @@
 #include "tools/device/FactCommands.h"
 #include "tools/device/LifeCommands.h"
 #include "tools/device/LogCommand.h"
+#include "tools/device/PasscodeCommand.h"
 #include "tools/device/PreferenceCommands.h"
 
 std::span<const Command> allCommands() {
@@ -19,6 +20,7 @@ std::span<const Command> allCommands() {
         {"set", "FACT VALUE", "Sets a fact: yes or no, a number, a text, or JSON, by the fact's kind", device, setCommand},
         {"unset", "FACT", "Puts a fact back to its default", device, unsetCommand},
         {"lock-state", "[unlocked|locked|locking|disabled|locked-since-boot]", "Prints or sets the key bag's state", device, lockStateCommand},
+        {"passcode", "", "Sets the key bag's passcode to a line read from standard input; an empty line removes it", device, passcodeCommand},
         {"prefs get", "[KEY] [--domain DOMAIN] [--managed]", "Prints one preference or all; without a domain, of com.velmar.Vuvidir", device, prefsGetCommand},
         {"prefs set", "KEY VALUE [--type bool|int|real|text|hex|date|json] [--domain DOMAIN] [--managed]", "Sets one; without a type, yes, no and numbers are taken as such", device, prefsSetCommand},
         {"prefs remove", "KEY [--domain DOMAIN] [--managed]", "Removes one; --managed means the copy that wins", device, prefsRemoveCommand},
