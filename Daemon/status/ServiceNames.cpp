@@ -1,13 +1,10 @@
 #include "Daemon/status/ServiceNames.h"
 
-#include <ifaddrs.h>
-#include <net/if.h>
-
 #include <algorithm>
 
 #include "Daemon/status/PercentEscapes.h"
 #include "Daemon/status/Preferences.h"
-#include "platform/values/Error.h"
+#include "platform/streams/net/Network.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/SFNode.h"
@@ -21,11 +18,9 @@ struct Protocol {
     int usualPort = 0;
 };
 
-// Of two rows for one protocol, the first holds its service type.
 constexpr Protocol protocols[] = {
     {kSFNodeProtocolADisk, "_netdisk._tcp.", kSFNodeProtocolADisk},
     {kSFNodeProtocolFlicket, "_flicket._tcp.", "https", 443},
-    {kSFNodeProtocolFlicket, "_flicket-alt._tcp.", "https", 443},
     {kSFNodeProtocolKFP, "_kfpovertcp._tcp.", kSFNodeProtocolKFP, 548},
     {kSFNodeProtocolODisk, "_optdisc._tcp.", "http", 80},
     {kSFNodeProtocolSMB, "_smb._tcp.", kSFNodeProtocolSMB, 445},
@@ -98,6 +93,8 @@ std::optional<std::string_view> getServiceTypeForProtocol(std::string_view proto
 }
 
 std::optional<std::string_view> getProtocolForServiceType(std::string_view type) {
+    // The preferences can choose any variant of beaming's type.
+    if (type.starts_with("_flicket-") && copyRemoveTrailingDot(type).ends_with("._tcp")) return kSFNodeProtocolFlicket;
     for (const Protocol& protocol : protocols)
         if (equalIgnoringCase(copyRemoveTrailingDot(protocol.serviceType), copyRemoveTrailingDot(type)))
             return protocol.name;
@@ -145,21 +142,12 @@ std::map<std::string, std::string> SDDictionaryFromDiskValue(ByteView value) {
 
 unsigned zplkInterfaceIndex() {
     const std::string_view wanted = disableZPLK() ? infrastructureInterfaceName : zplkInterfaceName;
-    ifaddrs* first = nullptr;
-    if (getifaddrs(&first) != 0) {
-        const Error error = errnoError(errno);
-        daemon_log.error("getifaddrs failed: %{public}@", error);
-        return 0;
-    }
-    const std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> list(first, freeifaddrs);
-    for (const ifaddrs* entry = first; entry; entry = entry->ifa_next)
-        if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET6 && entry->ifa_name == wanted)
-            return if_nametoindex(entry->ifa_name);
+    const auto isIPv6 = [](const std::string& address) { return NetworkAddress{.host = address}.isIPv6(); };
+    for (const NetworkInterface& interface : Network::current()->interfaces())
+        if (interface.name == wanted && std::ranges::any_of(interface.addresses, isIPv6)) return interface.index;
     return 0;
 }
 
 std::optional<std::string> SDInterfaceNameForIndex(int index) {
-    char name[IF_NAMESIZE];
-    if (index <= 0 || !if_indextoname(index, name)) return {};
-    return name;
+    return index > 0 ? Network::current()->interfaceName(index) : std::nullopt;
 }

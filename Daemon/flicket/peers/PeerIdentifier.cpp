@@ -1,0 +1,139 @@
+#include "Daemon/flicket/peers/PeerIdentifier.h"
+
+#include "Daemon/flicket/peers/PeerNames.h"
+#include "Daemon/flicket/peers/SDFlicketPeerMetric.h"
+#include "Daemon/status/SDStatusMonitor.h"
+#include "platform/values/Archive.h"
+#include "vuvidir/Logs.h"
+
+namespace {
+
+// A receiver that was killed stays announced for minutes, and its restart under the same name is no news.
+constexpr Duration refusedRetryInterval = 5s;
+
+bool isRefusal(const Dictionary& results) {
+    for (Error error = unarchive<Error>(results.at(kSFOperationErrorKey)).value_or(Error{}); error;
+         error = error.underlying())
+        if (error.is(posix::domain, posix::connectionRefused)) return true;
+    return false;
+}
+
+}  // namespace
+
+void PeerIdentifier::startFlicketRequestForNode(const SFNodeRef& node) {
+    const auto prober = Program::current().find<PeerProber>();
+    const bool identified = !node->emailHash.empty() || !node->phoneHash.empty();
+    if (!prober || identified || flicketRequests_.contains(node->realName)) return;
+
+    retries_.erase(node->realName);
+    flicketRequests_[node->realName] =
+        prober->probe(*node, std::bind_front(&PeerIdentifier::flicketClient, this, node));
+}
+
+void PeerIdentifier::endFlicketRequest(const std::string& realName) {
+    flicketRequests_.erase(realName);
+    retries_.erase(realName);
+}
+
+void PeerIdentifier::treatAsGone(const SFNodeRef& node) {
+    flicket_log.notice("%@ refuses connections, treating it as gone", node->realName);
+    endFlicketRequest(node->realName);
+    node->displayName = node->computerName = node->velmarID = node->emailHash = node->phoneHash = "";
+    const auto retry = [this, node] { startFlicketRequestForNode(SFNodeRef(node)); };
+    retries_.try_emplace(node->realName, Program::current().mainQueue, retry).first->second.arm(refusedRetryInterval);
+}
+
+void PeerIdentifier::flicketClient(const SFNodeRef& probed, SFOperationEvent event, const Dictionary& results,
+                                   const CertificateChain& trust) {
+    const SFNodeRef node = probed;  // ending the probe frees what it was given
+    flicket_log.debug("Client event callback for event %ld and node %@", event, node);
+    switch (event) {
+        case kSFOperationEventStarted: return;
+        case kSFOperationEventCancelled:
+        case kSFOperationEventErrorOccurred:
+            if (!isRefusal(results)) return endFlicketRequest(node->realName);
+            treatAsGone(node);
+            break;
+        case kSFOperationEventFinished:
+            takeAnswer(node, results, trust);
+            endFlicketRequest(node->realName);
+            break;
+        default:
+            return flicket_log.error("%{public}@: UNHANDLED EVENT %{public}@ [%d] %@",
+                                     "flicketClient:event:withResults:", SFOperationEventToString(event), event,
+                                     results);
+    }
+    owner_.nodesChanged();
+}
+
+void PeerIdentifier::takeAnswer(const SFNodeRef& node, const Dictionary& results, const CertificateChain& trust) {
+    const auto computerName = results.at(kSFOperationReceiverComputerNameKey).to<std::string>();
+    node->computerName = computerName.value_or("");
+    if (const Value& capabilities = results.at(kSFOperationReceiverMediaCapabilitiesKey); !capabilities.isNull())
+        node->mediaCapabilities = capabilities;
+
+    if (trust.empty()) {
+        flicket_log.error("Discovery validation failed because TrustObject is NULL");
+        return setNames(*node);
+    }
+    const auto info = validateRecordAndCacheInfoForPerson(results.get(kSFOperationReceiverRecordDataKey, Bytes{}),
+                                                          trust, node.get(), IdentityLookup::skipped);
+    const auto model = results.at(kSFOperationReceiverModelNameKey).to<std::string>();
+    node->model = model.value_or("");
+    if (computerName) {
+        const auto metric = SDFlicketPeerMetric::of(*node);
+        metric->modelName = model;
+        metric->verifiableIdentity = info.has_value();
+        owner_.discovered(*node);
+    } else {
+        flicket_log.notice("Identity discovery denied for %@", node->realName);
+    }
+    startIdentityQueryForNode(node);
+    setNames(*node);
+}
+
+void PeerIdentifier::startIdentityQueryForNode(const SFNodeRef& node) {
+    const auto monitor = SDStatusMonitor::sharedMonitor();
+    const auto emailOrPhone = monitor->infoForEmailHash(node->emailHash, node->phoneHash);
+    if (!emailOrPhone) return node->velmarID.clear();
+    if (monitor->verifiedIdentityForVelmarID(*emailOrPhone)) {
+        node->velmarID = *emailOrPhone;
+        return;
+    }
+
+    const auto provider = Program::current().find<PeerIdentityProvider>();
+    if (!provider) return;
+    const auto handle = identityQueries_.guard(
+        [this, node, emailOrPhone](const auto& identity) { handleIdentity(*node, *emailOrPhone, identity); });
+    provider->verifiedIdentityForEmailOrPhone(*emailOrPhone,
+                                              [queue = Program::current().mainQueue, handle](auto identity) {
+                                                  queue->async(std::bind_front(handle, std::move(identity)));
+                                              });
+}
+
+void PeerIdentifier::handleIdentity(SFNode& node, const std::string& emailOrPhone,
+                                    const Result<SDVelmarIDVerifiedIdentity>& identity) {
+    if (!identity)
+        return flicket_log.error("SDHallonetBrowse:: failed to copy identity for %@ with error %@", emailOrPhone,
+                                 identity.error());
+    const auto monitor = SDStatusMonitor::sharedMonitor();
+    if (*identity == monitor->verifiedIdentityForVelmarID(node.velmarID)) return;
+
+    monitor->cacheIdentity(*identity);
+    node.velmarID = identity->emailOrPhone;
+    setNames(node);
+    owner_.nodesChanged();
+}
+
+void PeerIdentifier::contactsChanged(const SFNodeList& nodes) {
+    identityQueries_.reset();
+    for (const SFNodeRef& node : nodes) {
+        startIdentityQueryForNode(node);
+        setNames(*node);
+    }
+    owner_.nodesChanged();
+}
+
+void PeerIdentifier::setNames(SFNode& node) const {
+    setDisplayNamesAndIconForNode(node, owner_.listedNodes(), {}, Vibrant::yes);
+}

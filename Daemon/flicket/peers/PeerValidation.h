@@ -1,0 +1,50 @@
+#pragma once
+
+#include <functional>
+
+#include "Daemon/status/SDVelmarIDVerifiedIdentity.h"
+#include "platform/keys/crypto/Certificate.h"
+#include "vuvidir/SFNode.h"
+
+// Whether a peer is who its validation record says. For the main queue; the checks block.
+//
+// A trust is the chain that the peer presented in the TLS handshake, which has proved only that the peer holds the
+// leaf's key. It is empty when the peer presented none. Empty record data is no record.
+
+// What these functions and the peer browser ask of the account agent, found in the Program. Without it no peer is
+// ever identified.
+struct PeerIdentityProvider {
+    using Identity = SDVelmarIDVerifiedIdentity;
+
+    virtual ~PeerIdentityProvider() = default;
+
+    virtual Result<void> verifyCertificateChain(const CertificateChain& chain) = 0;  // up to the account root
+    virtual Result<Identity> verifiedIdentityForCertificateChain(const CertificateChain& chain,
+                                                                 const std::string& emailOrPhone) = 0;
+    // These two may ask the account server. The first waits for it; the second answers on any queue.
+    virtual std::optional<Identity> verifiedIdentityForEmailOrPhone(const std::string& emailOrPhone) = 0;
+    virtual void verifiedIdentityForEmailOrPhone(const std::string& emailOrPhone,
+                                                 std::function<void(Result<Identity>)> completion) = 0;
+};
+
+std::optional<CertificateChain> copyCertificateChainFromTrust(const CertificateChain& trust);  // never empty
+
+// The digests that the texts spell in hexadecimal, as a combined hash (Daemon/status/Hashing.h).
+std::string combinedHashStringFromArray(const std::vector<std::string>& hexadecimals);
+
+// The combined hashes of the addresses and numbers that a peer has proved to own.
+struct ValidatedHashes {
+    std::string email, phone;
+};
+
+// True when the record is sound, belongs to the chain's account, and names one of the user's contacts, whose identity
+// is then in the monitor's cache. The hashes are set as soon as the first two hold, and never otherwise.
+bool validateRecordAndCacheIdentity(ByteView recordData, const CertificateChain& trust, std::string_view realName,
+                                    ValidatedHashes& hashes);
+
+enum class IdentityLookup { allowed, skipped };  // whether to wait for the account server when no identity is cached
+
+// The address or number under which the peer is one of the user's contacts. A node, if one is given, gets the account
+// identifier and the hashes when there is a verified identity for it.
+std::optional<std::string> validateRecordAndCacheInfoForPerson(ByteView recordData, const CertificateChain& trust,
+                                                               SFNode* node, IdentityLookup lookup);

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "platform/values/Files.h"
+
+namespace ether {
+
+// The descriptor under which the neighbourhood process inherits its listening socket.
+inline constexpr int inheritedListener = 3;
+
+// The folder with the neighbourhood's socket, held locked. Radios connect, and the neighbourhood process begins and
+// ends, only while they hold it: so there is never a second process, and no radio connects to one that is leaving.
+class MeetingPlace {
+public:
+    // The folder that QUOLM_ETHER names, else one of the user's own.
+    static Path usualFolder();
+
+    // Makes the folder if need be, and refuses one that others could write to. Waits for the lock.
+    static Result<MeetingPlace> enter(const Path& folder);
+
+    Result<Descriptor> connect() const;
+    Result<Descriptor> listen() const;  // in place of a socket that was left behind
+    void removeSocket() const;
+
+private:
+    explicit MeetingPlace(Descriptor folder) : folder_(std::move(folder)) {}
+
+    Descriptor folder_;
+};
+
+}  // namespace ether

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "platform/ether/Ether.h"
+#include "platform/values/Files.h"
+
+// Connects to the neighbourhood process, and starts it when there is none.
+class ProcessEther final : public Ether {
+public:
+    ProcessEther();  // the usual folder, and the etherd that lies beside this program
+    ProcessEther(Path folder, Path program);
+
+    Result<std::unique_ptr<Stream>> connect() override;
+
+private:
+    Result<Descriptor> connectSocket() const;
+    Result<void> startProcess(const Descriptor& listener) const;
+
+    const Path folder_, program_;
+};
