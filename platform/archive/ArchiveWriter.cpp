@@ -17,8 +17,10 @@ ArchiveWriter::ArchiveWriter(ArchiveFormat format, ArchiveOutput output)
 
 ArchiveWriter::~ArchiveWriter() {
     outputError_ = posixError(posix::cancelled);
-    // Else the library would first fill an unfinished entry with zeros, however long it is.
-    if (!closed_) archive_write_fail(archive_);
+    // Only closing frees all of the library's memory. But for cpio it would first fill an unfinished entry with zeros,
+    // however long that is.
+    if (!closed_ && format_ != ArchiveFormat::zip) archive_write_fail(archive_);
+    archive_write_close(archive_);
     archive_write_free(archive_);
 }
 
@@ -62,7 +64,10 @@ Result<void> ArchiveWriter::write(ByteView data) {
                                                                                               : ARCHIVE_FATAL);
 }
 
-Result<void> ArchiveWriter::close() { closed_ = true; return checked(archive_write_close(archive_)); }
+Result<void> ArchiveWriter::close() {
+    closed_ = true;
+    return checked(archive_write_close(archive_));
+}
 
 Result<void> ArchiveWriter::checked(int status) const {
     if (outputError_) return archiveError("The archive could not be passed on", outputError_);

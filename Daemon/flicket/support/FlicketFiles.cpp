@@ -8,6 +8,7 @@
 
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/status/FileHelpers.h"
+#include "Daemon/status/PercentEscapes.h"
 #include "platform/queues/Device.h"
 #include "platform/values/Text.h"
 #include "platform/values/types/Types.h"
@@ -76,13 +77,7 @@ std::optional<Path> flicketCacheFolder() {
     return {};
 }
 
-std::string fileURLForPath(const Path& path) {
-    constexpr std::string_view plain = "/-._~0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
-    std::string url = "file://";
-    for (const char byte : path.native())
-        url += plain.find(byte) != plain.npos ? std::string(1, byte) : "%" + upperAscii(toHex(asBytes({&byte, 1})));
-    return url;
-}
+std::string fileURLForPath(const Path& path) { return "file://" + percentEscaped(path.native(), "/"); }
 
 Result<std::int64_t> spaceAboveReserve(const Path& folder) {
     std::error_code problem;

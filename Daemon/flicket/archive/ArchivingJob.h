@@ -1,0 +1,37 @@
+#pragma once
+
+#include <set>
+
+#include "Daemon/flicket/archive/ZipperJob.h"
+#include "platform/kondu/Peer.h"
+
+// Lists what the sending app may read of its items, and writes that as an archive into the stream.
+class ArchivingJob final : public ZipperJob {
+public:
+    struct Order {
+        std::vector<Path> sourceFiles;
+        std::set<Path> skipReadableCheckFiles;
+        kondu::Peer client;
+        std::string compressionType;
+    };
+
+    ArchivingJob(Order order, std::shared_ptr<BoundPair> stream, std::shared_ptr<ZipperEvents> events)
+        : ZipperJob(Direction::write, std::move(stream), std::move(events)), order_(std::move(order)) {}
+
+private:
+    Result<std::vector<Path>> copy() override;
+    void fileFinished(const std::string& path, ArchiveEntry::Type type, std::int64_t size) override;
+
+    Result<void> initQuelbWithFiles();
+    bool mayRead(const Path& file) const;
+    void addFileURLToQuelb(const Path& file, const std::string& path);
+    Result<void> writeThroughCodec();
+    Result<void> writeDirectly(ArchiveFormat format);
+
+    const Order order_;
+    Path base_;
+    std::vector<std::string> manifest_;
+    std::int64_t totalBytes_ = 0;
+    bool useZip_ = false;  // a file is too large for cpio
+    std::vector<Path> topLevelFiles_;
+};

@@ -1,0 +1,67 @@
+#include "Daemon/flicket/archive/ExtractionJob.h"
+
+#include "Daemon/flicket/support/FlicketErrors.h"
+#include "Daemon/status/FileHelpers.h"
+#include "vuvidir/Logs.h"
+
+Result<std::vector<Path>> ExtractionJob::copy() {
+    Result<std::vector<Path>> items = receiveInTemporaryFolder();
+    if (items) return items;
+
+    order_.budget->leaveAllowance();
+    const Error& error = items.error();
+    if (error.is(posix::domain, posix::noSpace) || error.is(posix::domain, posix::quotaExceeded))
+        return sharingOperationError(kSFOperationErrorNotEnoughSpace, error);
+    return error;
+}
+
+Result<std::vector<Path>> ExtractionJob::receiveInTemporaryFolder() {
+    const Result<Path> tempFolder = SDUniqueTemporaryFolder(order_.destination);
+    if (!tempFolder) {
+        flicket_log.error("SDFlicketFileZipper::_SDUniqueTemporaryFolder failed %@", tempFolder.error());
+        return tempFolder.error();
+    }
+    items_.emplace(order_.destination);
+    Result<std::vector<Path>> items = receive(*tempFolder);
+    items_.reset();
+    SDCleanupUniqueTemporaryFolder(*tempFolder);
+    return items;
+}
+
+Result<std::vector<Path>> ExtractionJob::receive(const Path& tempFolder) {
+    events_->started(/*useZip=*/false, order_.totalBytes);
+    const Result<void> created = items_->createPlaceholderFiles(
+        order_.placeholderFiles, order_.placeholders, [this] { return willUseSpace(ArchiveCopier::spaceOfAnEntry); });
+    if (!created) {
+        flicket_log.error("SDFlicketFileZipper::createPlaceholderFiles failed");
+        return created.error().code == posix::invalidArgument ? noFilesWereFound() : created.error();
+    }
+    order_.placeholdersCreated(items_->placeholderFiles());
+
+    TRY(extract(tempFolder));
+    std::vector<Path> items = TRY(items_->moveFilesToDestination(tempFolder));
+    if (items.empty()) return noFilesWereFound();
+    return items;
+}
+
+Result<void> ExtractionJob::extract(const Path& tempFolder) {
+    if (order_.compressionType == kHTTPCompressionTypeDVZip) {
+        startCodec();
+        return quelbCopier_.extract([this] { return compressionEngine_->read(); }, ArchiveFormat::cpio, tempFolder);
+    }
+    const bool isZip = order_.compressionType == kHTTPCompressionTypeZip;
+    if (isZip) flicket_log.notice("Flicket is using Zip compression");
+    Bytes block;
+    const auto read = [&]() -> Result<ByteView> { return block = TRY(stream_->read()); };
+    return quelbCopier_.extract(read, isZip ? ArchiveFormat::zip : ArchiveFormat::gzipCpio, tempFolder);
+}
+
+Result<void> ExtractionJob::willUseSpace(std::int64_t bytes) {
+    TRY(quelbCopier_.checkNotCancelled());
+    return order_.budget->spend(order_.destination, bytes);
+}
+
+void ExtractionJob::fileFinished(const std::string& path, ArchiveEntry::Type type, std::int64_t size) {
+    events_->entryFinished(size);
+    if (items_->entryArrived(path, type)) events_->topLevelItemFinished();
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <map>
+
+#include "Daemon/flicket/support/FlicketFiles.h"
+#include "platform/archive/ArchiveEntry.h"
+
+// The items that a sender announced, on their way from placeholders in the receive folder to the real thing. Nothing
+// else gets there, and nothing that lay there before is touched. Stays on one thread.
+class ReceivedItems {
+public:
+    enum class Placeholders { asAnnounced, allFiles };
+    using Permit = std::function<Result<void>()>;  // asked before each placeholder; its error ends the step
+
+    explicit ReceivedItems(Path destination) : destination_(std::move(destination)) {}
+    ReceivedItems(const ReceivedItems&) = delete;
+    ~ReceivedItems() { removeUnusedPlaceholderFiles(); }
+
+    // POSIX 22, with nothing made, when the list is empty or a name or path in it is not a plain one.
+    Result<void> createPlaceholderFiles(const Array& files, Placeholders placeholders, const Permit& permit);
+    Array placeholderFiles() const;  // the list, with the names that the items will have
+
+    // The extractor has made this entry. Answers whether it is an announced item that was still missing.
+    bool entryArrived(const std::string& path, ArchiveEntry::Type type);
+
+    // Answers where the items that arrived now lie, in the announced order.
+    Result<std::vector<Path>> moveFilesToDestination(const Path& tempFolder);
+
+private:
+    struct Item {
+        Dictionary information;
+        std::string path, announcedName, name;
+        PlaceholderKind kind;
+        bool hasPlaceholder = false;
+        std::optional<ArchiveEntry::Type> arrivedAs;
+    };
+
+    static Result<Item> announcedItem(const Value& file, std::size_t index, Placeholders placeholders);
+    Result<void> claimName(Item& item);
+    bool liesInAnother(const Item& item) const;
+    Result<void> place(const Path& source, Item& item);
+    Result<void> placeCopy(const Path& source, Item& item);
+    void removeUnusedPlaceholderFiles();
+
+    const Path destination_;
+    std::vector<Item> items_;
+    std::map<std::string, std::size_t> itemOfPath_;
+    std::map<std::string, std::string> lastNameTried_;  // by announced name, or many equal names would take ages
+};

@@ -1,0 +1,45 @@
+#include "Daemon/flicket/archive/SpaceBudget.h"
+
+#include "Daemon/flicket/support/FlicketFiles.h"
+
+namespace {
+
+// Others write to the volume too, so what it says does not hold for long.
+constexpr std::int64_t bytesBetweenLooks = 1 << 20;
+
+}  // namespace
+
+bool UnacceptedAllowance::take(std::int64_t bytes) {
+    std::lock_guard lock(mutex_);
+    if (bytes > left_) return false;
+    left_ -= bytes;
+    return true;
+}
+
+void UnacceptedAllowance::giveBack(std::int64_t bytes) {
+    std::lock_guard lock(mutex_);
+    left_ += bytes;
+}
+
+Result<void> SpaceBudget::spend(const Path& folder, std::int64_t bytes) {
+    if (bytes > knownRoom_) {
+        const std::int64_t wanted = std::max(bytes, bytesBetweenLooks);
+        knownRoom_ = std::min(spaceAboveReserve(folder).valueOr(wanted), wanted);
+    }
+    if (bytes > knownRoom_ || !takeFromAllowance(bytes)) return posixError(posix::noSpace);
+    knownRoom_ -= bytes;
+    return {};
+}
+
+bool SpaceBudget::takeFromAllowance(std::int64_t bytes) {
+    std::lock_guard lock(mutex_);
+    if (!allowance_) return true;
+    if (!allowance_->take(bytes)) return false;
+    taken_ += bytes;
+    return true;
+}
+
+void SpaceBudget::leaveAllowance() {
+    std::lock_guard lock(mutex_);
+    if (const auto allowance = std::exchange(allowance_, nullptr)) allowance->giveBack(taken_);
+}
