@@ -99,7 +99,11 @@ void Connection::resume() {
                 if (self.terminationImminent) self.terminationImminent();
             });
         });
-        termination_ = line_->onTerminationImminent([queue = queue_, tell] { queue->async(tell); });
+        // The transaction keeps an idle program alive until its handler has run.
+        termination_ = line_->onTerminationImminent([line = line_.get(), queue = queue_, tell] {
+            const auto transaction = std::make_shared<Subscription>(line->beginTransaction());
+            queue->async([tell = Task(tell), transaction] { tell(); });
+        });
     }
     if (kind_ == Kind::accepted) channel_->start();
     if (kind_ == Kind::toEndpoint) connectLocked();

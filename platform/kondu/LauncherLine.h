@@ -36,7 +36,8 @@ public:
 
     // The launcher ends no idle program that holds one of these. It costs no system call.
     virtual Subscription beginTransaction() = 0;
-    // The launcher's word that the program is about to be ended.
+    // The launcher's word that the program is about to be ended. An idle one ends as soon as the transactions that
+    // these handlers begin are closed.
     virtual Subscription onTerminationImminent(Task handler) = 0;
     // Asks to be ended, with status 0, by the same exchange, as soon as no transaction is open: no client is lost.
     virtual void endWhenIdle() = 0;

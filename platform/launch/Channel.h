@@ -1,9 +1,12 @@
 #pragma once
 
+#include "platform/log/Log.h"
 #include "platform/streams/Stream.h"
 #include "platform/values/Descriptor.h"
 
 namespace launch {
+
+inline constexpr Log lineLog{"line"};
 
 // The "op" of each message between a program and the launcher. docs/launcher.md gives their fields.
 namespace op {

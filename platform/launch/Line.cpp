@@ -2,14 +2,10 @@
 
 #include <algorithm>
 
-#include "platform/log/Log.h"
 #include "platform/queues/Device.h"
 #include "platform/values/Archive.h"
 
 namespace launch {
-namespace {
-constexpr Log lineLog{"line"};
-}
 
 Result<std::shared_ptr<Line>> Line::open(std::shared_ptr<Channel> channel, const Message& welcome) {
     auto self = unarchive<kondu::Peer>(welcome.fields.at("peer"));

@@ -34,10 +34,12 @@ TestProgram& TestDevice::tool() {
     return *tool_;
 }
 
+bool TestDevice::hasNobodyToTell() const { return programs_.empty() || host_->stopped(); }
+
 void TestDevice::beforeEachStart(std::function<void(Program&)> prepare) { preparations_.push_back(std::move(prepare)); }
 
 void TestDevice::setFact(const FactInfo& fact, Value value) {
-    if (programs_.empty()) return *Facts(device).set(fact, std::move(value));
+    if (hasNobodyToTell()) return *Facts(device).set(fact, std::move(value));
     run([&] { *Facts().set(fact, std::move(value)); });
     world.settle();
 }
@@ -57,7 +59,7 @@ void TestDevice::setManagedPreference(std::string_view domain, std::string_view 
 }
 
 void TestDevice::post(const std::string& notifyName) {
-    if (programs_.empty()) return;
+    if (hasNobodyToTell()) return;
     run([&] { NotifyName(notifyName).post(); });
     world.settle();
 }

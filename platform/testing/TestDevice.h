@@ -28,6 +28,7 @@ public:
 
     // As the `device` tool: these change, tell the running programs, and settle. Null removes a value.
     // Those that come before the first install() or client() are what the programs find at their start.
+    // For a key bag that has been locked since the boot: lock it, then reboot().
     void setFact(const FactInfo& fact, Value value);
     void setPreference(std::string_view key, Value value);  // in sharingPreferencesDomain
     void setPreference(std::string_view domain, std::string_view key, Value value);
@@ -55,6 +56,7 @@ private:
     class Host;
 
     TestProgram& tool();
+    bool hasNobodyToTell() const;
     void halt();
 
     std::vector<std::function<void(Program&)>> preparations_;

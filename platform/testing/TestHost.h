@@ -29,6 +29,7 @@ public:
     void start(TestProgram& program);
     void signal(TestProcess& process, int number);
     void stop();
+    bool stopped() const { return stopped_; }
     void halt();  // as a loss of power: nothing runs any more, and nobody is told
 
 private:

@@ -71,6 +71,8 @@ Result<void> LauncherProgram::stopAtExitOf(std::string_view process) {
 void LauncherProgram::stop(Duration grace) {
     unlink((Device::current().folder / socketName).c_str());
     launcher_->stop(grace);
+    // Not even KILL ends a line that a forked child holds.
+    Program::current().mainQueue->after(grace + 2 * endingGrace, [] { Program::current().exit(0); });
 }
 
 }  // namespace launch

@@ -7,14 +7,11 @@
 #include <algorithm>
 
 #include "platform/launch/process/LineSocket.h"
-#include "platform/log/Log.h"
 #include "platform/streams/MemoryStream.h"
 #include "platform/streams/SocketStream.h"
 
 namespace launch {
 namespace {
-
-constexpr Log lineLog{"line"};
 
 // Beyond the first number new connections are turned away; beyond the second the line is given up.
 constexpr std::size_t unsentForConnectionsMax = 4096, unsentMax = 65536;

@@ -1,0 +1,46 @@
+#include "platform/settings/Facts.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/testing/TestWorld.h"
+
+namespace {
+
+TEST(Facts, observersHearRealChangesOfTheirFactOnTheirDevice) {
+    std::vector<std::string> heard;
+    TestWorld world;
+    TestDevice &phone = world.addDevice("phone"), &watch = world.addDevice("watch");
+    TestProgram& app = phone.client();
+    Subscription& observing = app.keep(app.run([&] {
+        return Facts().observe(facts::deviceClass, Program::current().mainQueue,
+                               [&] { heard.push_back(Facts().get(facts::deviceClass)); });
+    }));
+
+    phone.setFact(facts::deviceClass, "tablet");
+    phone.setFact(facts::deviceClass, "tablet");
+    phone.setFact(facts::deviceName, "other");
+    watch.setFact(facts::deviceClass, "watch");
+    EXPECT_FALSE(app.run([] { return Facts().set(facts::deviceClass, 5); }));
+    phone.setFact(facts::deviceClass, {});
+    observing.cancel();
+    phone.setFact(facts::deviceClass, "computer");
+    EXPECT_EQ(heard, (std::vector<std::string>{"tablet", "phone"}));
+}
+
+TEST(Facts, anUnlockIsRememberedUntilTheDeviceRestarts) {
+    TestWorld world;
+    TestDevice& phone = world.addDevice();
+    const Facts state(phone.device);
+    phone.setFact(facts::lockState, facts::bagLocked);
+    EXPECT_TRUE(state.wasUnlockedSinceBoot());
+
+    phone.reboot();
+    EXPECT_EQ(state.get(facts::lockState), facts::bagLocked);
+    EXPECT_FALSE(state.wasUnlockedSinceBoot());
+
+    phone.setFact(facts::lockState, facts::bagUnlocked);
+    phone.setFact(facts::lockState, facts::bagLocked);
+    EXPECT_TRUE(state.wasUnlockedSinceBoot());
+}
+
+}  // namespace

@@ -1,0 +1,62 @@
+#!/usr/bin/python3
+"""What an idle device with launcher and notewaved costs. Needs a release build and strace:
+
+    scripts/build release device notewaved noteutil && BIN_DIR=build/release/bin tests/bench/idle/idle.py
+
+Ends with status 1 unless both together stay under 10 MiB resident, without OpenSSL and without a system call in 10 s.
+"""
+
+import re
+import statistics
+import subprocess
+import sys
+import time
+from pathlib import Path
+
+sys.dont_write_bytecode = True
+sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "support"))
+from device import Device, built_manifests
+
+RUNS = 5
+RESIDENT_MAX_KIB = 10 << 10
+SETTLING_SECONDS = 5  # surplus threads end after 3
+WATCHED_SECONDS = 10
+
+
+def resident_kib(process):
+    return int(re.search(r"VmRSS:\s*(\d+)", Path(f"/proc/{process}/status").read_text())[1])
+
+
+def system_calls(processes, scratch):
+    """Those that are completed while we watch; not the one in which each thread waits all the time."""
+    trace = scratch / "trace"
+    attach = [word for process in processes for word in ("-p", str(process))]
+    done = subprocess.run(["timeout", "-s", "INT", str(WATCHED_SECONDS), "strace", "-f", "-o", trace, *attach],
+                          capture_output=True, text=True)
+    assert done.stderr.count("attached") >= len(processes), done.stderr
+    # Attaching interrupts each thread's wait once, and it begins the wait again.
+    return [row for row in trace.read_text().splitlines() if re.search(r"\) += ", row) and "EINTR" not in row]
+
+
+def measure():
+    daemon = next(name for name, manifest in built_manifests().items() if manifest["Program"].endswith("/notewaved"))
+    with Device(programs=[daemon], environment={"QUOLM_LOG_LEVEL": "30"}) as phone:
+        phone.run("noteutil", "post", "com.example.idle")
+        processes = [phone.launcher_process(), phone.wait_for_process(daemon)]
+        time.sleep(SETTLING_SECONDS)
+        for process in processes:
+            assert not re.search("libssl|libcrypto", Path(f"/proc/{process}/maps").read_text()), "OpenSSL is linked"
+        resident = [resident_kib(process) for process in processes]
+        calls = system_calls(processes, phone.scratch)
+    print(f"launcher {resident[0]} KiB, notewaved {resident[1]} KiB, {len(calls)} system calls", *calls, sep="\n    ")
+    return sum(resident), len(calls)
+
+
+def main():
+    resident, calls = (statistics.median(column) for column in zip(*(measure() for _ in range(RUNS))))
+    print(f"median: {resident / 1024:.1f} MiB together, {calls} system calls in {WATCHED_SECONDS} s")
+    return 0 if resident < RESIDENT_MAX_KIB and calls == 0 else 1
+
+
+if __name__ == "__main__":
+    sys.exit(main())
