@@ -1,0 +1,56 @@
+// Whatever the bytes are, the parser must read the same messages from them whole as in pieces, and a head that it
+// accepts must read the same once it is written out again.
+#include "platform/streams/http/HttpParser.h"
+#include "platform/values/Bytes.h"
+#include "platform/values/Check.h"
+
+namespace {
+
+struct Message {
+    HttpParser::Head head;
+    std::string body;
+    bool done = false, bad = false;
+    bool operator==(const Message&) const = default;
+};
+
+std::vector<Message> parse(HttpParser::Kind kind, std::string_view bytes, std::size_t step) {
+    std::vector<Message> messages(1);
+    HttpParser parser(kind);
+    std::string waiting;
+    for (std::size_t given = 0; given < bytes.size() && !parser.bad(); given += step) {
+        std::string_view input = waiting.append(bytes.substr(given, step));
+        while (true) {
+            parser.readHead(input);
+            Message& message = messages.back();
+            for (std::string_view piece; !(piece = parser.readBody(input)).empty();) message.body += piece;
+            if (parser.hasHead()) message.head = parser.head;
+            message.done = parser.done();
+            message.bad = parser.bad();
+            if (!parser.done()) break;
+            parser = HttpParser(kind);
+            messages.emplace_back();
+        }
+        waiting = std::string(input);
+        CHECK(parser.bad() || waiting.size() < HttpParser::headSizeMax);
+    }
+    return messages;
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    if (size < 2) return 0;
+    const std::size_t step = data[0] + 1;
+    const std::string_view bytes = asText({data + 1, size - 1});
+    for (const auto kind : {HttpParser::Kind::request, HttpParser::Kind::response}) {
+        const std::vector<Message> messages = parse(kind, bytes, bytes.size());
+        CHECK(messages == parse(kind, bytes, step));
+
+        const HttpParser::Head& head = messages.front().head;
+        CHECK(head.headers.wellFormed());
+        if (head.method.empty()) continue;
+        const std::string again = formatRequestHead(head.method, head.target, head.headers);
+        if (again.size() <= HttpParser::headSizeMax) CHECK(parse(kind, again, again.size()).front().head == head);
+    }
+    return 0;
+}
