@@ -1,8 +1,8 @@
 #include "Daemon/metrics/DaemonMetrics.h"
 
-#include "platform/log/Handles.h"
 #include "platform/log/metrics/Metrics.h"
 #include "platform/values/Text.h"
+#include "vuvidir/Logs.h"
 
 void logTetheringSuccess(const std::optional<std::string>& targetModel, const std::optional<std::string>& sourceModel,
                          std::optional<std::int64_t> successType, bool discovery, double seconds) {

@@ -1,6 +1,6 @@
 #include "platform/launch/NotifyName.h"
 #include "platform/launch/ProgramEntry.h"
-#include "platform/log/Handles.h"
+#include "vuvidir/Logs.h"
 
 // The empty program: it announces its start as conveyd does, and waits.
 int main(int argc, char** argv) {
