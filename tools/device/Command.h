@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/launch/ProgramEntry.h"
+#include "platform/launch/Options.h"
 
 // One sub-command of `device`. The table is in Commands.cpp; each topic has a file of its own.
 struct Command {
@@ -22,9 +22,5 @@ struct Command {
 std::span<const Command> allCommands();
 
 Error usageError();  // makes the tool print how the command is called
-
-// These take an option out of the arguments.
-bool takeFlag(Arguments& arguments, std::string_view name);
-std::optional<std::string> takeOption(Arguments& arguments, std::string_view name);  // the first "NAME VALUE"
 
 void printLine(std::string_view text);

@@ -1,0 +1,8 @@
+#pragma once
+
+#include "platform/launch/ProgramEntry.h"
+
+// These take an option out of a command line's arguments.
+
+bool takeFlag(Arguments& arguments, std::string_view name);
+std::optional<std::string> takeOption(Arguments& arguments, std::string_view name);  // the first "NAME VALUE"

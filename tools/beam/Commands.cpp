@@ -1,0 +1,3 @@
+#include "tools/beam/Command.h"
+
+std::vector<Command> allCommands() { return {}; }
