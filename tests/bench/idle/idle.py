@@ -15,8 +15,9 @@ from pathlib import Path
 
 sys.dont_write_bytecode = True
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "support"))
-from device import Device, built_manifests
+from device import Device
 
+DAEMON = "com.velmar.notewaved"
 RUNS = 5
 RESIDENT_MAX_KIB = 10 << 10
 SETTLING_SECONDS = 5  # surplus threads end after 3
@@ -28,21 +29,20 @@ def resident_kib(process):
 
 
 def system_calls(processes, scratch):
-    """Those that are completed while we watch; not the one in which each thread waits all the time."""
+    """Attaching and detaching wake the threads, so a second at each end of the trace is left out."""
     trace = scratch / "trace"
     attach = [word for process in processes for word in ("-p", str(process))]
-    done = subprocess.run(["timeout", "-s", "INT", str(WATCHED_SECONDS), "strace", "-f", "-o", trace, *attach],
-                          capture_output=True, text=True)
+    began = time.time() + 1
+    command = ["timeout", "-s", "INT", str(WATCHED_SECONDS + 2), "strace", "-f", "-ttt", "-o", trace, *attach]
+    done = subprocess.run(command, capture_output=True, text=True)
     assert done.stderr.count("attached") >= len(processes), done.stderr
-    # Attaching interrupts each thread's wait once, and it begins the wait again.
-    return [row for row in trace.read_text().splitlines() if re.search(r"\) += ", row) and "EINTR" not in row]
+    return [row for row in trace.read_text().splitlines() if 0 <= float(row.split()[1]) - began <= WATCHED_SECONDS]
 
 
 def measure():
-    daemon = next(name for name, manifest in built_manifests().items() if manifest["Program"].endswith("/notewaved"))
-    with Device(programs=[daemon], environment={"QUOLM_LOG_LEVEL": "30"}) as phone:
+    with Device(programs=[DAEMON], environment={"QUOLM_LOG_LEVEL": "30"}) as phone:
         phone.run("noteutil", "post", "com.example.idle")
-        processes = [phone.launcher_process(), phone.wait_for_process(daemon)]
+        processes = [phone.launcher_process(), phone.wait_for_process(DAEMON)]
         time.sleep(SETTLING_SECONDS)
         for process in processes:
             assert not re.search("libssl|libcrypto", Path(f"/proc/{process}/maps").read_text()), "OpenSSL is linked"
