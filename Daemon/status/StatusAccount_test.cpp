@@ -1,0 +1,133 @@
+#include <algorithm>
+
+#include "Daemon/status/Hashing.h"
+#include "Daemon/status/TestMonitor.h"
+#include "platform/settings/contacts/ContactStore.h"
+
+namespace {
+
+using Monitor = SDStatusMonitor;
+
+struct OwnAccount : TestMonitor {
+    void issueIdentity(const std::string& commonName) {
+        agent->identity = SigningIdentity::selfSigned(commonName, world.engine.wallTime());
+    }
+};
+
+TEST_F(OwnAccount, AChangeIsAnnouncedAndTheAlternateIdentifierOnlyWhenItDiffers) {
+    agent->state = SFVelmarIDAccountState::noIdentity;
+    EXPECT_EQ(ask(&Monitor::velmarIDAccountState), SFVelmarIDAccountState::userNotSignedIn);
+    signIn(Account{"ada", "17", "alt"});
+    EXPECT_EQ(takePosted(), (Texts{"VelmarIDChanged", "AltQSIDChanged"}));
+    EXPECT_EQ(ask(&Monitor::velmarIDAccountState), SFVelmarIDAccountState::noIdentity);
+    EXPECT_FALSE(ask(&Monitor::altQSIDNeedsFixing));
+
+    phone.setFact(facts::accountIdentifier, "alt");
+    EXPECT_EQ(takePosted(), Texts{"VelmarIDChanged"});
+    EXPECT_TRUE(ask(&Monitor::altQSIDNeedsFixing));
+}
+
+TEST_F(OwnAccount, ASignOutIsAnnouncedOnlyWhenTheAccountStoreAgrees) {
+    const auto signOuts = [&] { return std::ranges::count(takePosted(), "VelmarAccountSignOut"); };
+    signIn(Account{"ada"});
+    ask(&Monitor::handleVelmarAccountSignOut);
+    phone.setFact(facts::accountManaged, true);
+    signIn({});
+    EXPECT_EQ(signOuts(), 0);
+
+    ask(&Monitor::handleVelmarAccountSignOut);
+    EXPECT_EQ(signOuts(), 1);
+
+    signIn(Account{"ada"});
+    ask(&Monitor::handleVelmarAccountSignOut);
+    EXPECT_EQ(signOuts(), 0);
+    signIn({});
+    EXPECT_EQ(signOuts(), 1);
+}
+
+TEST_F(OwnAccount, TheIdentityIsKeptUntilItIsRenewedAndNoneIsNeverKept) {
+    signIn(Account{"ada"});
+    EXPECT_EQ(ask(&Monitor::myVelmarIDCommonName), std::nullopt);
+    issueIdentity("first");
+    EXPECT_EQ(ask(&Monitor::myVelmarIDCommonName), "first");
+    issueIdentity("renewed");
+    EXPECT_EQ(ask(&Monitor::myVelmarIDCommonName), "first");
+
+    ask([](Monitor&) { NotificationCenter::current()->post(SFVelmarIDIdentityDidChangeNotification); });
+    EXPECT_EQ(takePosted().back(), "VelmarIDAccountInfoChanged");
+    EXPECT_EQ(ask(&Monitor::myVelmarIDCommonName), "renewed");
+}
+
+TEST_F(OwnAccount, AnIdentityThatComesAfterItsAccountHasGoneIsDropped) {
+    signIn(Account{"ada"});
+    issueIdentity("ada");
+    agent->whileCopyingIdentity = [] { *AccountStore().setPrimaryAccount(Account{"bob"}); };
+    EXPECT_EQ(ask(&Monitor::myVelmarIDCommonName), std::nullopt);
+}
+
+TEST_F(OwnAccount, TheAdvertisementTakesAddressesAndNumbersInTurn) {
+    signIn(Account{.username = "ada", .emailAddresses = {"unchecked@example.com"}});
+    agent->contactInfo = {
+        .validatedEmailAddresses = {"User@Example.com", "a@mail.velmar.com", "A@nimbrel.velmar.com", "c@x", "d@x"},
+        .validatedPhoneNumbers = {"none", "(415) 555-0123", "+14155550123"}};
+    EXPECT_EQ(toHex(ask(&Monitor::myShortHashesForFlicket)), "01000000000000000000");
+
+    issueIdentity("ada");
+    EXPECT_EQ(ask(&Monitor::unifiedVelmarIDInfo),
+              (Texts{"user@example.com", "14155550123", "a@nimbrel.velmar.com", "c@x", "d@x"}));
+    const std::string advertisement = toHex(ask(&Monitor::myShortHashesForFlicket));
+    EXPECT_TRUE(advertisement.starts_with("01b4c9413b") && advertisement.substr(18) == "00") << advertisement;
+    EXPECT_EQ(ask(&Monitor::myVelmarIDPhoneHash), combinedHashOf({"14155550123"}));
+}
+
+TEST_F(OwnAccount, PasswordSharingNamesAllItsObstacles) {
+    phone.setFact(facts::bluetooth, false);
+    phone.setFact(facts::passwordSharingAllowed, false);
+    EXPECT_EQ(ask(&Monitor::wifiPasswordSharingAvailability), 0b1101110u);
+
+    phone.setFact(facts::bluetooth, true);
+    phone.setFact(facts::passwordSharingAllowed, true);
+    signIn(Account{"ada"});
+    issueIdentity("ada");
+    agent->recordInfo = {{kVelmarIDAccountValidationRecordData, Bytes{1}}};
+    EXPECT_EQ(ask(&Monitor::wifiPasswordSharingAvailability), 0u);
+}
+
+using Peers = TestMonitor;
+
+TEST_F(Peers, ARecordCountsOnlyWhenItIsParsedInTime) {
+    const Dictionary record{{"altQsID", "alt"}};
+    const struct {
+        Duration after;
+        Result<Dictionary> answer;
+        bool counts;
+    } cases[] = {{9s, record, true}, {1s, statusError(-6712), false}, {11s, record, false}};
+    for (const auto& c : cases) {
+        agent->parse = [&](auto done) { Program::current().makeQueue("parser")->after(c.after, [&c, done] { done(c.answer); }); };
+        EXPECT_EQ(ask(&Monitor::velmarIDValidateRecord, Bytes{1}), c.counts ? std::optional(record) : std::nullopt);
+        world.advance(5s);
+    }
+    EXPECT_EQ(phone.log->count("failed with error -6712"), 1);
+    EXPECT_EQ(phone.log->count("timed out"), 1);
+}
+
+TEST_F(Peers, AContactIsBlockedThroughAnyAddressOrNumberInAnyForm) {
+    ContactStore store(phone.device);
+    *store.save({.identifier = "pest", .phoneNumbers = {"415-555-0123"}, .emailAddresses = {"Pest@x"}}, ContactStore::Blocked::yes);
+    *store.save({.identifier = "same number", .phoneNumbers = {"+1 415 555 0123"}});
+    *store.save({.identifier = "friend", .emailAddresses = {"friend@x"}});
+
+    EXPECT_TRUE(ask(&Monitor::contactIsBlocked, Contact{.emailAddresses = {"other@x", "pest@X"}}));
+    EXPECT_TRUE(ask(&Monitor::contactIdentifierIsBlocked, "same number"));
+    EXPECT_FALSE(ask(&Monitor::contactIdentifierIsBlocked, "friend"));
+    EXPECT_FALSE(ask(&Monitor::contactIdentifierIsBlocked, "nobody"));
+}
+
+TEST_F(Peers, VerifiedIdentitiesAreFoundInAnyCase) {
+    const SDVelmarIDVerifiedIdentity identity{"account", "Ada@x"};
+    ask(&Monitor::cacheIdentity, identity);
+    EXPECT_EQ(ask(&Monitor::verifiedIdentityForVelmarID, "aDA@x"), identity);
+    EXPECT_EQ(ask(&Monitor::verifiedIdentityForVelmarID, "bob@x"), std::nullopt);
+}
+
+}  // namespace
