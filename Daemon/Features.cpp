@@ -1,5 +1,6 @@
 #include "Daemon/Features.h"
 
+#include "Daemon/hashes/ContactHashRows.h"
 #include "Daemon/metrics/MetricsStatus.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
@@ -26,5 +27,6 @@ std::vector<AddRows> allFeatures() {
     return {
         connectMetrics,
         addKeyServices,
+        addContactHashRows,
     };
 }

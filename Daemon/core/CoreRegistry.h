@@ -31,7 +31,7 @@ struct Component {
 
 // The places of the features in the start-up order of their phase.
 namespace startOrder {
-inline constexpr int keyStore = 0, contactHashes = 10, pairedUnlock = 20, kinhop = 30, receiveManager = 40, browsing = 45,
+inline constexpr int keyStore = 0, pairedUnlock = 20, kinhop = 30, receiveManager = 40, browsing = 45,
                      cardActivation = 50, autoUnlock = 60, hotspot = 70;
 inline constexpr int accountAgent = 10, nearbyAgent = 20;
 }  // namespace startOrder

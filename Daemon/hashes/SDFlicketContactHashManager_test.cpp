@@ -92,6 +92,26 @@ TEST_F(Hashes, NothingIsMadeBeforeTheFirstUnlock) {
     EXPECT_EQ(phone.log->count("Hashing: SDFlicketContactHashManager activated."), 1);
 }
 
+TEST_F(Hashes, BuildAndEditNeedNoMainQueue) {
+    save("c1", {"a@x"});
+    std::shared_ptr<Manager> manager;
+    TestProgram& program = phone.client();
+    const auto mainQueue = program.program().mainQueue;
+    program.run([&] {
+        SDStatusMonitor::sharedMonitor();
+        manager = Manager::shared();
+        manager->activate();
+        mainQueue->suspend();
+    });
+    world.settle();
+    EXPECT_TRUE(fileHolds("c1,a@x"));
+
+    *contacts.save({.identifier = "c1", .emailAddresses = {"b@x"}});
+    manager->hashesNeedUpdating();
+    EXPECT_EQ(std::exchange(manager, nullptr)->addressOrNumForHash(combinedHashOf({"b@x"})), "b@x");
+    mainQueue->resume();
+}
+
 TEST_F(Hashes, QueriesFindTheContactInTheStoredFile) {
     *contacts.save({.identifier = "c1",
                     .givenName = "Ada",

@@ -1,4 +1,5 @@
 #include "tools/device/Command.h"
+#include "tools/device/ContactCommands.h"
 #include "tools/device/FactCommands.h"
 #include "tools/device/LifeCommands.h"
 #include "tools/device/LogCommand.h"
@@ -24,6 +25,10 @@ std::span<const Command> allCommands() {
         {"prefs get", "[KEY] [--domain DOMAIN] [--managed]", "Prints one preference or all; without a domain, of com.velmar.Vuvidir", device, prefsGetCommand},
         {"prefs set", "KEY VALUE [--type bool|int|real|text|hex|date|json] [--domain DOMAIN] [--managed]", "Sets one; without a type, yes, no and numbers are taken as such", device, prefsSetCommand},
         {"prefs remove", "KEY [--domain DOMAIN] [--managed]", "Removes one; --managed means the copy that wins", device, prefsRemoveCommand},
+        {"contacts list", "", "Lists the contacts: identifier, name, addresses and numbers", device, contactsListCommand},
+        {"contacts set", "ID [--name NAME] [--email ADDRESS]... [--im NAME]... [--phone NUMBER]... [--blocked|--unblocked]", "Adds a contact, or replaces what is given of one; an empty value clears its kind", device, contactsSetCommand},
+        {"contacts remove", "ID", "Removes a contact", device, contactsRemoveCommand},
+        {"contacts me", "ID", "Makes a contact the user's own card", device, contactsMeCommand},
     };
     // clang-format on
     return commands;

@@ -1,6 +1,10 @@
 #include "platform/values/keyvalue/KeyValueFile.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+
+#include <csignal>
 
 namespace keyValueFile {
 namespace {
@@ -50,6 +54,30 @@ TEST_F(KeyValueFile, AMissingOrDamagedFileDoesNotOpen) {
     overlongRecord[firstRecord + 1] = 0xff;
     ASSERT_TRUE(replaceFile(file, overlongRecord));
     EXPECT_FALSE(Reader::open(file));
+}
+
+// The limit on the size of files stops the writer at the very byte; the last limit lets it finish.
+TEST_F(KeyValueFile, AWriterThatIsKilledAnywhereLeavesTheOldContent) {
+    constexpr rlim_t places = 30;
+    const std::vector<Record> many(2000, record("a", "new"));
+    ASSERT_TRUE(write(file, many));
+    const rlim_t size = file_size(file);
+    ASSERT_TRUE(write(file, records));
+
+    for (rlim_t place = 0; place <= places; ++place) {
+        const pid_t writer = fork();
+        if (writer == 0) {
+            const rlimit limit{size * place / places, RLIM_INFINITY};
+            setrlimit(RLIMIT_FSIZE, &limit);
+            std::signal(SIGXFSZ, [](int) { std::raise(SIGKILL); });
+            _exit(write(file, many) ? 0 : 1);
+        }
+        int status = 0;
+        waitpid(writer, &status, 0);
+        EXPECT_EQ(status, place < places ? SIGKILL : 0) << place;
+        Reader reader = *Reader::open(file);
+        EXPECT_EQ(valuesOf(reader, "a"), place < places ? (Texts{"1", "3"}) : Texts(many.size(), "new")) << place;
+    }
 }
 
 }  // namespace
