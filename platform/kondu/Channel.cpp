@@ -11,6 +11,7 @@ namespace {
 
 constexpr Log kondu_log{"kondu"};
 constexpr std::size_t costOfAFrame = 256;  // in memory while it is unhandled, besides its bytes
+constexpr std::size_t gatheredMax = 64 << 10;
 constexpr Duration programEndCheck = 1s;
 
 }  // namespace
@@ -154,13 +155,45 @@ Error Channel::write(const FrameHead& head, const Payload& payload) {
     }
     Lock lock(writeMutex_);
     const std::size_t unsent = stream_->unsent();
-    if (unsent + frame->size() > Stream::unsentMax) {
+    if (unsent + gathered_.size() + frame->size() > Stream::unsentMax) {
         drop(Failure::overrun);
         return lossError();
     }
+    if (gathers_ && head.kind == FrameKind::message && head.number == 0) {
+        gatherLocked(*frame);
+        return {};
+    }
+    writeGatheredLocked();
     if (unsent > 0) frame->shrink_to_fit();  // it will be kept, and the bound counts only its size
     // A peer that has gone is reported by the reading side, after all that it had sent.
     return stream_->write(std::move(*frame)) ? Error{} : lossError();
+}
+
+void Channel::gatherLocked(const Bytes& frame) {
+    if (gathered_.empty())
+        queue_->async([self = shared_from_this(), untilWritten = beginTransaction()] {
+            self->writeGathered();
+            self->holdTransactionWhileUnsent();
+        });
+    append(gathered_, frame);
+    if (gathered_.size() >= gatheredMax) writeGatheredLocked();
+}
+
+void Channel::writeGathered() {
+    Lock lock(writeMutex_);
+    writeGatheredLocked();
+}
+
+void Channel::writeGatheredLocked() {
+    if (gathered_.empty()) return;
+    if (hasUnsent()) gathered_.shrink_to_fit();
+    stream_->write(std::exchange(gathered_, {}));
+}
+
+void Channel::holdTransactionWhileUnsent() {
+    if (!hasUnsent()) return;
+    start();
+    stream_->barrier([untilLeft = beginTransaction()] {});
 }
 
 Error Channel::send(FrameHead head, const Payload& payload, Replier reply) {
@@ -196,6 +229,7 @@ Answer Channel::sendAndWait(FrameHead head, const Payload& payload, Duration lim
 }
 
 void Channel::barrier(Task left) {
+    writeGathered();
     if (!hasUnsent()) return queue_->async(std::move(left));
 
     Lock lock(mutex_);
@@ -237,7 +271,7 @@ void Channel::sendAnswer(std::uint64_t number, const Answer& answer) {
         const Value archived = archive(error);
         write({FrameKind::failure, 0, number}, {.values = {&archived, 1}});
     }
-    if (hasUnsent()) stream_->barrier([untilLeft = beginTransaction()] {});
+    holdTransactionWhileUnsent();
 }
 
 // Reading
@@ -415,6 +449,7 @@ void Channel::tellEnd(const Error& cause) {
 }
 
 void Channel::closeWhenSent() {
+    writeGathered();
     if (!hasUnsent()) return stream_->close();
     start();
     const Queue::Delayed limit = readQueue_->after(

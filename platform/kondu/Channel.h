@@ -15,6 +15,7 @@ public:
     ~Channel();
 
     void setQueue(std::shared_ptr<Queue> queue);  // before start()
+    void gatherMessages() { gathers_ = true; }    // likewise
     void start();
     void close();    // by our own will; open replies fail on the queue
     void discard();  // the program has ended: nobody is told
@@ -35,6 +36,10 @@ private:
     using Transaction = std::shared_ptr<Subscription>;
 
     Error write(const FrameHead& head, const Payload& payload);
+    void gatherLocked(const Bytes& frame);
+    void writeGathered();
+    void writeGatheredLocked();
+    void holdTransactionWhileUnsent();
     Error lossError() const;
     Transaction beginTransaction() const;
 
@@ -66,6 +71,8 @@ private:
     const std::unique_ptr<Stream> stream_;
     ExportTable exports_;
     std::mutex writeMutex_;  // makes one step of testing the bound and writing
+    Bytes gathered_;
+    bool gathers_ = false;
 
     mutable std::mutex mutex_;
     std::map<std::uint64_t, Replier> replies_;

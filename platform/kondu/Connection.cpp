@@ -80,6 +80,12 @@ void Connection::setQueue(std::shared_ptr<Queue> queue) {
     queue_ = std::move(queue);
 }
 
+void Connection::gatherMessages() {
+    Lock lock(mutex_);
+    CHECK(kind_ == Kind::accepted && !resumed_);
+    channel_->gatherMessages();
+}
+
 std::shared_ptr<Queue> Connection::queue() const {
     Lock lock(mutex_);
     return queue_;

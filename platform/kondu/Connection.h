@@ -79,6 +79,10 @@ public:
     void barrier(Task left);
     bool hasUnsent() const;
 
+    // For a service that sends many small messages; before resume(). Those without a reply then leave together, when
+    // the queue next gets its turn, and do not count as unsent until then.
+    void gatherMessages();
+
     // For one whose service keeps state for it: cleared before resume(), sends fail after the first interruption.
     bool connectsAgain = true;
 

@@ -27,6 +27,7 @@ std::shared_ptr<NWDConnection> NWDConnection::withKonduConnection(std::shared_pt
     if (!connection) return nullptr;
     const std::shared_ptr<NWDConnection> self(new NWDConnection(connection, flavor, std::move(target)));
     connection->setQueue(self->dq_);
+    if (flavor == Flavor::peer) connection->gatherMessages();
     connection->connectsAgain = false;
     connection->sendsWaitForRoom = false;
     // These are the wrapper's references to itself. The connection drops them when it is invalid.
@@ -90,6 +91,8 @@ void NWDConnection::invalidate() {
 Error NWDConnection::sendMessage(const Dictionary& message) {
     const auto connection = konduConnection();
     if (!connection) return makeError(Failure::invalid);
+    if (flavor_ == Flavor::peer) return connection->send(message);  // what gathers messages holds the transaction
+
     Subscription transaction = line_->beginTransaction();
     Error error = connection->send(message);
     if (connection->hasUnsent())

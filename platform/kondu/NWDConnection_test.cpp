@@ -60,6 +60,24 @@ TEST_F(Wrappers, AnInterruptedOutgoingOneCancelsItselfAndBothAreFreed) {
     EXPECT_TRUE(outgoing->sendMessage({}));
 }
 
+TEST_F(Wrappers, WhatAServiceSendsHoldsATransactionAndLeavesAheadOfItsEnd) {
+    std::vector<int> received;
+    outgoing->setHandleMessage(
+        [&](const Dictionary& message, std::int64_t) { received.push_back(message.get("n", 0)); });
+    outgoing->start();
+    outgoing->sendMessage({});
+    engine.advance(5s);
+    service.run([&] {
+        const auto wrapper = accepted.lock();
+        for (int n : {1, 2, 3}) wrapper->sendMessage({{"n", n}, {"ballast", Bytes(40'000)}});
+        EXPECT_GT(service.transactions(), 0);
+        wrapper->invalidate();
+    });
+    engine.runUntilIdle();
+    EXPECT_EQ(received, (std::vector{1, 2, 3}));
+    EXPECT_EQ(service.transactions(), 0);
+}
+
 TEST_F(Wrappers, OneThatWasNeverStartedBecomesInvalidToo) {
     bool invalid = false;
     outgoing->addInvalidationHandler([&] { invalid = true; });

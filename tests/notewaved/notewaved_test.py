@@ -78,11 +78,13 @@ class Notewaved(unittest.TestCase):
         return watcher
 
     def peak_memory(self):
-        """Of the daemon, in bytes; 0 under a sanitizer, which keeps what is freed."""
+        """Of the daemon since the last call, in bytes; 0 under a sanitizer, which keeps what is freed."""
         folder = Path(f"/proc/{self.phone.wait_for_process(DAEMON)}")
         if "san.so" in (folder / "maps").read_text():
             return 0
-        return int((folder / "status").read_text().split("VmHWM:")[1].split()[0]) * 1024
+        peak = int((folder / "status").read_text().split("VmHWM:")[1].split()[0]) * 1024
+        (folder / "clear_refs").write_text("5")
+        return peak
 
     def test_only_sound_posts_arrive_and_unchanged(self):
         observer, poster = self.client(), self.client()
@@ -207,9 +209,10 @@ class Notewaved(unittest.TestCase):
                    "4 billion elements announced": kondu.frame(kondu.MESSAGE, b"\x0a\xff\xff\xff\xff")}
         bystander = self.client()
         bystander.say("register", token=1, name="alive", options=COALESCE)
+        self.peak_memory()
         memory = self.peak_memory()
         for name, data in hostile.items():
-            for _ in range(20 if FULL else 1):
+            for _ in range(200 if FULL else 1):
                 with self.subTest(name), kondu.connect(self.phone.folder, SERVICE) as attacker:
                     try:
                         attacker.socket.sendall(data)
@@ -218,7 +221,8 @@ class Notewaved(unittest.TestCase):
                     self.assertRaises(EOFError, attacker.receive)
                     bystander.post("alive", name)
                     self.assertEqual(bystander.deliveries(), [(1, name)])
-        self.assertLess(self.peak_memory() - memory, 8 * MIB)
+        # Each thread's allocator may keep the room of one frame.
+        self.assertLess(self.peak_memory() - memory, 24 * MIB)
 
     def test_the_library_outlives_the_daemon(self):
         watcher = self.watcher("again")
