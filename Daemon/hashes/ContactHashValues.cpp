@@ -21,7 +21,8 @@ FieldHashes hashesOf(std::string field, std::string_view mediumForm) {
 
 }  // namespace
 
-ShortHash::ShortHash(ByteCollection bytes) : storage(IntegerPacker::pack<std::uint16_t>(exactly(size, bytes))->front()) {}
+ShortHash::ShortHash(ByteCollection bytes)
+    : storage(IntegerPacker::pack<std::uint16_t>(exactly(size, bytes))->front()) {}
 
 Bytes ShortHash::bytes() const { return IntegerPacker::unpack<std::uint16_t>({&storage, 1}); }
 
@@ -35,7 +36,8 @@ LongHash::LongHash(ByteCollection bytes) {
 Bytes LongHash::bytes() const { return IntegerPacker::unpack<std::uint64_t>(storage); }
 
 FieldHashes hashesForEmailAddress(std::string_view address) {
-    return hashesOf(SDNormalizeEmail(address, EmailForm::asWritten), SDNormalizeEmail(address, EmailForm::currentDomain));
+    return hashesOf(SDNormalizeEmail(address, EmailForm::asWritten),
+                    SDNormalizeEmail(address, EmailForm::currentDomain));
 }
 
 std::optional<FieldHashes> hashesForPhoneNumber(std::string_view number, std::string_view country) {

@@ -16,7 +16,8 @@ template <class Hash>
 std::vector<Hash> leadingHashes(ByteView data, std::size_t count) {
     std::vector<Hash> hashes;
     if (data.size() < count * Hash::size) return hashes;
-    for (std::size_t index = 0; index < count; ++index) hashes.emplace_back(data.subspan(index * Hash::size, Hash::size));
+    for (std::size_t index = 0; index < count; ++index)
+        hashes.emplace_back(data.subspan(index * Hash::size, Hash::size));
     return hashes;
 }
 
@@ -26,7 +27,8 @@ bool matches(const SDFlicketHashStoreEntry& entry, const MediumHash& hash) { ret
 }  // namespace
 
 template <class T>
-T SDFlicketContactHashManager::query(const char* operation, const char* subject, const std::function<Result<T>()>& body) {
+T SDFlicketContactHashManager::query(const char* operation, const char* subject,
+                                     const std::function<Result<T>()>& body) {
     T answer{};
     hashManagerQ_->sync([&] {
         if (!activated_) return hashing_log("Not activated in %{public}s. Bailing.", operation);
@@ -34,7 +36,8 @@ T SDFlicketContactHashManager::query(const char* operation, const char* subject,
         if (result)
             answer = *std::move(result);
         else
-            hashing_log(logLevel::error, "Error: failed to get %{public}s because (%{public}@)", subject, result.error());
+            hashing_log(logLevel::error, "Error: failed to get %{public}s because (%{public}@)", subject,
+                        result.error());
     });
     return answer;
 }
@@ -64,7 +67,8 @@ SDFlicketHashStore::Lookup SDFlicketContactHashManager::lookUpCombinedHash(std::
 
 Result<bool> SDFlicketContactHashManager::containsShortHash(ShortHash hash) {
     if (!bucket_.acquireTokenForIdentifier(hash.storage)) return hashError(SDFlicketHashError::rateLimited);
-    if (meCardInfo_ && std::ranges::any_of(meCardInfo_->entries, [&](const auto& entry) { return entry.hasShortHash(hash); }))
+    if (meCardInfo_ &&
+        std::ranges::any_of(meCardInfo_->entries, [&](const auto& entry) { return entry.hasShortHash(hash); }))
         return true;
     return hashDB_->contains(hash);
 }
@@ -111,5 +115,6 @@ bool SDFlicketContactHashManager::contactsContainsShortHashes(ByteView hashes) {
 }
 
 std::optional<Contact> SDFlicketContactHashManager::contactOrFakeMeCardWithIdentifier(const std::string& identifier) {
-    return query<std::optional<Contact>>(__func__, "contactWithIdentifier", [&] { return contactWithIdentifier(identifier); });
+    return query<std::optional<Contact>>(__func__, "contactWithIdentifier",
+                                         [&] { return contactWithIdentifier(identifier); });
 }

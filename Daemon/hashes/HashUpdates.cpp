@@ -6,6 +6,10 @@
 
 namespace {
 
+// In the daemon's defaults: the address book and the country that the hash file was built for. A new book has no
+// history of the old one's contacts, and another country reads the same numbers differently.
+constexpr std::string_view hashesSourceKey = "HashesSourceKey";
+
 const char* word(bool flag) { return flag ? "true" : "false"; }
 
 // One contact that cannot be stored must not cost the user all the others.
@@ -21,13 +25,15 @@ void SDFlicketContactHashManager::_hashesNeedUpdating(Force rebuild) {
     hashing_log("_hashesNeedUpdating called. forceRebuild: %{public}s", word(rebuild == Force::yes));
     Result<void> updated;
     hashManagerQ_->engine.blocking([&] { updated = updateHashes(rebuild); });
-    setFlag(hashesAreCorrectKey, static_cast<bool>(updated));
+    setDefault(hashesAreCorrectKey, static_cast<bool>(updated));
     if (updated) return;
 
     if (!hashDB_->destroy()) hashing_log(logLevel::error, "hashDB destruction failed");
     if (storeKind_ == StoreKind::inMemory)
-        return hashing_log(logLevel::fault, "Updating hashes with in-memory store failed (%{public}@)", updated.error());
-    hashing_log(logLevel::error, "Updating hashes failed, replacing with in-memory store (%{public}@)", updated.error());
+        return hashing_log(logLevel::fault, "Updating hashes with in-memory store failed (%{public}@)",
+                           updated.error());
+    hashing_log(logLevel::error, "Updating hashes failed, replacing with in-memory store (%{public}@)",
+                updated.error());
     replaceStore(StoreKind::inMemory);
     _hashesNeedUpdating(Force::no);
 }
@@ -37,19 +43,22 @@ Result<void> SDFlicketContactHashManager::updateHashes(Force rebuild) {
     const ChangeHistory history = TRY(contactStore_.changeHistory(ContactStoreChangeRegisterIdentifier));
 
     const bool forceRebuild = rebuild == Force::yes;
+    const std::string source = history.latestChangeAnchor.database + " " + activeCountryCode();
+    const bool changesTruncated = history.changesTruncated || defaults_.text(hashesSourceKey) != source;
     const bool storeIsNew = !hashDB_->storePreviouslyExisted();
     const bool hashesFailedToUpdate = !flag(hashesAreCorrectKey);
     // Changes are applied on top of what is persisted, and of the in-memory store nothing is.
-    const bool regenerateEntireDB = forceRebuild || history.changesTruncated || storeIsNew || hashesFailedToUpdate ||
-                                    storeKind_ == StoreKind::inMemory;
+    const bool regenerateEntireDB =
+        forceRebuild || changesTruncated || storeIsNew || hashesFailedToUpdate || storeKind_ == StoreKind::inMemory;
     hashing_log(
         "regenerateEntireDB = %{public}s\n--\nforceRebuild: %{public}s\nchangesTruncated: %{public}s\n"
         "storeIsNew: %{public}s\nhashesFailedToUpdate: %{public}s",
-        word(regenerateEntireDB), word(forceRebuild), word(history.changesTruncated), word(storeIsNew),
+        word(regenerateEntireDB), word(forceRebuild), word(changesTruncated), word(storeIsNew),
         word(hashesFailedToUpdate));
     hashing_log("Change anchor: %{public}@", history.latestChangeAnchor);
 
     TRY(regenerateEntireDB ? rebuildStore(history) : applyChanges(history));
+    if (storeKind_ == StoreKind::file) setDefault(hashesSourceKey, source);
     hashing_log("updateHashes finished.");
     return {};
 }
@@ -95,7 +104,7 @@ Result<void> SDFlicketContactHashManager::applyChanges(const ChangeHistory& hist
                 counts.numUpdates, counts.numDeletes, counts.numAdds, counts.numOther);
 
     numUnpersisted_ = counts.numUpdates + counts.numDeletes + counts.numAdds;
-    setFlag(hashesDirtyKey, numUnpersisted_ != 0);
+    setDefault(hashesDirtyKey, numUnpersisted_ != 0);
     return schedulePersist(Force::no);
 }
 

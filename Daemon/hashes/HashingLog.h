@@ -7,4 +7,6 @@ void hashing_log(int level, std::string_view format, const auto&... arguments) {
     logPrint(flicket_log, level, "Hashing: " + std::string(format), arguments...);
 }
 
-void hashing_log(std::string_view format, const auto&... arguments) { hashing_log(logLevel::notice, format, arguments...); }
+void hashing_log(std::string_view format, const auto&... arguments) {
+    hashing_log(logLevel::notice, format, arguments...);
+}

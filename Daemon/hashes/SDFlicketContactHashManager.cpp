@@ -82,7 +82,8 @@ bool SDFlicketContactHashManager::acquireTokenForIdentifier(std::uint64_t identi
 void SDFlicketContactHashManager::_activate() {
     hashing_log("SDFlicketContactHashManager _activate called");
     const auto monitor = SDStatusMonitor::sharedMonitor();
-    if (!monitor->deviceWasUnlockedOnce()) return hashing_log("Device has not been unlocked. Don't activate hash manager.");
+    if (!monitor->deviceWasUnlockedOnce())
+        return hashing_log("Device has not been unlocked. Don't activate hash manager.");
     if (std::exchange(activated_, true)) return;
     lockObserver_.cancel();
     if (!monitor->enableNewHashing())
@@ -125,7 +126,7 @@ Result<void> SDFlicketContactHashManager::schedulePersist(Force force) {
         hashing_log("Force persisting...");
         TRY(hashDB_->persistNowIfNeeded());
         numUnpersisted_ = 0;
-        setFlag(hashesDirtyKey, false);
+        setDefault(hashesDirtyKey, false);
         updateTimer_.reset();
         return {};
     }
@@ -153,7 +154,7 @@ void SDFlicketContactHashManager::persistTimerFired() {
 
 bool SDFlicketContactHashManager::flag(std::string_view key) const { return defaults_.boolean(key).value_or(false); }
 
-void SDFlicketContactHashManager::setFlag(std::string_view key, bool value) const {
+void SDFlicketContactHashManager::setDefault(std::string_view key, const Value& value) const {
     if (const auto stored = defaults_.set(key, value); !stored)
         hashing_log(logLevel::error, "Failed to store %{public}s: %@", key, stored.error());
 }

@@ -60,7 +60,7 @@ private:
     Result<void> schedulePersist(Force force);
     void persistTimerFired();
     bool flag(std::string_view key) const;
-    void setFlag(std::string_view key, bool value) const;
+    void setDefault(std::string_view key, const Value& value) const;
 
     // HashUpdates.cpp
     void _hashesNeedUpdating(Force rebuild);

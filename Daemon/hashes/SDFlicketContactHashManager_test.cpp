@@ -127,7 +127,8 @@ TEST_F(Hashes, QueriesFindTheContactInTheStoredFile) {
     EXPECT_EQ(ask(&SDStatusMonitor::contactForEmailHash, hash, ""), *contacts.contact("c1"));
     EXPECT_EQ(phone.log->count("base64 decode must have failed"), 1);
     EXPECT_EQ(ask(&SDStatusMonitor::infoForEmailHash, hash, ""), "user@example.com");
-    EXPECT_EQ(ask(&SDStatusMonitor::infoForEmailHash, combinedHashOf({"x"}), combinedHashOf({"y", "14155550123"})), "14155550123");
+    EXPECT_EQ(ask(&SDStatusMonitor::infoForEmailHash, combinedHashOf({"x"}), combinedHashOf({"y", "14155550123"})),
+              "14155550123");
     EXPECT_EQ(owner("comma@x"), "");
 
     const auto byMedium = &SDStatusMonitor::contactIdentifierForMediumHashes;
@@ -192,7 +193,10 @@ TEST_F(Hashes, AFileThatCannotBeTrustedIsRebuilt) {
     const std::pair<const char*, Task> cases[] = {
         {"storeIsNew: true", [&] { remove(file); }},
         {"hashesFailedToUpdate: true", [&] { *defaults.set(hashesAreCorrectKey, false); }},
-        {"changesTruncated: true", [&] { *contacts.clearChangeHistory(ContactStoreChangeRegisterIdentifier, {"other", 0}); }},
+        {"changesTruncated: true",
+         [&] {
+             *contacts.clearChangeHistory(ContactStoreChangeRegisterIdentifier, {"other", 0});
+         }},
         {"forceRebuild: true",
          [&] {
              *keyValueFile::write(file, std::vector<keyValueFile::Record>{{Bytes(32), toBytes("no comma")}});
@@ -209,6 +213,20 @@ TEST_F(Hashes, AFileThatCannotBeTrustedIsRebuilt) {
         EXPECT_TRUE(fileHolds("c1,a@x"));
         EXPECT_EQ(owner("a@x"), "c1");
     }
+}
+
+TEST_F(Hashes, AnotherCountryOrAddressBookLeavesNoStaleHashes) {
+    *ContactStore(phone.device).save({.identifier = "c1", .phoneNumbers = {"0301234567"}});
+    phone.setFact(facts::country, "DE");
+    start();
+    phone.setFact(facts::country, "NL");
+    restart();
+    EXPECT_EQ((Texts{owner("49301234567"), owner("31301234567")}), (Texts{"", "c1"}));
+
+    daemon->kill();
+    remove_all(phone.device.libraryFolder() / "Contacts");
+    restart();
+    EXPECT_FALSE(wakes({"31301234567", "x", "y", "z"}));
 }
 
 TEST_F(Hashes, TheMemoryStoreStandsInForADamagedFileAndSurvivesEdits) {
@@ -243,7 +261,8 @@ TEST_F(Hashes, TheAccountsAddressesMatchWithoutAnyCard) {
     save("c1", {"me@x"});
     const std::string fake = owner("me@x");
     EXPECT_TRUE(fake != "" && fake != "c1");
-    EXPECT_EQ(daemon->run([&] { return Manager::shared()->contactOrFakeMeCardWithIdentifier(fake); })->emailAddresses, Texts{"me@x"});
+    EXPECT_EQ(daemon->run([&] { return Manager::shared()->contactOrFakeMeCardWithIdentifier(fake); })->emailAddresses,
+              Texts{"me@x"});
     EXPECT_FALSE(phone.log->contains("forceRebuild: true"));
 }
 

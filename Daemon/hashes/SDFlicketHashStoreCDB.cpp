@@ -21,7 +21,8 @@ Result<void> SDFlicketHashStoreCDB::load(const SDFlicketHashStoreInitializationO
         return {};
     }
     TRY(ensureHashDBFolder(location_.folder));
-    if (const auto* created = std::get_if<CreateNewStoreAndPersist>(&option)) return initializeNewStore(created->entries);
+    if (const auto* created = std::get_if<CreateNewStoreAndPersist>(&option))
+        return initializeNewStore(created->entries);
     reader_ = TRY(keyValueFile::Reader::open(location_.file));
     return {};
 }
@@ -104,7 +105,8 @@ Result<void> SDFlicketHashStoreCDB::replaceFileAndReader(const Records& records)
 // A history that stays is applied once more, to the same effect.
 void SDFlicketHashStoreCDB::consumeAnchors() {
     for (const ChangeAnchor& anchor : anchors_)
-        if (const auto cleared = contactStore_.clearChangeHistory(ContactStoreChangeRegisterIdentifier, anchor); !cleared)
+        if (const auto cleared = contactStore_.clearChangeHistory(ContactStoreChangeRegisterIdentifier, anchor);
+            !cleared)
             return hashing_log(logLevel::error, "Failed to clear the change history: %{public}@", cleared.error());
     anchors_.clear();
 }

@@ -53,6 +53,10 @@ void SDFlicketHashStoreInMemory::clearUnpersistedChanges() {
     shorts_.clear();
 }
 
-SDFlicketHashStore::Lookup SDFlicketHashStoreInMemory::lookup(const LongHash& hash) { return valueIn(longToEntry_, hash); }
+SDFlicketHashStore::Lookup SDFlicketHashStoreInMemory::lookup(const LongHash& hash) {
+    return valueIn(longToEntry_, hash);
+}
 
-SDFlicketHashStore::Lookup SDFlicketHashStoreInMemory::lookup(const MediumHash& hash) { return valueIn(medToEntry_, hash); }
+SDFlicketHashStore::Lookup SDFlicketHashStoreInMemory::lookup(const MediumHash& hash) {
+    return valueIn(medToEntry_, hash);
+}

@@ -33,7 +33,8 @@ TEST(ContactHashValues, TheyAreTheDigestsBytesInOrder) {
     EXPECT_EQ(user.mediumHash.shortHash.storage, 0xc9b4);
     EXPECT_EQ(user.mediumHash.lastMediumByte, 0xa2);
 
-    const FieldHashes older = hashesForEmailAddress("a@mail.velmar.com"), current = hashesForEmailAddress("a@nimbrel.velmar.com");
+    const FieldHashes older = hashesForEmailAddress("a@mail.velmar.com"),
+                      current = hashesForEmailAddress("a@nimbrel.velmar.com");
     EXPECT_EQ(older.mediumHash, current.mediumHash);
     EXPECT_NE(older.longHash, current.longHash);
 }

@@ -8,7 +8,11 @@ namespace {
 
 TEST(FilePaths, TheCommonParentIsNarrowedByWholeComponents) {
     const std::pair<std::vector<Path>, std::optional<Path>> cases[] = {
-        {{}, {}}, {{"/a/b/folder/"}, "/a/b"}, {{"/a/b/c/1", "/a/b/2"}, "/a/b"}, {{"/a/bc/1", "/a/b/2"}, "/a"}, {{"/a/1", "/b/2"}, "/"},
+        {{}, {}},
+        {{"/a/b/folder/"}, "/a/b"},
+        {{"/a/b/c/1", "/a/b/2"}, "/a/b"},
+        {{"/a/bc/1", "/a/b/2"}, "/a"},
+        {{"/a/1", "/b/2"}, "/"},
     };
     for (const auto& [files, parent] : cases) EXPECT_EQ(copyCommonParent(files), parent);
 }

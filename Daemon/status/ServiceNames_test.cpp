@@ -5,7 +5,8 @@
 #include "vuvidir/NodeKinds.h"
 
 TEST(ServiceNames, AnInstanceNameIsEscapedAndBounded) {
-    EXPECT_EQ(SDServiceInstanceName("a.b\\c d", "_smb._tcp.", "local.", Escape::yes), R"(a\.b\\c\032d._smb._tcp.local)");
+    EXPECT_EQ(SDServiceInstanceName("a.b\\c d", "_smb._tcp.", "local.", Escape::yes),
+              R"(a\.b\\c\032d._smb._tcp.local)");
     EXPECT_EQ(SDServiceInstanceName("a.b", "_smb._tcp.", "local.", Escape::no), "a.b._smb._tcp.local");
     EXPECT_TRUE(SDServiceInstanceName(std::string(63, 'a'), "t", std::string(1008, 'd'), Escape::yes));
     EXPECT_FALSE(SDServiceInstanceName(std::string(64, 'a'), "t", "d", Escape::yes));

@@ -103,7 +103,9 @@ TEST_F(Peers, ARecordCountsOnlyWhenItIsParsedInTime) {
         bool counts;
     } cases[] = {{9s, record, true}, {1s, statusError(-6712), false}, {11s, record, false}};
     for (const auto& c : cases) {
-        agent->parse = [&](auto done) { Program::current().makeQueue("parser")->after(c.after, [&c, done] { done(c.answer); }); };
+        agent->parse = [&](auto done) {
+            Program::current().makeQueue("parser")->after(c.after, [&c, done] { done(c.answer); });
+        };
         EXPECT_EQ(ask(&Monitor::velmarIDValidateRecord, Bytes{1}), c.counts ? std::optional(record) : std::nullopt);
         world.advance(5s);
     }
@@ -113,7 +115,8 @@ TEST_F(Peers, ARecordCountsOnlyWhenItIsParsedInTime) {
 
 TEST_F(Peers, AContactIsBlockedThroughAnyAddressOrNumberInAnyForm) {
     ContactStore store(phone.device);
-    *store.save({.identifier = "pest", .phoneNumbers = {"415-555-0123"}, .emailAddresses = {"Pest@x"}}, ContactStore::Blocked::yes);
+    *store.save({.identifier = "pest", .phoneNumbers = {"415-555-0123"}, .emailAddresses = {"Pest@x"}},
+                ContactStore::Blocked::yes);
     *store.save({.identifier = "same number", .phoneNumbers = {"+1 415 555 0123"}});
     *store.save({.identifier = "friend", .emailAddresses = {"friend@x"}});
 

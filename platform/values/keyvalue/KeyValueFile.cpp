@@ -30,7 +30,8 @@ Result<void> writeSynced(const Path& file, std::span<const Record> records) {
     cdb_make_start(&maker, descriptor.get());
     int failure = 0;
     for (const auto& [key, value] : records)
-        if (failure == 0 && cdb_make_add(&maker, key.data(), key.size(), value.data(), value.size()) < 0) failure = errno;
+        if (failure == 0 && cdb_make_add(&maker, key.data(), key.size(), value.data(), value.size()) < 0)
+            failure = errno;
     if (cdb_make_finish(&maker) < 0 && failure == 0) failure = errno;  // also frees the maker
     if (failure == 0 && fsync(descriptor.get()) != 0) failure = errno;
     return failure == 0 ? Error{} : errnoError(failure, file.native());

@@ -53,8 +53,9 @@ public:
         program_.run([&] {
             const auto manager = SDFlicketContactHashManager::shared();
             queryMillis += millisOf([&] {
-                for (const std::string& hash : hashes) CHECK(manager->contactForCombinedHash(hash));
-            }) / (rounds * queriesPerRound);
+                               for (const std::string& hash : hashes) CHECK(manager->contactForCombinedHash(hash));
+                           }) /
+                           (rounds * queriesPerRound);
         });
     }
 
