@@ -1,9 +1,8 @@
-#include <net/if.h>
-
 #include <algorithm>
 
 #include "Daemon/status/ServiceNames.h"
 #include "Daemon/status/StatusState.h"
+#include "platform/streams/net/Network.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -67,7 +66,9 @@ bool SDStatusMonitor::deviceSupportsRanging() const {
 }
 
 std::optional<std::string> SDStatusMonitor::zplkDevice() const {
-    if (if_nametoindex(zplkInterfaceName) == 0 && state_->facts.get(facts::zplkState).empty()) return {};
+    const bool exists =
+        std::ranges::count(Network::current()->interfaces(), zplkInterfaceName, &NetworkInterface::name) > 0;
+    if (!exists && state_->facts.get(facts::zplkState).empty()) return {};
     return zplkInterfaceName;
 }
 
