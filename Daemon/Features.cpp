@@ -1,5 +1,6 @@
 #include "Daemon/Features.h"
 
+#include "Daemon/browsing/BrowsingRows.h"
 #include "Daemon/hashes/ContactHashRows.h"
 #include "Daemon/metrics/MetricsStatus.h"
 #include "Daemon/status/Preferences.h"
@@ -27,6 +28,7 @@ std::vector<AddRows> allFeatures() {
     return {
         connectMetrics,
         addKeyServices,
+        addBrowsingRows,
         addContactHashRows,
     };
 }

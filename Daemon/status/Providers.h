@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Daemon/status/SDVelmarIDVerifiedIdentity.h"
 #include "platform/keys/crypto/Certificate.h"
 #include "platform/queues/Program.h"
 #include "platform/settings/contacts/Contact.h"
@@ -19,6 +20,22 @@ struct AccountIdentityProvider {
     virtual std::optional<SFVelmarIDContactInfo> contactInfoForVelmarID(const std::string& velmarID) = 0;
     // Checks a stranger's record and reads it. Called on a background queue; may answer from any.
     virtual void parseValidationRecordData(Bytes data, std::function<void(Result<Dictionary>)> completion) = 0;
+};
+
+// What beaming asks of the account agent about other people. The agent publishes it beside the one above; without it
+// no peer is ever identified.
+struct PeerIdentityProvider {
+    using Identity = SDVelmarIDVerifiedIdentity;
+
+    virtual ~PeerIdentityProvider() = default;
+
+    virtual Result<void> verifyCertificateChain(const CertificateChain& chain) = 0;  // up to the account root
+    virtual Result<Identity> verifiedIdentityForCertificateChain(const CertificateChain& chain,
+                                                                 const std::string& emailOrPhone) = 0;
+    // These two may ask the account server. The first waits for it; the second answers on any queue.
+    virtual std::optional<Identity> verifiedIdentityForEmailOrPhone(const std::string& emailOrPhone) = 0;
+    virtual void verifiedIdentityForEmailOrPhone(const std::string& emailOrPhone,
+                                                 std::function<void(Result<Identity>)> completion) = 0;
 };
 
 // The hashes of the user's contacts. The queries block.

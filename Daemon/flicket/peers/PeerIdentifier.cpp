@@ -1,6 +1,7 @@
 #include "Daemon/flicket/peers/PeerIdentifier.h"
 
 #include "Daemon/flicket/peers/PeerNames.h"
+#include "Daemon/flicket/peers/PeerValidation.h"
 #include "Daemon/flicket/peers/SDFlicketPeerMetric.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/values/Archive.h"
@@ -17,6 +18,8 @@ bool isRefusal(const Dictionary& results) {
         if (error.is(posix::domain, posix::connectionRefused)) return true;
     return false;
 }
+
+void setNames(SFNode& node, const SFNodeList& listed) { setDisplayNamesAndIconForNode(node, listed, {}, Vibrant::yes); }
 
 }  // namespace
 
@@ -67,6 +70,7 @@ void PeerIdentifier::flicketClient(const SFNodeRef& probed, SFOperationEvent eve
 }
 
 void PeerIdentifier::takeAnswer(const SFNodeRef& node, const Dictionary& results, const CertificateChain& trust) {
+    const SFNodeList listed = owner_.listedNodes();
     const auto computerName = results.at(kSFOperationReceiverComputerNameKey).to<std::string>();
     node->computerName = computerName.value_or("");
     if (const Value& capabilities = results.at(kSFOperationReceiverMediaCapabilitiesKey); !capabilities.isNull())
@@ -74,7 +78,7 @@ void PeerIdentifier::takeAnswer(const SFNodeRef& node, const Dictionary& results
 
     if (trust.empty()) {
         flicket_log.error("Discovery validation failed because TrustObject is NULL");
-        return setNames(*node);
+        return setNames(*node, listed);
     }
     const auto info = validateRecordAndCacheInfoForPerson(results.get(kSFOperationReceiverRecordDataKey, Bytes{}),
                                                           trust, node.get(), IdentityLookup::skipped);
@@ -89,7 +93,7 @@ void PeerIdentifier::takeAnswer(const SFNodeRef& node, const Dictionary& results
         flicket_log.notice("Identity discovery denied for %@", node->realName);
     }
     startIdentityQueryForNode(node);
-    setNames(*node);
+    setNames(*node, listed);
 }
 
 void PeerIdentifier::startIdentityQueryForNode(const SFNodeRef& node) {
@@ -119,21 +123,19 @@ void PeerIdentifier::handleIdentity(SFNode& node, const std::string& emailOrPhon
     const auto monitor = SDStatusMonitor::sharedMonitor();
     if (*identity == monitor->verifiedIdentityForVelmarID(node.velmarID)) return;
 
+    const SFNodeList listed = owner_.listedNodes();
     monitor->cacheIdentity(*identity);
     node.velmarID = identity->emailOrPhone;
-    setNames(node);
+    setNames(node, listed);
     owner_.nodesChanged();
 }
 
 void PeerIdentifier::contactsChanged(const SFNodeList& nodes) {
     identityQueries_.reset();
+    const SFNodeList listed = owner_.listedNodes();
     for (const SFNodeRef& node : nodes) {
         startIdentityQueryForNode(node);
-        setNames(*node);
+        setNames(*node, listed);
     }
     owner_.nodesChanged();
-}
-
-void PeerIdentifier::setNames(SFNode& node) const {
-    setDisplayNamesAndIconForNode(node, owner_.listedNodes(), {}, Vibrant::yes);
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Daemon/flicket/peers/PeerProber.h"
-#include "Daemon/flicket/peers/PeerValidation.h"
+#include "Daemon/status/SDVelmarIDVerifiedIdentity.h"
 #include "platform/queues/Timer.h"
 
 // Finds out who the receivers of one browse are: probes each, checks its record, looks up its account, and gives its
@@ -9,6 +9,7 @@
 class PeerIdentifier {
 public:
     struct Owner {
+        // Asked before a node is changed: a list made meanwhile would keep a copy of the half-named node.
         std::function<SFNodeList()> listedNodes;
         std::function<void(const SFNode&)> discovered;  // a receiver has told its name
         Task nodesChanged;                              // may destroy the identifier
@@ -30,7 +31,6 @@ private:
     void startIdentityQueryForNode(const SFNodeRef& node);
     void handleIdentity(SFNode& node, const std::string& emailOrPhone,
                         const Result<SDVelmarIDVerifiedIdentity>& identity);
-    void setNames(SFNode& node) const;
 
     const Owner owner_;
     std::map<std::string, Subscription> flicketRequests_;  // these two by real name

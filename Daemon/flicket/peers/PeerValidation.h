@@ -1,31 +1,13 @@
 #pragma once
 
-#include <functional>
-
-#include "Daemon/status/SDVelmarIDVerifiedIdentity.h"
 #include "platform/keys/crypto/Certificate.h"
 #include "vuvidir/SFNode.h"
 
-// Whether a peer is who its validation record says. For the main queue; the checks block.
+// Whether a peer is who its validation record says. Without a PeerIdentityProvider nobody is.
+// For the main queue; the checks block.
 //
 // A trust is the chain that the peer presented in the TLS handshake, which has proved only that the peer holds the
 // leaf's key. It is empty when the peer presented none. Empty record data is no record.
-
-// What these functions and the peer browser ask of the account agent, found in the Program. Without it no peer is
-// ever identified.
-struct PeerIdentityProvider {
-    using Identity = SDVelmarIDVerifiedIdentity;
-
-    virtual ~PeerIdentityProvider() = default;
-
-    virtual Result<void> verifyCertificateChain(const CertificateChain& chain) = 0;  // up to the account root
-    virtual Result<Identity> verifiedIdentityForCertificateChain(const CertificateChain& chain,
-                                                                 const std::string& emailOrPhone) = 0;
-    // These two may ask the account server. The first waits for it; the second answers on any queue.
-    virtual std::optional<Identity> verifiedIdentityForEmailOrPhone(const std::string& emailOrPhone) = 0;
-    virtual void verifiedIdentityForEmailOrPhone(const std::string& emailOrPhone,
-                                                 std::function<void(Result<Identity>)> completion) = 0;
-};
 
 std::optional<CertificateChain> copyCertificateChainFromTrust(const CertificateChain& trust);  // never empty
 

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string_view>
+
+// The notifications of browsing, posted on the main queue on the in-process centre.
+
+// The nodes of one domain or workgroup have changed; the user info names it.
+inline constexpr std::string_view kBrowsingHallonetChanged = "com.velmar.conveyd.HallonetChanged";
+inline constexpr std::string_view kBrowsingODisksChanged = "com.velmar.conveyd.ODisksChanged";
+inline constexpr std::string_view kBrowsingFlicketChanged = "com.velmar.conveyd.FlicketChanged";
+inline constexpr std::string_view kBrowsingNetbiosChanged = "com.velmar.conveyd.NetbiosChanged";
+inline constexpr std::string_view kBrowsingNeighborhoodNameKey = "NeighborhoodName";
+
+// A beaming browser has been made, or has ended.
+inline constexpr std::string_view kBrowsingFlicketStatusChanged = "com.velmar.conveyd.FlicketStatusChanged";
+
+// From the sources of NodeSources.h. The first carries an object when clients should hear of it at once.
+inline constexpr std::string_view kBrowsingConnectedChanged = "com.velmar.conveyd.ConnectedChanged";
+inline constexpr std::string_view kBrowsingLessonetChanged = "com.velmar.conveyd.LessonetChanged";

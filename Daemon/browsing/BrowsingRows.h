@@ -1,0 +1,6 @@
+#pragma once
+
+#include "Daemon/core/CoreRegistry.h"
+
+// Clients' browsers, resolver operations, and the server browser's lines of the state dump.
+void addBrowsingRows(CoreRegistry& registry);
