@@ -93,7 +93,7 @@ class Device:
     manifests    further ones, as dictionaries; "Program" is a name in BIN_DIR or an absolute path
     facts        set before the start, as with `device set`
     preferences  likewise, in the domain com.velmar.Vuvidir
-    environment  further settings for all its programs
+    environment  further settings for all its programs; devices hear each other's radios if they share QUOLM_ETHER
     prefix       put before every command, such as ["ip", "netns", "exec", "a"]
     """
 
@@ -105,6 +105,7 @@ class Device:
         self.prefix = list(prefix)
         self.environment = {**os.environ, "QUOLM_DEVICE": str(self.folder), "QUOLM_LOG_LEVEL": "10",
                             "HOME": str(self.scratch), "XDG_DATA_HOME": "", "XDG_CONFIG_HOME": "",
+                            "QUOLM_ETHER": str(self.scratch / "ether"),
                             **(environment or {})}
         self._facts, self._preferences = facts or {}, preferences or {}
         self._processes = []
