@@ -1,5 +1,7 @@
 #include "vuvidir/Errors.h"
 
+#include "vuvidir/SFVelmarIDErrors.h"
+
 std::string_view SFErrorText(std::int64_t status) {
     switch (status) {
         case kSFStatusParameter: return "Bad parameter";
@@ -9,6 +11,11 @@ std::string_view SFErrorText(std::int64_t status) {
         case kSFStatusNoConnection: return "No connection";
         case kSFStatusMissingEntitlement: return "Missing entitlement";
         case kSFStatusNoAccount: return "No such account";
+        case velmarIDStatus::state: return "Wrong state";
+        case velmarIDStatus::response: return "Bad response";
+        case velmarIDStatus::cancelled: return "Cancelled";
+        case velmarIDStatus::mismatch: return "Mismatch";
+        case velmarIDStatus::internal: return "Internal error";
         default: return "?";
     }
 }

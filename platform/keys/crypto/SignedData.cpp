@@ -1,0 +1,50 @@
+#include "platform/keys/crypto/SignedData.h"
+
+#include <openssl/cms.h>
+
+#include "platform/keys/crypto/OpenSsl.h"
+
+namespace {
+
+// Takes the list over, and gives up the certificates in it as `release` does.
+CertificateChain certificatesIn(STACK_OF(X509) * list, void (*release)(X509*)) {
+    CertificateChain certificates;
+    for (int index = 0; index < sk_X509_num(list); ++index)
+        certificates.push_back(Certificate::sharing(sk_X509_value(list, index)));
+    sk_X509_pop_free(list, release);
+    return certificates;
+}
+
+}  // namespace
+
+Bytes signData(ByteView content, const SigningIdentity& signer) {
+    constexpr unsigned flags = CMS_BINARY | CMS_NOATTR | CMS_PARTIAL;
+    const auto message = openssl::own(
+        CMS_sign(signer.certificate().native(), signer.key.native(), nullptr, nullptr, flags), CMS_ContentInfo_free);
+    CHECK(message != nullptr);
+    for (const Certificate& issuer : std::span(signer.chain).subspan(1))
+        CHECK(CMS_add1_cert(message.get(), issuer.native()) == 1);
+    CHECK(CMS_final(message.get(), openssl::reading(asText(content)).get(), nullptr, flags) == 1);
+    return openssl::encoded(message.get(), i2d_CMS_ContentInfo);
+}
+
+Result<SignedData> verifySignedData(ByteView der, const Certificate& anchor, Date at) {
+    const unsigned char* next = der.data();
+    const auto message = openssl::own(d2i_CMS_ContentInfo(nullptr, &next, std::ssize(der)), CMS_ContentInfo_free);
+    if (!message) return openssl::failure("signed data");
+
+    // The library checks the signature; the signer's chain is judged below, by the rules that hold for all chains.
+    bool holds = false;
+    const std::string content = openssl::written([&](BIO* out) {
+        holds = CMS_verify(message.get(), nullptr, nullptr, nullptr, out, CMS_BINARY | CMS_NO_SIGNER_CERT_VERIFY) == 1;
+        return 1;
+    });
+    if (!holds) return openssl::failure("signed data");
+
+    CertificateChain chain = certificatesIn(CMS_get0_signers(message.get()), [](X509*) {});
+    if (chain.size() != 1) return posixError(posix::badMessage, "signed data: more than one signer");
+    for (const Certificate& offered : certificatesIn(CMS_get1_certs(message.get()), X509_free))
+        chain.push_back(offered);
+    TRY(verifyChain(chain, anchor, at));
+    return SignedData{toBytes(content), chain.front()};
+}
