@@ -1,6 +1,7 @@
 #include "Daemon/Features.h"
 
 #include "Daemon/browsing/BrowsingRows.h"
+#include "Daemon/flicket/receiver/ReceiverRows.h"
 #include "Daemon/hashes/ContactHashRows.h"
 #include "Daemon/metrics/MetricsStatus.h"
 #include "Daemon/status/Preferences.h"
@@ -26,9 +27,6 @@ void addKeyServices(CoreRegistry& registry) {
 
 std::vector<AddRows> allFeatures() {
     return {
-        connectMetrics,
-        addKeyServices,
-        addBrowsingRows,
-        addContactHashRows,
+        connectMetrics, addKeyServices, addBrowsingRows, addContactHashRows, addReceiverRows,
     };
 }

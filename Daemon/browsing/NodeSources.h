@@ -16,6 +16,8 @@ struct ConnectedNodeSource {
     virtual SFNodeList flicketNodes() = 0;
     virtual int addNode(const SFNodeRef& node) = 0;  // these two answer 0 on success
     virtual int removeNode(const SFNodeRef& node) = 0;
+    virtual void addFlicketPerson(const SFNodeRef& person) = 0;  // these two count
+    virtual void removeFlicketPerson(const SFNodeRef& person) = 0;
 };
 
 // Whom one can beam to within a class.

@@ -29,6 +29,8 @@ struct FakeSource final : ConnectedNodeSource, LessonetNodeSource {
     SFNodeList flicketNodes() override { return items; }
     int addNode(const SFNodeRef&) override { return 0; }
     int removeNode(const SFNodeRef&) override { return 0; }
+    void addFlicketPerson(const SFNodeRef&) override {}
+    void removeFlicketPerson(const SFNodeRef&) override {}
 
     SFNodeList items;
     std::string bundleID;

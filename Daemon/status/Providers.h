@@ -63,6 +63,7 @@ struct ContactHashProvider {
 struct HotspotProvider {
     virtual ~HotspotProvider() = default;
     virtual bool hotspotInUse() = 0;
+    virtual void disableTethering() = 0;
 };
 
 enum class WristState : std::int64_t { unknown = 0, detectDisabled = 1, off = 2, on = 3 };

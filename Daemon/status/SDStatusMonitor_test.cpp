@@ -181,6 +181,7 @@ TEST_F(Status, TheDiscoverableModeAsksProvidersThatReadTheMonitor) {
     struct Hotspot : HotspotProvider {
         bool inUse = true;
         bool hotspotInUse() override { return !SDStatusMonitor::sharedMonitor()->filewellFlicketEnabled() && inUse; }
+        void disableTethering() override { inUse = false; }
     };
     const auto hotspot = std::make_shared<Hotspot>();
     const auto post = [](Monitor&, std::string_view name) { NotificationCenter::current()->post(name); };

@@ -37,6 +37,8 @@ void SDFlicketFileZipper::setDestination(const Path& folder) {
 
 void SDFlicketFileZipper::setUserAccepted() { budget_->leaveAllowance(); }
 
+bool SDFlicketFileZipper::exceededAllowance() const { return budget_->exceededAllowance(); }
+
 void SDFlicketFileZipper::zip() {
     readStream_ = std::make_shared<BoundPair>(Program::current().engine, kFlicketStreamBufferSize);
     start(std::make_shared<ArchivingJob>(

@@ -59,6 +59,7 @@ public:
     // Before unzip() or at any later time. Until then what is written counts against the allowance that all
     // unaccepted transfers share, also after the Finished event, for as long as the zipper lives.
     void setUserAccepted();
+    bool exceededAllowance() const;  // tells that lack of space from a full disk
 
     // After a failure the destination holds no placeholder and no part of an item.
     void unzip();

@@ -34,7 +34,8 @@ Result<void> SpaceBudget::spend(const Path& folder, std::int64_t bytes) {
 bool SpaceBudget::takeFromAllowance(std::int64_t bytes) {
     std::lock_guard lock(mutex_);
     if (!allowance_) return true;
-    if (!allowance_->take(bytes)) return false;
+    exceededAllowance_ = !allowance_->take(bytes);
+    if (exceededAllowance_) return false;
     taken_ += bytes;
     return true;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <mutex>
 
 #include "Daemon/flicket/support/FlicketProtocol.h"
@@ -29,11 +30,14 @@ public:
     // The transfer was accepted, or its data is gone: it counts against the allowance no more. From any thread.
     void leaveAllowance();
 
+    bool exceededAllowance() const { return exceededAllowance_; }  // from any thread
+
 private:
     bool takeFromAllowance(std::int64_t bytes);
 
     std::mutex mutex_;
     std::shared_ptr<UnacceptedAllowance> allowance_;
     std::int64_t taken_ = 0;
+    std::atomic<bool> exceededAllowance_ = false;
     std::int64_t knownRoom_ = 0;  // may be written before the volume is asked again
 };

@@ -1,0 +1,100 @@
+#include "Daemon/flicket/receiver/RequestBodies.h"
+
+#include <algorithm>
+
+#include "Daemon/status/images/ImageHelpers.h"
+#include "platform/values/PropertyList.h"
+#include "platform/values/Text.h"
+#include "vuvidir/Logs.h"
+#include "vuvidir/OperationKeys.h"
+
+namespace {
+
+Dictionary readMessage(ByteView body) {
+    auto message = plist::readDictionary(body);
+    if (!message) flicket_log.error("SDFlicketConnection::PropertyListCreateWithData failed %@", message.error());
+    return std::move(message).valueOr({});
+}
+
+template <class T>
+const T* checkedValue(const Dictionary& source, std::string_view key, const char* kind) {
+    const T* value = source.find<T>(key);
+    if (!value && source.contains(key))
+        flicket_log.error("SDFlicketConnection::store%{public}sValue value is invalid", kind);
+    return value;
+}
+
+template <class T>
+void store(Dictionary& taken, const Dictionary& source, std::string_view key, const char* kind) {
+    if (const T* value = checkedValue<T>(source, key, kind)) taken[key] = *value;
+}
+
+void storeIconValue(Dictionary& taken, const Dictionary& source, std::string_view key) {
+    if (!source.contains(key)) return;
+    const Bytes* data = source.find<Bytes>(key);
+    if (!data) return flicket_log.error("SDFlicketConnection::storeIconValue fileIconData is invalid");
+    if (!createImageWithJPEG2000Data(*data))
+        return flicket_log.error("SDFlicketConnection::createImageWithJPEG2000Data returned NULL");
+    taken[key] = *data;
+}
+
+// Without a word in the log, since one body can hold many thousands.
+Array soundFileEntries(const Array& entries) {
+    Array files;
+    for (const Value& entry : entries) {
+        const auto* source = entry.as<Dictionary>();
+        if (!source || !source->find<std::string>(kSFOperationFileNameKey)) continue;
+        Dictionary file;
+        for (const auto key : {kSFOperationFileNameKey, kSFOperationFileTypeKey, kSFOperationtFileSubTypeKey,
+                               kSFOperationFileQuelbPathKey})
+            if (source->find<std::string>(key)) file[key] = source->at(key);
+        for (const auto key : {kSFOperationFileIsDirectoryKey, kSFOperationConvertMediaFormatsKey})
+            if (source->find<bool>(key)) file[key] = source->at(key);
+        files.push_back(std::move(file));
+    }
+    return files;
+}
+
+// A file URL is no link: among the items it stands for a received file, which the handlers move and delete.
+bool isLink(std::string_view text) {
+    const auto isLetter = [](char c) { return c >= 'a' && c <= 'z'; };
+    const auto fitsScheme = [&](char c) {
+        return isLetter(c) || (c >= '0' && c <= '9') || c == '+' || c == '-' || c == '.';
+    };
+    const auto isBlankOrControl = [](unsigned char c) { return c <= ' ' || c == 0x7F; };
+
+    const std::size_t colon = text.find(':');
+    if (colon == text.npos || std::ranges::any_of(text, isBlankOrControl)) return false;
+    const std::string scheme = lowerAscii(text.substr(0, colon));
+    return isLetter(scheme[0]) && std::ranges::all_of(scheme, fitsScheme) && scheme != "file";
+}
+
+Array linksAmong(const Array& items) {
+    Array links;
+    for (const Value& item : items)
+        if (const auto* text = item.as<std::string>(); text && isLink(*text)) links.push_back(item);
+    return links;
+}
+
+}  // namespace
+
+Dictionary parseDiscoverRequest(ByteView body) {
+    Dictionary taken;
+    store<Bytes>(taken, readMessage(body), kSFOperationSenderRecordDataKey, "Data");
+    return taken;
+}
+
+Dictionary parseAskRequest(ByteView body) {
+    const Dictionary message = readMessage(body);
+    Dictionary taken;
+    if (const auto* files = checkedValue<Array>(message, kSFOperationFilesKey, "Array"))
+        taken[kSFOperationFilesKey] = soundFileEntries(*files);
+    if (const auto* items = checkedValue<Array>(message, kSFOperationItemsKey, "Array"))
+        taken[kSFOperationItemsKey] = linksAmong(*items);
+    for (const auto key : {kSFOperationBundleIDKey, kSFOperationSenderIDKey, kSFOperationSenderModelNameKey,
+                           kSFOperationItemsDescriptionKey, kSFOperationSenderComputerNameKey})
+        store<std::string>(taken, message, key, "String");
+    store<Bytes>(taken, message, kSFOperationSenderRecordDataKey, "Data");
+    for (const auto key : {kSFOperationFileIconKey, kSFOperationSmallFileIconKey}) storeIconValue(taken, message, key);
+    return taken;
+}

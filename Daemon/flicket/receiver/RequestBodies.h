@@ -1,0 +1,11 @@
+#pragma once
+
+#include "platform/values/Value.h"
+
+// What is taken from a stranger's request body: only known keys, and only values of their type. The rest is logged
+// and left out. For any thread.
+
+Dictionary parseDiscoverRequest(ByteView body);
+
+// Each of the files is a dictionary with a name, and each of the items a link. Icons stay encoded, but do decode.
+Dictionary parseAskRequest(ByteView body);

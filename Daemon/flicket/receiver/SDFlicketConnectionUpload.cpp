@@ -1,0 +1,116 @@
+#include "Daemon/flicket/receiver/ReceiveFolder.h"
+#include "Daemon/flicket/receiver/SDFlicketConnection.h"
+#include "Daemon/flicket/support/FlicketErrors.h"
+#include "Daemon/flicket/support/FlicketFiles.h"
+#include "Daemon/flicket/support/FlicketProtocol.h"
+#include "Daemon/flicket/support/FlicketUtilities.h"
+#include "Daemon/status/FileHelpers.h"
+#include "Daemon/status/PercentEscapes.h"
+#include "Daemon/status/SDStatusMonitor.h"
+#include "platform/values/Archive.h"
+#include "platform/values/Text.h"
+#include "vuvidir/Logs.h"
+
+namespace {
+
+std::optional<std::string> headerValue(const HttpServerRequest& request, std::string_view name) {
+    const auto value = request.headers.find(name);
+    if (!value) flicket_log.notice("SDFlicketConnection::_HTTPServerRequestCopyProperty returned NULL");
+    return value ? percentUnescaped(*value) : std::nullopt;
+}
+
+// A negative total is none; one beyond all numbers is as large as can be.
+std::optional<std::int64_t> parseTotal(std::string_view text) {
+    if (text.empty() || text.find_first_not_of("0123456789") != text.npos) return {};
+    return parseNumber<std::int64_t>(text).value_or(INT64_MAX);
+}
+
+}  // namespace
+
+void SDFlicketConnection::receiveUpload() {
+    if (askState_ == AskState::refused) {
+        flicket_log.error("SDFlicketConnection::didReceiveRequest askRequest NULL userAccepted false");
+        return sendUploadResponse(kFlicketStatusBadRequest);
+    }
+    flicket_log.notice("Flicket received upload request");
+    storeUploadHeaders();
+    if (!destination_) {
+        flicket_log.error("SDFlicketConnection::startReceivingFile destination is nil");
+        storeError(posixError(posix::invalidArgument));
+        return sendUploadResponse(kFlicketStatusFailed);
+    }
+    if (!thereIsEnoughFreeSpace()) return refuseUploadForSpace();
+    if (uploadRequest_->headers.expectsContinue()) enqueueResponse(uploadRequest_, kFlicketStatusContinue);
+    startReceivingFile();
+}
+
+void SDFlicketConnection::storeUploadHeaders() {
+    if (const auto type = headerValue(*uploadRequest_, kHTTPHeaderContentType))
+        properties_[kHTTPHeaderContentType] = *type;
+    if (const auto total = parseTotal(headerValue(*uploadRequest_, kSFOperationTotalBytesKey).value_or("")))
+        properties_[kSFOperationTotalBytesKey] = *total;
+}
+
+bool SDFlicketConnection::thereIsEnoughFreeSpace() const {
+    if (monitor_->testDiskFull()) return false;
+    const Result<std::int64_t> room = spaceAboveReserve(chosenDestination_.value_or(*destination_));
+    if (!room) flicket_log.error("SDFlicketConnection::thereIsEnoughFreeSpace failed %@", room.error());
+    const auto total = properties_.at(kSFOperationTotalBytesKey).to<std::int64_t>();
+    return !room || !total || *total < *room;
+}
+
+void SDFlicketConnection::refuseUploadForSpace() {
+    flicket_log.error("SDFlicketConnection::kSFOperationErrorNotEnoughSpace");
+    storeError(sharingOperationError(kSFOperationErrorNotEnoughSpace));
+    if (!uploadRequest_->headers.expectsContinue()) return sendUploadResponse(kFlicketStatusInsufficientStorage);
+    sendUploadResponse(kFlicketStatusExpectationFailed, monitor_->enableBugs() ? Bytes{} : Bytes{0});
+}
+
+void SDFlicketConnection::startReceivingFile() {
+    zipper_ = std::make_shared<SDFlicketFileZipper>();
+    zipper_->senderName = person_->displayName;
+    zipper_->shouldExtractImagesFromStirpics = shouldExtractImagesFromStirpics_;
+    zipper_->setPlaceholderFiles(properties_.get(kSFOperationFilesKey, Array{}));
+    zipper_->totalBytes = properties_.get(kSFOperationTotalBytesKey, std::int64_t{0});
+    zipper_->compressionType = compressionTypeForContentType(properties_.get(kHTTPHeaderContentType, ""));
+    zipper_->setDestination(std::exchange(chosenDestination_, std::nullopt).value_or(*destination_));
+    zipper_->setReadStream(uploadRequest_->body);
+    zipper_->delegate = std::static_pointer_cast<SDFlicketConnection>(shared_from_this());
+    if (askState_ == AskState::accepted) zipper_->setUserAccepted();
+    zipper_->unzip();
+}
+
+void SDFlicketConnection::fileZipper(SDFlicketFileZipper& zipper, SFOperationEvent event, const Value& property) {
+    if (event == kSFOperationEventProgress) {
+        const Dictionary& progress = *property.as<Dictionary>();
+        storeFilesCopied(properties_, progress);
+        for (const auto key : {kSFOperationBytesCopiedKey, kSFOperationTimeRemainingKey})
+            properties_[key] = progress.at(key);
+        if (startTime_) notifyClientForEvent(kSFOperationEventProgress);
+    } else if (event == kSFOperationEventFinished) {
+        receivedItems_ = *property.as<Array>();
+        sendUploadResponse(kFlicketStatusOK);
+    } else if (event == kSFOperationEventErrorOccurred) {
+        const Error error = *unarchive<Error>(property);
+        storeError(error);
+        // An answer would wait behind the "Ask" for a user who may never come.
+        if (askRequest_ && zipper.exceededAllowance()) return notifyClientForEvent(kSFOperationEventErrorOccurred);
+        sendUploadResponse(isNotEnoughSpace(error) ? kFlicketStatusInsufficientStorage : kFlicketStatusFailed);
+    }
+}
+
+// An upload that began before the user had chosen a folder has gone to the receive folder.
+void SDFlicketConnection::appendReceivedItems() {
+    Array items = properties_.get(kSFOperationItemsKey, Array{});
+    for (Value& url : std::exchange(receivedItems_, {})) {
+        if (chosenDestination_)
+            url = fileURLForPath(moveToFreeName(*createPosixPathFromURL(*url.as<std::string>()), *chosenDestination_));
+        items.push_back(std::move(url));
+    }
+    properties_[kSFOperationItemsKey] = std::move(items);
+}
+
+void SDFlicketConnection::sendUploadResponse(int code, Bytes body) {
+    if (const Request request = std::exchange(uploadRequest_, nullptr)) enqueueResponse(request, code, std::move(body));
+    releaseIdleSleepAssertion();
+}
