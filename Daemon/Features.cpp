@@ -7,10 +7,12 @@
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/keys/store/SoftServices.h"
+#include "platform/log/metrics/Metrics.h"
 
 namespace {
 
 void connectMetrics(CoreRegistry&) {
+    SFQMTEnsureInitialized();
     MetricsStatus::shared()->setSources({.disableZPLK = disableZPLK, .lastQuietWakeDate = [] {
                                              return SDStatusMonitor::sharedMonitor()->lastQuietWakeDate();
                                          }});

@@ -50,7 +50,8 @@ void VCMRequirementGetSubrequirements(const VCMRequirement* requirement,
         VCM_REQUIRE_ELSE(requirement, "requirement", void());
         VCM_REQUIRE_ELSE(processSubrequirement, "processSubrequirement", void());
         if (!requirement->isComposite()) return;
-        for (const VCMRequirement& subrequirement : requirement->subrequirements)
+        for (const VCMRequirement& subrequirement : requirement->subrequirements) {
             processSubrequirement(&subrequirement);
+        }
     });
 }

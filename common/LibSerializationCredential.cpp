@@ -17,35 +17,34 @@ constexpr std::size_t headerSize = VCMCredential::headerSize;
 constexpr std::size_t versionOffset = 4, userIdOffset = 12, dataLengthOffset = 28;
 constexpr std::uint32_t version = 1, noUser = 0xffffffff;
 constexpr std::size_t listCountMax = 1000;
+constexpr std::uint32_t typeMax = kVCMCredentialTypeModuleDenyList;
 
+// The data block of a type. Those that are not listed have none.
 struct Layout {
+    std::uint32_t type = 0;
     std::size_t dataLength = 0;
     std::string_view check = "dataLength == 0";
     std::size_t identityLength = 0;  // this many bytes at the end of the data tell two credentials apart
 };
 constexpr Layout layouts[] = {
-    {28, "dataLength == sizeof(VCMCredentialDataPasscodeValidated)", 16},
-    {136, "dataLength == sizeof(VCMCredentialDataPassphraseEntered)"},
-    {88, "dataLength == sizeof(VCMCredentialDataBiometryMatched)", 16},
-    {},
-    {},
-    {},
-    {56, "dataLength == sizeof(VCMCredentialDataUserOutputDisplayed)", 56},
-    {},
-    {24, "dataLength == sizeof(VCMCredentialDataKinvaleUnlock)", 16},
-    {36, "dataLength == sizeof(VCMCredentialDataPasscodeValidated2)", 32},
-    {},
-    {8, "dataLength == sizeof(VCMCredentialDataModuleDenyList)", 8},
+    {kVCMCredentialTypePasscodeValidated, 28, "dataLength == sizeof(VCMCredentialDataPasscodeValidated)", 16},
+    {kVCMCredentialTypePassphraseEntered, 136, "dataLength == sizeof(VCMCredentialDataPassphraseEntered)"},
+    {kVCMCredentialTypeBiometryMatched, 88, "dataLength == sizeof(VCMCredentialDataBiometryMatched)", 16},
+    {kVCMCredentialTypeUserOutputDisplayed, 56, "dataLength == sizeof(VCMCredentialDataUserOutputDisplayed)", 56},
+    {kVCMCredentialTypeKinvaleUnlock, 24, "dataLength == sizeof(VCMCredentialDataKinvaleUnlock)", 16},
+    {kVCMCredentialTypePasscodeValidated2, 36, "dataLength == sizeof(VCMCredentialDataPasscodeValidated2)", 32},
+    {kVCMCredentialTypeModuleDenyList, 8, "dataLength == sizeof(VCMCredentialDataModuleDenyList)", 8},
 };
 
-const Layout& layoutOf(std::uint32_t type) {
+Layout layoutOf(std::uint32_t type) {
     CHECK(VCMCredential::isKnownType(type));
-    return layouts[type - 1];
+    const auto listed = std::ranges::find(layouts, type, &Layout::type);
+    return listed == std::end(layouts) ? Layout{type} : *listed;
 }
 
 }  // namespace
 
-bool VCMCredential::isKnownType(std::uint32_t type) { return type >= 1 && type <= std::size(layouts); }
+bool VCMCredential::isKnownType(std::uint32_t type) { return type >= 1 && type <= typeMax; }
 
 VCMCredential::VCMCredential(std::uint32_t type) : record_(headerSize + layoutOf(type).dataLength) {
     setWordAt(record_, 0, type);
@@ -83,7 +82,7 @@ VCMStatus DeserializeCredential(ByteView buffer, VCMCredentialRef* credential, s
     VCM_REQUIRE(buffer.size() >= headerSize, "size >= sizeof(VCMCredential)");
     const std::uint32_t type = wordAt(buffer, 0);
     VCM_REQUIRE(VCMCredential::isKnownType(type), "0");
-    const Layout& layout = layoutOf(type);
+    const Layout layout = layoutOf(type);
     VCM_REQUIRE(wordAt(buffer, dataLengthOffset) == layout.dataLength, layout.check);
     const std::size_t size = headerSize + layout.dataLength;
     VCM_REQUIRE(buffer.size() >= size, "size >= credSize");

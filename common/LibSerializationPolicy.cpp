@@ -63,8 +63,9 @@ VCMStatus checkOutput(const VCMParameters& parameters, MutableByteView outBuffer
 // The three verification records all end in the age and the parameters. Answers the size of the whole.
 std::size_t writeTail(RecordWriter& writer, const auto& record) {
     writer.word(record.maxGlobalCredentialAge).word(record.parameters.size());
-    for (const VCMParameter& parameter : record.parameters)
+    for (const VCMParameter& parameter : record.parameters) {
         writer.word(parameter.type).counted(parameter.parameterData);
+    }
     return writer.written();
 }
 

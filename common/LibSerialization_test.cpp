@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "common/AllocationWatch.h"
 #include "common/LibCallProperties.h"
 #include "keystore-client/DeviceCommands.h"
 #include "keystore-client/EncodeList.h"
@@ -258,6 +259,7 @@ bool readWithEveryReader(ByteView input) {
     VCMProcessAcl acl;
     took(DeserializeVerifyPolicy(input, policy));
     took(DeserializeVerifyAclConstraint(withOperation, input, constraint));
+    took(DeserializeVerifyAclConstraint(VCMCommand::verifyAclConstraint, input, constraint));
     took(DeserializeProcessAcl(input, acl));
 
     VCMRequirementRef requirement;
@@ -280,10 +282,25 @@ bool readWithEveryReader(ByteView input) {
     took(decode_extended_state(input, &device));
     took(decode_qm_blob_state(input, &blob));
     encode_list_merge_dict(merged, input);
+    if (const auto set = der_decode_any(input)) {
+        der_array_iterate(set->content, [](ByteView element) {
+            std::uint64_t number = 0;
+            decode_implicit_uint64(der::Tag::integer, &number, element);
+            return !toHex(element).empty();
+        });
+    }
     return accepted > 0;
 }
 
-TEST(HostileRecords, NoTruncationOrChangeLeadsAReaderOutsideItsInput) {
+// A tree of requirements is some times larger in memory than it is written. Tables of wanted keys and lines for the log
+// do not grow with the input.
+void expectReadWithinBounds(ByteView input) {
+    constexpr std::size_t growthMax = 10, fixedSizeMax = 1024;
+    EXPECT_LE(largestAllocationOf([&] { readWithEveryReader(input); }), growthMax * input.size() + fixedSizeMax)
+        << toHex(input);
+}
+
+TEST(HostileRecords, NoTruncationOrChangeMakesAReaderLeaveItsInputOrAllocateMuchMore) {
     EncodeList entries;
     for (DerKey key : {"kid", "id", "sr"}) encode_list_add_data(entries, key, Bytes(8, 1));
     encode_list_add_number(entries, "f", 0x400);
@@ -302,11 +319,11 @@ TEST(HostileRecords, NoTruncationOrChangeLeadsAReaderOutsideItsInput) {
     Random random(1);
     for (const Bytes& record : records) {
         EXPECT_TRUE(readWithEveryReader(record));
-        for (auto end = record.begin(); end != record.end(); ++end) readWithEveryReader(Bytes(record.begin(), end));
+        for (auto end = record.begin(); end != record.end(); ++end) expectReadWithinBounds(Bytes(record.begin(), end));
         for (int round = 0; round < 500; ++round) {
             Bytes changed = record;
             for (int count = 0; count <= round % 3; ++count) changed[random.below(changed.size())] = random.number();
-            readWithEveryReader(changed);
+            expectReadWithinBounds(changed);
         }
     }
 }

@@ -6,7 +6,8 @@ using namespace vkx;
 
 namespace {
 
-constexpr std::uint32_t escrowBagType = 2, syncBagType = escrowBagType | 1 << 27;
+constexpr std::uint32_t syncFlag = 1 << 27;
+constexpr std::uint32_t escrowBagType = 2, syncBagType = escrowBagType | syncFlag;
 constexpr std::int32_t noParam = -1;
 constexpr std::uint8_t noSecureElement = 255;
 constexpr std::size_t savedBagCapacity = 32768, volumeCookieCapacity = 34;

@@ -11,7 +11,7 @@ namespace {
 
 using Attempt = QMTSharingAutoUnlockAttempt;
 
-constexpr int significantFigures = 2;
+constexpr int significantFigures = 2, smallestRounded = 100;
 constexpr double centimetresPerMetre = 100;
 constexpr int unknown = -1;
 
@@ -124,7 +124,7 @@ void fillColumns(const Dictionary& results, Attempt& record, Dictionary& dashboa
 template <class T>
 T roundedInterval(double seconds) {
     const T whole = metrics::clampTo<T>(seconds);
-    return whole < 100 ? whole : metrics::clampTo<T>(SDAutoUnlockRoundToSignificantFigures(whole));
+    return whole < smallestRounded ? whole : metrics::clampTo<T>(SDAutoUnlockRoundToSignificantFigures(whole));
 }
 
 double secondsSince(Date date) { return Device::current().engine.wallTime().secondsSince(date); }

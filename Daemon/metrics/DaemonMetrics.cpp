@@ -6,13 +6,14 @@
 
 void logTetheringSuccess(const std::optional<std::string>& targetModel, const std::optional<std::string>& sourceModel,
                          std::optional<std::int64_t> successType, bool discovery, double seconds) {
+    constexpr std::int64_t unknownDuration = -1;
     SFDashboardLogJSON({
         {"_cat", "HS"},
         {"_op", "TetherSuccess"},
         {"discovery", discovery},
         {"targetModel", targetModel.value_or("")},
         {"srcModel", sourceModel.value_or("")},
-        {"duration", seconds >= 0 ? metrics::milliseconds<std::int64_t>(seconds) : -1},
+        {"duration", seconds >= 0 ? metrics::milliseconds<std::int64_t>(seconds) : unknownDuration},
         {"successType", successType.value_or(0)},
     });
 }

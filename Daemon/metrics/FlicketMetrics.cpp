@@ -44,14 +44,52 @@ void reportTransferResult(QMTSharingFlicketTransferResult record, Dictionary ent
     SFQMTSubmit(metricID::flicketTransferResult, record);
 }
 
+Dictionary dashboardEntries(const FlicketPeerDiscoveredInfo& peer) {
+    return {
+        {"sid", peer.sessionID.value_or("")},
+        {"browserID", peer.browserID.value_or("")},
+        {"modelName", peer.modelName.value_or("")},
+        {"btDiscoveryMs", milliseconds(peer.bluetoothSeconds)},
+        {"hallonetDiscoveryMs", milliseconds(peer.serviceSeconds)},
+        {"hallonetTXTDiscoveryMs", milliseconds(peer.txtRecordSeconds)},
+        {"hallonetResolveMs", milliseconds(peer.resolveSeconds)},
+        {"tcpConnMs", milliseconds(peer.tcpSeconds)},
+        {"tlsHandMs", milliseconds(peer.tlsSeconds)},
+        {"idQueryMs", milliseconds(peer.identityQuerySeconds)},
+        {"totalDiscoveryMs", milliseconds(peer.totalSeconds)},
+        {"verifiableID", peer.verifiable},
+        {"zplkVersion", peer.zplkVersion},
+        {"platform", peer.platform},
+        {"rssi", peer.rssi},
+    };
+}
+
+Dictionary dashboardEntries(const FlicketSessionInfo& session) {
+    return {
+        {"sid", session.sessionID.value_or("")},
+        {"browserID", session.browserID.value_or("")},
+        {"bid", session.bundleID.value_or("")},
+        {"start", session.startMs},
+        {"duration", session.durationSeconds},
+        {"firstDiscovery", session.firstDiscoverySeconds},
+        {"totalPeers", session.totalPeers},
+        {"maxPeers", session.maxPeers},
+        {"transfersCount", session.transfersStarted},
+        {"transfersCompletedCount", session.transfersCompleted},
+        {"legacy", session.legacy},
+        {"discoveryLevel", session.discoverabilityLevel},
+    };
+}
+
 }  // namespace
 
 void logFileTransferSucceeded(const std::optional<std::string>& bundleID, const std::optional<std::string>& model,
                               TransferSide side, bool legacy, double bytesPerSecond) {
     metrics::addToCounter(side == TransferSide::sender ? kSDSenderSucceeded : kSDReceiverSucceeded);
     if (bytesPerSecond > 0) metrics::pushToDistribution(kSDTransferThroughput, bytesPerSecond);
-    if (bundleID)
+    if (bundleID) {
         countUnder(kSDSenderBundleIDPrefix, bundleID->starts_with(kSDVelmarBundleIDPrefix) ? *bundleID : "3rd-party");
+    }
 
     QMTSharingFlicketTransferResult record;
     record.success = true;
@@ -98,23 +136,7 @@ void logTimeSpentInFlicket(double seconds) {
 
 void logFlicketPeerDiscoveredInfo(const FlicketPeerDiscoveredInfo& peer) {
     if (Device::current().random.below(peersPerDashboardRecord) == 0) {
-        logToDashboard("PeerDiscoveryInfo", {
-                                                {"sid", peer.sessionID.value_or("")},
-                                                {"browserID", peer.browserID.value_or("")},
-                                                {"modelName", peer.modelName.value_or("")},
-                                                {"btDiscoveryMs", milliseconds(peer.bluetoothSeconds)},
-                                                {"hallonetDiscoveryMs", milliseconds(peer.serviceSeconds)},
-                                                {"hallonetTXTDiscoveryMs", milliseconds(peer.txtRecordSeconds)},
-                                                {"hallonetResolveMs", milliseconds(peer.resolveSeconds)},
-                                                {"tcpConnMs", milliseconds(peer.tcpSeconds)},
-                                                {"tlsHandMs", milliseconds(peer.tlsSeconds)},
-                                                {"idQueryMs", milliseconds(peer.identityQuerySeconds)},
-                                                {"totalDiscoveryMs", milliseconds(peer.totalSeconds)},
-                                                {"verifiableID", peer.verifiable},
-                                                {"zplkVersion", peer.zplkVersion},
-                                                {"platform", peer.platform},
-                                                {"rssi", peer.rssi},
-                                            });
+        logToDashboard("PeerDiscoveryInfo", dashboardEntries(peer));
     }
 
     QMTSharingFlicketPeerDiscoveredInfo record;
@@ -137,20 +159,7 @@ void logFlicketPeerDiscoveredInfo(const FlicketPeerDiscoveredInfo& peer) {
 }
 
 void logFlicketSessionInfo(const FlicketSessionInfo& session) {
-    logToDashboard("SessionInfo", {
-                                      {"sid", session.sessionID.value_or("")},
-                                      {"browserID", session.browserID.value_or("")},
-                                      {"bid", session.bundleID.value_or("")},
-                                      {"start", session.startMs},
-                                      {"duration", session.durationSeconds},
-                                      {"firstDiscovery", session.firstDiscoverySeconds},
-                                      {"totalPeers", session.totalPeers},
-                                      {"maxPeers", session.maxPeers},
-                                      {"transfersCount", session.transfersStarted},
-                                      {"transfersCompletedCount", session.transfersCompleted},
-                                      {"legacy", session.legacy},
-                                      {"discoveryLevel", session.discoverabilityLevel},
-                                  });
+    logToDashboard("SessionInfo", dashboardEntries(session));
 
     QMTSharingFlicketSessionInfo record;
     record.sessionID = session.sessionID;

@@ -23,8 +23,9 @@ Result<void> appendEntry(const Path& file, ByteView entry, std::size_t sizeMax) 
 
     // Of all writers exactly one crosses the limit, so no lock is needed.
     const bool crossed = start / sizeMax != end / sizeMax;
-    if (crossed && ::rename(file.c_str(), (file.native() + ".old").c_str()) != 0)
+    if (crossed && ::rename(file.c_str(), (file.native() + ".old").c_str()) != 0) {
         return errnoError(errno, file.native());
+    }
     return {};
 }
 
