@@ -156,9 +156,27 @@ TEST_F(Conveyd, TurnsSignalsIntoNotifications) {
     world.settle();
     notes.clear();
     for (const int signal : {dumpSignal(), SIGUSR1, SIGUSR2, SIGTERM}) daemon.signal(signal);
-    EXPECT_EQ(notes, (Texts{std::string(kStatusDebugInfoRequested), std::string(kStatusResetState),
+    EXPECT_EQ(notes, (Texts{std::string(kStatusDebugInfoRequested), std::string(kStatusResetStateRequested),
                             std::string(kStatusResetState2)}));
     EXPECT_EQ(daemon.exitStatuses(), std::vector{0});
+}
+
+TEST_F(Conveyd, ARequestFromAStartingFeatureWaitsForTheAgents) {
+    const auto startAsker = [this] {
+        Program::current().shared<SFClient>()->account().statusInfo(
+            [this](Dictionary, Error error) { notes.push_back(std::to_string(error.code)); });
+        return nullptr;
+    };
+    const auto startAgent = [] {
+        Program::current().publish<AccountRequestProvider>(std::make_shared<FakeAccountAgent>());
+        return nullptr;
+    };
+    installConveyd(phone, {[=](CoreRegistry& registry) {
+                       registry.features = {{.name = "asker", .make = startAsker},
+                                            {.name = "account", .phase = Phase::serverAgent, .make = startAgent}};
+                   }});
+    world.settle();
+    EXPECT_EQ(notes, Texts{"0"});
 }
 
 TEST_F(Conveyd, AccountRequestsReachTheAgentForEntitledClientsOnly) {

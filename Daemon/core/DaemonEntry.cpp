@@ -34,7 +34,7 @@ class DaemonSignals {
 public:
     DaemonSignals() {
         handle(SIGTERM, [] { Program::current().exit(0); });
-        handle(SIGUSR1, [] { NotificationCenter::current()->post(kStatusResetState); });
+        handle(SIGUSR1, [] { NotificationCenter::current()->post(kStatusResetStateRequested); });
         handle(SIGUSR2, [] { NotificationCenter::current()->post(kStatusResetState2); });
         handle(dumpSignal(), [] {
             logCapabilities();

@@ -32,17 +32,17 @@ void SDKonduServer::onqueue_activate() {
     listener_ = kondu::Listener::named(std::string(kSFClientServiceName), dispatchQueue);
     listener_->accepted = weakly(this, [](SDKonduServer& self, const auto& connection) { self.accept(connection); });
     listener_->resume();
-    prefsObserver_ =
-        NotifyName(std::string(prefsChangedName)).observe(dispatchQueue, weakly(this, [](SDKonduServer& self) {
-                                                              self.prefsChanged();
-                                                          }));
+    const Task changed = weakly(this, [](SDKonduServer& self) { self.prefsChanged(); });
+    prefsObserver_ = NotifyName(std::string(prefsChangedName)).observe(dispatchQueue, changed);
     agents_.start(registry->features, Phase::serverAgent);
+    for (auto& [number, call] : std::exchange(earlyCalls_, {})) receive(number, std::move(call));
 }
 
 void SDKonduServer::invalidate() {
     prefsObserver_.cancel();
     listener_.reset();
     clients_.clear();
+    earlyCalls_.clear();
     agents_.invalidate();
 }
 
@@ -73,6 +73,7 @@ void SDKonduServer::addClient(ClientNumber number, kondu::Peer peer) {
 }
 
 void SDKonduServer::receive(ClientNumber number, kondu::Call call) {
+    if (!listener_) return earlyCalls_.push_back({number, std::move(call)});
     if (const auto client = clients_.find(number); client != clients_.end()) client->second.receive(std::move(call));
 }
 

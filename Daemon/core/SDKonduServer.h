@@ -48,6 +48,7 @@ private:
     const Daemon daemon_;
     RunningFeatures agents_;
     std::map<ClientNumber, SDKonduConnection> clients_;
+    std::vector<std::pair<ClientNumber, kondu::Call>> earlyCalls_;  // made inside the daemon before the activation
     std::atomic<ClientNumber> lastClient_ = 0;
     std::shared_ptr<kondu::Listener> listener_;
     Subscription prefsObserver_;

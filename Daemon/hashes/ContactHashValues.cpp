@@ -55,7 +55,7 @@ Result<HashEntries> hashEntriesForContact(const Contact& contact, std::string_vi
         entries.push_back({{contact.identifier, hashes.field}, hashes.longHash, hashes.mediumHash});
     };
     for (const std::string& address : mailLikeAddresses(contact))
-        if (!address.empty() && isUtf8(address)) add(hashesForEmailAddress(address));
+        if (isUtf8(address)) add(hashesForEmailAddress(address));
     for (const std::string& number : contact.phoneNumbers)
         if (const auto hashes = hashesForPhoneNumber(number, country)) add(*hashes);
     return entries;

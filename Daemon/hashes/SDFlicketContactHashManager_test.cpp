@@ -315,4 +315,44 @@ TEST_F(Hashes, WithNewHashingOffTheMonitorAnswersFromItsOwnTables) {
     EXPECT_FALSE(exists(file));
 }
 
+TEST_F(Hashes, NewHashingThatIsSwitchedOnLaterWaitsForARestart) {
+    phone.setPreference("FullyEnableNewHashing", false);
+    save("c1", {"a@x"});
+    start();
+    phone.setPreference("FullyEnableNewHashing", true);
+    EXPECT_TRUE(wakes({"a@x", "x", "y", "z"}));
+    EXPECT_EQ(owner("a@x"), "c1");
+
+    phone.setFact(facts::lockState, facts::bagLocked);  // the manager activates itself on this
+    change([&] { return contacts.remove("c1"); });
+    EXPECT_FALSE(wakes({"a@x", "x", "y", "z"}));
+    EXPECT_EQ(ask(&SDStatusMonitor::infoForEmailHash, combinedHashOf({"a@x"}), ""), std::nullopt);
+}
+
+TEST_F(Hashes, NumbersFollowTheCountryWhileTheDaemonRuns) {
+    *contacts.save({.identifier = "c1", .phoneNumbers = {"0301234567"}, .emailAddresses = {""}});
+    for (const bool newHashing : {true, false}) {
+        SCOPED_TRACE(newHashing);
+        phone.setPreference("FullyEnableNewHashing", newHashing);
+        phone.setFact(facts::country, "DE");
+        start();
+        EXPECT_EQ((Texts{owner("49301234567"), owner("")}), (Texts{"c1", ""}));
+        phone.setFact(facts::country, "NL");
+        EXPECT_EQ((Texts{owner("49301234567"), owner("31301234567")}), (Texts{"", "c1"}));
+        daemon->kill();
+    }
+}
+
+TEST_F(Hashes, ADeviceWithoutAPasscodeKnowsItsContacts) {
+    save("c1", {"a@x"});
+    phone.setFact(facts::lockState, facts::bagDisabled);
+    phone.reboot();
+    start();
+    EXPECT_EQ(owner("a@x"), "c1");
+
+    phone.setFact(facts::lockState, facts::bagLocked);
+    restart();
+    EXPECT_EQ(owner("a@x"), "c1");
+}
+
 }  // namespace

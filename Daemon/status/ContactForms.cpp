@@ -87,7 +87,8 @@ std::optional<std::string> dialledPart(std::string_view number) {
     for (std::u32string_view rest = text; !rest.empty(); rest.remove_prefix(1)) {
         const char32_t next = rest.front();
         if (extensionMarks.find(next) != rest.npos || rest.starts_with(U"ext")) break;
-        if (dialled.starts_with('+') && rest.starts_with(U"(0)"))  // a trunk prefix that is not dialled from abroad
+        const bool isInternational = dialled.starts_with('+') || dialled.starts_with("00");
+        if (isInternational && rest.starts_with(U"(0)"))  // a trunk prefix that is not dialled from abroad
             rest.remove_prefix(2);
         else if ((next >= U'0' && next <= U'9') || (next == U'+' && dialled.empty()))
             dialled += static_cast<char>(next);
@@ -144,5 +145,6 @@ std::vector<std::string> mailLikeAddresses(const Contact& contact) {
     std::vector<std::string> addresses = contact.emailAddresses;
     for (const std::string& name : contact.instantMessageAddresses)
         if (name.find('@') != name.npos) addresses.push_back(name);
+    std::erase(addresses, "");
     return addresses;
 }

@@ -27,5 +27,5 @@ std::string activeCountryCode();
 inline constexpr ContactKey hashableContactKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses,
                                                      ContactKey::instantMessageAddresses};
 
-// Its e-mail addresses, then those of its instant-message names that have an "@".
+// Its e-mail addresses, then those of its instant-message names that have an "@". None is empty.
 std::vector<std::string> mailLikeAddresses(const Contact& contact);

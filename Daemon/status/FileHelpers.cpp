@@ -57,7 +57,7 @@ std::string createRelativePath(const Path& file, const Path& base) {
 }
 
 std::optional<std::string> createPosixPathFromURL(std::string_view fileURL) {
-    if (fileURL.starts_with('/')) return plain(fileURL);
+    if (fileURL.starts_with('/') && fileURL.find('\0') == fileURL.npos) return plain(fileURL);
     for (const std::string_view start : {"file:///", "file://localhost/"}) {
         if (!fileURL.starts_with(start)) continue;
         fileURL.remove_prefix(start.size() - 1);

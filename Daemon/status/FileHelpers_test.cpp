@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/kondu/Peer.h"
+#include "platform/testing/TestWorld.h"
 
 namespace {
 
@@ -27,6 +28,7 @@ TEST(FilePaths, OnlyALocalFileURLHasAPath) {
     EXPECT_EQ(createPosixPathFromURL("file:///a%20b/c/?q"), "/a b/c");
     for (const char* url : {"file://host/a", "http://host/a", "file:///a%00b", "file:///a%2", "relative"})
         EXPECT_EQ(createPosixPathFromURL(url), std::nullopt) << url;
+    EXPECT_EQ(createPosixPathFromURL(std::string("/a") + '\0' + "b"), std::nullopt);
 }
 
 struct Files : testing::Test {
@@ -64,6 +66,20 @@ TEST_F(Files, AClientCannotSendWhatItsSandboxWouldNotLetItRead) {
     EXPECT_TRUE(isReadable(file, {}));
     EXPECT_FALSE(isReadable(file, {.sandboxed = true, .deniedOperations = {"file-read-data"}}));
     EXPECT_FALSE(isReadable(temporary.path() / "missing", {}));
+}
+
+TEST_F(Files, TheDownloadsFolderIsTheChosenOneAndMadeIfItCanBe) {
+    TestWorld world;
+    TestDevice& phone = world.addDevice();
+    EXPECT_EQ(phone.run(copyDownloadsURL), phone.device.folder / "Downloads");
+
+    const Path chosen = temporary.path() / "new" / "folder";
+    phone.setFact(facts::downloadsFolder, chosen.native());
+    EXPECT_EQ(phone.run(copyDownloadsURL), chosen);
+    EXPECT_TRUE(isDirectory(chosen));
+
+    phone.setFact(facts::downloadsFolder, make("file").native());
+    EXPECT_EQ(phone.run(copyDownloadsURL), std::nullopt);
 }
 
 }  // namespace

@@ -35,9 +35,9 @@ SDStatusMonitor::State::State(SDStatusMonitor& monitor)
 void SDStatusMonitor::activate() {
     if (state_->activationBegun.exchange(true)) return;
     state_->watch(facts::language, [this] { state_->languageChanged(); });
-    state_->watchBeaming();
     state_->watchAccount();
     state_->watchRadios();
+    state_->watchBeaming();  // works out the mode, so all its inputs are watched by now
     state_->watchNames();
     state_->watchLock();
 }

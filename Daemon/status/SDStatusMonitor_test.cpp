@@ -218,4 +218,20 @@ TEST_F(Status, TheFileManagersServerIsHeldWeaklyAndMaySignOffLate) {
     EXPECT_EQ(takePosted(), Texts{"FilewellFlicketChanged"});
 }
 
+TEST_F(Status, TheWatchsStatesAreAnnouncedButKeptByTheirProvider) {
+    struct Watch : PairedWatchProvider {
+        std::int32_t lockState() override { return 1; }
+        WristState wristState() override { return WristState::off; }
+    };
+    ask(&Monitor::updatePairedWatchLockState, 0);
+    ask(&Monitor::updatePairedWatchWristState, WristState::on);
+    EXPECT_EQ(takePosted(), (Texts{"PairedWatchLockStateChanged", "PairedWatchWristStateChanged"}));
+    EXPECT_EQ(ask(&Monitor::pairedWatchLockState), unknownWatchLockState);
+    EXPECT_EQ(ask(&Monitor::pairedWatchWristState), WristState::unknown);
+
+    ask([](Monitor&) { publishProvider<PairedWatchProvider>(std::make_shared<Watch>()); });
+    EXPECT_EQ(ask(&Monitor::pairedWatchLockState), 1);
+    EXPECT_EQ(ask(&Monitor::pairedWatchWristState), WristState::off);
+}
+
 }  // namespace

@@ -115,10 +115,10 @@ TEST_F(Peers, ARecordCountsOnlyWhenItIsParsedInTime) {
 
 TEST_F(Peers, AContactIsBlockedThroughAnyAddressOrNumberInAnyForm) {
     ContactStore store(phone.device);
-    *store.save({.identifier = "pest", .phoneNumbers = {"415-555-0123"}, .emailAddresses = {"Pest@x"}},
+    *store.save({.identifier = "pest", .phoneNumbers = {"415-555-0123", ""}, .emailAddresses = {"Pest@x", ""}},
                 ContactStore::Blocked::yes);
     *store.save({.identifier = "same number", .phoneNumbers = {"+1 415 555 0123"}});
-    *store.save({.identifier = "friend", .emailAddresses = {"friend@x"}});
+    *store.save({.identifier = "friend", .phoneNumbers = {""}, .emailAddresses = {"friend@x", ""}});
 
     EXPECT_TRUE(ask(&Monitor::contactIsBlocked, Contact{.emailAddresses = {"other@x", "pest@X"}}));
     EXPECT_TRUE(ask(&Monitor::contactIdentifierIsBlocked, "same number"));
@@ -126,11 +126,14 @@ TEST_F(Peers, AContactIsBlockedThroughAnyAddressOrNumberInAnyForm) {
     EXPECT_FALSE(ask(&Monitor::contactIdentifierIsBlocked, "nobody"));
 }
 
-TEST_F(Peers, VerifiedIdentitiesAreFoundInAnyCase) {
+TEST_F(Peers, IdentitiesAndCertificatesAreFoundInAnyCase) {
     const SDVelmarIDVerifiedIdentity identity{"account", "Ada@x"};
     ask(&Monitor::cacheIdentity, identity);
     EXPECT_EQ(ask(&Monitor::verifiedIdentityForVelmarID, "aDA@x"), identity);
     EXPECT_EQ(ask(&Monitor::verifiedIdentityForVelmarID, "bob@x"), std::nullopt);
+
+    ask(&Monitor::cacheCertificate, SigningIdentity::selfSigned("ada", world.engine.wallTime()).certificate(), "A1b2");
+    EXPECT_EQ(ask(&Monitor::copyCertificateForRealName, "a1B2").value().commonName(), "ada");
 }
 
 }  // namespace

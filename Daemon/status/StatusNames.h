@@ -44,7 +44,7 @@ inline constexpr std::string_view kStatusHotspotQTSStateChanged = "com.velmar.co
 
 // From the daemon's signal handlers, on the main queue.
 inline constexpr std::string_view kStatusDebugInfoRequested = "com.velmar.conveyd.DebugInfoRequested";
-inline constexpr std::string_view kStatusResetState = "com.velmar.conveyd.ResetState";
+inline constexpr std::string_view kStatusResetStateRequested = "com.velmar.conveyd.ResetState";
 inline constexpr std::string_view kStatusResetState2 = "com.velmar.conveyd.ResetState2";
 
 // From whoever watches the mounted volumes.

@@ -37,6 +37,7 @@ std::set<std::string> comparableHandles(const Contact& contact, std::string_view
         handles.insert(SDNormalizeEmail(address, EmailForm::currentDomain));
     for (const auto& number : contact.phoneNumbers)
         handles.insert(SDCanonicalizePhoneNumber(number, country).value_or(number));
+    handles.erase("");
     return handles;
 }
 
@@ -49,10 +50,15 @@ void addMissing(std::vector<std::string>& texts, const std::vector<std::string>&
 
 void SDStatusMonitor::State::installContactsMonitor() {
     if (contactsMonitorInstalled.exchange(true)) return;
+    newHashingWasOff = !monitor.enableNewHashing();
     keep(ContactStore::observe(program.mainQueue, whileAlive([this] { contactsChanged(); })));
+    watch(facts::country, [this] { contactsChanged(); });  // numbers without a country code now mean other people
     activateContactHashes();
     rebuildMeCard();
 }
+
+// A manager that was not activated at the start hears of no changes, so it must not answer before a restart.
+bool SDStatusMonitor::State::usesNewHashing() const { return !newHashingWasOff && monitor.enableNewHashing(); }
 
 std::shared_ptr<ContactHashes> SDStatusMonitor::State::contactHashes() const {
     const auto provider = program.find<ContactHashProvider>();
@@ -60,7 +66,7 @@ std::shared_ptr<ContactHashes> SDStatusMonitor::State::contactHashes() const {
 }
 
 void SDStatusMonitor::State::activateContactHashes() {
-    if (hashesInUse() || !monitor.enableNewHashing()) return;
+    if (hashesInUse() || !usesNewHashing()) return;
     const auto hashes = contactHashes();
     if (!hashes) return;
     hashes->activate();
@@ -124,7 +130,7 @@ std::shared_ptr<const ContactHashTables> SDStatusMonitor::State::ownHashTables()
 
 std::optional<Contact> SDStatusMonitor::State::contactForHash(std::string_view combinedHash) {
     if (combinedHash.empty()) return {};
-    if (monitor.enableNewHashing()) {
+    if (usesNewHashing()) {
         const auto hashes = contactHashes();
         return hashes ? hashes->contactForCombinedHash(combinedHash) : std::nullopt;
     }
@@ -137,7 +143,7 @@ std::optional<Contact> SDStatusMonitor::State::contactForHash(std::string_view c
 
 std::optional<std::string> SDStatusMonitor::State::infoForHash(std::string_view combinedHash) {
     if (combinedHash.empty()) return {};
-    if (monitor.enableNewHashing()) {
+    if (usesNewHashing()) {
         const auto hashes = contactHashes();
         return hashes ? hashes->addressOrNumForHash(combinedHash) : std::nullopt;
     }
@@ -162,7 +168,7 @@ bool SDStatusMonitor::contactsContainsShortHashes(ByteView hashes) const {
     using wakeAdvertisement::hashCount, wakeAdvertisement::hashSize;
     const auto manager = state_->contactHashes();
     if (!manager) return false;
-    if (enableNewHashing()) return manager->contactsContainsShortHashes(hashes);
+    if (state_->usesNewHashing()) return manager->contactsContainsShortHashes(hashes);
 
     if (hashes.size() < hashCount * hashSize) return false;
     for (std::size_t index = 0; index < hashCount; ++index) {

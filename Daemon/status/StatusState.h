@@ -78,6 +78,7 @@ struct SDStatusMonitor::State {
     void rebuildMeCard(Task done = {});
     void clearContactHashTables();
     Contact makeMeCard();
+    bool usesNewHashing() const;
     std::shared_ptr<ContactHashes> contactHashes() const;
     std::shared_ptr<ContactHashes> hashesInUse();
     std::shared_ptr<const ContactHashTables> ownHashTables();
@@ -86,7 +87,7 @@ struct SDStatusMonitor::State {
 
     ContactStore contactStore;
     const std::shared_ptr<Queue> contactsQueue = program.makeQueue("com.velmar.conveyd.contacts");
-    std::atomic<bool> contactsMonitorInstalled = false;
+    std::atomic<bool> contactsMonitorInstalled = false, newHashingWasOff = false;
     std::shared_ptr<ContactHashes> activatedHashes;
     std::shared_ptr<const ContactHashTables> hashTables;
     std::uint64_t hashTableClearings = 0;

@@ -52,10 +52,10 @@ Value Facts::value(const FactInfo& fact) const {
 Result<void> Facts::set(const FactInfo& fact, Value value) const {
     if (!value.isNull() && !fits(fact, value))
         return posixError(posix::invalidArgument, "the fact " + std::string(fact.name) + " is of another kind");
-    if (&fact == &facts::lockState && get(facts::lockState) == facts::bagUnlocked) {
+    if (&fact == &facts::lockState && wasUnlockedSinceBoot())
         TRY(fileFor(facts::unlockedSinceBoot, device_).set(facts::unlockedSinceBoot.name, true));
+    if (&fact == &facts::lockState && get(facts::lockState) == facts::bagUnlocked)
         TRY(fileFor(facts::escrowRecordsDropped, device_).set(facts::escrowRecordsDropped.name, {}));
-    }
     TRY(fileFor(fact, device_).set(fact.name, std::move(value)));
 
     const Program* program = Program::currentOrNull();
@@ -77,5 +77,6 @@ Subscription Facts::observe(const FactInfo& fact, std::shared_ptr<Queue> queue, 
 }
 
 bool Facts::wasUnlockedSinceBoot() const {
-    return get(facts::lockState) == facts::bagUnlocked || get(facts::unlockedSinceBoot);
+    const std::int64_t state = get(facts::lockState);
+    return state == facts::bagUnlocked || state == facts::bagDisabled || get(facts::unlockedSinceBoot);
 }

@@ -48,7 +48,7 @@ public:
     // The handler comes on the queue whenever the value differs from the one before; quick changes may merge.
     Subscription observe(const FactInfo& fact, std::shared_ptr<Queue> queue, Task changed) const;
 
-    bool wasUnlockedSinceBoot() const;  // unlocked now, or earlier since the device started
+    bool wasUnlockedSinceBoot() const;  // unlocked or without a passcode, now or earlier since the device started
 
 private:
     const Device& device_;

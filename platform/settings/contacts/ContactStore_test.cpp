@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/settings/contacts/Database.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {
@@ -106,6 +107,19 @@ TEST_F(Contacts, AForeignOrForgottenAnchorCutsTheHistoryOff) {
 
     ASSERT_TRUE(store.clearChangeHistory("one", store.changeHistory("one")->latestChangeAnchor));
     EXPECT_FALSE(store.changeHistory("one")->changesTruncated);
+}
+
+TEST_F(Contacts, AClientThatNeverClearsLosesTheOldestChanges) {
+    ASSERT_TRUE(store.registerChangeHistoryClientIdentifier("one"));
+    ASSERT_TRUE(store.save({"a"}));
+    auto file = *sql::Database::open(phone.device.libraryFolder() / "Contacts" / "Contacts.sqlite", "");
+    ASSERT_TRUE(file.run("UPDATE book SET latest = ?", {ContactStore::historyLengthMax - 1}));
+
+    ASSERT_TRUE(store.save({"b"}));
+    EXPECT_FALSE(store.changeHistory("one")->changesTruncated);
+    ASSERT_TRUE(store.save({"c"}));
+    EXPECT_TRUE(store.changeHistory("one")->changesTruncated);
+    EXPECT_EQ(changesFor("one"), (Lines{"added b ", "added c "}));
 }
 
 TEST_F(Contacts, OtherProgramsHearOfCommittedChangesOnly) {

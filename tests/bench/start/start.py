@@ -1,7 +1,8 @@
 #!/usr/bin/python3
 """How long conveyd takes to start, against an empty program on the same launcher; and what it costs from then on.
 
-    scripts/build release && BIN_DIR=build/release/bin tests/bench/start/start.py
+    cmake --preset release -DWITH_TESTS=ON && scripts/build release conveyd device empty-program probe+
+    BIN_DIR=build/bin tests/bench/start/start.py
 
 A start lasts from the making of the process to its log line "Started".
 """
@@ -10,6 +11,7 @@ import os
 import statistics
 import sys
 import time
+from itertools import pairwise
 from pathlib import Path
 
 sys.dont_write_bytecode = True
@@ -57,9 +59,11 @@ def measure_start():
 def measure_running():
     with Device(programs=[CONVEYD, "com.velmar.probe.entitled"]) as phone:
         daemon = phone.wait_for_process(CONVEYD)
-        for clients in [50, 450]:
-            phone.run("probe+", "churn", clients)
-            print(f"after {clients} more clients: {status_field(f'/proc/{daemon}/status', 'VmRSS')} kB resident")
+        for before, clients in pairwise([0, 50, 500, 5000]):
+            phone.run("probe+", "churn", clients - before)
+            status = f"/proc/{daemon}/status"
+            print(f"after {clients} clients: {status_field(status, 'VmRSS')} kB resident, "
+                  f"{status_field(status, 'RssAnon')} kB of it its own, {status_field(status, 'Threads')} threads")
         time.sleep(IDLE_SECONDS)  # surplus threads end
         before = wake_ups(daemon)
         time.sleep(IDLE_SECONDS)
