@@ -6,7 +6,8 @@
 
 #include "Daemon/status/PercentEscapes.h"
 #include "platform/kondu/Peer.h"
-#include "platform/settings/Facts.h"
+#include "platform/queues/Device.h"
+#include "platform/settings/UserFolders.h"
 #include "vuvidir/Logs.h"
 
 namespace fs = std::filesystem;
@@ -58,13 +59,7 @@ std::string createRelativePath(const Path& file, const Path& base) {
 
 std::optional<std::string> createPosixPathFromURL(std::string_view fileURL) {
     if (fileURL.starts_with('/') && fileURL.find('\0') == fileURL.npos) return plain(fileURL);
-    for (const std::string_view start : {"file:///", "file://localhost/"}) {
-        if (!fileURL.starts_with(start)) continue;
-        fileURL.remove_prefix(start.size() - 1);
-        const auto path = percentUnescaped(fileURL.substr(0, fileURL.find_first_of("?#")));
-        if (path && path->find('\0') == path->npos) return plain(*path);
-        break;
-    }
+    if (const auto path = pathOfFileURL(fileURL)) return plain(*path);
     return {};
 }
 
@@ -82,10 +77,7 @@ std::optional<std::string> SDVolumeNameForMountPoint(const Path& mountPoint) {
     return {};
 }
 
-std::optional<Path> copyDownloadsURL() {
-    const Path chosen = Facts().get(facts::downloadsFolder);
-    return madeFolder(chosen.empty() ? Device::current().folder / "Downloads" : chosen, "Downloads folder: %@");
-}
+std::optional<Path> copyDownloadsURL() { return madeFolder(downloadsFolder(), "Downloads folder: %@"); }
 
 std::optional<Path> cachedDataURL() {
     return madeFolder(Device::current().libraryFolder() / "Caches", "Caches folder: %@");

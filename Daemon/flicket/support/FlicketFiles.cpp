@@ -4,28 +4,16 @@
 #include <sys/stat.h>
 #include <sys/xattr.h>
 
-#include <climits>
-
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/status/FileHelpers.h"
-#include "Daemon/status/PercentEscapes.h"
 #include "platform/queues/Device.h"
-#include "platform/values/Text.h"
-#include "platform/values/types/Types.h"
+#include "platform/values/types/FileNames.h"
 #include "vuvidir/Logs.h"
 
 namespace {
 
 constexpr char incompleteAttribute[] = "user.com.velmar.Flicket.incomplete";
 constexpr unsigned placeholderMode = 0600;
-
-// The number that the whole text spells, if it is one to count on from.
-std::optional<int> copyNumber(std::string_view text) {
-    int number = 0;
-    std::from_chars(text.data(), text.data() + text.size(), number);
-    if (number == 0 || number == INT_MAX || number <= -INT_MAX || parseNumber<double>(text) != number) return {};
-    return number;
-}
 
 }  // namespace
 
@@ -39,17 +27,7 @@ Result<Path> SDUniqueTemporaryFolder(const Path& destination) {
     return error;
 }
 
-std::string SDGenerateUniqueFileName(std::string_view name) {
-    std::string_view base = name;
-    for (std::size_t dot; (dot = base.rfind('.')) != base.npos && dot > 0 && types::forExtension(base.substr(dot + 1));)
-        base = base.substr(0, dot);
-    const std::string extensions(name.substr(base.size()));
-
-    const std::size_t blank = base.find_last_of(" \t");
-    const auto number = blank == base.npos ? std::nullopt : copyNumber(base.substr(blank + 1));
-    if (!number) return std::string(base) + " 2" + extensions;
-    return std::string(base.substr(0, blank)) + " " + std::to_string(*number + 1) + extensions;
-}
+std::string SDGenerateUniqueFileName(std::string_view name) { return nextFileName(name); }
 
 Result<void> createPlaceholder(const Path& path, PlaceholderKind kind) {
     if (kind == PlaceholderKind::file)
@@ -76,8 +54,6 @@ std::optional<Path> flicketCacheFolder() {
     flicket_log.error("copyFlicketCacheFolder::mkdir failed (%d)", made.error().code);
     return {};
 }
-
-std::string fileURLForPath(const Path& path) { return "file://" + percentEscaped(path.native(), "/"); }
 
 Result<std::int64_t> spaceAboveReserve(const Path& folder) {
     std::error_code problem;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/values/Files.h"
+#include "platform/values/urls/Urls.h"
 
 // The file-system helpers of beaming. For any queue of the program.
 
@@ -20,9 +20,6 @@ void setFileIncomplete(const Path& path);
 bool isFileIncomplete(const Path& path);
 
 std::optional<Path> flicketCacheFolder();
-
-// "file:///..." for an absolute path, as URLs lie in tables; createPosixPathFromURL is the way back.
-std::string fileURLForPath(const Path& path);
 
 // What may still be written to the folder's volume without touching its reserve; may be negative.
 Result<std::int64_t> spaceAboveReserve(const Path& folder);

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <functional>
+
+#include "platform/values/Files.h"
+
+// One app. In a property list it is a dictionary with the keys given here, of which only the first is needed.
+struct AppRecord {
+    std::string bundleIdentifier;  // "Identifier"
+    std::string localizedName;     // "Name"
+    bool installed = true;         // "Installed"; else this is the placeholder of a removed system app
+    bool restricted = false;       // "Restricted": the user may not start it
+
+    std::vector<std::string> documentTypes;  // "DocumentTypes", with all that conform to them; "base.item": any at all
+    std::vector<std::string> beamedTypes;    // "BeamedTypes": those that it claims when they arrive by beaming
+    std::vector<std::string> urlSchemes;     // "URLSchemes", in lower case
+    std::vector<std::string> appLinkHosts;   // "AppLinkHosts": it opens their web links in place of the browser
+    // "URLOverrides", prefix to prefix: a URL that begins with the first stands for one that begins with the second.
+    Dictionary urlOverrides;
+
+    // "Program", a path or a name in PATH: started with the URL of what is opened, where the computer has it.
+    std::string program;
+};
+using AppRef = std::shared_ptr<const AppRecord>;
+
+// A file as far as it is known before it is there.
+struct DocumentRecord {
+    std::string name, type;  // the name's extension stands in for a type that nobody declares
+};
+
+// The apps of a device: those that the system ships, and those in the device's Library/Apps.plist, an array in which
+// an app replaces a shipped one of its identifier. Read once in a program's life; never changes, so for any thread.
+// Lists hold installed apps only, the device's own before the shipped ones.
+class AppRegistry {
+public:
+    AppRegistry();
+    explicit AppRegistry(std::vector<AppRecord> apps);  // and the shipped ones
+
+    static std::shared_ptr<AppRegistry> current();
+
+    AppRef applicationRecord(std::string_view bundleIdentifier) const;  // a placeholder too
+    AppRef bundleRecord(std::string_view bundleIdentifier) const;       // nullptr unless it is installed
+
+    std::vector<AppRef> applicationsForDocument(const DocumentRecord& document) const;
+    std::vector<AppRef> applicationsForBeamedDocument(const DocumentRecord& document) const;
+
+    std::string overrideURL(std::string_view url) const;  // the URL itself where no app names another
+    AppRef firstApplicationForURL(std::string_view url) const;
+    AppRef applicationForAppLink(std::string_view url) const;
+
+private:
+    std::vector<AppRef> installedApps(const std::function<bool(const AppRecord&)>& wanted) const;
+
+    std::vector<AppRef> apps_;
+};
+
+bool SFRemovableSystemAppAvailable(std::string_view bundleIdentifier);
+bool SFFilesAppAvailable();

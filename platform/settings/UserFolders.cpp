@@ -1,0 +1,15 @@
+#include "platform/settings/UserFolders.h"
+
+#include "platform/settings/Defaults.h"
+#include "platform/settings/Facts.h"
+
+Path downloadsFolder() {
+    const Path chosen = Facts().get(facts::downloadsFolder);
+    return chosen.empty() ? Device::current().folder / "Downloads" : chosen;
+}
+
+std::optional<Path> nimbrelDriveFolder() {
+    const Path folder = Defaults(sharingPreferencesDomain).text("NimbrelDriveFolder").value_or("");
+    if (!folder.is_absolute()) return {};
+    return folder;
+}

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "platform/values/Files.h"
+
+// Where the user of the running program's device keeps files. The folders may not exist.
+
+Path downloadsFolder();
+
+// The folder that the cloud drive keeps in step: the preference "NimbrelDriveFolder". Nothing while the drive is off.
+std::optional<Path> nimbrelDriveFolder();

@@ -1,0 +1,7 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// The name to try when this one is taken: "a.tar.gz", "a 2.tar.gz", "a 3.tar.gz".
+std::string nextFileName(std::string_view name);

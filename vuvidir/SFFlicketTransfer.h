@@ -1,0 +1,60 @@
+#pragma once
+
+#include "platform/values/Error.h"
+#include "vuvidir/SFFlicketAction.h"
+#include "vuvidir/SFFlicketTransferMetaData.h"
+
+enum class SFFlicketTransferFailureReason : std::uint64_t { none, transferFailed, noHandler, handlerFailed };
+std::string_view SFFlicketTransferFailureReasonToString(SFFlicketTransferFailureReason reason);
+
+enum class SFFlicketUserResponse : std::uint64_t { none, accepted, declined };
+
+// One received transfer, from the sender's question until it is removed. The daemon's own lives on its main queue;
+// observers get copies.
+class SFFlicketTransfer {
+public:
+    enum class ObservedKey { userResponse, needsAction };
+
+    SFFlicketTransfer() = default;
+    // Both take the results of a receiver operation's event; what those do not mention stays.
+    SFFlicketTransfer(std::string identifier, const Dictionary& initialInformation);
+    void updateWithInformation(const Dictionary& results);
+
+    SFFlicketUserResponse userResponse() const { return userResponse_; }
+    void setUserResponse(SFFlicketUserResponse response);
+    const std::vector<SFFlicketAction>& possibleActions() const { return possibleActions_; }
+    void setPossibleActions(std::vector<SFFlicketAction> actions);
+    const std::optional<SFFlicketAction>& selectedAction() const { return selectedAction_; }
+    void setSelectedAction(std::optional<SFFlicketAction> action);
+    bool needsAction() const;  // it is accepted, and waits for the user to choose how it goes on
+
+    std::string description() const;
+
+    static constexpr std::string_view className = "SFFlicketTransfer";
+    Dictionary encode() const;
+    static std::optional<SFFlicketTransfer> decode(const Dictionary& fields);
+
+    std::string identifier;
+    SFFlicketTransferMetaData metaData;
+    SFFlicketTransferState transferState = SFFlicketTransferState::none;
+    SFFlicketTransferFailureReason failureReason = SFFlicketTransferFailureReason::none;
+    Error error;
+    std::int64_t totalBytes = 0, bytesCopied = 0;  // 0: not known
+    std::optional<std::string> customDestinationURL;
+    // The links from the start; the files once they are received, and where they went once an app has taken them.
+    std::vector<std::string> completedURLs;
+    std::optional<SFFlicketAction> cancelAction;
+    std::string contentsTitle, contentsDescription;
+
+    std::function<void(ObservedKey)> observer;  // told, from inside the setter, when such a value has changed
+
+private:
+    template <class T>
+    void change(T& field, T value);
+    void tellObserver(ObservedKey key) const;
+
+    SFFlicketUserResponse userResponse_ = SFFlicketUserResponse::none;
+    std::vector<SFFlicketAction> possibleActions_;
+    std::optional<SFFlicketAction> selectedAction_;
+    std::size_t announcedItemCount_ = 0;
+};

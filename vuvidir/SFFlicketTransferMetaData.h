@@ -1,0 +1,42 @@
+#pragma once
+
+#include "platform/values/Value.h"
+
+// The items of a transfer that have one type: a type identifier for files, an app or a scheme for links.
+struct SFFlicketTransferItem {
+    std::string type;
+    bool isFile = false;
+    std::size_t count = 1;
+
+    void incrementCount() { ++count; }
+    bool operator==(const SFFlicketTransferItem&) const = default;
+};
+
+// Who sends what. Its texts are the sender's own, and so a stranger's.
+struct SFFlicketTransferMetaData {
+    std::vector<SFFlicketTransferItem> items;
+    std::vector<Dictionary> rawFiles;  // as announced: kSFOperationFileNameKey, kSFOperationFileTypeKey and others
+    std::string itemsDescription;
+    std::optional<Dictionary> itemsDescriptionAdvanced;  // where the sender's description is a JSON object
+
+    std::string senderCompositeName, senderComputerName, senderBundleID;
+    bool senderIsMe = false, isVerifiableIdentity = false;
+    bool canAutoAccept = false, didAutoAccept = false;
+    std::int64_t transferTypes = 0;  // SFFlicketTransferType bits
+
+    void updateWithInformation(const Dictionary& results);  // what they do not mention stays
+
+    Dictionary encode() const;
+    static SFFlicketTransferMetaData decode(const Dictionary& fields);
+};
+
+// What kind of content a transfer has, as its handler sees it.
+enum SFFlicketTransferType : std::int64_t {
+    kSFFlicketTransferTypeFiles = 0x20,
+    kSFFlicketTransferTypePDFs = 0x4000,
+    kSFFlicketTransferTypeCredentialLinks = 0x40000,
+    kSFFlicketTransferTypeGenericFiles = 0x1000000,
+    kSFFlicketTransferTypeLinks = 0x2000000,
+    kSFFlicketTransferTypeGenericLinks = 0x4000000,
+    kSFFlicketTransferTypeWebLinks = std::int64_t{1} << 39,
+};
