@@ -3,13 +3,22 @@
 #include "Daemon/status/Hashing.h"
 #include "Daemon/status/Providers.h"
 #include "platform/keys/crypto/CertificateAuthority.h"
+#include "platform/settings/AccountServerBag.h"
 #include "platform/settings/contacts/ContactStore.h"
 #include "platform/values/Archive.h"
 #include "platform/values/Binary.h"
 #include "platform/values/Text.h"
 
 namespace {
+
 std::string commonNameOf(const std::string& address) { return "account.id-" + address; }
+
+Bytes recordOf(const std::string& address, const std::vector<std::string>& furtherAddresses) {
+    Array hashes{TestPeers::hexHashOf(address)};
+    for (const std::string& further : furtherAddresses) hashes.push_back(TestPeers::hexHashOf(further));
+    return binary::encode(Dictionary{{"altQsID", "id-" + address}, {"ValidatedEmailHashes", hashes}});
+}
+
 }  // namespace
 
 // Stands in for the account agent. A record is its content in binary form; chains are really verified.
@@ -26,7 +35,9 @@ struct TestPeers::Accounts final : AccountIdentityProvider, PeerIdentityProvider
     std::optional<SigningIdentity> copyIdentityForVelmarID(const std::string& velmarID) override {
         return issue(velmarID);
     }
-    Dictionary validationRecordInfoForVelmarID(const std::string&) override { return {}; }
+    Dictionary validationRecordInfoForVelmarID(const std::string& velmarID) override {
+        return {{kVelmarIDAccountValidationRecordData, recordOf(velmarID, {})}};
+    }
     std::optional<SFVelmarIDContactInfo> contactInfoForVelmarID(const std::string& velmarID) override {
         return SFVelmarIDContactInfo{.validatedEmailAddresses = {velmarID}};
     }
@@ -84,6 +95,7 @@ struct TestPeers::Prober final : PeerProber {
 
 TestPeers::TestPeers() : accounts_(std::make_shared<Accounts>(world.engine.wallTime())) {
     phone.setPreference("FullyEnableNewHashing", false);  // the monitor then reads the contacts itself
+    *AccountServerBag(phone.device).setAnchorPem(accounts_->authority.certificate().pem());
     phone.publishInEachProgram<Network>(network.host("phone"));
     phone.publishInEachProgram<ServiceDiscovery>(phoneDiscovery);
     phone.publishInEachProgram<Ether>(ether.entrance());
@@ -98,11 +110,10 @@ std::string TestPeers::hexHashOf(std::string_view address) { return toHex(SDHash
 
 TestPeers::Credentials TestPeers::credentialsOf(const std::string& address,
                                                 const std::vector<std::string>& furtherAddresses) const {
-    Array hashes{hexHashOf(address)};
-    for (const std::string& further : furtherAddresses) hashes.push_back(hexHashOf(further));
-    const Dictionary record{{"altQsID", "id-" + address}, {"ValidatedEmailHashes", hashes}};
-    return {binary::encode(record), accounts_->issue(address).chain};
+    return {recordOf(address, furtherAddresses), accounts_->issue(address).chain};
 }
+
+SigningIdentity TestPeers::identityOf(const std::string& address) const { return accounts_->issue(address); }
 
 void TestPeers::signIn(const std::string& address) { phone.setFact(facts::accountName, address); }
 

@@ -29,6 +29,7 @@ public:
     static std::string hexHashOf(std::string_view address);
     // The account's identifier is "id-" and the address.
     Credentials credentialsOf(const std::string& address, const std::vector<std::string>& furtherAddresses = {}) const;
+    SigningIdentity identityOf(const std::string& address) const;  // with a new key each time
     void signIn(const std::string& address);
     void saveContact(const Contact& contact);
     void failIdentitiesFromChains();

@@ -1,23 +1,8 @@
 #include "Daemon/flicket/receiver/SenderChecks.h"
 
 #include "Daemon/status/SDStatusMonitor.h"
-#include "vuvidir/Errors.h"
+#include "VelmarIDAgent/SDVelmarIDTrust.h"
 #include "vuvidir/Logs.h"
-
-namespace {
-
-constexpr std::int64_t accountMismatch = 201238;
-
-// The account that the chain proves.
-Result<std::string> accountOfChain(const CertificateChain& chain) {
-    const auto provider = Program::current().find<PeerIdentityProvider>();
-    if (!provider) return SFStatusError(kSFStatusNotPrepared);
-    TRY(provider->verifyCertificateChain(chain));
-    if (const auto commonName = chain.front().commonName()) return *commonName;
-    return SFStatusError(kSFStatusNotFound);
-}
-
-}  // namespace
 
 // A peer must not be able to make the main queue wait for the account server.
 std::optional<std::string> SenderChecks::resolveContact(SFNode* node) const {
@@ -32,11 +17,9 @@ bool SenderChecks::senderIsTrusted(const std::string& emailOrPhone) const {
         flicket_log.error("SDFlicketConnection::senderIsTrusted userIdentity is NULL");
         return false;
     }
-    const Result<std::string> account = accountOfChain(*chain);
-    if (account && *account == identity->accountIdentifier) return true;
-    flicket_log.error("SDFlicketConnection::SDVelmarIDAuthenticateCertificateChainSync failed %@",
-                      account ? statusError(accountMismatch) : account.error());
-    return false;
+    const Error error = SDVelmarIDAuthenticateCertificateChainSync(*chain, identity).error();
+    if (error) flicket_log.error("SDFlicketConnection::SDVelmarIDAuthenticateCertificateChainSync failed %@", error);
+    return !error;
 }
 
 bool SenderChecks::senderIsBlocked() const {
@@ -49,12 +32,11 @@ bool SenderChecks::senderIsBlocked() const {
 
 bool SenderChecks::senderIsMe() const {
     if (clientTrust.empty()) return false;
-    const Result<std::string> account = accountOfChain(clientTrust);
-    if (!account) {
+    if (const Error error = SFVelmarIDVerifyCertificateChainSync(clientTrust).error()) {
         flicket_log.error(
             "SDFlicketConnection: client cert chain not trusted. SFVelmarIDVerifyCertificateChainSync failed with "
             "err=%d",
-            account.error().code);
+            error.code);
         return false;
     }
     const auto identity = SDStatusMonitor::sharedMonitor()->copyMyVelmarIDSecIdentity();
@@ -64,5 +46,5 @@ bool SenderChecks::senderIsMe() const {
     }
     const std::string myAccount = identity->certificate().commonName().value_or("");
     if (myAccount.empty()) flicket_log.error("SDFlicketConnection: myAccountIdentifier is an empty string");
-    return !myAccount.empty() && myAccount == *account;
+    return !myAccount.empty() && myAccount == clientTrust.front().commonName();
 }

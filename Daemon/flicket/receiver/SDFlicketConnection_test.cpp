@@ -1,0 +1,302 @@
+#include "Daemon/flicket/archive/SpaceBudget.h"
+#include "Daemon/flicket/receiver/TestReceiver.h"
+#include "Daemon/flicket/support/FlicketFiles.h"
+#include "Daemon/flicket/support/FlicketUtilities.h"
+#include "Daemon/status/images/ImageHelpers.h"
+#include "platform/values/PropertyList.h"
+
+namespace {
+
+using testArchives::Tree;
+
+struct Connection : TestReceiver {
+    Connection() { startDaemon(); }
+
+    // Whatever way a transfer has ended.
+    void expectAllReleased() {
+        world.advance(4s);
+        EXPECT_TRUE(beamingQueueRuns());
+        EXPECT_FALSE(daemon->run(copyCurrentPeerInfo));
+        EXPECT_TRUE(daemon->run([] { return PowerAssertions::current()->held().empty(); }));
+    }
+
+    Value urlOfReceived(const std::string& name) {
+        return fileURLForPath(canonical(phone.folder) / "Downloads/com.velmar.Flicket" / transfer().sessionID /
+                              "Files" / name);
+    }
+
+    const std::string ask = message("/Ask", askFor({"a.txt"}));
+    const std::string archive = archiveOf({{"a.txt", "alpha"}});
+    const std::string upload =
+        request("/Upload", archive, {{"Content-Type", "application%2Fx-cpio"}, {"TotalBytes", "5"}});
+    const Tree arrived{{"Files", "/"}, {"Files/a.txt", "alpha"}};
+};
+
+TEST_F(Connection, FilesArriveAfterTheUserHasAccepted) {
+    Sender& sender = connect();
+    sender.write(ask);
+    EXPECT_EQ(transfer().events, "2");
+    EXPECT_EQ(sender.statuses(), "");
+    EXPECT_FALSE(beamingQueueRuns());
+    const Dictionary asked = transfer().resultsOf[2];
+    EXPECT_EQ(asked.at("SenderCompositeName"), "Desk");
+    EXPECT_EQ(asked.at("SenderIsMe"), false);
+    EXPECT_TRUE(asked.find<Bytes>("SenderIcon"));
+    EXPECT_FALSE(asked.contains("AutoAccept") || asked.contains("VerifiableIdentity"));
+
+    accept({{"ReceiverUserReplyData", Bytes{7}}});
+    EXPECT_EQ(sender.message(), (Dictionary{{"ReceiverComputerName", "Sofa"},
+                                            {"ReceiverModelName", "Linux computer"},
+                                            {"ReceiverUserReplyData", Bytes{7}}}));
+    sender.write(request("/Upload", archive, {{"Expect", "100-continue"}, {"TotalBytes", "5"}}));
+
+    EXPECT_EQ(transfer().events, "2 6 5 7 9");
+    EXPECT_EQ(sender.statuses(), "200 100 200 end");
+    EXPECT_EQ(transfer().resultsOf[7].get("BytesCopied", 0), 5);
+    EXPECT_EQ(transfer().resultsOf[9].at("Items"), Array{urlOfReceived("a.txt")});
+    EXPECT_EQ(received(), arrived);
+    expectAllReleased();
+}
+
+TEST_F(Connection, APipelinedUploadIsCompleteBeforeTheAnswerAndWaitsBehindIt) {
+    Sender& sender = connect();
+    sender.write(ask + upload);
+    EXPECT_EQ(sender.statuses(), "");
+    EXPECT_EQ(received(), arrived);
+
+    accept();
+    EXPECT_EQ(transfer().events, "2 6 5 9");
+    EXPECT_EQ(sender.statuses(), "200 200 end");
+    EXPECT_EQ(transfer().resultsOf[9].at("Content-Type"), "application/x-cpio");
+    EXPECT_EQ(received(), arrived);
+    expectAllReleased();
+}
+
+TEST_F(Connection, LinksFinishWithSimulatedProgressThoughTheSenderHasLeft) {
+    Sender& sender = connect();
+    sender.write(
+        message("/Ask", askFor({}, {"word", "example.com/a:b", 5, "https://example.com/", "FILE:///etc/passwd"})));
+    daemon->run([&] { transfer().operation->resume(); });
+    world.advance(50ms);
+    sender.hangUp();
+
+    EXPECT_EQ(transfer().events, "2 6 5 7 7 7 7 7 9");
+    std::vector<std::pair<int, int>> steps;
+    for (const Dictionary& step : transfer().progress)
+        steps.emplace_back(step.get("BytesCopied", -1), step.get("TimeRemaining", -1));
+    EXPECT_EQ(steps, (decltype(steps){{25, 1}, {51, 1}, {76, 1}, {102, 0}, {128, 0}}));
+    EXPECT_EQ(transfer().resultsOf[9].at("Items"), Array{"https://example.com/"});
+    expectAllReleased();
+}
+
+TEST_F(Connection, NothingStaysOfATransferThatWasNotAccepted) {
+    struct Ending {
+        const char* name;
+        std::function<void(Sender&)> happen;
+        std::string events, statuses;
+    };
+    const Ending endings[] = {
+        {"declined", [&](Sender&) { decline(); }, "2", "401 end"},
+        {"the sender hangs up", [](Sender& sender) { sender.hangUp(); }, "2 4", "end"},
+        {"the sender falls silent", [&](Sender&) { world.advance(301s); }, "2 10:-1", "end"},
+        {"Wi-Fi is switched off",
+         [&](Sender&) {
+             phone.setFact(facts::wifi, false);
+             world.advance(1s);
+             phone.setFact(facts::wifi, true);
+         },
+         "2 10:-7", "401 end"},
+    };
+    for (const Ending& ending : endings) {
+        for (const std::string& behind : {std::string(), upload.substr(0, upload.size() - 90), upload}) {
+            SCOPED_TRACE(ending.name + (" after " + std::to_string(behind.size())));
+            Sender& sender = connect();
+            sender.write(ask + behind);
+            ending.happen(sender);
+            EXPECT_EQ(transfer().events, ending.events);
+            EXPECT_EQ(sender.statuses(), ending.statuses);
+            EXPECT_EQ(received(), Tree{});
+            expectAllReleased();
+        }
+    }
+}
+
+TEST_F(Connection, WhatIsOutOfOrderOrUnfitNeverReachesTheUser) {
+    const auto askWith = [&](std::string_view key, Value value) {
+        Dictionary body = askFor({"a.txt"});
+        body[key] = value;
+        if (value.isNull()) body.erase(key);
+        return message("/Ask", body);
+    };
+    const std::string largest(kFlicketBodySizeMax, 'x');
+    struct Case {
+        const char* name;
+        std::string bytes, statuses, events = "10:89";
+    };
+    const Case cases[] = {
+        {"another method", request("/Discover", "", {}, "GET"), "400 end"},
+        {"other letter case", request("/discover", ""), "400 end"},
+        {"no name", request("/", ""), "400 end"},
+        {"upload first", upload, "400 end"},
+        {"ask behind discover", request("/Discover", "") + ask, "200 end"},
+        {"the largest discover", request("/Discover", largest), "200 end"},
+        {"a larger discover", request("/Discover", largest + "x"), "500 end", "10:-1"},
+        {"a larger ask", request("/Ask", largest + "x"), "500 end", "10:-1"},
+        {"no property list", request("/Ask", "nonsense") + upload, "401 end"},
+        {"no sender", askWith("SenderID", {}) + upload, "401 end"},
+        {"a short identifier", askWith("SenderID", "abc"), "401 end"},
+        {"a number for a name", askWith("SenderComputerName", 5), "401 end"},
+        {"an empty name", askWith("SenderComputerName", ""), "401 end"},
+        {"only unfit entries", askWith("Files", Array{5, Dictionary{}, Dictionary{{"FileName", 5}}}), "401 end"},
+        {"only a file URL", message("/Ask", askFor({}, {"file:///etc/passwd"})), "401 end"},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        Sender& sender = connect();
+        sender.write(c.bytes);
+        EXPECT_EQ(sender.statuses(), c.statuses);
+        EXPECT_EQ(transfer().events, c.events);
+        EXPECT_EQ(received(), Tree{});
+    }
+
+    Sender& halfway = connect();
+    halfway.write(ask.substr(0, ask.size() - 5));
+    halfway.hangUp();
+    EXPECT_EQ(transfer().events, "10:89");
+    EXPECT_EQ(received(), Tree{});
+    expectAllReleased();
+}
+
+TEST_F(Connection, AnAcceptanceCoversOnlyTheFirstAsk) {
+    for (const std::string& further : {message("/Ask", askFor({"b.txt"})), request("/Discover", "")}) {
+        Sender& sender = connect();
+        sender.write(ask);
+        accept();
+        sender.write(further + upload);
+        EXPECT_EQ(sender.statuses(), "200 400 end");
+        EXPECT_EQ(transfer().events, "2 6 5 10:89");
+    }
+}
+
+TEST_F(Connection, AnAcceptanceBeforeTheQuestionCountsForNothing) {
+    Sender& sender = connect();
+    accept();
+    sender.write(ask);
+    EXPECT_EQ(transfer().events, "2");
+    EXPECT_EQ(sender.statuses(), "");
+}
+
+TEST_F(Connection, OnlyKnownKeysWithValuesOfTheirTypeAreTaken) {
+    const Bytes icon = *copyImageData(Image::blank(8, 8));
+    Dictionary body = askFor({});
+    body.merge({{"Files", Array{5, Dictionary{{"FileName", "a"}, {"FileType", 1}, {"FileIsDirectory", "no"}}}},
+                {"AutoAccept", true},
+                {"VerifiableIdentity", true},
+                {"BundleID", 5},
+                {"FileIcon", icon},
+                {"SmallFileIcon", Bytes{1, 2, 3}}});
+    connect().write(request("/Ask", asText(*plist::write(body, plist::Format::xml))));
+
+    const Dictionary asked = transfer().resultsOf[2];
+    EXPECT_EQ(asked.at("Files"), (Array{Dictionary{{"FileName", "a"}}}));
+    EXPECT_EQ(asked.at("FileIcon"), icon);
+    for (const auto key : {"AutoAccept", "VerifiableIdentity", "BundleID", "SmallFileIcon"})
+        EXPECT_FALSE(asked.contains(key)) << key;
+}
+
+TEST_F(Connection, AnUploadNeedsRoomAndAWholeArchive) {
+    const std::string huge = std::to_string(INT64_MAX);
+    struct Case {
+        std::string upload, statuses, events;
+    };
+    const Case cases[] = {
+        {request("/Upload", archive, {{"TotalBytes", huge}, {"Expect", "100-continue"}}), "200 417 end", "2 6 5 10:-2"},
+        {request("/Upload", archive, {{"TotalBytes", huge}}), "200 507 end", "2 6 5 10:-2"},
+        {request("/Upload", archive, {{"TotalBytes", huge + "0"}}), "200 507 end", "2 6 5 10:-2"},
+        {request("/Upload", archive.substr(0, 20)), "200 500 end", "2 6 5 10:-1"},
+    };
+    for (const Case& c : cases) {
+        for (const bool pipelined : {false, true}) {
+            SCOPED_TRACE(c.statuses + (pipelined ? ", pipelined" : ""));
+            Sender& sender = connect();
+            sender.write(pipelined ? ask + c.upload : ask);
+            EXPECT_EQ(transfer().events, "2");
+            accept();
+            if (!pipelined) sender.write(c.upload);
+            EXPECT_EQ(sender.statuses(), c.statuses);
+            EXPECT_EQ(sender.answers().back().body, std::string(c.statuses == "200 417 end", '\0'));
+            EXPECT_EQ(transfer().events, pipelined ? "2 6 10" + c.events.substr(c.events.find(':')) : c.events);
+            EXPECT_FALSE(received().contains("Files/a.txt"));
+        }
+    }
+    expectAllReleased();
+}
+
+TEST_F(Connection, ATotalThatIsNegativeOrNoNumberIsNone) {
+    for (const char* total : {"-5", "many"}) {
+        connect().write(ask + request("/Upload", archive, {{"TotalBytes", total}}));
+        accept();
+        EXPECT_EQ(transfer().events, "2 6 5 9");
+        EXPECT_FALSE(transfer().resultsOf[9].contains("TotalBytes"));
+    }
+}
+
+TEST_F(Connection, AllUnacceptedTransfersShareOneAllowance) {
+    daemon->run(
+        [] { Program::current().publish<UnacceptedAllowance>(std::make_shared<UnacceptedAllowance>(300'000)); });
+    const std::string large =
+        ask + request("/Upload", archiveOf({{"a.txt", std::string(200'000, 'x')}}), {{"TotalBytes", "1"}});
+    Sender& first = connect();
+    first.write(large);
+    Sender& second = connect();
+    second.write(large);
+    EXPECT_EQ(transfer().events, "2 10:-2");
+    EXPECT_EQ(second.statuses(), "401 end");
+
+    first.hangUp();
+    EXPECT_EQ(received(), Tree{});
+    connect().write(large);
+    accept();
+    EXPECT_EQ(transfer().events, "2 6 5 9");
+}
+
+TEST_F(Connection, ItemsGoToTheFolderThatTheUserChose) {
+    const Path chosen = canonical(phone.folder) / "chosen";
+    testArchives::writeTree(chosen, {{"a.txt", "older"}});
+    for (const bool pipelined : {false, true}) {
+        Sender& sender = connect();
+        sender.write(pipelined ? ask + upload : ask);
+        accept({{"DestinationURL", fileURLForPath(chosen)}});
+        if (!pipelined) sender.write(upload);
+        EXPECT_EQ(transfer().resultsOf[9].at("Items"),
+                  Array{fileURLForPath(chosen / (pipelined ? "a 3.txt" : "a 2.txt"))});
+    }
+    EXPECT_EQ(testArchives::readTree(chosen), (Tree{{"a.txt", "older"}, {"a 2.txt", "alpha"}, {"a 3.txt", "alpha"}}));
+}
+
+TEST_F(Connection, WithoutAReceiveFolderTheAcceptanceFails) {
+    testArchives::writeTree(phone.folder, {{"Downloads/com.velmar.Flicket", "a file"}});
+    Sender& sender = connect();
+    sender.write(ask);
+    accept();
+    EXPECT_EQ(sender.statuses(), "500 end");
+    EXPECT_EQ(transfer().events, "2 10:-1");
+}
+
+TEST_F(Connection, ATransferOutlivesTheScreenAndTheListener) {
+    Sender& sender = connect();
+    sender.write(ask);
+    phone.setFact(facts::screenOn, false);
+    accept();
+    sender.write(upload);
+    EXPECT_EQ(transfer().events, "2 6 5 7 9");
+
+    phone.setFact(facts::screenOn, true);
+    Sender& leaving = connect();
+    leaving.write(ask);
+    daemon->run([&] { listener->stop(); });
+    leaving.hangUp();
+    EXPECT_EQ(transfer().events, "2 4");
+}
+
+}  // namespace

@@ -1,0 +1,161 @@
+#include "Daemon/flicket/receiver/TestReceiver.h"
+#include "Daemon/status/WakeAdvertisement.h"
+
+namespace {
+
+struct Server : TestReceiver {
+    bool isPublished() const { return !discovery.published().empty(); }
+    bool isScanning() const { return ether.scannerCount() > 0; }
+
+    void hear(const Bytes& advertisement) {
+        const Subscription onAir = ether.advertise(advertisement);
+        world.advance(100ms);
+    }
+
+    const Bytes fromStranger = generateDataFromEmails({"eve@example.com"});
+};
+
+TEST_F(Server, ASenderWakesItAndItGoesBackToScanningWhenNobodyComes) {
+    phone.setPreference("EnableDemoMode", false);
+    startDaemon();
+    hear(Bytes(8, 1));
+    EXPECT_TRUE(isScanning() && !isPublished());
+
+    hear(fromStranger);
+    ASSERT_TRUE(isPublished() && !isScanning());
+    const MemoryDiscovery::Published service = discovery.published().front();
+    EXPECT_EQ(service.service.name.size(), 12u);
+    EXPECT_EQ(service.port, 8770);
+    EXPECT_EQ(service.txt, (TxtRecord{{"flags", "487"}}));
+    EXPECT_EQ(service.interface, network.host("phone")->interfaceIndex("zplk0"));
+    const NetworkInterface lan = network.host("phone")->interfaces().at(1);
+    EXPECT_TRUE(connect({}, {lan.addresses.front(), service.port}).ended) << "it listens on the peer-to-peer link only";
+    EXPECT_EQ(information.back().at("WirelessEnabled"), true);
+
+    world.advance(16s);
+    EXPECT_TRUE(isPublished() && isScanning());
+    world.advance(5s);
+    EXPECT_TRUE(!isPublished() && isScanning());
+}
+
+TEST_F(Server, AnOpenConnectionHoldsOffTheTimers) {
+    phone.setPreference("EnableDemoMode", false);
+    phone.setPreference("DisableZPLK", true);
+    startDaemon();
+    hear(fromStranger);
+    Sender& sender = connect();
+    sender.write(message("/Ask", askFor({"a.txt"})));
+    world.advance(60s);
+    EXPECT_TRUE(isPublished() && !isScanning());
+
+    sender.hangUp();
+    world.advance(17s);
+    EXPECT_TRUE(isPublished() && isScanning());
+    world.advance(2s);
+    EXPECT_FALSE(isPublished());
+}
+
+TEST_F(Server, InContactsOnlyModeOnlyAContactWakesIt) {
+    phone.setPreference("EnableDemoMode", false);
+    signIn("me@example.com");
+    saveContact({.identifier = "1", .emailAddresses = {"ada@example.com"}});
+    startDaemon(kSFOperationDiscoverableModeContactsOnly);
+    hear(fromStranger);
+    EXPECT_TRUE(isScanning() && !isPublished());
+    hear(generateDataFromEmails({"ada@example.com"}));
+    EXPECT_TRUE(isPublished());
+}
+
+TEST_F(Server, AFloodOfAdvertisementsIsNotRemembered) {
+    phone.setPreference("EnableDemoMode", false);
+    signIn("me@example.com");
+    startDaemon(kSFOperationDiscoverableModeContactsOnly);
+    for (int number = 0; number < 300; ++number) {
+        Bytes advertisement = fromStranger;
+        appendBigEndian(advertisement, number, 2);
+        hear(advertisement);
+    }
+    const std::string state = daemon->run([&] { return listener->description(); });
+    EXPECT_NE(state.find("\nDiscovered hashes count:             256\n"), state.npos) << state;
+}
+
+TEST_F(Server, InDemoModeItServesForAsLongAsTheDeviceCanBeFound) {
+    startDaemon(kSFOperationDiscoverableModeOff);
+    EXPECT_FALSE(isPublished() || isScanning());
+    setMode(kSFOperationDiscoverableModeEveryone);
+    connect().write(request("/Discover", ""));
+    world.advance(60s);
+    EXPECT_TRUE(isPublished());
+    EXPECT_EQ(phone.log->count("Flicket server enabled on port"), 1);
+
+    phone.setFact(facts::screenOn, false);
+    EXPECT_TRUE(!isPublished() && connect().ended);
+    phone.setFact(facts::screenOn, true);
+    EXPECT_TRUE(isPublished() && !connect().ended);
+    setMode(kSFOperationDiscoverableModeOff);
+    EXPECT_TRUE(!isPublished() && connect().ended);
+}
+
+TEST_F(Server, ItWaitsForTheFirstUnlock) {
+    phone.setFact(facts::lockState, facts::bagLocked);
+    phone.reboot();
+    startDaemon();
+    EXPECT_FALSE(isPublished());
+    phone.setFact(facts::lockState, facts::bagUnlocked);
+    EXPECT_TRUE(isPublished());
+}
+
+TEST_F(Server, WhenItsPortIsTakenItPublishesAnother) {
+    TestProgram& other = phone.client();
+    other.keep(
+        other.run([] { return *Network::current()->listen(8770, "", Program::current().mainQueue, [](auto) {}); }));
+    startDaemon();
+    ASSERT_TRUE(isPublished());
+    Sender& sender = connect({}, {"phone", discovery.published().front().port});
+    sender.write(request("/Discover", ""));
+    EXPECT_EQ(sender.statuses(), "200 end");
+    EXPECT_TRUE(listenerErrors.empty());
+}
+
+TEST_F(Server, ANameConflictBringsANewNameAndOtherFailuresNineRetries) {
+    startDaemon();
+    const std::string name = discovery.published().front().service.name;
+    phoneDiscovery->fail(discoveryError::make(discoveryError::nameConflict));
+    phoneDiscovery->fail({});
+    world.advance(1100ms);
+    ASSERT_TRUE(isPublished());
+    EXPECT_NE(discovery.published().front().service.name, name);
+
+    phoneDiscovery->fail(discoveryError::make(discoveryError::notRunning));
+    world.advance(60s);
+    EXPECT_EQ(phone.log->count("Hallonet advertise failed"), 10);
+    EXPECT_EQ(phone.log->count("Giving up trying to advertise with Hallonet"), 1);
+}
+
+TEST_F(Server, OneServesAtATimeAndAnotherTakesOver) {
+    startDaemon();
+    const Client& second = runOperation(kSFOperationKindListener);
+    EXPECT_EQ(discovery.published().size(), 1u);
+    EXPECT_TRUE(second.events.empty());
+
+    daemon->run([&] { listener->stop(); });
+    world.advance(1s);
+    connect();
+    EXPECT_EQ(second.events.back().first, kSFOperationEventNewOperation);
+}
+
+TEST_F(Server, TheFileManagerIsToldOfConnectionsButNeverServes) {
+    startDaemon();
+    const Client& fileManager = runOperation(kSFOperationKindListener, {}, "com.velmar.filewell");
+    EXPECT_EQ(fileManager.events.back().second.at("ReceiverComputerName"), "Sofa");
+    connect();
+    EXPECT_EQ(fileManager.events.back().first, kSFOperationEventNewOperation);
+    EXPECT_TRUE(transfers.empty());
+
+    daemon->run([&] { listener->stop(); });
+    phone.setFact(facts::screenOn, false);
+    phone.setFact(facts::screenOn, true);
+    EXPECT_FALSE(isPublished());
+}
+
+}  // namespace
