@@ -110,7 +110,8 @@ void ClientOfLocalNoteServer::addRegistration(const Dictionary& message) {
     if (sandboxed_ && registration.name == note::anyName && registration.object == note::anyObject) return;
     diagnostic_log.notice("register name: %{public}@ object: %{public}@ token: %llx pid: %d", registration.name,
                           registration.object, registration.token, pid_);
-    registrar_.add(std::move(registration));
+    if (!registrar_.add(std::move(registration)) && !std::exchange(hadTooManyRegistrations_, true))
+        diagnostic_log.error("Process %d has too many registrations: further ones are ignored", pid_);
 }
 
 void ClientOfLocalNoteServer::removeRegistrations(const Dictionary& message) {

@@ -60,5 +60,5 @@ private:
     NoteRegistrar registrar_;
     std::vector<Held> queue_;
     std::size_t queueSize_ = 0;
-    bool suspended_ = false;
+    bool suspended_ = false, hadTooManyRegistrations_ = false;
 };

@@ -4,19 +4,33 @@
 
 #include "platform/notices/NoteProtocol.h"
 
-void NoteRegistrar::add(Registration registration) {
+namespace {
+
+std::size_t sizeOf(const Registration& registration) {
+    constexpr std::size_t inTheTables = 256;
+    return inTheTables + 2 * registration.name.size() + registration.object.size();
+}
+
+}  // namespace
+
+bool NoteRegistrar::add(Registration registration) {
     const auto older = placeOfToken_.find(registration.token);
     const Place place = older == placeOfToken_.end() ? ++lastPlace_ : older->second;
     remove(registration.token);
+    if (size_ + sizeOf(registration) > sizeMax) return false;
+    size_ += sizeOf(registration);
     placeOfToken_[registration.token] = place;
     placesOfName_[registration.name].insert(place);
     registrations_[place] = std::move(registration);
+    return true;
 }
 
 void NoteRegistrar::remove(std::uint64_t token) {
     const auto place = placeOfToken_.extract(token);
     if (!place) return;
-    const auto places = placesOfName_.find(registrations_.extract(place.mapped()).mapped().name);
+    const auto removed = registrations_.extract(place.mapped());
+    size_ -= sizeOf(removed.mapped());
+    const auto places = placesOfName_.find(removed.mapped().name);
     places->second.erase(place.mapped());
     if (places->second.empty()) placesOfName_.erase(places);
 }

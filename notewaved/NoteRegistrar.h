@@ -14,7 +14,10 @@ struct Registration {
 // One client's registrations. Names and objects match by their bytes, whole.
 class NoteRegistrar {
 public:
-    void add(Registration registration);  // takes the place of an older one with the same token
+    static constexpr std::size_t sizeMax = 16 << 20;  // in memory: some 50,000 registrations
+
+    // Takes the place of an older one with the same token. False: there is no room for it.
+    bool add(Registration registration);
     void remove(std::uint64_t token);
 
     // Both in the order of registration. The pointers last until the next change.
@@ -28,4 +31,5 @@ private:
     std::map<std::uint64_t, Place> placeOfToken_;
     std::map<std::string, std::set<Place>, std::less<>> placesOfName_;
     Place lastPlace_ = 0;
+    std::size_t size_ = 0;
 };

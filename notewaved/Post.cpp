@@ -35,10 +35,6 @@ const Dictionary& Post::deliveryTo(std::uint64_t token) {
 const Value& Post::userInfo() const { return delivery_.at(note::key::userInfo); }
 
 std::size_t Post::size() {
-    if (size_ == 0) {
-        Bytes encoded;
-        binary::encode(delivery_, encoded);
-        size_ = encoded.size();
-    }
+    if (size_ == 0) size_ = binary::extentOf(delivery_).memory();
     return size_;
 }

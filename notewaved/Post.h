@@ -14,7 +14,7 @@ public:
 
     const Dictionary& deliveryTo(std::uint64_t token);  // lasts until the next call
     const Value& userInfo() const;
-    std::size_t size();  // of a delivery, in bytes
+    std::size_t size();  // of a delivery in memory, in bytes
 
     std::string name, object;
     bool immediate = false;

@@ -73,7 +73,7 @@ public:
         if (!target) return std::nullopt;
         const auto* remote = dynamic_cast<const RemoteObject*>(target.get());
         if (remote && remote->channel.lock().get() == &channel_) return {{Owner::receiver, remote->number}};
-        return {{Owner::sender, exported_.emplace_back(channel_.exports_.add(target))}};
+        return {{Owner::sender, channel_.exports_.add(target)}};
     }
 
     LiveObject objectFor(binary::ObjectReference reference) override {
@@ -86,13 +86,8 @@ public:
         return remote;
     }
 
-    void takeBackExports() {
-        for (const std::uint64_t number : exported_) channel_.exports_.release(number, 1);
-    }
-
 private:
     Channel& channel_;
-    std::vector<std::uint64_t> exported_;
 };
 
 Channel::Channel(Connection& connection, std::unique_ptr<Stream> stream)
@@ -149,13 +144,11 @@ Error Channel::write(const FrameHead& head, const Payload& payload) {
     ObjectCoder objects(*this);
     auto frame = encodeFrame(head, payload, &objects);
     if (!frame) {
-        objects.takeBackExports();
         kondu_log.error("Not sending a message that is too large or nests too deeply");
         return makeError(Failure::tooLarge);
     }
     Lock lock(writeMutex_);
-    const std::size_t unsent = stream_->unsent();
-    if (unsent + gathered_.size() + frame->size() > Stream::unsentMax) {
+    if (stream_->unsent() + gathered_.size() + frame->size() > Stream::unsentMax) {
         drop(Failure::overrun);
         return lossError();
     }
@@ -164,36 +157,44 @@ Error Channel::write(const FrameHead& head, const Payload& payload) {
         return {};
     }
     writeGatheredLocked();
-    if (unsent > 0) frame->shrink_to_fit();  // it will be kept, and the bound counts only its size
     // A peer that has gone is reported by the reading side, after all that it had sent.
     return stream_->write(std::move(*frame)) ? Error{} : lossError();
 }
 
 void Channel::gatherLocked(const Bytes& frame) {
-    if (gathered_.empty())
-        queue_->async([self = shared_from_this(), untilWritten = beginTransaction()] {
-            self->writeGathered();
-            self->holdTransactionWhileUnsent();
-        });
+    if (gathered_.size() + frame.size() > gatheredMax) {
+        writeGatheredLocked();
+        gathered_.reserve(gatheredMax);  // a flood fills this one too
+    }
     append(gathered_, frame);
-    if (gathered_.size() >= gatheredMax) writeGatheredLocked();
+    if (std::exchange(writeIsDue_, true)) return;
+    queue_->async([self = shared_from_this(), untilWritten = beginTransaction()] {
+        self->writeGathered();
+        self->holdTransactionWhileUnsent();
+    });
 }
 
 void Channel::writeGathered() {
     Lock lock(writeMutex_);
+    writeIsDue_ = false;
     writeGatheredLocked();
 }
 
 void Channel::writeGatheredLocked() {
     if (gathered_.empty()) return;
-    if (hasUnsent()) gathered_.shrink_to_fit();
+    // It may be kept for long, and the bound counts only its size.
+    if (gathered_.capacity() - gathered_.size() > gathered_.size() / 8 && hasUnsent()) gathered_.shrink_to_fit();
     stream_->write(std::exchange(gathered_, {}));
 }
 
+// One barrier at a time: one for each reply would take ten times the room of small replies that the peer leaves unread.
 void Channel::holdTransactionWhileUnsent() {
-    if (!hasUnsent()) return;
+    if (!hasUnsent() || holdsTransactionForUnsent_.exchange(true)) return;
     start();
-    stream_->barrier([untilLeft = beginTransaction()] {});
+    stream_->barrier(weakly(this, [untilLeft = beginTransaction()](Channel& self) {
+        self.holdsTransactionForUnsent_ = false;
+        self.holdTransactionWhileUnsent();
+    }));
 }
 
 Error Channel::send(FrameHead head, const Payload& payload, Replier reply) {
@@ -289,7 +290,7 @@ std::size_t Channel::read(ByteView data) {
 
         ObjectCoder objects(*this);
         auto frame = size ? decodeFrame(rest.first(*size), &objects) : std::nullopt;
-        if (frame && accept(std::move(*frame), *size))
+        if (frame && accept(std::move(*frame)))
             taken += *size;
         else
             drop(Failure::nonsense);
@@ -321,7 +322,8 @@ void Channel::handOn(std::size_t size, Work work) {
     });
 }
 
-bool Channel::accept(Frame frame, std::size_t size) {
+bool Channel::accept(Frame frame) {
+    const std::size_t size = frame.memory;
     Lock lock(mutex_);
     const Transaction untilThisIsAccepted = std::move(untilFirstWord_);
     lock.unlock();

@@ -46,7 +46,7 @@ private:
     std::size_t read(ByteView data);
     bool pauseIfBehind();
     void resumeReading(Lock& lock);
-    bool accept(Frame frame, std::size_t size);
+    bool accept(Frame frame);
     bool acceptRequest(Frame frame, std::size_t size);
     void acceptAnswer(std::uint64_t number, Answer answer, std::size_t size);
     Replier replierFor(std::uint64_t number, Transaction transaction);
@@ -72,7 +72,8 @@ private:
     ExportTable exports_;
     std::mutex writeMutex_;  // makes one step of testing the bound and writing
     Bytes gathered_;
-    bool gathers_ = false;
+    bool gathers_ = false, writeIsDue_ = false;
+    std::atomic<bool> holdsTransactionForUnsent_ = false;
 
     mutable std::mutex mutex_;
     std::map<std::uint64_t, Replier> replies_;

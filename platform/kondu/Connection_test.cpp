@@ -176,11 +176,13 @@ TEST_F(Connections, WhatThePeerWouldRefuseIsNotSent) {
     for (int depth = 1; depth < valueDepthMax; ++depth) deepest = {{"word", "deep"}, {"inside", std::move(deepest)}};
     EXPECT_TRUE(isFailure(connection->send({{"inside", deepest}}), Failure::tooLarge));
     EXPECT_TRUE(isFailure(connection->send(ballast(frameSizeMax)), Failure::tooLarge));
+    EXPECT_TRUE(isFailure(connection->send({{"nulls", Array(binary::valueCountMax - 1)}}), Failure::tooLarge));
     EXPECT_FALSE(connection->send(deepest));
+    EXPECT_FALSE(connection->send({{"word", "most"}, {"nulls", Array(binary::valueCountMax - 3)}}));
     ask("a");
     unanswered.at(0).reply(ballast(frameSizeMax));
     engine.runUntilIdle();
-    EXPECT_EQ(atService, (Events{"deep", "a"}));
+    EXPECT_EQ(atService, (Events{"deep", "most", "a"}));
     EXPECT_EQ(atClient, Events{makeError(Failure::tooLarge).text});
 }
 

@@ -1,7 +1,5 @@
 #include "platform/kondu/Frame.h"
 
-#include <algorithm>
-
 #include "platform/kondu/Limits.h"
 #include "platform/values/Archive.h"
 
@@ -11,13 +9,13 @@ namespace {
 constexpr std::size_t lengthSize = 4, numberSize = 8;
 constexpr std::size_t kindAt = lengthSize, objectAt = kindAt + 1, numberAt = objectAt + numberSize;
 constexpr std::size_t headSize = numberAt + numberSize;
-constexpr std::size_t usualFrameSize = 256;
 
-bool nestsTooDeeply(const Payload& payload) {
-    const auto entryTooDeep = [](const Entry& entry) { return binary::depthOf(entry.value) >= valueDepthMax; };
-    const auto valueTooDeep = [](const Value& value) { return binary::depthOf(value) > valueDepthMax; };
-    return (payload.body && std::ranges::any_of(*payload.body, entryTooDeep)) ||
-           std::ranges::any_of(payload.values, valueTooDeep);
+binary::Extent extentOf(const Payload& payload, const Value& method) {
+    binary::Extent extent;
+    if (payload.body) extent.add(binary::extentOf(*payload.body));
+    if (payload.method) extent.add(binary::extentOf(method));
+    for (const Value& value : payload.values) extent.add(binary::extentOf(value));
+    return extent;
 }
 
 bool fitsItsKind(const Frame& frame) {
@@ -36,20 +34,22 @@ bool fitsItsKind(const Frame& frame) {
 }  // namespace
 
 std::optional<Bytes> encodeFrame(const FrameHead& head, const Payload& payload, binary::ObjectCoder* objects) {
-    if (nestsTooDeeply(payload) || payload.values.size() >= valuesPerFrameMax) return std::nullopt;
+    const Value method = payload.method ? Value(*payload.method) : Value();
+    const binary::Extent extent = extentOf(payload, method);
+    const bool tooLong = headSize - lengthSize + extent.size > frameSizeMax;
+    if (tooLong || !extent.isDecodable() || payload.values.size() >= valuesPerFrameMax) return std::nullopt;
 
     Bytes frame;
-    frame.reserve(usualFrameSize);
+    frame.reserve(headSize + extent.size);
     frame.resize(lengthSize);
     frame.push_back(static_cast<std::uint8_t>(head.kind));
     appendLittleEndian(frame, head.object, numberSize);
     appendLittleEndian(frame, head.number, numberSize);
     if (payload.body) binary::encode(*payload.body, frame, objects);
-    if (payload.method) binary::encode(Value(*payload.method), frame);
+    if (payload.method) binary::encode(method, frame);
     for (const Value& value : payload.values) binary::encode(value, frame, objects);
 
     const std::size_t length = frame.size() - lengthSize;
-    if (length > frameSizeMax) return std::nullopt;
     for (std::size_t i = 0; i < lengthSize; ++i) frame[i] = static_cast<std::uint8_t>(length >> (8 * i));
     return frame;
 }
@@ -68,12 +68,14 @@ std::optional<std::size_t> frameSize(ByteView data) {
 std::optional<Frame> decodeFrame(ByteView data, binary::ObjectCoder* objects) {
     Frame frame{{static_cast<FrameKind>(data[kindAt]), readLittleEndian(data.subspan(objectAt, numberSize)),
                  readLittleEndian(data.subspan(numberAt, numberSize))}};
+    std::size_t valuesLeft = binary::valueCountMax;
     for (ByteView rest = data.subspan(headSize); !rest.empty();) {
-        auto value = binary::take(rest, objects);
+        auto value = binary::take(rest, valuesLeft, objects);
         if (!value || frame.values.size() == valuesPerFrameMax) return std::nullopt;
         frame.values.push_back(std::move(*value));
     }
     if (!fitsItsKind(frame)) return std::nullopt;
+    frame.memory = binary::Extent{.values = binary::valueCountMax - valuesLeft, .size = data.size()}.memory();
     return frame;
 }
 

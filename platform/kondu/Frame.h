@@ -23,9 +23,10 @@ struct Payload {
 struct Frame {
     FrameHead head;
     Array values;
+    std::size_t memory = 0;  // that the values take, roughly
 };
 
-// Nothing when the frame would be too large or nest too deeply for its receiver.
+// Nothing when the frame would be too large, hold too many values or nest too deeply for its receiver.
 std::optional<Bytes> encodeFrame(const FrameHead& head, const Payload& payload, binary::ObjectCoder* objects);
 
 // The size of the frame with which the data begins, whether or not all of it is there; 0 when that cannot be told

@@ -2,8 +2,8 @@
 
 #include "platform/queues/Time.h"
 
-// What a peer can make us hold. Values nest at most valueDepthMax deep, and a peer for whom more than
-// Stream::unsentMax is unsent is dropped.
+// What a peer can make us hold. A frame holds at most binary::valueCountMax values in all, nested at most
+// valueDepthMax deep, and a peer for whom more than Stream::unsentMax is unsent is dropped.
 namespace kondu {
 
 inline constexpr std::size_t frameSizeMax = 16 << 20;

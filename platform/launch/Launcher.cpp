@@ -8,7 +8,7 @@
 
 namespace launch {
 namespace {
-constexpr std::size_t observedNamesMax = 4096;
+constexpr std::size_t observedNamesMax = 4096, observedNameSizeMax = 1024;
 }
 
 Launcher::Launcher(Spawn spawn, Task stopped)
@@ -171,8 +171,8 @@ void Launcher::post(const Dictionary& fields) {
 
 void Launcher::observe(Member& member, const Dictionary& fields) {
     const std::string name = fields.get("name", "");
-    if (member.observedNames.size() >= observedNamesMax)
-        return launcherLog.error("Process %d observes too many notify names", member.peer.process);
+    if (member.observedNames.size() >= observedNamesMax || name.size() > observedNameSizeMax)
+        return launcherLog.error("Process %d observes too many notify names, or too long a one", member.peer.process);
     member.observedNames.insert(name);
     const std::uint64_t posts = notifyPage_->slot(name).posts;
     if (fields.get("seen", posts) != posts) member.send({{{"op", op::posted}, {"name", name}}});

@@ -32,23 +32,30 @@ void Supervisor::scheduleJob(const std::string& name, Duration interval) {
 
 void Supervisor::deliver(Message work) {
     if (stopped_) return;
-    const bool sends = member_ && member_->takesWork();
     const auto isSameEvent = [&](const auto& entry) {
         const Dictionary& other = entry.second.fields;
         return entry.second.op() == op::event && other.at("name") == work.fields.at("name") &&
                other.at("job") == work.fields.at("job");
     };
-    if (!sends && work.op() == op::event && std::ranges::any_of(waiting_, isSameEvent)) return;
+    if (work.op() == op::event) {
+        const auto same = std::ranges::find_if(waiting_, isSameEvent);
+        if (same != waiting_.end()) return void(repeated_.insert(same->first));
+    }
     if (waiting_.size() >= waitingMax)
         return launcherLog.error("Too many wait for %{public}s: one more is turned away", manifest.identifier);
 
     work.fields["number"] = ++lastWork_;
     waiting_[lastWork_] = work;
-    if (sends) member_->send(std::move(work));
+    if (member_ && member_->takesWork()) member_->send(std::move(work));
     startIfNeeded();
 }
 
-void Supervisor::confirmed(std::uint64_t number) { hasServed_ |= waiting_.erase(number) > 0; }
+void Supervisor::confirmed(std::uint64_t number) {
+    const auto work = waiting_.extract(number);
+    if (!work) return;
+    hasServed_ = true;
+    if (repeated_.erase(number)) deliver(work.mapped());
+}
 
 void Supervisor::startIfNeeded() {
     if ((manifest.keepAlive || !waiting_.empty()) && !delayTimer_.armed()) startNow();
@@ -60,6 +67,7 @@ void Supervisor::startNow() {
     if (member) return attach(**member);
     launcherLog.error("%{public}s cannot be started: %{public}s", manifest.identifier, member.error().text);
     waiting_.clear();
+    repeated_.clear();
     delayNextStart();
 }
 
@@ -70,6 +78,7 @@ void Supervisor::attach(Member& member) {
     hasServed_ = false;
     delayTimer_.cancel();
     member.welcome();
+    repeated_.clear();
     for (const auto& [number, work] : waiting_) member.send(work);
 }
 

@@ -39,6 +39,7 @@ private:
     Member* member_ = nullptr;
     std::list<Member*> successors_;
     std::map<std::uint64_t, Message> waiting_;
+    std::set<std::uint64_t> repeated_;  // waiting events that came again, perhaps after the program had handled them
     std::uint64_t lastWork_ = 0;
 
     Instant startedAt_;

@@ -52,6 +52,8 @@ struct Queue::State {
         return task;
     }
 
+    static bool runHereIfIdle(Queue& queue, const Task& task, AtClose atClose);
+
     std::mutex mutex;
     std::deque<Posted> tasks;
     std::map<Delayed, Pending> delayed;
@@ -121,7 +123,7 @@ Task Queue::takeDelayed(Delayed delayed) {
 void Queue::sync(const Task& task) {
     for (const Queue* queue = this; queue; queue = queue->target_.get())
         if (queue->isCurrent()) fatal("deadlock: sync onto \"" + queue->label + "\", which waits for the caller");
-    if (runHereIfIdle(task)) return;
+    if (State::runHereIfIdle(*this, task, AtClose::keep)) return;
 
     const Semaphore done(engine);
     post(
@@ -136,18 +138,22 @@ void Queue::sync(const Task& task) {
     done.wait();
 }
 
-bool Queue::runHereIfIdle(const Task& task) {
-    if (target_ || engine.bindsToThread()) return false;
+bool Queue::runHereIfIdle(const Task& task) { return State::runHereIfIdle(*this, task, AtClose::drop); }
+
+bool Queue::State::runHereIfIdle(Queue& queue, const Task& task, AtClose atClose) {
+    if (queue.target_ || queue.engine.bindsToThread()) return false;
     {
-        std::lock_guard lock(state_->mutex);
-        if (state_->suspensions > 0 || std::exchange(state_->scheduled, true)) return false;
+        State& state = *queue.state_;
+        std::lock_guard lock(state.mutex);
+        if (state.closed && atClose == AtClose::drop) return false;
+        if (state.suspensions > 0 || std::exchange(state.scheduled, true)) return false;
     }
-    const auto self = shared_from_this();
+    const auto held = queue.shared_from_this();
     {
-        const Frame frame(this);
+        const Frame frame(&queue);
         task();
     }
-    endTurn();
+    queue.endTurn();
     return true;
 }
 

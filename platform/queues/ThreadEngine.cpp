@@ -52,6 +52,7 @@ public:
         const auto queues = std::move(ready_);
         const auto alarms = std::move(alarms_);
         lock.unlock();
+        if (lastEnded_.joinable()) lastEnded_.join();
     }
 
     void work(Thread thread) {
@@ -79,11 +80,7 @@ public:
             if (events > 0 && event.data.u64 != wakeEvent) handle(lock, event.data.u64);
             if (events == 0 && !guarding && ready_.empty() && threads_ > threadsKept && waiting_ > 0) break;
         }
-        if (stopping_) wake();
-        if (--threads_ == 0) allEnded_.notify_all();
-        const bool quietAgain = threads_ == threadsKept;
-        lock.unlock();
-        if (quietAgain) malloc_trim(0);
+        if (thread == Thread::own) retire(lock);
     }
 
     void ready(std::shared_ptr<Queue> queue) {
@@ -171,7 +168,21 @@ private:
         if (waiting_ > 0 || stopping_) return;
         ++threads_;
         ++waiting_;
-        std::thread([self = shared_from_this()] { self->work(Thread::own); }).detach();
+        std::thread thread([this] { work(Thread::own); });
+        const std::thread::id id = thread.get_id();
+        ownThreads_[id] = std::move(thread);
+    }
+
+    // Each thread that ends joins the one that ended before it, and stop() joins the last. Unlocks.
+    void retire(Lock& lock) {
+        if (stopping_) wake();
+        std::thread earlier =
+            std::exchange(lastEnded_, std::move(ownThreads_.extract(std::this_thread::get_id()).mapped()));
+        if (--threads_ == 0) allEnded_.notify_all();
+        const bool quietAgain = threads_ == threadsKept && !stopping_;
+        lock.unlock();
+        if (earlier.joinable()) earlier.join();
+        if (quietAgain) malloc_trim(0);
     }
 
     // Sees to it that somebody waits, and takes or guards the queues that are ready. Unlocks.
@@ -206,18 +217,23 @@ private:
         role = Role::none;
     }
 
+    // One thread at a time, or an alarm could overtake an earlier one.
     void runAlarms(Lock& lock) {
+        if (std::exchange(runningAlarms_, true)) return;
         timerSetTo_ = Instant::max();
-        while (!alarms_.empty() && alarms_.begin()->first.when <= std::chrono::steady_clock::now()) {
+        const Instant now = std::chrono::steady_clock::now();
+        while (!alarms_.empty() && alarms_.begin()->first.when <= now) {
             Task task = std::move(alarms_.extract(alarms_.begin()).mapped());
             lock.unlock();
             std::exchange(task, nullptr)();
             lock.lock();
         }
+        runningAlarms_ = false;
         setTimer();
     }
 
     void setTimer() {
+        if (runningAlarms_) return;
         const Instant earliest = alarms_.empty() ? Instant::max() : alarms_.begin()->first.when;
         if (std::exchange(timerSetTo_, earliest) == earliest) return;
         const Duration time = earliest == Instant::max() ? 0ns : std::max(earliest.time_since_epoch(), 1ns);
@@ -254,7 +270,7 @@ private:
         watched.registered = control(operation, watched.descriptor.get(), events, watched.number);
         if (watched.registered || !watched.armed) return;
         // epoll refuses plain files, which are always ready.
-        callAt({}, [this, number = watched.number] {
+        callAt(std::chrono::steady_clock::now(), [this, number = watched.number] {
             Lock lock(mutex_);
             runWatch(lock, number);
         });
@@ -287,7 +303,9 @@ private:
     int waiting_ = 0;  // in epoll_wait, or just starting
     int guards_ = 0;   // of these: looking out for a stall
     int busy_ = 0;     // in a turn, and not in a declared wait
-    bool stopping_ = false;
+    bool runningAlarms_ = false, stopping_ = false;
+    std::map<std::thread::id, std::thread> ownThreads_;
+    std::thread lastEnded_;
     std::condition_variable allEnded_;
 };
 

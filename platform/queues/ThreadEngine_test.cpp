@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <latch>
 
 #include "platform/queues/Device.h"
@@ -67,6 +68,46 @@ TEST_F(Threads, FireTimersInOrderAndNotEarly) {
     ASSERT_TRUE(signalled(1));
     EXPECT_EQ(order, "12");
     EXPECT_GE(engine.now() - begun, 30ms);
+}
+
+TEST_F(Threads, KeepTheOrderOfTimersThatFallDueTogether) {
+    constexpr int count = 20'000;
+    const auto queue = program.makeQueue("timed");
+    std::vector<int> order;
+    for (int number = 0; number < count; ++number) {
+        queue->after(0s, [&, number] {
+            order.push_back(number);
+            if (order.size() == count) done.signal();
+        });
+    }
+    ASSERT_TRUE(signalled(1));
+    EXPECT_TRUE(std::ranges::is_sorted(order));
+}
+
+TEST(ThreadEngine, EndsAmidWorkAndLeavesNoThreadBehind) {
+    struct Counted {
+        explicit Counted(std::atomic<int>& threads) : threads(threads) { ++threads; }
+        ~Counted() { --threads; }
+        std::atomic<int>& threads;
+    };
+    static std::atomic<int> threads = 0;
+    const Task countThread = [] { thread_local const Counted counted(threads); };
+    for (int round = 0; round < 200; ++round) {
+        {
+            ThreadEngine engine(2);
+            Device device(engine, {});
+            Program program(device, "test");
+            for (int task = 0; task < 8; ++task) {
+                program.background([&] {
+                    countThread();
+                    Program::current().mainQueue->after(10us, countThread);
+                    Semaphore().wait(10us);
+                });
+            }
+            program.mainQueue->sync([] { Semaphore().wait(50us); });
+        }
+        ASSERT_EQ(threads, 0) << round;
+    }
 }
 
 TEST_F(Threads, WatchesSleepUntilArmedAndTakePlainFilesToo) {

@@ -2,6 +2,13 @@
 
 #include "platform/values/Check.h"
 
+namespace {
+
+// Small writes that have to wait are joined, since a block of its own may cost more than such a write holds.
+constexpr std::size_t joinedSizeMax = 4096;
+
+}  // namespace
+
 class StreamCore::Handle final : public Stream {
 public:
     explicit Handle(std::shared_ptr<StreamCore> core) : core_(std::move(core)) {}
@@ -32,7 +39,13 @@ public:
         if (core_->finishing_ || core_->outputEnded_ || unsent + data.size() > unsentMax) return false;
         if (data.empty()) return true;
         core_->written_ += data.size();
-        core_->blocks_.push_back(std::move(data));
+        auto& blocks = core_->blocks_;
+        if (!blocks.empty() && blocks.back().size() + data.size() <= joinedSizeMax) {
+            blocks.back().reserve(joinedSizeMax);
+            append(blocks.back(), data);
+        } else {
+            blocks.push_back(std::move(data));
+        }
         if (unsent == 0) core_->flush();
         return !core_->outputEnded_;
     }

@@ -113,6 +113,15 @@ TEST_P(Streams, APeerThatLeavesOverUnreadInputIsHeardOutFirst) {
     EXPECT_TRUE(near.events.ends_with("closed 32") || near.events.ends_with("closed 54")) << near.events;
 }
 
+TEST_P(Streams, AProgramThatHasEndedHearsNothingMore) {
+    far.start(*ends.second, program);
+    engine.runUntilIdle();
+    program.exit(0);
+    ends.first->write(toBytes("late"));
+    engine.runUntilIdle();
+    EXPECT_EQ(far.taken, "");
+}
+
 TEST_P(Streams, UnsentDataIsBounded) {
     EXPECT_TRUE(ends.first->write(Bytes(Stream::unsentMax)));
     EXPECT_FALSE(ends.first->write(Bytes(1 << 20)));

@@ -25,9 +25,9 @@ enum class Tag : std::uint8_t {
     receiversObject,
 };
 
-constexpr std::size_t countSize = 4, numberSize = 8;
+constexpr std::size_t tagSize = 1, countSize = 4, numberSize = 8;
 
-// A value takes 40 bytes in memory and as little as one on the wire, so a count alone reserves no more than this.
+// A count alone reserves no more than this.
 constexpr std::size_t reservedMax = 1024;
 
 struct Writer {
@@ -104,6 +104,7 @@ struct Writer {
 // After the first fault every read answers nothing, and `failed` tells.
 struct Reader {
     ByteView& in;
+    std::size_t& valuesLeft;
     ObjectCoder* objects;
     bool failed = false;
 
@@ -117,7 +118,7 @@ struct Reader {
     std::string_view text() { return asText(bytes(count())); }
     std::size_t elementCount(int depth) {
         const std::size_t elements = count();
-        failed = failed || depth >= valueDepthMax || elements > in.size();
+        failed = failed || depth >= valueDepthMax || elements > std::min(in.size(), valuesLeft);
         return failed ? 0 : elements;
     }
     Array array(int depth) {
@@ -145,7 +146,10 @@ struct Reader {
         return live;
     }
     Value read(int depth) {
-        switch (static_cast<Tag>(readLittleEndian(bytes(1)))) {
+        failed = failed || valuesLeft == 0;
+        if (failed) return {};
+        --valuesLeft;
+        switch (static_cast<Tag>(readLittleEndian(bytes(tagSize)))) {
             case Tag::null: return {};
             case Tag::no: return false;
             case Tag::yes: return true;
@@ -175,6 +179,18 @@ struct Reader {
     }
 };
 
+std::size_t sizeAfterTag(const Value& scalar) {
+    if (const auto* text = scalar.as<std::string>()) return countSize + text->size();
+    if (const auto* bytes = scalar.as<Bytes>()) return countSize + bytes->size();
+    if (const auto* uuid = scalar.as<Uuid>()) return uuid->bytes.size();
+    if (scalar.as<Endpoint>()) return 2 * numberSize;
+    return scalar.isNull() || scalar.as<bool>() ? 0 : numberSize;
+}
+
+Extent containerAround(const Extent& inside) {
+    return {inside.depth + 1, inside.values + 1, tagSize + countSize + inside.size};
+}
+
 }  // namespace
 
 Bytes encode(const Value& value) {
@@ -188,29 +204,47 @@ void encode(const Array& array, Bytes& out, ObjectCoder* objects) { Writer{out, 
 void encode(const Dictionary& dictionary, Bytes& out, ObjectCoder* objects) { Writer{out, objects}.write(dictionary); }
 
 std::optional<Value> decode(ByteView data, ObjectCoder* objects) {
-    auto value = take(data, objects);
+    std::size_t valuesLeft = valueCountMax;
+    auto value = take(data, valuesLeft, objects);
     if (!data.empty()) return {};
     return value;
 }
 
-std::optional<Value> take(ByteView& data, ObjectCoder* objects) {
-    Reader reader{data, objects};
+std::optional<Value> take(ByteView& data, std::size_t& valuesLeft, ObjectCoder* objects) {
+    Reader reader{data, valuesLeft, objects};
     Value value = reader.read(0);
     if (reader.failed) return {};
     return value;
 }
 
-int depthOf(const Value& value) {
-    int deepest = 0;
-    const auto* archived = value.as<Archived>();
-    if (const auto* array = value.as<Array>()) {
-        for (const Value& element : *array) deepest = std::max(deepest, depthOf(element));
-    } else if (const auto* dictionary = archived ? &archived->fields : value.as<Dictionary>()) {
-        for (const Entry& entry : *dictionary) deepest = std::max(deepest, depthOf(entry.value));
-    } else {
-        return 0;
+void Extent::add(const Extent& other) {
+    depth = std::max(depth, other.depth);
+    values += other.values;
+    size += other.size;
+}
+
+Extent extentOf(const Dictionary& dictionary) {
+    Extent inside;
+    for (const Entry& entry : dictionary) {
+        inside.add(extentOf(entry.value));
+        inside.size += countSize + entry.key.size();
     }
-    return deepest + 1;
+    return containerAround(inside);
+}
+
+Extent extentOf(const Value& value) {
+    if (const auto* dictionary = value.as<Dictionary>()) return extentOf(*dictionary);
+    if (const auto* array = value.as<Array>()) {
+        Extent inside;
+        for (const Value& element : *array) inside.add(extentOf(element));
+        return containerAround(inside);
+    }
+    if (const auto* archived = value.as<Archived>()) {
+        Extent extent = extentOf(archived->fields);
+        extent.size += countSize + archived->className.size();
+        return extent;
+    }
+    return {.values = 1, .size = tagSize + sizeAfterTag(value)};
 }
 
 }  // namespace binary

@@ -23,12 +23,27 @@ void encode(const Value& value, Bytes& out, ObjectCoder* objects = nullptr);  //
 void encode(const Array& array, Bytes& out, ObjectCoder* objects = nullptr);
 void encode(const Dictionary& dictionary, Bytes& out, ObjectCoder* objects = nullptr);
 
-// Nothing when the data is malformed, nests deeper than valueDepthMax, or goes on after the value.
-std::optional<Value> decode(ByteView data, ObjectCoder* objects = nullptr);
-// Takes one value off the front of the data.
-std::optional<Value> take(ByteView& data, ObjectCoder* objects = nullptr);
+// A value takes 40 bytes in memory and as little as one on the wire, so what is decoded in one go holds no more values
+// than this, containers and all that lies inside them counted.
+inline constexpr std::size_t valueCountMax = 1 << 19;
 
-// How many containers lie inside each other: 0 for a number, 1 for an array of numbers.
-int depthOf(const Value& value);
+// Nothing when the data is malformed, nests deeper than valueDepthMax, holds too many values, or goes on after the
+// value.
+std::optional<Value> decode(ByteView data, ObjectCoder* objects = nullptr);
+// Takes one value off the front of the data, and what it holds off `valuesLeft`.
+std::optional<Value> take(ByteView& data, std::size_t& valuesLeft, ObjectCoder* objects = nullptr);
+
+// Of one value, or of several side by side.
+struct Extent {
+    void add(const Extent& other);
+    bool isDecodable() const { return depth <= valueDepthMax && values <= valueCountMax; }
+    std::size_t memory() const { return size + values * sizeof(Value); }  // roughly, once decoded
+
+    int depth = 0;  // how many containers lie inside each other: 0 for a number, 1 for an array of numbers
+    std::size_t values = 0;
+    std::size_t size = 0;  // encoded; less where live objects are written as null
+};
+Extent extentOf(const Value& value);
+Extent extentOf(const Dictionary& dictionary);
 
 }  // namespace binary

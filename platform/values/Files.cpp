@@ -34,18 +34,51 @@ Result<void> writeAll(int descriptor, ByteView data) {
     return {};
 }
 
-Result<void> replaceFile(const Path& path, ByteView data, unsigned mode) {
-    const Path folder = path.has_parent_path() ? path.parent_path() : ".";
-    std::string beside = folder / ("." + path.filename().native().substr(0, 200) + ".XXXXXX");
+namespace {
+
+Result<void> fill(const Descriptor& file, ByteView data, unsigned mode, const Path& path) {
+    TRY(writeAll(file.get(), data));
+    if (fchmod(file.get(), mode) || fsync(file.get())) return errnoError(errno, path.native());
+    return {};
+}
+
+// The file gets its name only when it is whole, so a killed writer leaves nothing half-written. A whole one under the
+// passing name is another writer's, living or killed, and is put in place ahead of ours. False: the file system, or
+// the length of the name, does not allow this way.
+Result<bool> replaceByNamelessFile(const Path& folder, const Path& path, ByteView data, unsigned mode) {
+    const auto file = openFile(folder, O_TMPFILE | O_WRONLY);
+    if (!file) return false;
+    TRY(fill(*file, data, mode, path));
+
+    const std::string nameless = "/proc/self/fd/" + std::to_string(file->get());
+    const Path passing = folder / ("." + path.filename().native() + ".replacing");
+    const auto putInPlace = [&] { return rename(passing.c_str(), path.c_str()) == 0 || errno == ENOENT; };
+    while (linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, passing.c_str(), AT_SYMLINK_FOLLOW))
+        if (errno != EEXIST || !putInPlace()) return false;
+    if (putInPlace()) return true;
+    const Error error = errnoError(errno, path.native());
+    unlink(passing.c_str());
+    return error;
+}
+
+Result<void> replaceByNamedFile(const Path& folder, const Path& path, ByteView data, unsigned mode) {
+    constexpr std::size_t keptOfName = 200;
+    std::string beside = folder / ("." + path.filename().native().substr(0, keptOfName) + ".XXXXXX");
     const Descriptor file(mkostemp(beside.data(), O_CLOEXEC));
     if (!file) return errnoError(errno, path.native());
 
-    Result<void> written = writeAll(file.get(), data);
-    if (written && (fchmod(file.get(), mode) || fsync(file.get()) || rename(beside.c_str(), path.c_str())))
-        written = errnoError(errno, path.native());
-    if (written) return syncFolder(folder);
-    unlink(beside.c_str());
+    Result<void> written = fill(file, data, mode, path);
+    if (written && rename(beside.c_str(), path.c_str())) written = errnoError(errno, path.native());
+    if (!written) unlink(beside.c_str());
     return written;
+}
+
+}  // namespace
+
+Result<void> replaceFile(const Path& path, ByteView data, unsigned mode) {
+    const Path folder = path.has_parent_path() ? path.parent_path() : ".";
+    if (!TRY(replaceByNamelessFile(folder, path, data, mode))) TRY(replaceByNamedFile(folder, path, data, mode));
+    return syncFolder(folder);
 }
 
 Result<void> syncFolder(const Path& folder) {

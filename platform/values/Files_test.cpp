@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <climits>
+#include <thread>
+
 namespace {
 
 TEST(Files, ReplacingLeavesTheNewContentOrNothingNew) {
@@ -16,6 +19,29 @@ TEST(Files, ReplacingLeavesTheNewContentOrNothingNew) {
 
     EXPECT_EQ(replaceFile(inner / "taken", asBytes("x")).error().code, posix::isDirectory);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(inner), {}), 2);
+
+    const Path longest = inner / std::string(NAME_MAX, 'n');
+    ASSERT_TRUE(replaceFile(longest, asBytes("long")));
+    EXPECT_EQ(*readFile(longest), toBytes("long"));
+}
+
+TEST(Files, WritersThatMeetAllSucceedAndTidyUpAfterAKilledOne) {
+    const TemporaryFolder folder;
+    const Path file = folder.path() / "file";
+    ASSERT_TRUE(replaceFile(folder.path() / ".file.replacing", Bytes(1000, 0)));
+    std::vector<std::jthread> writers;
+    for (std::uint8_t writer = 1; writer <= 4; ++writer) {
+        writers.emplace_back([&, writer] {
+            for (int round = 0; round < 20; ++round) {
+                EXPECT_TRUE(replaceFile(file, Bytes(1000, writer)));
+                const Bytes read = *readFile(file);
+                EXPECT_EQ(read, Bytes(1000, read.at(0)));
+            }
+        });
+    }
+    writers.clear();
+    EXPECT_NE(readFile(file)->at(0), 0);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1);
 }
 
 }  // namespace

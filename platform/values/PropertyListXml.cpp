@@ -148,14 +148,17 @@ private:
         while (!tag.empty) {
             const std::size_t plain = std::min(rest_.find_first_of("<&"), rest_.size());
             text += std::exchange(rest_, rest_.substr(plain)).substr(0, plain);
-            if (take("&"))
+            if (take("&")) {
                 text += TRY(reference());
-            else if (take("<![CDATA["))
-                text += takeThrough("]]>").value_or("");
-            else if (take("<!--"))
-                takeThrough("-->");
-            else if (!(tag.empty = close(tag.name)))
+            } else if (take("<![CDATA[")) {
+                const auto raw = takeThrough("]]>");
+                if (!raw) return malformed("a raw text does not end");
+                text += *raw;
+            } else if (take("<!--")) {
+                if (!takeThrough("-->")) return malformed("a comment does not end");
+            } else if (!(tag.empty = close(tag.name))) {
                 return malformed("an element does not end");
+            }
         }
         return text;
     }

@@ -60,8 +60,10 @@ TEST(PropertyList, RefusesHostileInput) {
     std::vector<Bytes> doubling;
     for (std::uint8_t next = 1; next <= 60; ++next) doubling.push_back({0xA2, next, next});
     doubling.push_back({0x09});
-    std::string deep = "<plist>";
-    for (int level = 0; level < 10000; ++level) deep += "<array>";
+    const auto repeated = [](std::string text, std::string_view piece, int count) {
+        while (count--) text += piece;
+        return toBytes(text);
+    };
 
     const std::pair<const char*, Bytes> cases[] = {
         {"a cycle", binaryList({{0xA1, 0}})},
@@ -69,7 +71,10 @@ TEST(PropertyList, RefusesHostileInput) {
         {"a huge count", binaryList({{0xDF, 0x13, 0x80, 0, 0, 0, 0, 0, 0, 0}})},
         {"a missing object", binaryList({{0xA1, 9}})},
         {"a number as key", binaryList({{0xD1, 1, 1}, {0x10, 1}})},
-        {"deep nesting", toBytes(deep)},
+        {"deep nesting", repeated("<plist>", "<array>", 10'000)},
+        // Searching for each one's end would take hours.
+        {"comments without an end", repeated("<plist><string>", "<!--", 1'000'000)},
+        {"raw texts without an end", repeated("<plist><string>", "<![CDATA[]", 1'000'000)},
         {"a declared entity", toBytes(R"(<!DOCTYPE p [<!ENTITY e "x">]><plist><true/></plist>)")},
         {"an unknown entity", toBytes("<plist><string>&e;</string></plist>")},
     };

@@ -43,6 +43,7 @@ TEST(Binary, KeepsEveryKindAndRefusesEveryCut) {
                               Dictionary{{"error", archive(posixError(posix::noSpace))}}};
     Bytes data = binary::encode(value);
     EXPECT_EQ(binary::decode(data), value);
+    EXPECT_EQ(binary::extentOf(value).size, data.size());
     for (std::size_t size = 0; size < data.size(); ++size) EXPECT_FALSE(binary::decode(ByteView(data).first(size)));
     data.push_back(0);
     EXPECT_FALSE(binary::decode(data));
@@ -50,10 +51,13 @@ TEST(Binary, KeepsEveryKindAndRefusesEveryCut) {
 
 TEST(Binary, BoundsDepthAndCounts) {
     Value value = 1;
-    while (binary::depthOf(value) < valueDepthMax) value = Array(1, value);
+    while (binary::extentOf(value).depth < valueDepthMax) value = Array(1, value);
     EXPECT_TRUE(binary::decode(binary::encode(value)));
     EXPECT_FALSE(binary::decode(binary::encode(Array(1, value))));
     EXPECT_FALSE(binary::decode(*fromHex("0affffffff00")));
+    const Value half = Array(binary::valueCountMax / 2 - 2);
+    EXPECT_TRUE(binary::decode(binary::encode(Array{half, half, true})));
+    EXPECT_FALSE(binary::decode(binary::encode(Array{half, half, true, true})));
 }
 
 TEST(Archive, RefusesAClassThatIsNotAllowedAtAnyDepth) {

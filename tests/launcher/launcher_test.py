@@ -3,6 +3,7 @@
 import contextlib
 import os
 import plistlib
+import select
 import shutil
 import signal
 import socket
@@ -16,6 +17,7 @@ import line
 from device import BIN_DIR, Device, is_alive, wait_for
 
 SUBJECT = "launch-subject"
+ANOTHER_USER = 65534
 ENTITLED = {"Entitlements": {"test.entitled": True}}
 
 
@@ -117,6 +119,17 @@ class Life(unittest.TestCase):
                 phone.run(SUBJECT, "post", "n", state)
                 wait_for(lambda: f"state {state}" in phone.output(), f"state {state}")
 
+    def test_a_flood_of_posts_turns_no_client_away(self):
+        with device(service(NotifyNames=["n"])) as phone, line.open_line(phone.folder) as own:
+            process, _ = call(phone)
+            os.kill(process, signal.SIGSTOP)
+            for _ in range(2000):
+                own.send(line.encode(op="post", name="n"))
+            waiting = line.connect(own, "echo")
+            self.assertEqual(line.answer(line.connect(own, "unknown")), "lost")
+            os.kill(process, signal.SIGCONT)
+            self.assertEqual(line.answer(waiting), f"{process} nobody 0")
+
     def test_a_service_that_a_person_runs_takes_the_place_of_the_running_one(self):
         with device(service(KeepAlive=True)) as phone:
             first, _ = call(phone)
@@ -190,6 +203,36 @@ class Rights(unittest.TestCase):
             self.assertEqual(call(phone)[1], "a-client 0")
             wait_for(lambda: len(list(descriptors.iterdir())) <= before, "the descriptors to be closed")
 
+    def test_silent_callers_keep_nobody_out_and_are_dismissed_in_time(self):
+        with device(service()) as phone, contextlib.ExitStack() as lines:
+            began = time.monotonic()
+            silent = [lines.enter_context(line.open_line(phone.folder)) for _ in range(300)]
+            call(phone)
+            self.assertEqual(silent[-1].recv(1), b"")
+            self.assertEqual(select.select(silent[:1], [], [], 0)[0], [], "the caller had to wait for their dismissal")
+            self.assertEqual(silent[0].recv(1), b"")
+            self.assertGreaterEqual(time.monotonic() - began, 10)
+
+    @unittest.skipUnless(os.geteuid() == 0, "only root can be another user")
+    def test_another_user_is_turned_away_even_where_the_socket_is_open_to_all(self):
+        with device(service()) as phone, socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET) as foreign:
+            path = phone.folder / "launcher.sock"
+            opened = os.open(path, os.O_PATH)
+            self.addCleanup(os.close, opened)
+
+            def connect_as_another_user():
+                os.seteuid(ANOTHER_USER)
+                try:
+                    foreign.connect(f"/proc/self/fd/{opened}")
+                finally:
+                    os.seteuid(0)
+
+            self.assertRaises(PermissionError, connect_as_another_user)
+            path.chmod(0o666)
+            connect_as_another_user()
+            phone.wait_for_log(f"Process {os.getpid()} of another user is turned away")
+            self.assertEqual(foreign.recv(1), b"")
+
 
 class Preferences(unittest.TestCase):
     def test_a_killed_writer_leaves_the_old_value_or_the_new(self):
@@ -205,6 +248,8 @@ class Preferences(unittest.TestCase):
                 written = int(writer.output().split()[-1])
                 stored = plistlib.loads(file.read_bytes())["count"]
                 self.assertIn(stored, (written, written + 1))
+            phone.set_preference("count", 0, domain="test")
+            self.assertEqual({left.name for left in file.parent.glob(".test.*")}, {".test.plist.lock"})
 
 
 if __name__ == "__main__":

@@ -224,6 +224,38 @@ class Notewaved(unittest.TestCase):
         # Each thread's allocator may keep the room of one frame.
         self.assertLess(self.peak_memory() - memory, 24 * MIB)
 
+    def test_a_frame_of_too_many_values_is_refused_before_it_swells(self):
+        nulls = kondu.encode({"k": []})[:-4] + struct.pack("<I", 16_000_000) + bytes(16_000_000)
+        attacker = self.client().connection
+        self.peak_memory()
+        memory = self.peak_memory()
+        attacker.socket.sendall(kondu.frame(kondu.MESSAGE, nulls))
+        self.assertRaises(EOFError, attacker.receive)
+        self.assertLess(self.peak_memory() - memory, 48 * MIB)
+
+    def test_a_client_cannot_make_the_daemon_keep_much(self):
+        greedy = self.client()
+        for token in range(20):
+            greedy.say("register", token=token, name="greed", object="o" * MIB, options=HOLD)
+        greedy.say("post", name="greed", object="o" * MIB)
+        self.assertEqual(len(greedy.messages()), 15)
+
+        # Small on the wire, 4 MiB in memory.
+        observer = self.suspended_observer([(1, "flags", HOLD)])
+        observer.post("flags", [True] * 110_000)
+        self.assertEqual(len(observer.messages()), 1)
+
+    @unittest.skipUnless(FULL, "a million and a half requests")
+    def test_unread_replies_take_little_more_room_than_they_count_for(self):
+        deaf = self.client()
+        requests = kondu.frame(kondu.MESSAGE, kondu.encode({"com.velmar.kondu.msg_needs_ack": True}), number=1) * 1000
+        self.peak_memory()
+        memory = self.peak_memory()
+        with self.assertRaises(ConnectionError):
+            for _ in range(1500):
+                deaf.connection.socket.sendall(requests)
+        self.assertLess(self.peak_memory() - memory, 48 * MIB)
+
     def test_the_library_outlives_the_daemon(self):
         watcher = self.watcher("again")
         self.phone.signal(DAEMON, signal.SIGKILL)

@@ -2,6 +2,8 @@
 
 #include <sys/socket.h>
 
+#include <algorithm>
+
 #include "platform/launch/process/SocketChannel.h"
 #include "platform/queues/Program.h"
 
@@ -9,7 +11,7 @@ namespace launch {
 namespace {
 
 constexpr Duration firstWordTimeMax = 10s, pauseWithoutDescriptors = 1s;
-constexpr std::size_t silentCallersMax = 256;
+constexpr int silentCallersPerProcessMax = 256;
 
 bool isRequest(std::string_view name) {
     return name == op::adopt || name == op::run || name == op::programs || name == op::stop;
@@ -20,19 +22,18 @@ bool isRequest(std::string_view name) {
 Reception::Reception(Launcher& launcher, Descriptor listener, std::function<void(Duration)> stop)
     : launcher_(launcher), stop_(std::move(stop)), queue_(Program::current().mainQueue), adoption_(launcher) {
     listener_ = queue_->engine.watch(std::move(listener), Watch::Event::readable, [this] {
-        queue_->async([this] { acceptCallers(); });
+        queue_->async([this] { acceptCaller(); });
         return false;
     });
     listener_->arm();
 }
 
-void Reception::acceptCallers() {
-    while (callers_.size() < silentCallersMax) {
-        Descriptor socket(accept4(listener_->descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
-        if (!socket && errno == EAGAIN) return listener_->arm();
-        if (!socket) return void(queue_->after(pauseWithoutDescriptors, [this] { listener_->arm(); }));
-        greet(std::move(socket));
-    }
+// One at a time, so that first words are heard in between.
+void Reception::acceptCaller() {
+    Descriptor socket(accept4(listener_->descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
+    if (!socket && errno != EAGAIN) return void(queue_->after(pauseWithoutDescriptors, [this] { listener_->arm(); }));
+    if (socket) greet(std::move(socket));
+    listener_->arm();
 }
 
 void Reception::greet(Descriptor socket) {
@@ -40,17 +41,19 @@ void Reception::greet(Descriptor socket) {
     socklen_t size = sizeof peer;
     if (getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) || peer.uid != geteuid())
         return launcherLog.warning("Process %d of another user is turned away", peer.pid);
+    const auto isFromThere = [&](const auto& entry) { return entry.second.process == peer.pid; };
+    if (std::ranges::count_if(callers_, isFromThere) >= silentCallersPerProcessMax)
+        return launcherLog.warning("Process %d is turned away: too many of its connections say nothing", peer.pid);
 
     const std::uint64_t caller = ++lastCaller_;
     const Task dismiss = [this, caller] { release(caller)->close(); };
     const auto line = SocketChannel::make(queue_->engine, std::move(socket));
-    callers_[caller] = {line, queue_->after(firstWordTimeMax, dismiss)};
+    callers_[caller] = {peer.pid, line, queue_->after(firstWordTimeMax, dismiss)};
     line->start(
         queue_, [this, caller](Message message) { heard(release(caller), std::move(message)); }, dismiss);
 }
 
 std::shared_ptr<Channel> Reception::release(std::uint64_t caller) {
-    if (callers_.size() == silentCallersMax) listener_->arm();
     const auto released = callers_.extract(caller);
     queue_->cancel(released.mapped().timeOut);
     return released.mapped().line;

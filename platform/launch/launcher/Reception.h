@@ -13,11 +13,12 @@ public:
 
 private:
     struct Caller {
+        int process;
         std::shared_ptr<Channel> line;
         Queue::Delayed timeOut;
     };
 
-    void acceptCallers();
+    void acceptCaller();
     void greet(Descriptor socket);
     std::shared_ptr<Channel> release(std::uint64_t caller);
     void heard(std::shared_ptr<Channel> line, Message firstWord);
