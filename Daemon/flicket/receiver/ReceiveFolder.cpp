@@ -1,11 +1,8 @@
 #include "Daemon/flicket/receiver/ReceiveFolder.h"
 
-#include <fcntl.h>
-
-#include <cstdio>
-
-#include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/status/FileHelpers.h"
+#include "platform/home/apps/MoveItem.h"
+#include "platform/values/urls/Urls.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -35,12 +32,13 @@ void removeDestinationDirectory(const Path& folder) {
         flicket_log.error("Failed to remove the receive folder %@: %@", folder, error);
 }
 
-Path moveToFreeName(const Path& item, const Path& folder) {
-    for (std::string name = item.filename();; name = SDGenerateUniqueFileName(name)) {
-        const Path target = folder / name;
-        if (renameat2(AT_FDCWD, item.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) return target;
-        if (errno == EEXIST) continue;
-        flicket_log.error("Failed to move %@ to the chosen folder: %@", item, errnoError(errno));
-        return item;
+Array moveReceivedItems(Array urls, const Path& folder) {
+    for (Value& url : urls) {
+        const Result<Path> moved = moveUnderFreeName(*pathOfFileURL(*url.as<std::string>()), folder);
+        if (moved)
+            url = fileURLForPath(*moved);
+        else
+            flicket_log.error("Failed to move an item to the chosen folder: %@", moved.error());
     }
+    return urls;
 }

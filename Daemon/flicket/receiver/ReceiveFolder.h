@@ -8,6 +8,6 @@
 std::optional<Path> makeDestinationDirectory(const std::string& sessionID);  // a failure is logged
 void removeDestinationDirectory(const Path& folder);                         // with the session's folder above it
 
-// Moves the item into the folder under its own name or the next free one, and answers where it lies then: where it
-// was, if it cannot be moved.
-Path moveToFreeName(const Path& item, const Path& folder);
+// Moves the items into the folder, and answers their new URLs. One that cannot be moved stays where it is.
+// May take long.
+Array moveReceivedItems(Array urls, const Path& folder);

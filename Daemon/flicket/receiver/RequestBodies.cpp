@@ -4,7 +4,7 @@
 
 #include "Daemon/status/images/ImageHelpers.h"
 #include "platform/values/PropertyList.h"
-#include "platform/values/Text.h"
+#include "platform/values/urls/Urls.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/OperationKeys.h"
 
@@ -57,16 +57,8 @@ Array soundFileEntries(const Array& entries) {
 
 // A file URL is no link: among the items it stands for a received file, which the handlers move and delete.
 bool isLink(std::string_view text) {
-    const auto isLetter = [](char c) { return c >= 'a' && c <= 'z'; };
-    const auto fitsScheme = [&](char c) {
-        return isLetter(c) || (c >= '0' && c <= '9') || c == '+' || c == '-' || c == '.';
-    };
     const auto isBlankOrControl = [](unsigned char c) { return c <= ' ' || c == 0x7F; };
-
-    const std::size_t colon = text.find(':');
-    if (colon == text.npos || std::ranges::any_of(text, isBlankOrControl)) return false;
-    const std::string scheme = lowerAscii(text.substr(0, colon));
-    return isLetter(scheme[0]) && std::ranges::all_of(scheme, fitsScheme) && scheme != "file";
+    return !schemeOfURL(text).empty() && !isFileURL(text) && std::ranges::none_of(text, isBlankOrControl);
 }
 
 Array linksAmong(const Array& items) {

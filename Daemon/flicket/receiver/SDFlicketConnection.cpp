@@ -5,11 +5,11 @@
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/metrics/FlicketMetrics.h"
-#include "Daemon/status/FileHelpers.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/values/Archive.h"
 #include "platform/values/PropertyList.h"
+#include "platform/values/urls/Urls.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -52,9 +52,7 @@ void SDFlicketConnection::schedule() {
     if (connection_) connection_->schedule();
 }
 
-void SDFlicketConnection::setDestination(const std::string& url) {
-    if (const auto path = createPosixPathFromURL(url)) chosenDestination_ = *path;
-}
+void SDFlicketConnection::setDestination(const std::string& url) { chosenDestination_ = pathOfFileURL(url); }
 
 void SDFlicketConnection::setReplyData(const std::optional<Bytes>& data) {
     if (data)
@@ -156,10 +154,7 @@ void SDFlicketConnection::didSendResponse(const Request& request, int code) {
     if (properties_.contains(kSFOperationErrorKey)) return notifyClientForEvent(kSFOperationEventErrorOccurred);
     if (discover_) return silentlyCancelRequest();
     if (operationOf(*request) == kFlicketOperationAsk) return didSendAskResponse();
-    if (code != kFlicketStatusContinue) {
-        appendReceivedItems();
-        notifyClientForEvent(kSFOperationEventFinished);
-    }
+    if (code != kFlicketStatusContinue) didSendUploadResponse();
 }
 
 // The connection's end follows. A transfer that the user sees is ended by that, which tells the user.

@@ -87,7 +87,8 @@ private:
     bool thereIsEnoughFreeSpace() const;
     void refuseUploadForSpace();
     void startReceivingFile();
-    void appendReceivedItems();
+    void didSendUploadResponse();
+    void finishWithItems(const Array& urls);
     void sendUploadResponse(int code, Bytes body = {});
 
     const std::shared_ptr<Queue> queue_;
@@ -100,7 +101,7 @@ private:
     Request discoverRequest_, askRequest_, uploadRequest_;  // while they are unanswered
     AskState askState_ = AskState::none;
     bool discover_ = false, upload_ = false;  // such a request was taken
-    bool delayedFinish_ = false;
+    bool delayedFinish_ = false;              // all has arrived: the sender may leave before the last event
     SFOperationEvent lastEvent_ = kSFOperationEventNewOperation;
     Dictionary properties_;
     SFNodeRef person_;

@@ -4,11 +4,10 @@
 #include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
-#include "Daemon/status/FileHelpers.h"
-#include "Daemon/status/PercentEscapes.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/values/Archive.h"
 #include "platform/values/Text.h"
+#include "platform/values/urls/Urls.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -53,7 +52,7 @@ void SDFlicketConnection::storeUploadHeaders() {
 
 bool SDFlicketConnection::thereIsEnoughFreeSpace() const {
     if (monitor_->testDiskFull()) return false;
-    const Result<std::int64_t> room = spaceAboveReserve(chosenDestination_.value_or(*destination_));
+    const Result<std::int64_t> room = spaceAboveReserve(*destination_);
     if (!room) flicket_log.error("SDFlicketConnection::thereIsEnoughFreeSpace failed %@", room.error());
     const auto total = properties_.at(kSFOperationTotalBytesKey).to<std::int64_t>();
     return !room || !total || *total < *room;
@@ -73,7 +72,7 @@ void SDFlicketConnection::startReceivingFile() {
     zipper_->setPlaceholderFiles(properties_.get(kSFOperationFilesKey, Array{}));
     zipper_->totalBytes = properties_.get(kSFOperationTotalBytesKey, std::int64_t{0});
     zipper_->compressionType = compressionTypeForContentType(properties_.get(kHTTPHeaderContentType, ""));
-    zipper_->setDestination(std::exchange(chosenDestination_, std::nullopt).value_or(*destination_));
+    zipper_->setDestination(*destination_);
     zipper_->setReadStream(uploadRequest_->body);
     zipper_->delegate = std::static_pointer_cast<SDFlicketConnection>(shared_from_this());
     if (askState_ == AskState::accepted) zipper_->setUserAccepted();
@@ -99,15 +98,21 @@ void SDFlicketConnection::fileZipper(SDFlicketFileZipper& zipper, SFOperationEve
     }
 }
 
-// An upload that began before the user had chosen a folder has gone to the receive folder.
-void SDFlicketConnection::appendReceivedItems() {
+// The items have gone to the receive folder in any case, since an upload may begin before the user has chosen another.
+void SDFlicketConnection::didSendUploadResponse() {
+    if (!chosenDestination_) return finishWithItems(receivedItems_);
+    delayedFinish_ = true;
+    const auto finish = weakly(this, [](SDFlicketConnection& self, const Array& urls) { self.finishWithItems(urls); });
+    Program::current().background([finish, queue = queue_, urls = receivedItems_, folder = *chosenDestination_] {
+        queue->async(std::bind(finish, moveReceivedItems(urls, folder)));
+    });
+}
+
+void SDFlicketConnection::finishWithItems(const Array& urls) {
     Array items = properties_.get(kSFOperationItemsKey, Array{});
-    for (Value& url : std::exchange(receivedItems_, {})) {
-        if (chosenDestination_)
-            url = fileURLForPath(moveToFreeName(*createPosixPathFromURL(*url.as<std::string>()), *chosenDestination_));
-        items.push_back(std::move(url));
-    }
+    items.insert(items.end(), urls.begin(), urls.end());
     properties_[kSFOperationItemsKey] = std::move(items);
+    notifyClientForEvent(kSFOperationEventFinished);
 }
 
 void SDFlicketConnection::sendUploadResponse(int code, Bytes body) {

@@ -6,6 +6,7 @@
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/ServiceNames.h"
+#include "platform/home/apps/AppRegistry.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -87,6 +88,7 @@ void SDFlicketPublisher::publishCallBack(const Error& error) {
 // Any picture can be stored here as it is, so wide-gamut photos are welcome.
 TxtRecord SDFlicketPublisher::txtRecord() const {
     std::int64_t flags = kFlicketFlagsAlways | kFlicketFlagWideGamutPhoto;
+    if (SFWalletAppAvailable() && !monitor_->myVelmarIDIsManaged()) flags |= kFlicketFlagWallet;
     return {{std::string(kFlicketTXTFlagsKey), std::to_string(flags)}};
 }
 

@@ -1,5 +1,6 @@
 #include "Daemon/flicket/receiver/TestReceiver.h"
 #include "Daemon/status/WakeAdvertisement.h"
+#include "platform/home/apps/AppRegistry.h"
 
 namespace {
 
@@ -94,6 +95,16 @@ TEST_F(Server, InDemoModeItServesForAsLongAsTheDeviceCanBeFound) {
     EXPECT_TRUE(isPublished() && !connect().ended);
     setMode(kSFOperationDiscoverableModeOff);
     EXPECT_TRUE(!isPublished() && connect().ended);
+}
+
+TEST_F(Server, ItOffersToTakePassesWithAWalletAndAnUnmanagedAccount) {
+    phone.publishInEachProgram<AppRegistry>(
+        std::make_shared<AppRegistry>(std::vector<AppRecord>{{"com.velmar.Ticketra"}}));
+    startDaemon();
+    EXPECT_EQ(discovery.published().at(0).txt.at("flags"), "503");
+    phone.setFact(facts::accountManaged, true);
+    signIn("pupil@example.com");
+    EXPECT_EQ(discovery.published().at(0).txt.at("flags"), "487");
 }
 
 TEST_F(Server, ItWaitsForTheFirstUnlock) {

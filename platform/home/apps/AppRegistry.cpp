@@ -95,7 +95,8 @@ std::string AppRegistry::overrideURL(std::string_view url) const {
     for (const AppRef& app : apps_) {
         for (const auto& [prefix, replacement] : app->urlOverrides) {
             const auto* text = replacement.as<std::string>();
-            if (app->installed && text && url.starts_with(prefix)) return *text + std::string(url.substr(prefix.size()));
+            if (app->installed && text && url.starts_with(prefix))
+                return *text + std::string(url.substr(prefix.size()));
         }
     }
     return std::string(url);
@@ -117,3 +118,5 @@ bool SFRemovableSystemAppAvailable(std::string_view bundleIdentifier) {
 }
 
 bool SFFilesAppAvailable() { return SFRemovableSystemAppAvailable(kFilesAppBundleID); }
+
+bool SFWalletAppAvailable() { return SFRemovableSystemAppAvailable("com.velmar.Ticketra"); }

@@ -56,3 +56,4 @@ private:
 
 bool SFRemovableSystemAppAvailable(std::string_view bundleIdentifier);
 bool SFFilesAppAvailable();
+bool SFWalletAppAvailable();
