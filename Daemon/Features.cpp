@@ -6,6 +6,7 @@
 #include "Daemon/metrics/MetricsStatus.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "VelmarIDAgent/AccountAgentRows.h"
 #include "platform/keys/store/SoftServices.h"
 #include "platform/log/metrics/Metrics.h"
 
@@ -29,6 +30,7 @@ void addKeyServices(CoreRegistry& registry) {
 
 std::vector<AddRows> allFeatures() {
     return {
-        connectMetrics, addKeyServices, addBrowsingRows, addContactHashRows, addReceiverRows,
+        connectMetrics, addKeyServices,
+        addAccountAgentRows, addBrowsingRows, addContactHashRows, addReceiverRows,
     };
 }

@@ -12,7 +12,6 @@ enum Code : std::int64_t {
     mismatch = -6748,
     internal = -6762,
     unknownServerError = 201200,
-    noUserName = 201201,
     noCertificate = 201203,
     accountNotFound = 201204,
     serialNumberMismatch = 201207,

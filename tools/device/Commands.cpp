@@ -1,3 +1,4 @@
+#include "tools/device/AccountCommands.h"
 #include "tools/device/Command.h"
 #include "tools/device/ContactCommands.h"
 #include "tools/device/FactCommands.h"
@@ -25,6 +26,9 @@ std::span<const Command> allCommands() {
         {"prefs get", "[KEY] [--domain DOMAIN] [--managed]", "Prints one preference or all; without a domain, of com.velmar.Vuvidir", device, prefsGetCommand},
         {"prefs set", "KEY VALUE [--type bool|int|real|text|hex|date|json] [--domain DOMAIN] [--managed]", "Sets one; without a type, yes, no and numbers are taken as such", device, prefsSetCommand},
         {"prefs remove", "KEY [--domain DOMAIN] [--managed]", "Removes one; --managed means the copy that wins", device, prefsRemoveCommand},
+        {"account sign-in", "NAME [--server URL --anchor FILE]", "Signs in with a password read from standard input; the server is remembered", device, accountSignInCommand},
+        {"account sign-out", "", "Signs out, and removes the account's keys and tokens", device, accountSignOutCommand},
+        {"account show", "", "Prints the state of the account's identity", runningDevice, accountShowCommand},
         {"contacts list", "", "Lists the contacts: identifier, name, addresses and numbers", device, contactsListCommand},
         {"contacts set", "ID [--name NAME] [--email ADDRESS]... [--im NAME]... [--phone NUMBER]... [--blocked|--unblocked]", "Adds a contact, or replaces what is given of one; an empty value clears its kind", device, contactsSetCommand},
         {"contacts remove", "ID", "Removes a contact", device, contactsRemoveCommand},

@@ -1,0 +1,219 @@
+#include <algorithm>
+
+#include "Daemon/status/SDStatusMonitor.h"
+#include "VelmarIDAgent/AccountLog.h"
+#include "VelmarIDAgent/KeychainUpkeep.h"
+#include "VelmarIDAgent/SDVelmarIDAgent.h"
+#include "VelmarIDAgent/SDVelmarIDThrottle.h"
+#include "platform/settings/AccountServerBag.h"
+#include "vuvidir/SFVelmarIDTrust.h"
+
+namespace {
+
+constexpr Duration periodicVerifyInterval = 1h, accountChangeDelay = 15s, startOverDelay = 30s;
+constexpr double day = 86400, keyVerificationInterval = day, keychainCountInterval = 3 * day, tokenLife = 3 * day;
+
+bool wasUnlockedOnce() { return SDStatusMonitor::sharedMonitor()->deviceWasUnlockedOnce(); }
+
+Result<CertificateChain> chainOf(const SFVelmarIDIdentity& identity) {
+    const auto certificate = identity.copyCertificate(), intermediate = identity.copyIntermediateCertificate();
+    if (!certificate) return SFStatusError(velmarIDStatus::noCertificate);
+    if (!intermediate) return SFStatusError(velmarIDStatus::noIntermediateCertificate);
+    return CertificateChain{*certificate, *intermediate};
+}
+
+}  // namespace
+
+// Takes the first step that the account lacks. Each step that succeeds ends in the next pass.
+void SDVelmarIDAgent::verifyState(const StepsDone& done) {
+    dispatchQueue_->assertCurrent();
+    if (!state_.agentEnabled) return;
+    account_log.info("Verifying state");
+    if (!wasUnlockedOnce()) return account_log.info("Device not unlocked yet");
+    if (!state_.dbManager) update(&Snapshot::dbManager, SDVelmarIDDatabaseManager::sharedManager());
+
+    updateVelmarID();
+    schedulePeriodicVerify();
+    if (state_.velmarID.empty()) return account_log.info("My VelmarID is nil, user probably not signed in");
+    state_.dbManager->addVelmarID(state_.velmarID);
+    cleanUpAccount(*state_.account(state_.velmarID));
+    verifyAccount(*state_.account(state_.velmarID), done);
+}
+
+void SDVelmarIDAgent::verifyAccount(const SFVelmarIDAccount& account, const StepsDone& done) {
+    const auto& identity = account.identity;
+    if (!identity || identity->isInvalid() || identity->needsRenewal()) {
+        account_log.info(identity ? "Identity is invalid or needs renewal" : "Account doesn't have an identity object");
+        return startServerStep(ServerStep::identity, account, done);
+    }
+    if (!performKeyVerificationForIdentity(*identity)) {
+        account_log.info("Key verificatin failed");
+        account_log.info("Handling key verification failure");
+        return startOver();
+    }
+    performKeychainCount();
+
+    const auto& record = account.validationRecord;
+    if (!record || record->needsUpdate() || record->isInvalid()) {
+        account_log.info(record ? "Validation Record needs update or is invalid"
+                                : "Account doesn't have a validation record");
+        return startServerStep(ServerStep::info, account, done);
+    }
+    if (record->altQSID.empty() || !identity->accountIdentifier.ends_with(record->altQSID)) {
+        account_log.error("### Certificate account identifier does not match altQSID in the validation record");
+        return startOver();
+    }
+    if (const Error error = SFVelmarIDParseValidationRecordData(record->data).error()) {
+        account_log.error("### SFVelmarIDParseValidationRecordData failed with error %d", error.code);
+        return startServerStep(ServerStep::info, account, done);
+    }
+    account_log.info("Validation record for %@ is valid", identity->velmarID);
+    verifyCertificateChain(*identity, done);
+}
+
+void SDVelmarIDAgent::verifyCertificateChain(const SFVelmarIDIdentity& identity, const StepsDone& done) {
+    const Result<CertificateChain> chain = chainOf(identity);
+    const Error error = chain ? SFVelmarIDVerifyCertificateChainSync(*chain).error() : chain.error();
+    if (!error) {
+        account_log.info("Certificate chain for %@ is trusted", identity.velmarID);
+        account_log.info("Agent state: all good.");
+        return setMetaInfoValue(now(), metaKey::lastAllGoodDate);
+    }
+    account_log.error("### Invalid certificate chain for %@, error %d", identity.velmarID, error.code);
+
+    // A missing anchor, an item that cannot be read just now or a clock that is behind is no reason to destroy a key.
+    const auto liesAhead = [this](const Certificate& certificate) { return certificate.notBefore() > now(); };
+    if (error.code != velmarIDStatus::notTrusted || std::ranges::any_of(*chain, liesAhead)) return;
+    state_.dbManager->setIdentity({}, state_.velmarID);
+    verifyState(done);
+}
+
+void SDVelmarIDAgent::verifyStateWithDelay(Duration delay) {
+    dispatchQueue_->after(delay, weakly(this, [](SDVelmarIDAgent& self) { self.verifyState(); }));
+}
+
+void SDVelmarIDAgent::updateVelmarID() {
+    const std::string velmarID = SDStatusMonitor::sharedMonitor()->myVelmarID().value_or("");
+    if (velmarID == state_.velmarID) return;
+    account_log.info("Velmar ID changed from %@ to %@", state_.velmarID, velmarID);
+    if (!state_.velmarID.empty()) clearAccount();
+    update(&Snapshot::velmarID, velmarID);
+}
+
+void SDVelmarIDAgent::cleanUpAccount(const SFVelmarIDAccount& account) {
+    const auto& created = account.certificateTokenCreationDate;
+    if (account.certificateToken.empty() || (created && now().secondsSince(*created) <= tokenLife)) return;
+    account_log.error("Certificate token is missing or stale, setting it to nil");
+    state_.dbManager->setCertificateToken({}, {}, account.velmarID);
+}
+
+void SDVelmarIDAgent::clearAccount() {
+    dropIdentityRequest();
+    dropInfoRequest();
+    if (state_.dbManager) {
+        state_.dbManager->removeVelmarID(state_.velmarID);
+        state_.dbManager->clearPersonInfoCache();
+    }
+    ensureThrottledRetryTimerStopped();
+    SDVelmarIDThrottleReset();
+}
+
+void SDVelmarIDAgent::updateMyInfo() {
+    if (state_.velmarID.empty()) return account_log.error("VelmarID is nil, unable to updated my info");
+    if (state_.dbManager) state_.dbManager->setContactInfo({}, {}, state_.velmarID);
+    verifyState();
+}
+
+void SDVelmarIDAgent::startOver() {
+    state_.dbManager->setIdentity({}, state_.velmarID);
+    state_.dbManager->setContactInfo({}, {}, state_.velmarID);
+    verifyStateWithDelay(startOverDelay);
+}
+
+Result<void> SDVelmarIDAgent::performKeyVerificationForIdentity(const SFVelmarIDIdentity& identity) {
+    const double age = now().secondsSince(state_.metaInfo().get(metaKey::lastKeyVerificationDate, Date()));
+    if (age <= keyVerificationInterval) {
+        account_log.info("Skipping key verification. Last one peformed %g seconds ago.", age);
+        return {};
+    }
+    setMetaInfoValue(now(), metaKey::lastKeyVerificationDate);
+    return verifyKeysOf(identity);
+}
+
+void SDVelmarIDAgent::performKeychainCount() {
+    const double age = now().secondsSince(state_.metaInfo().get(metaKey::lastKeychainCountDate, Date()));
+    if (age > keychainCountInterval && countKeychainItems()) setMetaInfoValue(now(), metaKey::lastKeychainCountDate);
+}
+
+void SDVelmarIDAgent::handleVelmarIDSignedInNotification() {
+    if (!state_.agentEnabled) return;
+    account_log.info("Velmar ID signed in");
+    setMetaInfoValue(now(), metaKey::lastSignInDate);
+    updateVelmarID();
+    SDVelmarIDThrottleReset();
+    verifyStateWithDelay(accountChangeDelay);
+}
+
+void SDVelmarIDAgent::handleVelmarIDSignedOutNotification() {
+    if (!state_.agentEnabled) return;
+    account_log.info("Velmar ID signed out");
+    setMetaInfoValue(now(), metaKey::lastSignOutDate);
+    if (!state_.velmarID.empty()) setMetaInfoValue(state_.velmarID, metaKey::lastSignOutVelmarID);
+    clearAccount();
+    update(&Snapshot::velmarID, "");
+    verifyState();
+}
+
+void SDVelmarIDAgent::handleVelmarIDChangedNotification() {
+    account_log.info("Velmar ID changed");
+    verifyStateWithDelay(accountChangeDelay);
+}
+
+void SDVelmarIDAgent::handleKeyBagFirstUnlockNotification() {
+    account_log.info("Key Bag First Unlock notification");
+    handleUILockStatusChange();
+}
+
+void SDVelmarIDAgent::handleUILockStatusChangedNotification() {
+    account_log.info("UI Lock Status Change notification");
+    handleUILockStatusChange();
+}
+
+void SDVelmarIDAgent::handleUILockStatusChange() {
+    if (!state_.agentEnabled) return;
+    const bool unlockedOnce = wasUnlockedOnce();
+    account_log.info("Handling UI Lock status change. Device was unlocked once: %{public}s", yesOrNo(unlockedOnce));
+    if (!unlockedOnce) return;
+    if (throttledRetryTimer_) return account_log.info("Throttled retry already scheduled");
+    verifyState();
+}
+
+void SDVelmarIDAgent::ensurePeriodicVerifyTimerStarted() {
+    if (periodicVerifyTimer_) return;
+    if (!state_.agentEnabled) return account_log.info("VXA disabled");
+    periodicVerifyTimer_.emplace(dispatchQueue_, [this] { handlePeriodicVerifyTimerFired(); });
+    periodicVerifyTimer_->arm(0s);
+    account_log.info("Started periodic verify timer");
+}
+
+void SDVelmarIDAgent::ensurePeriodicVerifyTimerStopped() {
+    if (!periodicVerifyTimer_) return;
+    periodicVerifyTimer_.reset();
+    account_log.info("Stopped periodic verify timer");
+}
+
+// Without an account or a server there is nothing to keep current, and the daemon may sleep.
+void SDVelmarIDAgent::schedulePeriodicVerify() {
+    if (!periodicVerifyTimer_) return;
+    if (state_.velmarID.empty() || !AccountServerBag().namesServer())
+        periodicVerifyTimer_->cancel();
+    else if (!periodicVerifyTimer_->armed())
+        periodicVerifyTimer_->arm(periodicVerifyInterval);
+}
+
+void SDVelmarIDAgent::handlePeriodicVerifyTimerFired() {
+    account_log.info("Periodic verify timer fired");
+    if (!throttledRetryTimer_) return verifyState();
+    account_log.info("Throttled retry scheduled, ignoring periodic verify");
+    schedulePeriodicVerify();
+}

@@ -1,0 +1,66 @@
+#include "VelmarIDAgent/SDVelmarIDThrottle.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "VelmarIDAgent/AccountLog.h"
+#include "platform/queues/Program.h"
+
+namespace {
+
+struct Throttle {
+    std::mutex mutex;
+    int counter = 0;  // seconds
+    std::optional<Date> startDate, userCancelDate;
+
+    void backOff(int seconds) {
+        counter = seconds;
+        startDate = Program::current().engine.wallTime().plusSeconds(seconds);
+    }
+};
+
+template <class Function>
+auto withThrottle(Function function) {
+    const auto throttle = Program::current().shared<Throttle>();
+    const std::lock_guard lock(throttle->mutex);
+    return function(*throttle);
+}
+
+}  // namespace
+
+void SDVelmarIDThrottleUpdate() {
+    const auto [before, after] = withThrottle([](Throttle& throttle) {
+        const int old = throttle.counter;
+        throttle.backOff(std::clamp(2 * old, throttleSecondsMin, throttleSecondsMax));
+        return std::pair(old, throttle.counter);
+    });
+    account_log.info("Updated throttle: %ld -> %ld seconds", before, after);
+}
+
+void SDVelmarIDThrottleForceMax() {
+    withThrottle([](Throttle& throttle) { throttle.backOff(throttleSecondsMax); });
+    account_log.info("Updated throttle to max: %ld seconds", throttleSecondsMax);
+}
+
+void SDVelmarIDThrottleReset() {
+    account_log.info("Reset throttle");
+    withThrottle([](Throttle& throttle) {
+        throttle.counter = 0;
+        throttle.startDate.reset();
+    });
+}
+
+Date SDVelmarIDThrottleCopyNextDate() {
+    const Date now = Program::current().engine.wallTime();
+    const Date next = withThrottle([](Throttle& throttle) { return throttle.startDate; }).value_or(now);
+    account_log.info("Next date: %{public}@ in %f seconds", next, next.secondsSince(now));
+    return next;
+}
+
+std::optional<Date> SDVelmarIDThrottleGetUserCancelDate() {
+    return withThrottle([](Throttle& throttle) { return throttle.userCancelDate; });
+}
+
+void SDVelmarIDThrottleUpdateUserCancelDate() {
+    withThrottle([](Throttle& throttle) { throttle.userCancelDate = Program::current().engine.wallTime(); });
+}

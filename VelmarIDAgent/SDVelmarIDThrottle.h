@@ -1,0 +1,17 @@
+#pragma once
+
+#include <optional>
+
+#include "platform/values/Date.h"
+
+// The program's back-off towards the account server: 16 s, doubling up to a day. For any queue.
+
+inline constexpr int throttleSecondsMin = 16, throttleSecondsMax = 86400;
+
+void SDVelmarIDThrottleUpdate();
+void SDVelmarIDThrottleForceMax();
+void SDVelmarIDThrottleReset();         // keeps the date of the user's cancel
+Date SDVelmarIDThrottleCopyNextDate();  // now, when there is no back-off
+
+std::optional<Date> SDVelmarIDThrottleGetUserCancelDate();
+void SDVelmarIDThrottleUpdateUserCancelDate();

@@ -1,0 +1,60 @@
+"""The real daemon, the real account server and `device account`, over loopback."""
+
+import subprocess
+import unittest
+
+from accounts import PASSWORD, AccountServer, account_of, wait_until_all_good
+from device import Device, wait_for
+
+ANN, BOB = "ann@example.com", "bob@example.com"
+
+
+class Accounts(unittest.TestCase):
+    def setUp(self):
+        self.server = self.enterContext(AccountServer())
+        self.phone = self.enterContext(Device(programs=["com.velmar.conveyd", "com.velmar.device"]))
+        self.server.add(ANN, phones=["+1 555 010 0001"])
+
+    def requests(self):
+        return [line["request"] for line in self.server.requests()]
+
+    def test_from_signed_out_to_all_good_and_over_restarts(self):
+        self.assertEqual(account_of(self.phone)["Account state"], "User Not Signed In")
+        self.server.sign_in(self.phone, ANN)
+        self.assertEqual(self.requests(),
+                         ["signIn", "authenticate", "createCertificate", "fetchCertificate", "getMyInfo"])
+        checked = subprocess.run(["openssl", "req", "-verify", "-noout"], input=self.server.requests()[2]["csr"],
+                                 text=True, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
+        self.assertIn("verify OK", checked.stdout)
+        account = account_of(self.phone)
+        self.assertEqual(account["Validated Phone Numbers"], "+15550100001")
+
+        self.server.stop()
+        self.server.start()
+        self.phone.wait_for_process("com.velmar.conveyd", other_than=self.phone.signal("com.velmar.conveyd", 9))
+        wait_until_all_good(self.phone, ANN)
+        self.assertEqual(account_of(self.phone)["Certificate Serial Number"], account["Certificate Serial Number"])
+        self.assertEqual(self.requests(), [])
+
+        refused = self.phone.run("device", "account", "sign-in", ANN, input="wrong", check=False)
+        self.assertIn("does not accept", refused.stderr)
+        for file in [*self.phone.folder.rglob("*"), *self.server.folder.rglob("*")]:
+            if file.is_file():
+                self.assertNotIn(PASSWORD.encode(), file.read_bytes(), file)
+                self.assertNotIn(b"PRIVATE KEY", file.read_bytes(), file)
+
+    def test_another_account_while_a_request_runs(self):
+        self.server.add(BOB)
+        self.server.script("fetchCertificate", wait_milliseconds=600_000)
+        self.server.sign_in(self.phone, ANN, wait=False)
+        wait_for(lambda: "fetchCertificate" in self.requests())
+        self.assertIn("sign out first", self.phone.run("device", "account", "sign-in", BOB, check=False).stderr)
+
+        self.phone.tool("account", "sign-out")
+        self.assertEqual(list((self.phone.folder / "Library/Keychain").iterdir()), [])
+        self.phone.run("device", "account", "sign-in", BOB, input=PASSWORD)
+        wait_until_all_good(self.phone, BOB)
+
+
+if __name__ == "__main__":
+    unittest.main()

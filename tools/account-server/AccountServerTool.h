@@ -1,0 +1,6 @@
+#pragma once
+
+#include "platform/launch/ProgramEntry.h"
+
+// The `account-server` command. Answers its exit status, unless it serves.
+int runAccountServerTool(Arguments arguments);

@@ -1,0 +1,82 @@
+#include "tools/device/AccountCommands.h"
+
+#include "platform/devices/Devices.h"
+#include "platform/keys/accounts/AccountAuthenticator.h"
+#include "platform/keys/crypto/Certificate.h"
+#include "platform/keys/store/SecretInput.h"
+#include "platform/queues/Program.h"
+#include "platform/queues/Semaphore.h"
+#include "platform/settings/AccountServerBag.h"
+#include "platform/streams/http/HttpUrl.h"
+#include "platform/values/Text.h"
+#include "vuvidir/SFClient.h"
+
+namespace {
+
+constexpr Duration answerLimit = 30s;
+
+using Reply = kondu::Reply<Dictionary, Error>;
+
+Result<Dictionary> askAgent(const std::function<void(SFAccountRequests&, Reply)>& request) {
+    const auto answer = std::make_shared<Result<Dictionary>>(Dictionary());
+    const Semaphore answered;
+    const auto queue = Program::current().makeQueue("account");
+    std::optional<SFClient> client;
+    queue->sync([&] {
+        request(client.emplace(queue).account(), [answer, answered](Dictionary values, Error error) {
+            *answer = error ? Result<Dictionary>(error) : std::move(values);
+            answered.signal();
+        });
+    });
+    Result<Dictionary> result = answered.wait(answerLimit) ? *answer : posixError(posix::timedOut);
+    queue->sync([&] { client.reset(); });
+    return result;
+}
+
+// Only saves time: the agent notices a change of account by itself some seconds later.
+void hurryAgent(const Path& folder) {
+    if (!isDeviceRunning(folder)) return;
+    std::ignore = askAgent([](SFAccountRequests& agent, Reply reply) {
+        agent.requestWithInfo({{"requestType", "triggerVerify"}}, std::move(reply));
+    });
+}
+
+Result<void> setServer(const std::string& url, const Path& anchorFile) {
+    if (!HttpUrl::parse(url)) return posixError(posix::invalidArgument, url + " is no https URL");
+    const Certificate anchor = TRY(Certificate::fromPem(asText(TRY(readFile(anchorFile)))));
+    TRY(AccountServerBag().setAnchorPem(anchor.pem()));
+    return AccountServerBag().setServerUrl(url);
+}
+
+}  // namespace
+
+Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
+    const auto url = takeOption(arguments, "--server"), anchor = takeOption(arguments, "--anchor");
+    if (arguments.size() != 1 || url.has_value() != anchor.has_value()) return usageError();
+    if (const auto account = AccountStore().primaryAccount(); account && (url || account->username != arguments[0]))
+        return posixError(posix::busy, account->username + " is signed in; sign out first");
+    if (url) TRY(setServer(*url, *anchor));
+    if (!AccountServerBag().namesServer())
+        return posixError(posix::invalidArgument, "this device has no account server yet; give --server and --anchor");
+
+    const auto password = readSecretLine("Password: ");
+    if (!password) return usageError();
+    TRY(signInAccount(arguments[0], asText(*password)));
+    hurryAgent(folder);
+    return {};
+}
+
+Result<void> accountSignOutCommand(const Path& folder, Arguments arguments) {
+    if (!arguments.empty()) return usageError();
+    TRY(signOutAccount());
+    hurryAgent(folder);
+    return {};
+}
+
+Result<void> accountShowCommand(const Path&, Arguments arguments) {
+    if (!arguments.empty()) return usageError();
+    const Dictionary status =
+        TRY(askAgent([](SFAccountRequests& agent, Reply reply) { agent.statusInfo(std::move(reply)); }));
+    printLine(trimmed(status.get("AgentDescription", "")));
+    return {};
+}
