@@ -59,6 +59,7 @@ TEST_F(Agent, DescribesItselfWithoutSecrets) {
     const auto log = std::make_shared<MemoryLog>(LogOptions{logLevel::verbose, true});
     phone.publishInEachProgram<LogSink>(log);
     daemon->restart();
+    world.settle();
     signIn(ann);
     const std::string token = account().certificateToken;
     EXPECT_TRUE(holds(description(), "\nCertificate Token:                   yes\n"));
@@ -86,7 +87,8 @@ TEST_F(Agent, FollowsItsPreferences) {
     signIn(ann);
     world.advance(2h);
     EXPECT_EQ(takeRequests(), Texts{});
-    EXPECT_TRUE(withAgent(&SDVelmarIDAgent::detailedDescription).ends_with("Edu Mode Enabled:                    no\n"));
+    EXPECT_TRUE(
+        withAgent(&SDVelmarIDAgent::detailedDescription).ends_with("Edu Mode Enabled:                    no\n"));
 
     phone.setPreference("vxaEnabled", {});
     world.advance(1s);
