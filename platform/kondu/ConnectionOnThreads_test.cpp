@@ -70,6 +70,28 @@ TEST_F(ConnectionsOnThreads, EveryCallEndsOnceWhileTheServiceKeepsHangingUp) {
     EXPECT_GT(answered, 10);
 }
 
+TEST_F(ConnectionsOnThreads, EitherProgramMayEndAmidCalls) {
+    for (int round = 0; round < 20; ++round) {
+        FakeLauncher::Process server = launcher.start("server"), caller = launcher.start("caller");
+        const std::string name = "counter " + std::to_string(round);
+        server.serve(name, [](Connection& peer) { peer.exportObject<Counter>(std::make_shared<LocalCounter>()); });
+        const Semaphore underWay(engine);
+        for (int i = 0; i < 4; ++i) {
+            caller.program->background([underWay, connection = caller.connect(name)] {
+                const auto remote = connection->remote<Counter>();
+                while (!Program::current().ended()) {
+                    remote->swap(std::make_shared<LocalCounter>(), [](const auto&, const Error&) {});
+                    EXPECT_FALSE(isFailure(connection->callAndWait({"total"}, patience).error, Failure::timedOut));
+                    underWay.signal();
+                }
+            });
+        }
+        for (int i = 0; i < 20; ++i) ASSERT_TRUE(underWay.wait(patience));
+        if (round % 2) server.program.reset();
+        caller.program.reset();
+    }
+}
+
 TEST_F(ConnectionsOnThreads, AClientMaySendMuchAndLeaveAtOnceWithUnreadMessages) {
     const Semaphore invalid(engine);
     std::vector<int> numbers;

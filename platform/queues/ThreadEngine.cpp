@@ -7,6 +7,7 @@
 
 #include <deque>
 #include <map>
+#include <optional>
 #include <thread>
 
 #include "platform/queues/Queue.h"
@@ -48,25 +49,26 @@ public:
         Lock lock(mutex_);
         stopping_ = true;
         wake();
-        allEnded_.wait(lock, [this] { return threads_ == 0; });
+        auto threads = std::exchange(ownThreads_, {});
+        lock.unlock();
+        for (auto& [id, thread] : threads) thread.join();
+
+        lock.lock();
         const auto queues = std::move(ready_);
         const auto alarms = std::move(alarms_);
         lock.unlock();
-        if (lastEnded_.joinable()) lastEnded_.join();
     }
 
     void work(Thread thread) {
         Lock lock(mutex_);
         thread == Thread::lent ? ++threads_ : --waiting_;
-        bool stalled = false;
         while (!stopping_) {
-            if (!ready_.empty() && (std::exchange(stalled, false) || busy_ < width_)) {
+            if (!ready_.empty() && (busy_ < width_ || isStalled())) {
                 runTurn(lock);
                 continue;
             }
             const bool guarding = !ready_.empty();
             const bool surplus = thread == Thread::own && threads_ > threadsKept;
-            const std::uint64_t turnsBefore = turns_;
             epoll_event event{};
             ++waiting_;
             guards_ += guarding;
@@ -76,11 +78,11 @@ public:
             --waiting_;
             guards_ -= guarding;
 
-            stalled = guarding && events == 0 && turns_ == turnsBefore;
             if (events > 0 && event.data.u64 != wakeEvent) handle(lock, event.data.u64);
-            if (events == 0 && !guarding && ready_.empty() && threads_ > threadsKept && waiting_ > 0) break;
+            if (events == 0 && !guarding && ready_.empty() && threads_ > threadsKept && waiting_ > 0 && !stopping_)
+                return retire(lock);
         }
-        if (thread == Thread::own) retire(lock);
+        wake();  // the next thread
     }
 
     void ready(std::shared_ptr<Queue> queue) {
@@ -168,21 +170,24 @@ private:
         if (waiting_ > 0 || stopping_) return;
         ++threads_;
         ++waiting_;
-        std::thread thread([this] { work(Thread::own); });
+        std::thread thread([self = shared_from_this()] { self->work(Thread::own); });
         const std::thread::id id = thread.get_id();
         ownThreads_[id] = std::move(thread);
     }
 
-    // Each thread that ends joins the one that ended before it, and stop() joins the last. Unlocks.
+    // Ends a surplus thread. Unlocks.
     void retire(Lock& lock) {
-        if (stopping_) wake();
-        std::thread earlier =
-            std::exchange(lastEnded_, std::move(ownThreads_.extract(std::this_thread::get_id()).mapped()));
-        if (--threads_ == 0) allEnded_.notify_all();
-        const bool quietAgain = threads_ == threadsKept && !stopping_;
+        ownThreads_.extract(std::this_thread::get_id()).mapped().detach();
+        const bool quietAgain = --threads_ == threadsKept;
         lock.unlock();
-        if (earlier.joinable()) earlier.join();
         if (quietAgain) malloc_trim(0);
+    }
+
+    // Whether no turn has begun for a while. Asked only while queues are ready and all threads are busy.
+    bool isStalled() {
+        const Instant now = std::chrono::steady_clock::now();
+        if (!stalledSince_) stalledSince_ = now;
+        return now - *stalledSince_ >= stallMs * 1ms;
     }
 
     // Sees to it that somebody waits, and takes or guards the queues that are ready. Unlocks.
@@ -197,7 +202,7 @@ private:
         auto queue = std::move(ready_.front());
         ready_.pop_front();
         ++busy_;
-        ++turns_;
+        stalledSince_.reset();
         callForHelp(lock);
         role = Role::turn;
         queue->runTurn(tasksPerTurn);
@@ -298,15 +303,13 @@ private:
     Instant timerSetTo_ = Instant::max();
     std::map<std::uint64_t, std::shared_ptr<Watched>> watches_;
     std::uint64_t lastNumber_ = timerEvent;
-    std::uint64_t turns_ = 0;
+    std::optional<Instant> stalledSince_;
     int threads_ = 0;
     int waiting_ = 0;  // in epoll_wait, or just starting
     int guards_ = 0;   // of these: looking out for a stall
     int busy_ = 0;     // in a turn, and not in a declared wait
     bool runningAlarms_ = false, stopping_ = false;
     std::map<std::thread::id, std::thread> ownThreads_;
-    std::thread lastEnded_;
-    std::condition_variable allEnded_;
 };
 
 ThreadEngine::ThreadEngine(int width)

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/eventfd.h>
 
 #include <algorithm>
 #include <latch>
@@ -51,6 +52,19 @@ TEST_F(Threads, GrowWhenTasksBlockWithOrWithoutSayingSo) {
         }
         ASSERT_TRUE(signalled(12)) << declared;
     }
+}
+
+TEST_F(Threads, GrowAlsoWhileADescriptorKeepsThemBusy) {
+    const auto chatter = engine.watch(Descriptor(eventfd(1, EFD_CLOEXEC)), Watch::Event::readable, [] { return true; });
+    chatter->arm();
+    const auto allBegun = std::make_shared<std::latch>(12);
+    for (int task = 0; task < 12; ++task) {
+        program.background([&, allBegun] {
+            allBegun->arrive_and_wait();
+            done.signal();
+        });
+    }
+    ASSERT_TRUE(signalled(12));
 }
 
 TEST_F(Threads, FireTimersInOrderAndNotEarly) {

@@ -1,7 +1,7 @@
 #!/usr/bin/python3
 """What an idle device with launcher and notewaved costs. Needs a release build and strace:
 
-    scripts/build release device notewaved noteutil && BIN_DIR=build/release/bin tests/bench/idle/idle.py
+    scripts/build release device notewaved noteutil && BIN_DIR=build/bin tests/bench/idle/idle.py
 
 Ends with status 1 unless both together stay under 10 MiB resident, without OpenSSL and without a system call in 10 s.
 """
