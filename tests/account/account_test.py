@@ -52,7 +52,7 @@ class Accounts(unittest.TestCase):
 
         self.phone.tool("account", "sign-out")
         self.assertEqual(list((self.phone.folder / "Library/Keychain").iterdir()), [])
-        self.phone.run("device", "account", "sign-in", BOB, input=PASSWORD)
+        self.phone.run("device", "account", "sign-in", BOB, "--now", input=PASSWORD)
         wait_until_all_good(self.phone, BOB)
 
 

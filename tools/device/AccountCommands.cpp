@@ -52,6 +52,7 @@ Result<void> setServer(const std::string& url, const Path& anchorFile) {
 
 Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const auto url = takeOption(arguments, "--server"), anchor = takeOption(arguments, "--anchor");
+    const bool hurry = takeFlag(arguments, "--now");
     if (arguments.size() != 1 || url.has_value() != anchor.has_value()) return usageError();
     if (const auto account = AccountStore().primaryAccount(); account && (url || account->username != arguments[0]))
         return posixError(posix::busy, account->username + " is signed in; sign out first");
@@ -62,7 +63,7 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const auto password = readSecretLine("Password: ");
     if (!password) return usageError();
     TRY(signInAccount(arguments[0], asText(*password)));
-    hurryAgent(folder);
+    if (hurry) hurryAgent(folder);
     return {};
 }
 

@@ -26,7 +26,7 @@ std::span<const Command> allCommands() {
         {"prefs get", "[KEY] [--domain DOMAIN] [--managed]", "Prints one preference or all; without a domain, of com.velmar.Vuvidir", device, prefsGetCommand},
         {"prefs set", "KEY VALUE [--type bool|int|real|text|hex|date|json] [--domain DOMAIN] [--managed]", "Sets one; without a type, yes, no and numbers are taken as such", device, prefsSetCommand},
         {"prefs remove", "KEY [--domain DOMAIN] [--managed]", "Removes one; --managed means the copy that wins", device, prefsRemoveCommand},
-        {"account sign-in", "NAME [--server URL --anchor FILE]", "Signs in with a password read from standard input; the server is remembered", device, accountSignInCommand},
+        {"account sign-in", "NAME [--server URL --anchor FILE] [--now]", "Signs in with a password read from standard input; the identity follows in 15 s, or --now", device, accountSignInCommand},
         {"account sign-out", "", "Signs out, and removes the account's keys and tokens", device, accountSignOutCommand},
         {"account show", "", "Prints the state of the account's identity", runningDevice, accountShowCommand},
         {"contacts list", "", "Lists the contacts: identifier, name, addresses and numbers", device, contactsListCommand},
