@@ -1,6 +1,7 @@
 #include "Daemon/Features.h"
 
 #include "Daemon/browsing/BrowsingRows.h"
+#include "Daemon/flicket-receive/ReceiveManagerRows.h"
 #include "Daemon/flicket/receiver/ReceiverRows.h"
 #include "Daemon/hashes/ContactHashRows.h"
 #include "Daemon/metrics/MetricsStatus.h"
@@ -31,6 +32,6 @@ void addKeyServices(CoreRegistry& registry) {
 std::vector<AddRows> allFeatures() {
     return {
         connectMetrics, addKeyServices,
-        addAccountAgentRows, addBrowsingRows, addContactHashRows, addReceiverRows,
+        addAccountAgentRows, addBrowsingRows, addContactHashRows, addReceiverRows, addReceiveManagerRows,
     };
 }

@@ -1,0 +1,224 @@
+#include "Daemon/flicket-receive/SDFlicketTransferManager.h"
+
+#include "Daemon/core/ConnectionIdentity.h"
+#include "Daemon/flicket-receive/ItemTypes.h"
+#include "Daemon/flicket-receive/TransferFolders.h"
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerFailed.h"
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerUnsupportedType.h"
+#include "platform/log/metrics/Metrics.h"
+#include "vuvidir/Logs.h"
+
+SDFlicketTransferManager::SDFlicketTransferManager(std::vector<HandlerFactory> handlers)
+    : handlerOrder_(std::move(handlers)) {
+    loadAllPersistedTransfers();
+}
+
+// The service
+
+std::string SDFlicketTransferManager::konduServiceName() const { return std::string(kSFTransferObserverServiceName); }
+
+std::shared_ptr<kondu::Target> SDFlicketTransferManager::exportedInterface() {
+    return exportAs<SDFlicketTransferManagerProtocol>(this);
+}
+
+const kondu::Interface& SDFlicketTransferManager::remoteObjectInterface() const { return kondu::interfaceOf<Observer>(); }
+
+void SDFlicketTransferManager::connectionEstablished(const ConnectionRef& connection) {
+    flicket_log.info("new connection established %{public}@", clientName(connection->peer()));
+    for (const auto& [identifier, record] : transferIdentifierToTransfer_) {
+        remoteObjectProxyForConnection<Observer>(
+            connection, [transfer = record](Observer& observer) { observer.updatedTransfer(*transfer); });
+    }
+}
+
+void SDFlicketTransferManager::connectionInvalidated(const ConnectionRef& connection) {
+    flicket_log.info("connection invalidated %{public}@", clientName(connection->peer()));
+}
+
+void SDFlicketTransferManager::transfer(const SFFlicketTransfer& transfer, const SFFlicketAction& actionTriggered) {
+    const HandlerRef handler = handlerForTransfer(transfer);
+    if (!handler) return flicket_log.error("Action %@ triggered on missing handler", actionTriggered);
+    handler->actionSelected(actionTriggered);
+}
+
+void SDFlicketTransferManager::notifyObserversOfUpdatedTransfer(const TransferRef& transfer) {
+    if (!transferIdentifierToTransfer_.contains(transfer->identifier)) return;
+    enumerateRemoteObjectProxiesUsingBlock<Observer>(
+        [transfer](Observer& observer, bool&) { observer.updatedTransfer(*transfer); });
+}
+
+void SDFlicketTransferManager::notifyObserversOfRemovedTransfer(const SFFlicketTransfer& transfer) {
+    enumerateRemoteObjectProxiesUsingBlock<Observer>(
+        [transfer](Observer& observer, bool&) { observer.removedTransfer(transfer); });
+}
+
+// The receiver's events
+
+void SDFlicketTransferManager::askEventForRecordID(const std::string& recordID, const Dictionary& results) {
+    dispatchQueue()->assertCurrent();
+    const auto transfer = std::make_shared<SFFlicketTransfer>(recordID, results);
+    transfer->metaData.items = itemTypesForTransfer(*transfer);
+    flicket_log.notice("New incoming transfer %@ with items %@", transfer, transfer->metaData.encode().at("items"));
+    if (const auto replaced = std::exchange(transferIdentifierToTransfer_[recordID], transfer)) replaced->observer = nullptr;
+
+    const HandlerRef handler = determineHandlerForTransfer(transfer);
+    transfer->observer = weakly(this, [weak = std::weak_ptr(transfer)](SDFlicketTransferManager& self, auto key) {
+        self.observedValueChanged(key, TransferRef(weak));
+    });
+    if (!handler) return failTransfer(transfer, State::failed, FailureReason::noHandler);
+
+    setHandler(handler);
+    if (transfer->metaData.canAutoAccept && !std::dynamic_pointer_cast<SDFlicketHandlerUnsupportedType>(handler))
+        acceptAutomatically(transfer);
+    else
+        setTransferState(State::waitingForAnswer, transfer, Notify::yes);
+}
+
+void SDFlicketTransferManager::acceptAutomatically(const TransferRef& record) {
+    setTransferState(State::waitingForAnswer, record, Notify::no);
+    if (record->possibleActions().empty()) return notifyObserversOfUpdatedTransfer(record);
+    record->metaData.didAutoAccept = true;
+    const SFFlicketAction first = record->possibleActions().front();
+    transfer(*record, first);
+}
+
+SDFlicketTransferManager::TransferRef SDFlicketTransferManager::refreshedTransfer(std::string_view event,
+                                                                                  const std::string& recordID,
+                                                                                  const Dictionary& results) {
+    dispatchQueue()->assertCurrent();
+    const auto found = transferIdentifierToTransfer_.find(recordID);
+    if (found == transferIdentifierToTransfer_.end()) {
+        flicket_log.error("Flicket callback event %{public}@ with recordID %@ for missing transfer", event, recordID);
+        return nullptr;
+    }
+    found->second->updateWithInformation(results);
+    return found->second;
+}
+
+void SDFlicketTransferManager::progressEventForRecordID(const std::string& recordID, const Dictionary& results) {
+    const TransferRef transfer = refreshedTransfer(__func__, recordID, results);
+    if (transfer && transfer->transferState == State::waitingForAnswer)
+        setTransferState(State::receiving, transfer, Notify::yes);
+}
+
+void SDFlicketTransferManager::cancelEventForRecordID(const std::string& recordID, const Dictionary& results) {
+    if (const TransferRef transfer = refreshedTransfer(__func__, recordID, results))
+        failTransfer(transfer, State::cancelled, FailureReason::transferFailed);
+}
+
+void SDFlicketTransferManager::errorEventForRecordID(const std::string& recordID, const Dictionary& results) {
+    const TransferRef transfer = refreshedTransfer(__func__, recordID, results);
+    if (!transfer) return;
+    flicket_log.error("Received error event %@ for recordID %@", transfer->error.text, recordID);
+    failTransfer(transfer, State::failed, FailureReason::transferFailed);
+}
+
+void SDFlicketTransferManager::finishedEventForRecordID(const std::string& recordID, const Dictionary& results) {
+    if (const TransferRef transfer = refreshedTransfer(__func__, recordID, results))
+        setTransferState(State::received, transfer, Notify::yes);
+}
+
+// Handlers
+
+SDFlicketTransferManager::HandlerRef SDFlicketTransferManager::determineHandlerForTransfer(const TransferRef& transfer) const {
+    for (const HandlerFactory& make : handlerOrder_)
+        if (HandlerRef handler = make(transfer); handler->canHandleTransfer()) return handler;
+    return nullptr;
+}
+
+SDFlicketTransferManager::HandlerRef SDFlicketTransferManager::handlerForTransfer(const SFFlicketTransfer& transfer) const {
+    const auto found = transferIdentifierToHandler_.find(transfer.identifier);
+    return found == transferIdentifierToHandler_.end() ? nullptr : found->second;
+}
+
+void SDFlicketTransferManager::setHandler(const HandlerRef& handler) {
+    flicket_log.notice("Setting handler %{public}@ for transfer %@", handler, handler->transfer);
+    const auto completed = weakly(this, [weak = std::weak_ptr(handler)](SDFlicketTransferManager& self, auto outcome) {
+        if (const HandlerRef held = weak.lock()) self.handlerCompleted(held, outcome);
+    });
+    handler->completionHandler = [queue = dispatchQueue(), completed](SDFlicketHandler::Outcome outcome) {
+        queue->async(std::bind(completed, outcome));
+    };
+    handler->activate();
+    transferIdentifierToHandler_[handler->transfer->identifier] = handler;
+}
+
+void SDFlicketTransferManager::handlerCompleted(const HandlerRef& handler, SDFlicketHandler::Outcome outcome) {
+    const TransferRef& transfer = handler->transfer;
+    if (handler != handlerForTransfer(*transfer)) return;  // removed or replaced meanwhile
+    if (!outcome.success) return handlerFailed(*handler);
+    setTransferState(outcome.keep ? State::completedAndKept : State::completed, transfer, Notify::yes);
+    if (!outcome.keep && outcome.cleanUp) removeTransfer(transfer);
+}
+
+void SDFlicketTransferManager::handlerFailed(const SDFlicketHandler& handler) {
+    const TransferRef& transfer = handler.transfer;
+    flicket_log.error("Handler %{public}@ failed for transfer %@", handler, transfer);
+    const auto fallback = std::make_shared<SDFlicketHandlerNimbrelDrive>(transfer);
+    if (dynamic_cast<const SDFlicketHandlerNimbrelDrive*>(&handler) || !fallback->canHandleTransfer())
+        return failTransfer(transfer, State::failed, FailureReason::handlerFailed);
+    setHandler(fallback);
+    fallback->transferUpdated();
+    notifyObserversOfUpdatedTransfer(transfer);
+}
+
+// States and answers
+
+void SDFlicketTransferManager::failTransfer(const TransferRef& transfer, State state, FailureReason reason) {
+    if (state != State::cancelled && state != State::failed)
+        fatal(formatText("Failing transfer with invalid state: %@", SFFlicketTransferStateToString(state)));
+    flicket_log.error("Failing transfer %@ for reason %{public}@", transfer, SFFlicketTransferFailureReasonToString(reason));
+    transfer->failureReason = reason;
+
+    const HandlerRef handler = reason == FailureReason::noHandler
+                                   ? std::make_shared<SDFlicketHandlerFailedMixedTypes>(transfer)
+                                   : std::make_shared<SDFlicketHandlerFailed>(transfer);
+    setHandler(handler);
+    handler->completionHandler = nullptr;
+    setTransferState(state, transfer, Notify::yes);
+}
+
+void SDFlicketTransferManager::setTransferState(State state, const TransferRef& transfer, Notify notify) {
+    flicket_log.notice("Updating transfer state for transfer %@ to %{public}@", transfer, SFFlicketTransferStateToString(state));
+    transfer->transferState = state;
+    if (const HandlerRef handler = handlerForTransfer(*transfer)) handler->transferUpdated();
+    if (notify == Notify::yes) notifyObserversOfUpdatedTransfer(transfer);
+}
+
+void SDFlicketTransferManager::observedValueChanged(SFFlicketTransfer::ObservedKey key, const TransferRef& transfer) {
+    if (key == SFFlicketTransfer::ObservedKey::userResponse) return transferUserResponseUpdated(transfer);
+    if (const HandlerRef handler = handlerForTransfer(*transfer)) handler->updateTexts();
+    notifyObserversOfUpdatedTransfer(transfer);
+}
+
+void SDFlicketTransferManager::transferUserResponseUpdated(const TransferRef& transfer) {
+    flicket_log.notice("User response updated for transfer %@", transfer);
+    const SFFlicketUserResponse response = transfer->userResponse();
+    if (response == SFFlicketUserResponse::none) return;
+
+    using Extract = SDFlicketAlertManagerDelegate::ExtractImagesFromStirpics;
+    const HandlerRef handler = handlerForTransfer(*transfer);
+    const Extract extract = handler && handler->shouldExtractImagesFromStirpics() ? Extract::yes : Extract::no;
+    for (const auto& told : {delegate.lock(), lessonetDelegate.lock()}) {
+        if (told && response == SFFlicketUserResponse::accepted)
+            told->acceptingTransferWithRecordID(transfer->identifier, transfer->customDestinationURL, extract);
+        else if (told)
+            told->cancelingTransferWithRecordID(transfer->identifier, transfer->failureReason);
+    }
+    if (response == SFFlicketUserResponse::accepted)
+        notifyObserversOfUpdatedTransfer(transfer);
+    else
+        removeTransfer(transfer);
+
+    if (transfer->metaData.transferTypes & kSFFlicketTransferTypeCredentialLinks)
+        SFMetricsLog("com.velmar.sharing.FlicketCredentialResponse", {{"response", static_cast<int>(response)}});
+}
+
+void SDFlicketTransferManager::removeTransfer(const TransferRef& transfer) {
+    flicket_log.notice("Removing transfer %@", transfer);
+    transferIdentifierToHandler_.erase(transfer->identifier);
+    transferIdentifierToTransfer_.erase(transfer->identifier);
+    transfer->observer = nullptr;
+    notifyObserversOfRemovedTransfer(*transfer);
+    cleanUpTransfer(*transfer);
+}

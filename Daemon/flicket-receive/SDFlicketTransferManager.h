@@ -1,0 +1,62 @@
+#pragma once
+
+#include <map>
+
+#include "Daemon/core/SDKonduDaemon.h"
+#include "Daemon/flicket-receive/HandlerOrder.h"
+#include "Daemon/flicket-receive/SDFlicketAlertManager.h"
+#include "vuvidir/SFFlicketTransferProtocols.h"
+
+// Keeps a record and a handler for each received transfer, from the sender's question until it is removed. Shows
+// nothing itself: it tells the clients of the transfer-observer service of every change, takes the user's choice back
+// from them, and tells its delegates. Lives on the main queue; owned by the receive manager.
+class SDFlicketTransferManager final : public SDKonduDaemon,
+                                       public SDFlicketTransferManagerProtocol,
+                                       public SDFlicketAlertManager {
+public:
+    explicit SDFlicketTransferManager(std::vector<HandlerFactory> handlers = handlerOrder());
+
+    void askEventForRecordID(const std::string& recordID, const Dictionary& results) override;
+    void progressEventForRecordID(const std::string& recordID, const Dictionary& results) override;
+    void cancelEventForRecordID(const std::string& recordID, const Dictionary& results) override;
+    void errorEventForRecordID(const std::string& recordID, const Dictionary& results) override;
+    void finishedEventForRecordID(const std::string& recordID, const Dictionary& results) override;
+
+    void transfer(const SFFlicketTransfer& transfer, const SFFlicketAction& actionTriggered) override;
+
+private:
+    using TransferRef = SDFlicketHandler::TransferRef;
+    using HandlerRef = std::shared_ptr<SDFlicketHandler>;
+    using State = SFFlicketTransferState;
+    using FailureReason = SFFlicketTransferFailureReason;
+    using Observer = SFFlicketTransferObserverProtocol;
+    enum class Notify { no, yes };
+
+    std::string konduServiceName() const override;
+    std::shared_ptr<kondu::Target> exportedInterface() override;
+    const kondu::Interface& remoteObjectInterface() const override;
+    bool shouldAcceptNewConnection(const ConnectionRef&) override { return true; }
+    void connectionEstablished(const ConnectionRef& connection) override;
+    void connectionInvalidated(const ConnectionRef& connection) override;
+
+    TransferRef refreshedTransfer(std::string_view event, const std::string& recordID, const Dictionary& results);
+    void acceptAutomatically(const TransferRef& transfer);
+
+    HandlerRef determineHandlerForTransfer(const TransferRef& transfer) const;
+    HandlerRef handlerForTransfer(const SFFlicketTransfer& transfer) const;
+    void setHandler(const HandlerRef& handler);
+    void handlerCompleted(const HandlerRef& handler, SDFlicketHandler::Outcome outcome);
+    void handlerFailed(const SDFlicketHandler& handler);
+
+    void failTransfer(const TransferRef& transfer, State state, FailureReason reason);
+    void setTransferState(State state, const TransferRef& transfer, Notify notify);
+    void observedValueChanged(SFFlicketTransfer::ObservedKey key, const TransferRef& transfer);
+    void transferUserResponseUpdated(const TransferRef& transfer);
+    void removeTransfer(const TransferRef& transfer);
+    void notifyObserversOfUpdatedTransfer(const TransferRef& transfer);
+    void notifyObserversOfRemovedTransfer(const SFFlicketTransfer& transfer);
+
+    const std::vector<HandlerFactory> handlerOrder_;
+    std::map<std::string, TransferRef> transferIdentifierToTransfer_;
+    std::map<std::string, HandlerRef> transferIdentifierToHandler_;
+};

@@ -1,0 +1,180 @@
+#include <algorithm>
+
+#include "Daemon/flicket-receive/TestReceiving.h"
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerGenericFiles.h"
+#include "Daemon/flicket/support/FlicketErrors.h"
+#include "platform/home/apps/ShippedApps.h"
+#include "platform/log/metrics/RecordedMetrics.h"
+#include "platform/values/urls/Urls.h"
+
+namespace {
+
+struct TransferManager : TestReceiving {
+    static void put(const Path& file) {
+        *makeFolders(file.parent_path());
+        *replaceFile(file, {});
+    }
+};
+
+// Generic files with the traits of other handlers.
+struct Scripted : SDFlicketHandlerGenericFiles {
+    using SDFlicketHandlerGenericFiles::SDFlicketHandlerGenericFiles;
+    std::int64_t transferTypes() const override { return kSFFlicketTransferTypeCredentialLinks; }
+    bool shouldExtractImagesFromStirpics() const override { return true; }
+};
+
+TEST_F(TransferManager, AnAcceptedFileEndsInDownloadsUnderAFreeName) {
+    put(downloads / "trip.mp4");
+    start();
+    Incoming incoming = ask({"trip.mp4"});
+    EXPECT_EQ(last().transferState, State::waitingForAnswer);
+    EXPECT_EQ(last().contentsDescription, "Desk wants to send you trip.mp4.");
+    EXPECT_EQ(last().cancelAction->localizedTitle, "Decline");
+    EXPECT_EQ(workers.takeCalls(), Texts{});
+
+    accept();
+    EXPECT_EQ(workers.takeCalls(), Texts{"accept"});
+    report(incoming, kSFOperationEventProgress);
+    EXPECT_EQ(last().contentsDescription, "Receiving trip.mp4 from Desk.");
+    EXPECT_EQ(last().cancelAction->localizedTitle, "Cancel");
+    const std::size_t told = updates.size();
+    report(incoming, kSFOperationEventProgress);
+    EXPECT_EQ(updates.size(), told);
+
+    upload(incoming);
+    EXPECT_EQ(last().transferState, State::completed);
+    EXPECT_EQ(last().completedURLs, Texts{fileURLForPath(downloads / "trip 2.mp4")});
+    EXPECT_EQ(removals.size(), 1u);
+    EXPECT_EQ(filesIn(downloads), (Texts{"trip 2.mp4", "trip.mp4"}));
+    EXPECT_EQ(*readFile(downloads / "trip 2.mp4"), toBytes("trip.mp4"));
+    EXPECT_FALSE(exists(incoming.folder));
+}
+
+TEST_F(TransferManager, ADeclineStopsTheOperationAndLeavesNothing) {
+    start();
+    Incoming incoming = ask({"a.txt"});
+    put(incoming.folder / "Files/a.txt");
+    const SFFlicketAction tooLate = last().possibleActions().at(0);
+    dismiss();
+    choose(tooLate);
+    EXPECT_EQ(workers.takeCalls(), Texts{"stop"});
+    EXPECT_EQ(removals.at(0).userResponse(), SFFlicketUserResponse::declined);
+    EXPECT_FALSE(exists(incoming.folder));
+}
+
+TEST_F(TransferManager, AFailedTransferOffersOnlyItsDismissal) {
+    start();
+    Incoming incoming = ask({"a.txt"});
+    const SFFlicketAction acceptance = last().possibleActions().at(0);
+    fail(incoming, {std::string(SFOperationErrorDomain), kSFOperationErrorNotEnoughSpace});
+    choose(acceptance);
+    EXPECT_EQ(last().userResponse(), SFFlicketUserResponse::none);
+    EXPECT_EQ(last().failureReason, SFFlicketTransferFailureReason::transferFailed);
+    EXPECT_EQ(last().contentsDescription, "There is too little free space.");
+    EXPECT_EQ(offered(), Texts{});
+    EXPECT_EQ(last().cancelAction->localizedTitle, "OK");
+}
+
+TEST_F(TransferManager, AcceptsByItselfOnlyWhatHasAnActionAndAnApp) {
+    apps = {{.bundleIdentifier = std::string(kFilesAppBundleID), .documentTypes = {"text.plain"}}};
+    handlers.insert(handlers.begin(), [](const auto& transfer) {
+        struct WithoutActions : Scripted {
+            using Scripted::Scripted;
+            bool canHandleTransfer() override { return isJustLinks(); }
+            void updatePossibleActions() override { SDFlicketHandler::updatePossibleActions(); }
+        };
+        return std::make_shared<WithoutActions>(transfer);
+    });
+    start();
+    for (const auto& [name, accepted] : {std::pair{"a.txt", true}, {"unsupported.zip", false}, {"no:action", false}}) {
+        SCOPED_TRACE(name);
+        const Incoming incoming = ask({name}, {{kSFOperationAutoAcceptKey, true}});
+        EXPECT_EQ(last().identifier, incoming.identifier);
+        EXPECT_EQ(workers.takeCalls(), accepted ? Texts{"accept"} : Texts{});
+        EXPECT_EQ(last().metaData.didAutoAccept, accepted);
+    }
+}
+
+TEST_F(TransferManager, ALateObserverHearsOfEveryTransferOnce) {
+    Texts heard;
+    start();
+    Texts existing{ask({"a.txt"}).identifier, ask({"b.txt"}).identifier};
+    const std::size_t told = updates.size();
+    phone.run([&] {
+        const auto note = [&](const SFFlicketTransfer& transfer) { heard.push_back(transfer.identifier); };
+        Program::current().publish<SFFlicketTransferObserver>(
+            std::make_shared<SFFlicketTransferObserver>(SFFlicketTransferObserver::Handlers{note, note}));
+    });
+    world.settle();
+    EXPECT_TRUE(std::ranges::is_permutation(heard, existing));
+    EXPECT_EQ(updates.size(), told);
+}
+
+TEST_F(TransferManager, OnlyVisibleFoldersOfAnEarlierRunAreDeleted) {
+    for (const char* name : {"left/Files/a", ".hidden/b", "plain"}) put(downloads / "com.velmar.Flicket" / name);
+    put(downloads / "mine/c");
+    create_directory_symlink(downloads / "mine", downloads / "com.velmar.Flicket/link");
+    start();
+    EXPECT_EQ(filesIn(downloads), (Texts{"com.velmar.Flicket/.hidden/b", "com.velmar.Flicket/plain", "mine/c"}));
+}
+
+TEST_F(TransferManager, AChosenDestinationLosesOnlyTheItemsOfAnUnfinishedTransfer) {
+    put(downloads / "mine");
+    phone.setFact(facts::uiLocked, true);
+    start();
+    const std::string destination = fileURLForPath(downloads);
+    for (const std::string name : {"dismissed.txt", "completed.txt"}) {
+        Incoming incoming = ask({name}, {{kSFOperationDestinationURLKey, destination}});
+        accept();
+        EXPECT_EQ(workers.takeCalls(), (Texts{"to " + destination, "accept"}));
+        put(downloads / name);
+        report(incoming, kSFOperationEventFinished, {{kSFOperationItemsKey, Array{fileURLForPath(downloads / name)}}});
+        EXPECT_EQ(last().transferState, State::received) << "the action waits for the unlock";
+        if (name == "dismissed.txt")
+            dismiss();
+        else
+            phone.setFact(facts::uiLocked, false);
+        EXPECT_FALSE(exists(incoming.folder));
+    }
+    EXPECT_EQ(filesIn(downloads), (Texts{"completed.txt", "mine"}));
+}
+
+TEST_F(TransferManager, TheOutcomeOfTheInstalledHandlerDecides) {
+    std::weak_ptr<SDFlicketHandler> handler;
+    handlers = {[&](const auto& transfer) {
+        const auto made = std::make_shared<Scripted>(transfer);
+        handler = made;
+        return made;
+    }};
+    start();
+    const auto complete = [&](SDFlicketHandler::Outcome outcome) {
+        handler.lock()->completionHandler(outcome);
+        world.settle();
+    };
+
+    Incoming kept = ask({"a.txt"});
+    accept();
+    EXPECT_TRUE(kept.worker.lock()->extracts);
+    daemon->run([&] { handler.lock()->transfer->setSelectedAction({}); });
+    complete({.success = true, .keep = true});
+    EXPECT_EQ(last().transferState, State::completedAndKept);
+    EXPECT_EQ(offered(), Texts{"Open"});
+    EXPECT_EQ(last().cancelAction->localizedTitle, "Dismiss");
+    dismiss();
+    EXPECT_FALSE(exists(kept.folder));
+    EXPECT_EQ(RecordedMetrics(phone.folder).lines(metrics::eventsFile).size(), 2u) << "the acceptance and the dismissal";
+
+    const Incoming uncleaned = ask({"a.txt"});
+    complete({.success = true, .cleanUp = false});
+    EXPECT_EQ(last().transferState, State::completed);
+    EXPECT_TRUE(exists(uncleaned.folder));
+
+    Incoming replaced = ask({"a.txt"});
+    daemon->keep(handler.lock());
+    report(replaced, kSFOperationEventCancelled);
+    complete({.success = true});
+    EXPECT_EQ(last().transferState, State::cancelled);
+    EXPECT_EQ(removals.size(), 1u);
+}
+
+}  // namespace

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "Daemon/core/TestConveyd.h"
+#include "Daemon/flicket-receive/SDFlicketReceiveManager.h"
+#include "Daemon/flicket/FakeWorkers.h"
+#include "vuvidir/SFFlicketTransferObserver.h"
+
+// The fixture for what happens behind the wire: conveyd with its receive manager, a sender that the test plays through
+// scripted workers, and an app that observes the transfers. Each step settles the world.
+class TestReceiving : public testing::Test {
+protected:
+    using Texts = std::vector<std::string>;
+    using State = SFFlicketTransferState;
+
+    // One connection of a sender.
+    struct Incoming {
+        std::weak_ptr<FakeWorkers::Receiver> worker;
+        std::string identifier;
+        Dictionary results;
+        Path folder;  // the transfer's own
+    };
+
+    void start();  // after the members below are set
+
+    // Each name that has a scheme is a link; any other is a file. The sender is "Desk".
+    Incoming ask(const Texts& names, const Dictionary& moreResults = {});
+    void report(Incoming& incoming, SFOperationEvent event, const Dictionary& moreResults = {});
+    void fail(Incoming& incoming, const Error& error);
+    void upload(Incoming& incoming);  // the files, each with its name as its content; then progress and the end
+
+    void choose(const SFFlicketAction& action);
+    void accept() { choose(last().possibleActions().at(0)); }
+    void dismiss() { choose(last().cancelAction.value()); }
+    const SFFlicketTransfer& last() const { return updates.at(updates.size() - 1); }
+    Texts offered() const;  // the titles of the last record's possible actions
+
+    static Texts filesIn(const Path& folder);  // at any depth, as sorted relative paths
+
+    std::vector<AppRecord> apps;
+    std::vector<HandlerFactory> handlers = handlerOrder();
+    SDFlicketReceiveManager::OtherSources sources;
+    AddRows moreRows;  // the scripted workers replace its listener and receiver
+
+    FakeWorkers workers;
+    std::vector<SFFlicketTransfer> updates, removals;
+    std::weak_ptr<SDFlicketReceiveManager> manager;
+    TestWorld world;
+    TestDevice& phone = world.addDevice();
+    const Path downloads = phone.folder / "Downloads";
+    TestProgram* daemon = nullptr;
+    TestProgram* app = nullptr;
+
+private:
+    SFFlicketTransferObserver* observer_ = nullptr;
+};

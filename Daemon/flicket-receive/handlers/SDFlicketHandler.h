@@ -1,0 +1,90 @@
+#pragma once
+
+#include "platform/home/apps/AppRegistry.h"
+#include "platform/queues/Lifetime.h"
+#include "vuvidir/SFFlicketTransfer.h"
+
+// Base of the handlers of received items. A handler decides what the user is offered for one transfer, runs the chosen
+// action once the transfer has come far enough, and reports the outcome. Lives on the main queue, in a shared_ptr;
+// owned by the transfer manager. The record holds the actions, so those hold their handler weakly.
+class SDFlicketHandler : public std::enable_shared_from_this<SDFlicketHandler> {
+public:
+    using TransferRef = std::shared_ptr<SFFlicketTransfer>;
+
+    struct Outcome {
+        bool success;         // else the cloud drive is offered, or the transfer fails
+        bool keep = false;    // the items stay where they are, and Open is offered
+        bool cleanUp = true;  // a completed transfer is removed with its folder
+    };
+
+    // The identifier names the app to which the subclass hands its items, if there is a fixed one.
+    explicit SDFlicketHandler(TransferRef transfer, std::optional<std::string> bundleIdentifier = {});
+    virtual ~SDFlicketHandler() = default;
+
+    virtual std::string_view className() const = 0;
+    std::string description() const;
+
+    virtual bool canHandleTransfer() { return false; }
+    virtual void activate();
+    void transferUpdated();  // after every change of the state
+    void updateTexts();
+    void actionSelected(const SFFlicketAction& action);  // may remove the transfer, and this handler with it
+    virtual bool shouldExtractImagesFromStirpics() const { return false; }
+
+    const TransferRef transfer;
+    std::function<void(Outcome)> completionHandler;
+
+protected:
+    using State = SFFlicketTransferState;
+    struct TypeDict {
+        std::string_view typeKey;
+        std::size_t count;
+    };
+
+    virtual std::int64_t transferTypes() const;  // an override adds its bits to its parent's
+    virtual std::string suitableContentsTitle() const;
+    virtual std::string suitableContentsDescription() const { return {}; }
+    virtual std::string singleItemActionTitle() const;
+    virtual std::string cancelActionTitleToAccompanyActions(const std::vector<SFFlicketAction>& actions) const;
+    virtual void updatePossibleActions();  // an override calls its parent's first
+    virtual void prepareForAccept() {}
+
+    bool isJustFiles() const { return hasFiles_ && !hasLinks_; }
+    bool isJustLinks() const { return hasLinks_ && !hasFiles_; }
+    std::size_t totalSharedItemsCount() const;
+    bool handlingAppIsMissing() const { return handlingAppBundleID_ && !handlingAppInstalled_; }
+
+    std::string senderName() const;
+    std::string alertMessageLocalizedKeyForTypeDicts(const std::optional<std::vector<TypeDict>>& typeDicts) const;
+    // The sentence about items of that kind, with the sender's name and then these arguments.
+    std::string alertMessage(TypeDict typeDict, std::vector<std::string> arguments) const;
+    std::string countingAlertMessage(std::string_view typeKey) const;  // its argument is the number of items
+
+    SFFlicketAction makeAction(std::string_view identifier, std::string title, std::string singleItemTitle) const;
+    SFFlicketAction defaultActionForBundleProxy(const AppRef& bundleProxy) const;
+    static AppRef applicationProxyForBundleProxy(const AppRecord& bundleProxy);
+    AppRef bundleProxyFromCandidateIdentifiers(const std::vector<std::string>& candidates, std::string_view url) const;
+
+    // One after the other, until one fails. `done` comes unless the handler is gone by then.
+    void openURLs(std::vector<std::string> urls, std::function<void(bool opened)> done,
+                  const std::optional<std::string>& bundleIdentifier = {});
+    // Moves one of the completed URLs into the app, and notes in the record where it went.
+    void moveCompletedURLIntoApp(std::size_t index, const std::string& bundleIdentifier, std::function<void(bool moved)> done);
+    void reportFailedOpen(const std::string& bundleIdentifier) const;
+    static void logReceiverBundleID(std::optional<std::string> bundleIdentifier, const AppRef& appProxy = {},
+                                    std::string_view url = {});
+    static void removeItemAtURLToFreeUpSpace(std::string_view url);
+    void complete(Outcome outcome) const;
+
+    AppRef bundleProxy_;  // the app that will get the items, when known
+
+private:
+    void triggerSelectedActionIfAppropriate();
+    void prepareOrPerformOpenAction();
+    SFFlicketAction uninstalledAppAction();
+    void openRemainingURLs(std::vector<std::string> reversed, std::function<void(bool opened)> done);
+
+    const std::optional<std::string> handlingAppBundleID_;
+    const bool handlingAppInstalled_, hasFiles_, hasLinks_;
+    Subscription lockStatus_;
+};

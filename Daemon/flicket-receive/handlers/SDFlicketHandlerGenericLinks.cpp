@@ -1,0 +1,67 @@
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerGenericLinks.h"
+
+#include <algorithm>
+
+#include "platform/home/apps/Workspace.h"
+#include "platform/queues/Semaphore.h"
+#include "platform/values/urls/Urls.h"
+#include "vuvidir/Logs.h"
+
+namespace {
+
+constexpr Duration appLinkLimit = 1s;
+
+// An answer that comes too late is written where nobody reads it any more.
+AppRef waitForAppLink(const std::string& url) {
+    const auto found = std::make_shared<AppRef>();
+    const Semaphore answered;
+    Workspace::current()->findAppLink(url, [url, found, answered](const Result<AppRef>& link) {
+        if (!link && link.error().code != kApplicationNotFound)
+            flicket_log.error("%{public}@ Failed to generate app link for %@ (%@)", "canHandleTransfer", url, link.error());
+        *found = link.valueOr(nullptr);
+        answered.signal();
+    });
+    return answered.wait(appLinkLimit) ? *found : nullptr;
+}
+
+}  // namespace
+
+bool SDFlicketHandlerGenericLinks::canHandleTransfer() {
+    if (!isJustLinks()) return false;
+    if (bundleProxy_) return true;
+    const std::vector<std::string>& urls = transfer->completedURLs;
+    return !urls.empty() && std::ranges::all_of(urls, [this](const std::string& url) { return findApplicationFor(url); });
+}
+
+bool SDFlicketHandlerGenericLinks::findApplicationFor(const std::string& url) {
+    if (isWebURL(url)) {
+        if (AppRef link = waitForAppLink(url)) appLink_ = std::move(link);
+        return appLink_ != nullptr;
+    }
+    const auto registry = AppRegistry::current();
+    bundleProxy_ = registry->firstApplicationForURL(registry->overrideURL(url));
+    return bundleProxy_ != nullptr;
+}
+
+std::int64_t SDFlicketHandlerGenericLinks::transferTypes() const {
+    return SDFlicketHandler::transferTypes() | kSFFlicketTransferTypeGenericLinks;
+}
+
+std::string SDFlicketHandlerGenericLinks::suitableContentsDescription() const {
+    const AppRef app = targetApplication();
+    const std::size_t count = totalSharedItemsCount();
+    std::vector<std::string> arguments{app ? app->localizedName : ""};
+    if (count != 1) arguments.insert(arguments.begin(), std::to_string(count));
+    return alertMessage({"GENERIC_LINK", count}, std::move(arguments));
+}
+
+void SDFlicketHandlerGenericLinks::updatePossibleActions() {
+    SDFlicketHandler::updatePossibleActions();
+    const AppRef app = targetApplication();
+    if (!app) return;
+    SFFlicketAction action = defaultActionForBundleProxy(app);
+    action.actionHandler = weakly(this, [](SDFlicketHandlerGenericLinks& self) {
+        self.openURLs(self.transfer->completedURLs, [&self](bool opened) { self.complete({.success = opened}); });
+    });
+    transfer->setPossibleActions({std::move(action)});
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Daemon/flicket-receive/handlers/SDFlicketHandler.h"
+
+// Keeps files of any type: in the Files app, or without that in the cloud drive. Other handlers offer its action
+// beside their own, and it takes over from one that has failed.
+class SDFlicketHandlerNimbrelDrive : public SDFlicketHandler {
+public:
+    explicit SDFlicketHandlerNimbrelDrive(TransferRef transfer);
+
+    std::string_view className() const override { return kSFFlicketActionNimbrelDrive; }
+    bool canHandleTransfer() override;
+    const SFFlicketAction& action();  // built at the first call
+
+    bool useOpenWithText = true;
+
+protected:
+    std::int64_t transferTypes() const override;
+    std::string suitableContentsDescription() const override;
+    std::string cancelActionTitleToAccompanyActions(const std::vector<SFFlicketAction>& actions) const override;
+    void updatePossibleActions() override;
+
+private:
+    void openCompletedItemsWithFilesApp();
+    void saveCompletedItemsToNimbrelDrive();
+
+    const std::optional<Path> nimbrelDriveURL_;
+    std::optional<SFFlicketAction> action_;
+};

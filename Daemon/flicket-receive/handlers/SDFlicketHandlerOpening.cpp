@@ -1,0 +1,92 @@
+#include <algorithm>
+
+#include "Daemon/flicket-receive/handlers/SDFlicketHandler.h"
+#include "Daemon/status/FileHelpers.h"
+#include "platform/home/apps/Workspace.h"
+#include "platform/log/metrics/Metrics.h"
+#include "platform/values/Text.h"
+#include "platform/values/urls/Urls.h"
+#include "vuvidir/Logs.h"
+
+namespace {
+
+constexpr std::string_view sensitiveSchemes[] = {"voxnote",  "framehall", "x-velmar-calevent",
+                                                 "carrelet", "stocks",    "pocketphone"};
+
+Workspace::Sensitive sensitivityOf(std::string_view url) {
+    return std::ranges::count(sensitiveSchemes, schemeOfURL(url)) ? Workspace::Sensitive::yes : Workspace::Sensitive::no;
+}
+
+}  // namespace
+
+AppRef SDFlicketHandler::applicationProxyForBundleProxy(const AppRecord& bundleProxy) {
+    return AppRegistry::current()->applicationRecord(bundleProxy.bundleIdentifier);
+}
+
+AppRef SDFlicketHandler::bundleProxyFromCandidateIdentifiers(const std::vector<std::string>& candidates,
+                                                             std::string_view url) const {
+    const auto registry = AppRegistry::current();
+    const AppRef app = registry->firstApplicationForURL(registry->overrideURL(url));
+    if (!app || std::ranges::count(candidates, app->bundleIdentifier)) return app;
+    return handlingAppIsMissing() && app->bundleIdentifier == handlingAppBundleID_ ? app : nullptr;
+}
+
+void SDFlicketHandler::openURLs(std::vector<std::string> urls, std::function<void(bool)> done,
+                                const std::optional<std::string>& bundleIdentifier) {
+    if (urls.empty()) {
+        flicket_log.error("Cannot open empty list of URLs");
+        return done(false);
+    }
+    flicket_log.notice(bundleIdentifier ? "Opening URLs: %@ in %@" : "Opening URLs: %@", join(urls, ", "), bundleIdentifier);
+    std::ranges::reverse(urls);
+    openRemainingURLs(std::move(urls), std::move(done));
+}
+
+void SDFlicketHandler::openRemainingURLs(std::vector<std::string> reversed, std::function<void(bool)> done) {
+    if (reversed.empty()) return done(true);
+    const std::string url = std::move(reversed.back());
+    reversed.pop_back();
+    auto opened = [url, reversed = std::move(reversed), done = std::move(done)](SDFlicketHandler& self,
+                                                                                const Error& error) mutable {
+        if (error) {
+            flicket_log.error("Failed to open %@: %@", url, error);
+            return done(false);
+        }
+        logReceiverBundleID({}, {}, url);
+        self.openRemainingURLs(std::move(reversed), std::move(done));
+    };
+    Workspace::current()->openURL(url, sensitivityOf(url), weakly(this, std::move(opened)));
+}
+
+void SDFlicketHandler::moveCompletedURLIntoApp(std::size_t index, const std::string& bundleIdentifier,
+                                               std::function<void(bool)> done) {
+    const std::string url = transfer->completedURLs.at(index);
+    const auto opened = [index, url, done = std::move(done)](SDFlicketHandler& self, const Result<std::string>& moved) {
+        std::vector<std::string>& urls = self.transfer->completedURLs;
+        if (!moved) flicket_log.error("Failed to open %@: %@", url, moved.error());
+        if (moved && index < urls.size()) urls[index] = *moved;
+        done(static_cast<bool>(moved));
+    };
+    Workspace::current()->openDocument(url, bundleIdentifier, Workspace::MoveOnOpen::yes, weakly(this, opened));
+}
+
+void SDFlicketHandler::reportFailedOpen(const std::string& bundleIdentifier) const {
+    if (!transfer->completedURLs.empty())
+        Workspace::current()->reportFailedOpen(transfer->completedURLs.front(), bundleIdentifier);
+}
+
+void SDFlicketHandler::logReceiverBundleID(std::optional<std::string> bundleIdentifier, const AppRef& appProxy,
+                                           std::string_view url) {
+    if (!bundleIdentifier) {
+        const AppRef app = appProxy ? appProxy : AppRegistry::current()->firstApplicationForURL(url);
+        if (!app) return flicket_log.error("logReceiverBundleID appIdentifier is nil");
+        bundleIdentifier = app->bundleIdentifier;
+    }
+    const std::string name = bundleIdentifier->starts_with("com.velmar.") ? *bundleIdentifier : "3rd-party";
+    metrics::addToCounter("com.velmar.flicket.transfer.receiver.id." + name);
+}
+
+void SDFlicketHandler::removeItemAtURLToFreeUpSpace(std::string_view url) {
+    const auto path = pathOfFileURL(url);
+    if (!path || !removeObjectAtURL(*path)) flicket_log.error("failed to remove item at %@", url);
+}

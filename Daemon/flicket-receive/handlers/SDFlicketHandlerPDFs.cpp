@@ -1,0 +1,19 @@
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerPDFs.h"
+
+#include <algorithm>
+
+#include "platform/values/types/Types.h"
+
+bool SDFlicketHandlerPDFs::canHandleTransfer() {
+    return std::ranges::all_of(transfer->metaData.items, SFIsPDF, &SFFlicketTransferItem::type) &&
+           SDFlicketHandlerGenericFiles::canHandleTransfer();
+}
+
+std::int64_t SDFlicketHandlerPDFs::transferTypes() const {
+    return SDFlicketHandlerGenericFiles::transferTypes() | kSFFlicketTransferTypePDFs;
+}
+
+std::string SDFlicketHandlerPDFs::suitableContentsDescription() const {
+    if (totalSharedItemsCount() > 1) return countingAlertMessage("PDF");
+    return SDFlicketHandlerGenericFiles::suitableContentsDescription();
+}

@@ -1,0 +1,25 @@
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerWebLinks.h"
+
+#include <algorithm>
+
+#include "platform/home/apps/ShippedApps.h"
+#include "platform/values/urls/Urls.h"
+
+SDFlicketHandlerWebLinks::SDFlicketHandlerWebLinks(TransferRef transfer)
+    : SDFlicketHandlerGenericLinks(std::move(transfer), std::string(kBrowserAppBundleID)) {}
+
+bool SDFlicketHandlerWebLinks::canHandleTransfer() {
+    return isJustLinks() && std::ranges::all_of(transfer->completedURLs, isWebURL);
+}
+
+std::int64_t SDFlicketHandlerWebLinks::transferTypes() const {
+    return SDFlicketHandlerGenericLinks::transferTypes() | kSFFlicketTransferTypeWebLinks;
+}
+
+std::string SDFlicketHandlerWebLinks::suitableContentsDescription() const {
+    if (totalSharedItemsCount() != 1 || transfer->completedURLs.empty()) return countingAlertMessage("WEBSITE");
+    const SFFlicketTransferMetaData& metaData = transfer->metaData;
+    const bool hasPageTitle = !metaData.itemsDescription.empty() && metaData.senderBundleID == kBrowserAppBundleID;
+    return alertMessage({"WEBSITE_WITH_TITLE", 1},
+                        {hasPageTitle ? metaData.itemsDescription : simplifiedDisplayString(transfer->completedURLs.front())});
+}

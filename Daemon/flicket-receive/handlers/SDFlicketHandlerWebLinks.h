@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerGenericLinks.h"
+
+// Opens web links in the browser.
+class SDFlicketHandlerWebLinks : public SDFlicketHandlerGenericLinks {
+public:
+    explicit SDFlicketHandlerWebLinks(TransferRef transfer);
+
+    std::string_view className() const override { return "SDFlicketHandlerWebLinks"; }
+    bool canHandleTransfer() override;
+
+protected:
+    std::int64_t transferTypes() const override;
+    std::string suitableContentsDescription() const override;
+};

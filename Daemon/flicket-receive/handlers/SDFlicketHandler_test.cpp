@@ -1,0 +1,226 @@
+#include <algorithm>
+
+#include "Daemon/flicket-receive/TestReceiving.h"
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerGenericFiles.h"
+#include "platform/home/apps/ShippedApps.h"
+#include "platform/home/apps/SystemWorkspace.h"
+#include "platform/values/Text.h"
+#include "platform/values/urls/Urls.h"
+
+namespace {
+
+// The system's workspace, but it notes the opens, fails those whose URL says "bad", and delays those that say "slow".
+struct NotingWorkspace : SystemWorkspace {
+    static bool says(const std::string& url, std::string_view word) { return Path(url).filename().native().find(word) != url.npos; }
+
+    void openURL(const std::string& url, Sensitive sensitive, std::function<void(Error)> done) override {
+        opened.push_back((sensitive == Sensitive::yes ? "sensitive " : "") + url);
+        SystemWorkspace::openURL(says(url, "bad") ? "unknown:" : url, sensitive, done);
+    }
+    void openDocument(const std::string& url, const std::string& app, MoveOnOpen move,
+                      std::function<void(Result<std::string>)> done) override {
+        const bool fails = says(url, "bad") && failures-- > 0;
+        SFMainQueue()->after(says(url, "slow") ? 5s : 0s,
+                             [=, this] { SystemWorkspace::openDocument(url, fails ? "missing" : app, move, done); });
+    }
+    void reportFailedOpen(const std::string&, const std::string& app) override { opened.push_back("failed in " + app); }
+    void findAppLink(const std::string& url, std::function<void(Result<AppRef>)> done) override {
+        if (!says(url, "slow")) SystemWorkspace::findAppLink(url, done);
+    }
+
+    std::vector<std::string> opened;
+    int failures = 1;
+};
+
+struct Handlers : TestReceiving {
+    Handlers() { phone.publishInEachProgram<Workspace>(workspace); }
+
+    void receive(const Texts& names) {
+        Incoming incoming = ask(names);
+        accept();
+        upload(incoming);
+    }
+
+    const std::shared_ptr<NotingWorkspace> workspace = std::make_shared<NotingWorkspace>();
+    const AppRecord viewer{.bundleIdentifier = "viewer", .localizedName = "Viewer", .documentTypes = {"text.plain"}, .urlSchemes = {"view", "framehall"},
+                           .appLinkHosts = {"view.example"}};
+    const AppRecord noFilesApp{.bundleIdentifier = std::string(kFilesAppBundleID), .installed = false};
+};
+
+TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThemInEveryState) {
+    constexpr std::int64_t files = 0x1000020, links = 0x6000000, webLinks = links | std::int64_t{1} << 39;
+    const struct {
+        Texts names;
+        std::int64_t types;
+        std::string items;
+    } cases[] = {
+        {{"%@ %1$@.txt"}, files, "%@ %1$@.txt"},
+        {{"a.epub", "b.epub"}, files, "2 files"},
+        {{"a.vcf"}, files, "a.vcf"},
+        {{"a.jpg", "b.png", "c.mp4"}, files, "3 files"},
+        {{"a.pdf"}, files | 0x4000, "a.pdf"},
+        {{"a.pdf", "b.pdf"}, files | 0x4000, "2 PDF documents"},
+        {{"view:1"}, links, "a link for Viewer"},
+        {{"https://view.example/1", "view:2"}, links, "2 links for Viewer"},
+        {{"https://view.example/slow"}, webLinks, "a link to view.example/slow"},
+        {{"https://www.example.com/?q"}, webLinks, "a link to example.com"},
+        {{"https://example.com", "HTTP://example.org"}, webLinks, "2 web links"},
+    };
+    apps = {viewer};
+    start();
+    for (const auto& c : cases) {
+        for (const bool verified : {false, true}) {
+            SCOPED_TRACE(c.names[0]);
+            Incoming incoming = ask(c.names, {{kSFOperationVerifiableIdentityKey, verified}, {kSFOperationItemsDescriptionKey, "Bank"}});
+            EXPECT_EQ(last().metaData.transferTypes, c.types);
+            EXPECT_EQ(last().contentsDescription, "Desk wants to send you " + c.items + ".");
+            report(incoming, kSFOperationEventProgress);
+            EXPECT_EQ(last().contentsDescription, "Receiving " + c.items + " from Desk.");
+            report(incoming, kSFOperationEventCancelled);
+            EXPECT_EQ(last().contentsTitle, "The transfer from Desk was cancelled.");
+        }
+    }
+    ask({"https://example.com"}, {{kSFOperationBundleIDKey, kBrowserAppBundleID}, {kSFOperationItemsDescriptionKey, "News"}});
+    EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link to News.");
+}
+
+TEST_F(Handlers, SeveralTypesThatNobodyTakesFail) {
+    start();
+    for (const Texts& names : {Texts{"a.pdf", "b.epub"}, {"a.txt", "https://example.com"}, {"https://example.com", "tel:1"}}) {
+        SCOPED_TRACE(names[1]);
+        ask(names);
+        EXPECT_EQ(last().transferState, State::failed);
+        EXPECT_EQ(last().failureReason, SFFlicketTransferFailureReason::noHandler);
+        EXPECT_EQ(last().contentsDescription, "Items of different kinds must be sent one kind at a time.");
+        dismiss();
+        EXPECT_EQ(workers.takeCalls(), Texts{"stop"});
+    }
+}
+
+TEST_F(Handlers, TheSendersNameIsCutAtFortyCharactersAndNeverBroken) {
+    start();
+    const std::string forty = toUtf8(std::u32string(40, U'ä'));
+    for (const auto& [name, shown] : {std::pair{forty, forty}, {forty + "x", forty + "..."}, {"Ann Lee", "Ann\u00A0Lee"}}) {
+        ask({"a"}, {{kSFOperationSenderCompositeNameKey, name}});
+        EXPECT_EQ(last().contentsDescription, shown + " wants to send you a.");
+    }
+}
+
+TEST_F(Handlers, OfSeveralAppsTheUserChoosesOneWithoutAcceptingAgain) {
+    apps = {viewer};
+    start();
+    receive({"a.txt"});
+    EXPECT_TRUE(last().needsAction());
+    EXPECT_EQ(offered(), (Texts{"Viewer", "Files"}));
+    EXPECT_EQ(last().contentsDescription, "Open with…");
+    EXPECT_EQ(last().cancelAction->localizedTitle, "Cancel");
+
+    accept();
+    EXPECT_EQ(std::ranges::count(workers.calls, "accept"), 1);
+    EXPECT_EQ(removals.size(), 1u);
+    EXPECT_EQ(filesIn(phone.device.libraryFolder() / "Apps"), Texts{"viewer/Inbox/a.txt"});
+}
+
+TEST_F(Handlers, AnAppThatClaimsABeamedTypeGetsItButTheProblemReportAppNeverUnasked) {
+    apps = {{.bundleIdentifier = "notes", .beamedTypes = {"com.velmar.note", "text.plain"}}, {.bundleIdentifier = "com.velmar.Bugloft", .localizedName = "Bugloft", .beamedTypes = {"com.velmar.pass"}}};
+    start();
+    receive({"a.jotterly"});
+    receive({"core-type.txt"});
+    receive({"a.pass"});
+    EXPECT_EQ(offered(), (Texts{"Bugloft", "Files"}));
+    choose(last().possibleActions().at(1));
+    EXPECT_EQ(filesIn(phone.device.libraryFolder() / "Apps"), Texts{"notes/Inbox/a.jotterly"});
+    EXPECT_EQ(filesIn(downloads), (Texts{"a.pass", "core-type.txt"}));
+}
+
+TEST_F(Handlers, WhatDidNotReachItsAppIsOfferedToKeep) {
+    AppRecord restricted{.bundleIdentifier = "barred", .restricted = true, .beamedTypes = {"com.velmar.pass"}};
+    apps = {restricted, {.bundleIdentifier = "removed", .localizedName = "Removed", .installed = false}};
+    handlers.insert(handlers.begin(), [](const auto& transfer) {
+        const auto handler = std::make_shared<SDFlicketHandlerGenericFiles>(transfer, "removed");
+        if (transfer->metaData.items.at(0).type != "text.vcard") handler->availableApplications.emplace();
+        return handler;
+    });
+    start();
+    for (const Texts& names : {Texts{"bad.txt", "good.txt"}, {"restricted.pass"}, {"uninstalled.vcf"}}) {
+        SCOPED_TRACE(names[0]);
+        receive(names);
+        EXPECT_TRUE(last().needsAction());
+        EXPECT_EQ(last().contentsDescription, "The items could not be opened, but they can be kept as files.");
+        EXPECT_EQ(offered(), Texts{"Open with Files"});
+        accept();
+        EXPECT_EQ(last().transferState, State::completed);
+    }
+    EXPECT_EQ(workspace->opened, (Texts{"failed in barred", "failed in removed"}));
+    EXPECT_EQ(filesIn(downloads), (Texts{"bad.txt", "good.txt", "restricted.pass", "uninstalled.vcf"}));
+}
+
+TEST_F(Handlers, TheFilesAppCompletesOnlyAfterItsLastOpenAndOnlyIfAllSucceeded) {
+    apps = {{std::string(kFilesAppBundleID)}};  // it claims no type, so the files are unsupported
+    start();
+    receive({"slow.zip", "quick.zip"});
+    EXPECT_TRUE(removals.empty());
+    world.advance(10s);
+    EXPECT_EQ(removals.size(), 1u);
+    EXPECT_EQ(filesIn(downloads), (Texts{"quick.zip", "slow.zip"}));
+
+    workspace->failures = 2;
+    receive({"bad.zip", "good.zip"});
+    accept();
+    EXPECT_EQ(last().failureReason, SFFlicketTransferFailureReason::handlerFailed);
+    EXPECT_TRUE(exists(pathOfFileURL(last().completedURLs.at(0)).value()));
+}
+
+TEST_F(Handlers, ATransferWithoutReceivedFilesFails) {
+    start();
+    Incoming incoming = ask({"a.txt"});
+    accept();
+    report(incoming, kSFOperationEventFinished);
+    accept();
+    EXPECT_EQ(last().failureReason, SFFlicketTransferFailureReason::handlerFailed);
+}
+
+TEST_F(Handlers, WithoutTheFilesAppFilesGoToTheCloudDrive) {
+    const Path drive = phone.folder / "drive";
+    *makeFolders(drive / "a.zip");
+    apps = {noFilesApp};
+    start();
+    ask({"a.zip"});
+    EXPECT_EQ(last().contentsDescription, "Desk wants to send you a file that no app here opens.");
+    EXPECT_EQ(offered(), Texts{});
+
+    phone.setPreference("NimbrelDriveFolder", drive.native());
+    Incoming incoming = ask({"a.zip"}, {{kSFOperationVerifiableIdentityKey, true}});
+    EXPECT_EQ(last().contentsDescription, "Desk wants to send you a file that no app here opens.");
+    EXPECT_EQ(offered(), Texts{"Save to Nimbrel Drive"});
+    accept();
+    upload(incoming);
+    EXPECT_EQ(last().completedURLs, Texts{fileURLForPath(drive / "a 2.zip")});
+    EXPECT_EQ(filesIn(drive), Texts{"a 2.zip"});
+}
+
+TEST_F(Handlers, GettingAnAppSearchesTheStoreAndDeclines) {
+    apps = {{.bundleIdentifier = "com.velmar.Appvane", .urlSchemes = {"appvane"}}};
+    start();
+    for (const bool verified : {false, true}) {
+        ask({"a+b:1"}, {{kSFOperationVerifiableIdentityKey, verified}});
+        EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link that no app here opens.");
+    }
+    EXPECT_EQ(last().possibleActions().at(0).singleItemLocalizedTitle, "Get App");
+    accept();
+    EXPECT_EQ(workspace->opened, Texts{"appvane://store/lookup/docType?scheme=a%2Bb"});
+    EXPECT_EQ(workers.takeCalls(), Texts{"stop"});
+    EXPECT_EQ(removals.size(), 1u);
+}
+
+TEST_F(Handlers, LinksAreOpenedInOrderUntilOneFails) {
+    apps = {viewer};
+    start();
+    receive({"https://view.example/1", "FRAMEHALL:2"});
+    EXPECT_EQ(last().transferState, State::completed);
+    receive({"view:bad", "view:never"});
+    EXPECT_EQ(last().failureReason, SFFlicketTransferFailureReason::handlerFailed);
+    EXPECT_EQ(workspace->opened, (Texts{"https://view.example/1", "sensitive FRAMEHALL:2", "view:bad"}));
+}
+
+}  // namespace

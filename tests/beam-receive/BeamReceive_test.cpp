@@ -1,0 +1,171 @@
+#include <csignal>
+
+#include "Daemon/flicket-receive/TestReceiving.h"
+#include "Daemon/flicket/receiver/ReceiverRows.h"
+#include "Daemon/flicket/support/FlicketErrors.h"
+#include "Daemon/status/Preferences.h"
+#include "Daemon/status/SDStatusMonitor.h"
+#include "platform/settings/Defaults.h"
+#include "tools/beam/Command.h"
+#include "tools/beam/ScriptedTerminal.h"
+
+namespace {
+
+const std::string banner = "Devices nearby can see this one as \"Sofa\". Press Ctrl-C to end.\n";
+
+// `beam receive` against conveyd with its real controller; the test plays the sender and the person.
+struct BeamReceive : TestReceiving {
+    BeamReceive() {
+        moreRows = addReceiverRows;
+        phone.setFact(facts::deviceName, "Sofa");
+    }
+
+    void beamReceive(Arguments arguments = {}) {
+        if (!daemon) start();
+        arguments.insert(arguments.begin(), "receive");
+        terminal = std::make_shared<ScriptedTerminal>();
+        beam = &phone.client(builtManifest("com.velmar.beam"), [terminal = terminal, begin = *parseCommandLine(arguments)] {
+            Program::current().publish<Terminal>(terminal);
+            begin();
+        });
+        world.settle();
+    }
+
+    void type(std::optional<std::string> line) {
+        terminal->type(std::move(line));
+        world.settle();
+    }
+    std::string output() { return terminal->takeOutput(); }
+    std::string shown(const std::string& name) { return downloads / name; }
+    std::string mode() {
+        return daemon->run([] { return SDStatusMonitor::sharedMonitor()->discoverableMode(); });
+    }
+    Value storedMode() { return Defaults(daemonDefaultsDomain, phone.device).value(kSFOperationDiscoverableModeKey); }
+
+    std::shared_ptr<ScriptedTerminal> terminal;
+    TestProgram* beam = nullptr;
+};
+
+TEST_F(BeamReceive, AsksOneQuestionAtATimeAndSaysWhereTheItemsLie) {
+    beamReceive();
+    EXPECT_EQ(output(), banner);
+    Incoming trip = ask({"trip.mp4"});
+    Incoming unwanted = ask({"a\x1b[2J\n.txt"}, {{kSFOperationSenderCompositeNameKey, "Ann Lee"}});
+    type("perhaps");
+    type("Y");
+    type("n");
+    upload(trip);
+    EXPECT_EQ(output(),
+              "Desk wants to send you trip.mp4. Accept? [y/n] perhaps\n"
+              "Desk wants to send you trip.mp4. Accept? [y/n] Y\n"
+              "Ann Lee wants to send you a [2J .txt. Accept? [y/n] n\n"
+              "Declined. Nothing was kept.\n"
+              "Receiving trip.mp4 from Desk.\n"
+              "Done. Saved as " + shown("trip.mp4") + "\n");
+    EXPECT_EQ(filesIn(downloads), Texts{"trip.mp4"});
+    EXPECT_TRUE(unwanted.worker.expired());
+}
+
+TEST_F(BeamReceive, WithYesItKeepsFilesInDownloadsAndPrintsLinks) {
+    apps = {{.bundleIdentifier = "viewer", .documentTypes = {"text.plain"}}};
+    beamReceive({"--yes"});
+    Incoming files = ask({"a.txt", "b.txt"});
+    upload(files);
+    Incoming link = ask({"https://example.com/a?b"});
+    upload(link);
+    ask({"tel:1"});
+    EXPECT_EQ(output(), banner + "Desk wants to send you 2 files.\nReceiving 2 files from Desk.\nDone. Saved as\n  " +
+                            shown("a.txt") + "\n  " + shown("b.txt") + "\n" +
+                            "Desk wants to send you a link to example.com/a.\n"
+                            "Receiving a link to example.com/a from Desk.\n"
+                            "Done. Received https://example.com/a?b\n"
+                            "Desk wants to send you a link that no app here opens.\n"
+                            "Declined. Nothing was kept.\n");
+}
+
+TEST_F(BeamReceive, DismissesWhatHasFailedAndSaysWhy) {
+    start();
+    ask({"a.txt", "b.zip"});
+    beamReceive();
+    EXPECT_EQ(output(), banner + "The transfer from Desk failed. Items of different kinds must be sent one kind at a time. Nothing was kept.\n");
+
+    Incoming withdrawn = ask({"a.txt"});
+    report(withdrawn, kSFOperationEventCancelled);
+    EXPECT_EQ(output(), "Desk wants to send you a.txt. Accept? [y/n] \nThe transfer from Desk was cancelled. Nothing was kept.\n");
+
+    Incoming large = ask({"trip.mp4"}, {{kSFOperationTotalBytesKey, 734'003'200}});
+    type("y");
+    output();
+    fail(large, {std::string(SFOperationErrorDomain), kSFOperationErrorNotEnoughSpace});
+    EXPECT_EQ(output(), "Too little free space for trip.mp4 (734 MB). Nothing was kept.\n");
+    EXPECT_EQ(removals.size(), 3u);
+}
+
+TEST_F(BeamReceive, FilesThatCannotBeSavedAreNotThrownAway) {
+    beamReceive({"--yes"});
+    const std::string longest(255, 'a');  // taken, and the next name is too long
+    Incoming incoming = ask({longest});
+    *makeFolders(downloads / longest);
+    upload(incoming);
+    const Path stranded = incoming.folder / "Files" / longest;
+    EXPECT_TRUE(output().ends_with("move " + stranded.native() + "\n"));
+    beam->signal(SIGINT);
+    EXPECT_TRUE(exists(stranded));
+}
+
+TEST_F(BeamReceive, EveryEndPutsTheOldModeBackAndDeclinesWhatIsOpen) {
+    const struct {
+        const char* name;
+        std::function<void()> end;
+        int status;
+    } cases[] = {
+        {"Ctrl-C", [&] { beam->signal(SIGINT); }, 0},
+        {"terminal closed", [&] { beam->signal(SIGHUP); }, 0},
+        {"killed", [&] { beam->signal(SIGTERM); }, 0},
+        {"no input", [&] { type(std::nullopt); }, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        beamReceive();
+        EXPECT_EQ(mode(), "Everyone");
+        const Incoming running = ask({"a.txt"});
+        type("y");
+        const Incoming asked = ask({"b.txt"});
+        c.end();
+        EXPECT_EQ(beam->exitStatuses(), std::vector{c.status});
+        EXPECT_EQ(mode(), "Off");
+        EXPECT_TRUE(storedMode().isNull());
+        EXPECT_TRUE(running.worker.expired() && asked.worker.expired());
+    }
+}
+
+TEST_F(BeamReceive, GoesOnAfterARestartOfTheDaemon) {
+    beamReceive({"--yes"});
+    ask({"lost.txt"});
+    output();
+    daemon->restart();
+    world.advance(5s);
+    EXPECT_EQ(output(), "Stopped: conveyd has ended. What was on its way must be sent again.\n");
+    Incoming incoming = ask({"a.txt"});
+    upload(incoming);
+    EXPECT_EQ(filesIn(downloads), Texts{"a.txt"});
+    beam->signal(SIGINT);
+    EXPECT_EQ(mode(), "Off");
+}
+
+TEST_F(BeamReceive, TheOldModeIsStoredAgainWhenTheDeviceStops) {
+    beamReceive();
+    EXPECT_EQ(storedMode(), Value("Everyone"));
+    phone.stop();
+    world.advance(60s);
+    EXPECT_TRUE(storedMode().isNull());
+}
+
+TEST_F(BeamReceive, FromContactsFailsWithoutAnAccount) {
+    beamReceive({"--from-contacts"});
+    world.advance(60s);
+    EXPECT_EQ(output(), "beam: this device cannot be shown to contacts only; is it signed in to an account?\n");
+    EXPECT_EQ(beam->exitStatuses(), std::vector{1});
+}
+
+}  // namespace

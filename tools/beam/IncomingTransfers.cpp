@@ -1,0 +1,138 @@
+#include "tools/beam/IncomingTransfers.h"
+
+#include <algorithm>
+
+#include "platform/home/apps/ShippedApps.h"
+#include "tools/beam/ReceiveTexts.h"
+
+namespace {
+
+using State = SFFlicketTransferState;
+
+// The action that keeps the items as files; else the first that accepts them.
+const SFFlicketAction* acceptingAction(const SFFlicketTransfer& transfer) {
+    const SFFlicketAction* first = nullptr;
+    for (const SFFlicketAction& action : transfer.possibleActions()) {
+        if (action.actionIdentifier == kFilesAppBundleID || action.actionIdentifier == kSFFlicketActionNimbrelDrive)
+            return &action;
+        if (!first && action.shouldUpdateUserResponse) first = &action;
+    }
+    return first;
+}
+
+bool waitsForAnswer(const SFFlicketTransfer& transfer) {
+    const State state = transfer.transferState;
+    return transfer.userResponse() == SFFlicketUserResponse::none &&
+           (state == State::waitingForAnswer || state == State::receiving || state == State::received);
+}
+
+}  // namespace
+
+IncomingTransfers::IncomingTransfers(Accept accept, Task inputEnded)
+    : accept_(accept),
+      inputEnded_(std::move(inputEnded)),
+      observer_({.updated = std::bind_front(&IncomingTransfers::updated, this),
+                 .removed = std::bind_front(&IncomingTransfers::removed, this),
+                 .interrupted = [this] { interrupted(); }}) {}
+
+IncomingTransfers::Incoming* IncomingTransfers::find(const std::string& identifier) {
+    const auto found = std::ranges::find(open_, identifier, [](const Incoming& open) { return open.transfer.identifier; });
+    return found == open_.end() ? nullptr : &*found;
+}
+
+void IncomingTransfers::updated(const SFFlicketTransfer& transfer) {
+    if (concluded_.contains(transfer.identifier)) return;
+    Incoming* known = find(transfer.identifier);
+    Incoming& incoming = known ? *known : open_.emplace_back();
+    incoming.transfer = transfer;
+    if (!waitsForAnswer(transfer)) withdrawQuestionAbout(transfer.identifier);
+
+    // Dismissing would delete stranded files, so whoever has just accepted them gets the time to move them.
+    const bool completed = transfer.transferState == State::completed || transfer.transferState == State::completedAndKept;
+    if (completed || (known && hasStrandedFiles(transfer))) {
+        concluded_.insert(transfer.identifier);
+        return conclude(transfer);
+    }
+    advance(incoming);
+    askNextQuestion();
+}
+
+void IncomingTransfers::removed(const SFFlicketTransfer& transfer) {
+    if (!concluded_.erase(transfer.identifier)) conclude(transfer);
+}
+
+void IncomingTransfers::interrupted() {
+    if (asked_) withdrawQuestionAbout(*asked_);
+    if (!open_.empty()) terminal_->print("Stopped: conveyd has ended. What was on its way must be sent again.");
+    open_.clear();
+    concluded_.clear();
+    endIfIdle();
+}
+
+// Does what needs no answer from the person.
+void IncomingTransfers::advance(Incoming& incoming) {
+    const SFFlicketTransfer& transfer = incoming.transfer;
+    const State state = transfer.transferState;
+    if (transfer.userResponse() == SFFlicketUserResponse::declined) return;
+    if (state == State::cancelled || state == State::failed || (ending_ && state <= State::receiving))
+        return answer(incoming, false);
+    if (transfer.needsAction()) return answer(incoming, true);
+    if (waitsForAnswer(transfer)) return offer(incoming);
+    if (state == State::receiving && !std::exchange(incoming.toldOfProgress, true))
+        terminal_->print(descriptionText(transfer));
+}
+
+void IncomingTransfers::offer(Incoming& incoming) {
+    const bool acceptable = acceptingAction(incoming.transfer) != nullptr;
+    if (incoming.answered || (acceptable && accept_ == Accept::onAnswer)) return;
+    terminal_->print(descriptionText(incoming.transfer));
+    answer(incoming, acceptable);
+}
+
+void IncomingTransfers::answer(Incoming& incoming, bool accepted) {
+    incoming.answered = true;
+    if (const SFFlicketAction* action = accepted ? acceptingAction(incoming.transfer) : nullptr)
+        observer_.triggerAction(*action);
+    else if (incoming.transfer.cancelAction)
+        observer_.triggerAction(*incoming.transfer.cancelAction);
+}
+
+void IncomingTransfers::conclude(const SFFlicketTransfer& transfer) {
+    withdrawQuestionAbout(transfer.identifier);
+    for (const std::string& line : outcomeLines(transfer)) terminal_->print(line);
+    open_.remove_if([&](const Incoming& open) { return open.transfer.identifier == transfer.identifier; });
+    askNextQuestion();
+    endIfIdle();
+}
+
+void IncomingTransfers::askNextQuestion() {
+    const auto next =
+        std::ranges::find_if(open_, [](const Incoming& open) { return !open.answered && waitsForAnswer(open.transfer); });
+    if (asked_ || ending_ || next == open_.end()) return;
+
+    asked_ = next->transfer.identifier;
+    terminal_->askYesOrNo(descriptionText(next->transfer) + " Accept?", [this, next](std::optional<bool> yes) {
+        asked_.reset();
+        if (!yes) return inputEnded_();
+        answer(*next, *yes);
+        askNextQuestion();
+    });
+}
+
+void IncomingTransfers::withdrawQuestionAbout(const std::string& identifier) {
+    if (asked_ != identifier) return;
+    asked_.reset();
+    terminal_->withdrawQuestion();
+}
+
+void IncomingTransfers::end(Task done) {
+    ending_ = true;
+    ended_ = std::move(done);
+    if (asked_) withdrawQuestionAbout(*asked_);
+    for (Incoming& incoming : open_) advance(incoming);
+    endIfIdle();
+}
+
+void IncomingTransfers::endIfIdle() {
+    if (open_.empty() && ended_) std::exchange(ended_, nullptr)();
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <list>
+#include <set>
+
+#include "tools/beam/Terminal.h"
+#include "vuvidir/SFFlicketTransferObserver.h"
+
+// Brings each incoming transfer before the person at the terminal, one question at a time, and says how it ends.
+// Accepted files always go to the Files app, and so to Downloads. Lives on the main queue.
+class IncomingTransfers {
+public:
+    enum class Accept { onAnswer, all };
+
+    IncomingTransfers(Accept accept, Task inputEnded);
+
+    // Declines the transfers that are not complete yet, and those that still come. `done` comes when none is left.
+    void end(Task done);
+
+private:
+    struct Incoming {
+        SFFlicketTransfer transfer;
+        bool answered = false, toldOfProgress = false;
+    };
+
+    void updated(const SFFlicketTransfer& transfer);
+    void removed(const SFFlicketTransfer& transfer);
+    void interrupted();
+
+    Incoming* find(const std::string& identifier);
+    void advance(Incoming& incoming);
+    void offer(Incoming& incoming);
+    void answer(Incoming& incoming, bool accepted);
+    void conclude(const SFFlicketTransfer& transfer);
+    void askNextQuestion();
+    void withdrawQuestionAbout(const std::string& identifier);
+    void endIfIdle();
+
+    const Accept accept_;
+    const Task inputEnded_;
+    const std::shared_ptr<Terminal> terminal_ = Terminal::current();
+    std::list<Incoming> open_;          // in the order of their arrival
+    std::set<std::string> concluded_;   // told, but not yet removed
+    std::optional<std::string> asked_;  // the one that the open question is about
+    bool ending_ = false;
+    Task ended_;
+    SFFlicketTransferObserver observer_;
+};

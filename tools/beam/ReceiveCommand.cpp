@@ -1,0 +1,82 @@
+#include "tools/beam/ReceiveCommand.h"
+
+#include <csignal>
+
+#include "platform/queues/Signals.h"
+#include "tools/beam/IncomingTransfers.h"
+#include "tools/beam/TemporaryMode.h"
+
+namespace {
+
+// How long the end waits for transfers that have arrived to be put in their place.
+constexpr Duration lastTransfersLimit = 5s;
+
+struct ReceiveOptions {
+    IncomingTransfers::Accept accept;
+    std::string_view mode;
+};
+
+// One run of the command: shows the device, lets transfers in, and on a signal leaves all as it found it. Lives on the
+// main queue, as a shared object of the program.
+class Receiving {
+public:
+    void start(const ReceiveOptions& options) {
+        options_ = options;
+        for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM})
+            signals_.push_back(Program::current().shared<Signals>()->handle(signal, SFMainQueue(), [this] { end({}); }));
+        mode_.begin(options.mode, [this](const Error& error) { error ? end(error) : askForName(); });
+    }
+
+private:
+    void askForName() {
+        information_.emplace(kSFOperationKindInformation, [this](SFOperationEvent, const Dictionary& results) {
+            const auto* name = results.find<std::string>(kSFOperationReceiverComputerNameKey);
+            information_->cancel();
+            name ? letTransfersIn(*name) : end(posixError(posix::notConnected, "conveyd cannot be reached"));
+        });
+        information_->resume();
+    }
+
+    void letTransfersIn(const std::string& name) {
+        const std::string who = options_.mode == kSFOperationDiscoverableModeEveryone ? "Devices" : "Your contacts";
+        Terminal::current()->print(who + " nearby can see this one as \"" + name + "\". Press Ctrl-C to end.");
+        transfers_.emplace(options_.accept, [this] {
+            end(posixError(posix::inputOutput, "there is no input to answer from; --yes accepts without asking"));
+        });
+    }
+
+    // The mode goes back first, so that nobody new finds the device while the last transfers end.
+    void end(const Error& error) {
+        if (std::exchange(ending_, true)) return;
+        error_ = error;
+        information_.reset();
+        mode_.end([this] {
+            if (!transfers_) return exit();
+            lastTransfers_.arm(lastTransfersLimit);
+            transfers_->end([this] { exit(); });
+        });
+    }
+
+    void exit() { error_ ? Terminal::current()->fail(error_.text) : Program::current().exit(EXIT_SUCCESS); }
+
+    ReceiveOptions options_{};
+    TemporaryMode mode_;
+    std::optional<SFOperation> information_;
+    std::optional<IncomingTransfers> transfers_;
+    std::vector<Subscription> signals_;
+    Timer lastTransfers_{SFMainQueue(), [this] { exit(); }};
+    bool ending_ = false;
+    Error error_;
+};
+
+}  // namespace
+
+Result<Task> parseReceiveCommand(Arguments arguments) {
+    using Accept = IncomingTransfers::Accept;
+    const ReceiveOptions options{
+        .accept = takeFlag(arguments, "--yes") ? Accept::all : Accept::onAnswer,
+        .mode = takeFlag(arguments, "--from-contacts") ? kSFOperationDiscoverableModeContactsOnly
+                                                       : kSFOperationDiscoverableModeEveryone};
+    if (!arguments.empty()) return misuse("receive does not take " + arguments[0]);
+    return [options] { Program::current().shared<Receiving>()->start(options); };
+}

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "tools/beam/Command.h"
+
+// `beam receive [--yes] [--from-contacts]`
+Result<Task> parseReceiveCommand(Arguments arguments);

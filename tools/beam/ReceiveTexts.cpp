@@ -1,0 +1,72 @@
+#include "tools/beam/ReceiveTexts.h"
+
+#include <algorithm>
+
+#include "platform/launch/process/DeviceFolder.h"
+#include "platform/values/Text.h"
+#include "platform/values/urls/Urls.h"
+#include "tools/beam/Texts.h"
+#include "vuvidir/Errors.h"
+#include "vuvidir/OperationKeys.h"
+
+namespace {
+
+using State = SFFlicketTransferState;
+
+constexpr std::int64_t notEnoughSpaceCode = -2;
+
+// Senders' names come with no-break spaces, which look like blanks but are not found as such.
+std::string withPlainBlanks(std::string_view text) {
+    std::u32string points = toCodePoints(text);
+    std::ranges::replace(points, U'\u00A0', U' ');
+    return toUtf8(points);
+}
+
+// One item follows on the same line, several stand below it.
+std::vector<std::string> listing(std::string lead, const std::vector<std::string>& urls) {
+    const Path home = launch::homeFolder().valueOr({});
+    std::vector<std::string> lines{std::move(lead)};
+    for (const std::string& url : urls) {
+        const auto path = pathOfFileURL(url);
+        lines.push_back("  " + (path ? pathText(*path, home) : url));
+    }
+    if (urls.size() == 1) return {lines[0] + lines[1].substr(1)};
+    return lines;
+}
+
+std::string itemsText(const SFFlicketTransfer& transfer) {
+    const std::vector<Dictionary>& files = transfer.metaData.rawFiles;
+    const std::string items =
+        files.size() == 1 ? files[0].get(kSFOperationFileNameKey, "") : countText(files.size(), "file");
+    return transfer.totalBytes > 0 ? items + " (" + sizeText(transfer.totalBytes) + ")" : items;
+}
+
+std::string whyNothingWasKept(const SFFlicketTransfer& transfer) {
+    if (transfer.error.is(SFOperationErrorDomain, notEnoughSpaceCode))
+        return "Too little free space for " + itemsText(transfer) + ".";
+    if (transfer.transferState == State::waitingForAnswer) return "Declined.";
+    if (transfer.transferState != State::cancelled && transfer.transferState != State::failed) return "Stopped.";
+    return withPlainBlanks(trimmed(transfer.contentsTitle + " " + transfer.contentsDescription));
+}
+
+}  // namespace
+
+std::string descriptionText(const SFFlicketTransfer& transfer) { return withPlainBlanks(transfer.contentsDescription); }
+
+bool hasStrandedFiles(const SFFlicketTransfer& transfer) {
+    return transfer.failureReason == SFFlicketTransferFailureReason::handlerFailed &&
+           transfer.userResponse() != SFFlicketUserResponse::declined &&
+           std::ranges::any_of(transfer.completedURLs, isFileURL);
+}
+
+std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer) {
+    const std::vector<std::string>& urls = transfer.completedURLs;
+    const bool hasFiles = !transfer.metaData.rawFiles.empty();
+    if (transfer.transferState == State::completed || transfer.transferState == State::completedAndKept)
+        return listing(hasFiles ? "Done. Saved as" : "Done. Received", urls);
+    if (hasStrandedFiles(transfer))
+        return listing("Not all could be saved in Downloads. Before you start beam again, move", urls);
+    if (!hasFiles && transfer.failureReason == SFFlicketTransferFailureReason::handlerFailed)
+        return listing("Received, but could not open", urls);
+    return {whyNothingWasKept(transfer) + " Nothing was kept."};
+}
