@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "Daemon/flicket-receive/TestReceiving.h"
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerFailed.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerGenericFiles.h"
 #include "platform/home/apps/ShippedApps.h"
 #include "platform/home/apps/SystemWorkspace.h"
@@ -11,7 +12,9 @@ namespace {
 
 // The system's workspace, but it notes the opens, fails those whose URL says "bad", and delays those that say "slow".
 struct NotingWorkspace : SystemWorkspace {
-    static bool says(const std::string& url, std::string_view word) { return Path(url).filename().native().find(word) != url.npos; }
+    static bool says(const std::string& url, std::string_view word) {
+        return Path(url).filename().native().find(word) != url.npos;
+    }
 
     void openURL(const std::string& url, Sensitive sensitive, std::function<void(Error)> done) override {
         opened.push_back((sensitive == Sensitive::yes ? "sensitive " : "") + url);
@@ -42,12 +45,15 @@ struct Handlers : TestReceiving {
     }
 
     const std::shared_ptr<NotingWorkspace> workspace = std::make_shared<NotingWorkspace>();
-    const AppRecord viewer{.bundleIdentifier = "viewer", .localizedName = "Viewer", .documentTypes = {"text.plain"}, .urlSchemes = {"view", "framehall"},
+    const AppRecord viewer{.bundleIdentifier = "viewer",
+                           .localizedName = "Viewer",
+                           .documentTypes = {"text.plain"},
+                           .urlSchemes = {"view", "framehall"},
                            .appLinkHosts = {"view.example"}};
     const AppRecord noFilesApp{.bundleIdentifier = std::string(kFilesAppBundleID), .installed = false};
 };
 
-TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThemInEveryState) {
+TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThem) {
     constexpr std::int64_t files = 0x1000020, links = 0x6000000, webLinks = links | std::int64_t{1} << 39;
     const struct {
         Texts names;
@@ -71,7 +77,8 @@ TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThemInEveryState) {
     for (const auto& c : cases) {
         for (const bool verified : {false, true}) {
             SCOPED_TRACE(c.names[0]);
-            Incoming incoming = ask(c.names, {{kSFOperationVerifiableIdentityKey, verified}, {kSFOperationItemsDescriptionKey, "Bank"}});
+            Incoming incoming = ask(
+                c.names, {{kSFOperationVerifiableIdentityKey, verified}, {kSFOperationItemsDescriptionKey, "Bank"}});
             EXPECT_EQ(last().metaData.transferTypes, c.types);
             EXPECT_EQ(last().contentsDescription, "Desk wants to send you " + c.items + ".");
             report(incoming, kSFOperationEventProgress);
@@ -80,13 +87,47 @@ TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThemInEveryState) {
             EXPECT_EQ(last().contentsTitle, "The transfer from Desk was cancelled.");
         }
     }
-    ask({"https://example.com"}, {{kSFOperationBundleIDKey, kBrowserAppBundleID}, {kSFOperationItemsDescriptionKey, "News"}});
+    ask({"https://example.com"},
+        {{kSFOperationBundleIDKey, kBrowserAppBundleID}, {kSFOperationItemsDescriptionKey, "News"}});
     EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link to News.");
+}
+
+TEST_F(Handlers, EveryKeyThatAHandlerCanBuildIsInTheTable) {
+    handlers.push_back([](const auto& transfer) { return std::make_shared<SDFlicketHandlerNimbrelDrive>(transfer); });
+    handlers.push_back([](const auto& transfer) { return std::make_shared<SDFlicketHandlerFailed>(transfer); });
+    handlers.push_back(
+        [](const auto& transfer) { return std::make_shared<SDFlicketHandlerFailedMixedTypes>(transfer); });
+
+    const auto checkAllStates = [](SDFlicketHandler& handler) {
+        SFFlicketTransfer& transfer = *handler.transfer;
+        for (unsigned state = 1; State{state} <= State::failed; ++state) {
+            transfer.transferState = State{state};
+            handler.transferUpdated();
+            std::string texts =
+                transfer.contentsTitle + transfer.contentsDescription + transfer.cancelAction->localizedTitle;
+            for (const auto& action : transfer.possibleActions())
+                texts += action.localizedTitle + action.singleItemLocalizedTitle;
+            EXPECT_EQ(texts.find_first_of("_%"), texts.npos) << handler.className() << ": " << texts;
+        }
+    };
+    phone.run([&] {
+        for (const HandlerFactory& make : handlers) {
+            for (unsigned traits = 0; traits < 8; ++traits) {
+                const auto transfer = std::make_shared<SFFlicketTransfer>();
+                transfer->metaData.isVerifiableIdentity = traits & 1;
+                transfer->metaData.items = {{.isFile = (traits & 2) != 0, .count = traits & 4 ? 2u : 1u}};
+                transfer->metaData.rawFiles = {{}};
+                transfer->completedURLs = {"https://example.com"};
+                checkAllStates(*make(transfer));
+            }
+        }
+    });
 }
 
 TEST_F(Handlers, SeveralTypesThatNobodyTakesFail) {
     start();
-    for (const Texts& names : {Texts{"a.pdf", "b.epub"}, {"a.txt", "https://example.com"}, {"https://example.com", "tel:1"}}) {
+    for (const Texts& names :
+         {Texts{"a.pdf", "b.epub"}, {"a.txt", "https://example.com"}, {"https://example.com", "tel:1"}}) {
         SCOPED_TRACE(names[1]);
         ask(names);
         EXPECT_EQ(last().transferState, State::failed);
@@ -100,7 +141,8 @@ TEST_F(Handlers, SeveralTypesThatNobodyTakesFail) {
 TEST_F(Handlers, TheSendersNameIsCutAtFortyCharactersAndNeverBroken) {
     start();
     const std::string forty = toUtf8(std::u32string(40, U'ä'));
-    for (const auto& [name, shown] : {std::pair{forty, forty}, {forty + "x", forty + "..."}, {"Ann Lee", "Ann\u00A0Lee"}}) {
+    for (const auto& [name, shown] :
+         {std::pair{forty, forty}, {forty + "x", forty + "..."}, {"Ann Lee", "Ann\u00A0Lee"}}) {
         ask({"a"}, {{kSFOperationSenderCompositeNameKey, name}});
         EXPECT_EQ(last().contentsDescription, shown + " wants to send you a.");
     }
@@ -122,7 +164,8 @@ TEST_F(Handlers, OfSeveralAppsTheUserChoosesOneWithoutAcceptingAgain) {
 }
 
 TEST_F(Handlers, AnAppThatClaimsABeamedTypeGetsItButTheProblemReportAppNeverUnasked) {
-    apps = {{.bundleIdentifier = "notes", .beamedTypes = {"com.velmar.note", "text.plain"}}, {.bundleIdentifier = "com.velmar.Bugloft", .localizedName = "Bugloft", .beamedTypes = {"com.velmar.pass"}}};
+    apps = {{.bundleIdentifier = "notes", .beamedTypes = {"com.velmar.note", "text.plain"}},
+            {.bundleIdentifier = "com.velmar.Bugloft", .localizedName = "Bugloft", .beamedTypes = {"com.velmar.pass"}}};
     start();
     receive({"a.jotterly"});
     receive({"core-type.txt"});
