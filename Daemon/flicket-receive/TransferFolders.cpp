@@ -9,8 +9,9 @@ namespace {
 
 void cleanUpURL(const Path& path) {
     flicket_log.info("Cleaning up path %@", path);
-    if (const auto removed = removeObjectAtURL(path); !removed)
-        flicket_log.error("%{public}@: error cleaning up transfer folder at %@: %@", "cleanUpURL:", path, removed.error());
+    const Error error = removeObjectAtURL(path).error();
+    if (error && !error.is(posix::domain, posix::noSuchFile))
+        flicket_log.error("%{public}@: error cleaning up transfer folder at %@: %@", "cleanUpURL:", path, error);
 }
 
 void cleanUpItemsInCustomDestination(const SFFlicketTransfer& transfer) {

@@ -5,6 +5,7 @@
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "Daemon/status/TestMonitor.h"
 #include "platform/settings/Defaults.h"
 #include "tools/beam/Command.h"
 #include "tools/beam/ScriptedTerminal.h"
@@ -159,6 +160,23 @@ TEST_F(BeamReceive, TheOldModeIsStoredAgainWhenTheDeviceStops) {
     phone.stop();
     world.advance(60s);
     EXPECT_TRUE(storedMode().isNull());
+}
+
+TEST_F(BeamReceive, WithAnAccountContactsOnlyIsSetAndPutBack) {
+    const auto agent = std::make_shared<FakeAccountAgent>();
+    phone.publishInEachProgram<AccountIdentityProvider>(agent);
+    phone.setFact(facts::accountName, "ann@example.com");
+    beamReceive();
+    EXPECT_EQ(mode(), "Everyone");
+    beam->signal(SIGINT);
+    EXPECT_EQ(mode(), "ContactsOnly");
+
+    daemon->run([] { SDStatusMonitor::sharedMonitor()->setDiscoverableMode("Everyone"); });
+    beamReceive({"--from-contacts"});
+    EXPECT_EQ(output(), "Your contacts nearby can see this one as \"Sofa\". Press Ctrl-C to end.\n");
+    EXPECT_EQ(mode(), "ContactsOnly");
+    beam->signal(SIGINT);
+    EXPECT_EQ(mode(), "Everyone");
 }
 
 TEST_F(BeamReceive, FromContactsFailsWithoutAnAccount) {

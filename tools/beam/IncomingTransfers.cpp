@@ -44,12 +44,13 @@ void IncomingTransfers::updated(const SFFlicketTransfer& transfer) {
     if (concluded_.contains(transfer.identifier)) return;
     Incoming* known = find(transfer.identifier);
     Incoming& incoming = known ? *known : open_.emplace_back();
+    const bool wasUnderWay = known && known->transfer.transferState != State::failed;
     incoming.transfer = transfer;
     if (!waitsForAnswer(transfer)) withdrawQuestionAbout(transfer.identifier);
 
     // Dismissing would delete stranded files, so whoever has just accepted them gets the time to move them.
     const bool completed = transfer.transferState == State::completed || transfer.transferState == State::completedAndKept;
-    if (completed || (known && hasStrandedFiles(transfer))) {
+    if (completed || (wasUnderWay && hasStrandedFiles(transfer))) {
         concluded_.insert(transfer.identifier);
         return conclude(transfer);
     }
