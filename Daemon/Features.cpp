@@ -3,6 +3,7 @@
 #include "Daemon/browsing/BrowsingRows.h"
 #include "Daemon/flicket-receive/ReceiveManagerRows.h"
 #include "Daemon/flicket/receiver/ReceiverRows.h"
+#include "Daemon/flicket/sender/SenderRows.h"
 #include "Daemon/hashes/ContactHashRows.h"
 #include "Daemon/metrics/MetricsStatus.h"
 #include "Daemon/status/Preferences.h"
@@ -32,6 +33,6 @@ void addKeyServices(CoreRegistry& registry) {
 std::vector<AddRows> allFeatures() {
     return {
         connectMetrics, addKeyServices,
-        addAccountAgentRows, addBrowsingRows, addContactHashRows, addReceiverRows, addReceiveManagerRows,
+        addAccountAgentRows, addBrowsingRows, addContactHashRows, addReceiverRows, addReceiveManagerRows, addSenderRows,
     };
 }

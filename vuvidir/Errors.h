@@ -8,6 +8,17 @@ inline constexpr std::string_view SFVelmarIDErrorDomain = "SFVelmarIDErrorDomain
 inline constexpr std::string_view SFAutoUnlockErrorDomain = "SFAutoUnlockErrorDomain";
 inline constexpr std::string_view SFUnlockErrorDomian = "SFUnlockErrorDomian";  // clients compare this spelling
 
+enum SFOperationError : std::int64_t {
+    kSFOperationErrorTransferFailed = -1,
+    kSFOperationErrorNotEnoughSpace = -2,
+    kSFOperationErrorAuthenticationFailed = -3,  // takes the receiver's name
+    kSFOperationErrorNoFiles = -4,
+    kSFOperationErrorInvalidFile = -5,
+    kSFOperationErrorFileNotReadable = -6,  // takes the file's name
+    kSFOperationErrorWirelessDisabled = -7,
+    kSFOperationErrorSystemSleep = -8,
+};
+
 // Codes of the status domain that the daemon's services answer.
 enum SFStatus : std::int64_t {
     kSFStatusParameter = -6705,

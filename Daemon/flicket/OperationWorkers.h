@@ -35,8 +35,7 @@ public:
 
     // The sending app; set before start().
     std::string clientBundleID;
-    int clientPid = 0;
-    std::optional<kondu::AuditToken> auditToken;
+    kondu::Peer client;
 };
 
 // The receiving server. Reports each peer's connection as kSFOperationEventNewOperation.

@@ -111,8 +111,7 @@ void SDNetworkOperation::resumeSender() {
         session->setProperty(properties_.at(key), key);
     session->clientBundleID = properties_.get(kSFOperationBundleIDKey, "");
     if (connection) {
-        session->auditToken = connection->auditToken();
-        session->clientPid = connection->process;
+        session->client = *connection;
         if (session->clientBundleID.empty()) session->clientBundleID = SDBundleIdentifierForConnection(*connection);
     }
     adopt(session);

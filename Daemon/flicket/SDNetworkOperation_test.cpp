@@ -96,8 +96,7 @@ TEST_F(NetworkOperation, ASenderGetsItemsTokensAndItsClient) {
     EXPECT_EQ(session->sandboxExtensions, (Dictionary{{"token", Bytes{1}}}));
     EXPECT_EQ(session->properties.at(kSFOperationSessionIDKey), Value("S"));
     EXPECT_EQ(session->clientBundleID, "app");
-    EXPECT_EQ(session->clientPid, 7);
-    EXPECT_EQ(session->auditToken, sender->connection->auditToken());
+    EXPECT_EQ(session->client.auditToken(), sender->connection->auditToken());
 
     workers.agrees = false;
     EXPECT_EQ(resume(sender), Texts{"POSIX 37"});

@@ -58,10 +58,6 @@ std::optional<MediaSource> MediaSource::open(const Path& file) {
     return {};
 }
 
-MediaCompatibility preflightConversion(const MediaSource&, const std::optional<MediaCapabilities>&) {
-    return MediaCompatibility::noConversionNeeded;
-}
-
 std::optional<Path> stillImageOfBundle(const Path& bundle) {
     if (!types::conformsTo(types::ofFile(bundle).valueOr({}), types::stirpicBundle)) return {};
     std::optional<Path> still;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/queues/Lifetime.h"
 #include "platform/values/Files.h"
 
 // The photo library's view of photos and videos that go to another device. For any thread.
@@ -25,8 +26,19 @@ struct MediaSource {
 
 enum class MediaCompatibility { noConversionNeeded = 1, conversionNeeded = 2 };
 
-// Whether a source must be converted for a receiver. This platform has no transcoder, so all media go as they are.
-MediaCompatibility preflightConversion(const MediaSource& source, const std::optional<MediaCapabilities>& receiver);
+// Converts media into formats that a receiver can use. This platform has no transcoder: unless a program publishes
+// one, no conversion is needed and all media go as they are.
+struct MediaConversionManager {
+    using Capabilities = std::optional<MediaCapabilities>;
+
+    virtual ~MediaConversionManager() = default;
+    virtual MediaCompatibility preflight(const MediaSource& source, const Capabilities& receiver) = 0;
+    // Writes the result into the folder, unless the subscription ends first. The callbacks come later, on the caller's
+    // queue.
+    virtual Subscription enqueue(const MediaSource& source, const Capabilities& receiver, const Path& folder,
+                                 std::function<void(double fraction)> progressed,
+                                 std::function<void(const Result<Path>&)> done) = 0;
+};
 
 // The photo in a photo-and-video bundle; nothing for what is no such bundle.
 std::optional<Path> stillImageOfBundle(const Path& bundle);

@@ -6,17 +6,6 @@
 
 inline constexpr std::string_view kErrorDomainSFOperation = SFOperationErrorDomain;
 
-enum SFOperationError : std::int64_t {
-    kSFOperationErrorTransferFailed = -1,
-    kSFOperationErrorNotEnoughSpace = -2,
-    kSFOperationErrorAuthenticationFailed = -3,  // takes the receiver's name
-    kSFOperationErrorNoFiles = -4,
-    kSFOperationErrorInvalidFile = -5,
-    kSFOperationErrorFileNotReadable = -6,  // takes the file's name
-    kSFOperationErrorWirelessDisabled = -7,
-    kSFOperationErrorSystemSleep = -8,
-};
-
 Error sharingOperationError(std::int64_t code, std::string_view argument = {});
 Error sharingOperationError(std::int64_t code, const Error& cause);
 // An error of the operation domain as it is; any other, and none, as the cause of "transfer failed".

@@ -11,7 +11,7 @@
 // cancellation handler run on the thread that brought the change about, with no lock held.
 class Progress : public std::enable_shared_from_this<Progress> {
 public:
-    enum class TransferState { none = 0, waiting = 2, transferring = 3, cancelled = 4, failed = 5, finished = 6 };
+    enum class TransferState { none = 0, converting = 1, waiting = 2, transferring = 3, cancelled = 4, failed = 5, finished = 6 };
 
     // What a published progress is about: a folder that is being filled, or what an app sends to a person.
     struct Subject {

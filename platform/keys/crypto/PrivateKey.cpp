@@ -29,3 +29,17 @@ std::string PrivateKey::pem() const {
 }
 
 Bytes PrivateKey::publicKey() const { return openssl::encoded(native(), i2d_PUBKEY); }
+
+Result<Bytes> PrivateKey::agree(ByteView otherPublicKey) const {
+    const unsigned char* start = otherPublicKey.data();
+    const auto other = openssl::own(d2i_PUBKEY(nullptr, &start, std::ssize(otherPublicKey)), EVP_PKEY_free);
+    const auto context = openssl::own(EVP_PKEY_CTX_new(native(), nullptr), EVP_PKEY_CTX_free);
+    std::size_t size = EVP_PKEY_get_size(native());
+    Bytes secret(size);
+    if (!other || !context || EVP_PKEY_derive_init(context.get()) != 1 ||
+        EVP_PKEY_derive_set_peer(context.get(), other.get()) != 1 ||
+        EVP_PKEY_derive(context.get(), secret.data(), &size) != 1)
+        return openssl::failure("key agreement");
+    secret.resize(size);
+    return secret;
+}

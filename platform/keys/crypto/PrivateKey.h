@@ -18,6 +18,8 @@ public:
     std::string pem() const;
 
     Bytes publicKey() const;  // DER (SubjectPublicKeyInfo), as Certificate::publicKey() gives it
+    // The secret that this key and the owner of that public key both arrive at (ECDH).
+    Result<Bytes> agree(ByteView otherPublicKey) const;
 
     bool operator==(const PrivateKey& other) const { return publicKey() == other.publicKey(); }
     evp_pkey_st* native() const { return key_.get(); }

@@ -1,0 +1,166 @@
+// What a client's requests carry, and what it makes of the answers.
+
+#include "Daemon/flicket/peers/FlicketID.h"
+#include "Daemon/flicket/sender/SDFlicketClient.h"
+#include "Daemon/flicket/support/FlicketErrors.h"
+#include "Daemon/flicket/support/FlicketProtocol.h"
+#include "Daemon/status/SDStatusMonitor.h"
+#include "Daemon/status/images/ImageHelpers.h"
+#include "platform/values/PropertyList.h"
+#include "vuvidir/Logs.h"
+
+namespace {
+
+using Keys = std::initializer_list<std::string_view>;
+
+template <class Kind>
+void storeValues(Dictionary& properties, const Dictionary& answer, Keys keys, std::string_view complaint) {
+    for (const auto key : keys) {
+        if (!answer.contains(key))
+            properties.erase(key);
+        else if (const Kind* value = answer.find<Kind>(key))
+            properties[key] = *value;
+        else
+            flicket_log.error(complaint);
+    }
+}
+
+Result<void> storeAnswer(Dictionary& properties, const Bytes& body, Keys dataKeys, Keys stringKeys) {
+    const Value parsed = TRY(plist::read(body));
+    const Dictionary* answer = parsed.as<Dictionary>();
+    if (!answer) {
+        flicket_log.error("SDFlicketClient::PropertyListCreateWithData returned invalid dictionary");
+        return sharingOperationError(kSFOperationErrorTransferFailed);
+    }
+    storeValues<Bytes>(properties, *answer, dataKeys, "SDFlicketClient::storeDataValue value is invalid");
+    storeValues<std::string>(properties, *answer, stringKeys, "SDFlicketClient::storeStringValue value is invalid");
+    return {};
+}
+
+Result<void> parseAskReply(Dictionary& properties, const Bytes& body) {
+    return storeAnswer(
+        properties, body,
+        {kSFOperationReceiverIconKey, kSFOperationReceiverRecordDataKey, kSFOperationReceiverUserReplyDataKey},
+        {kSFOperationReceiverIconHashKey, kSFOperationReceiverModelNameKey, kSFOperationReceiverComputerNameKey});
+}
+
+Result<void> parseDiscoverReply(Dictionary& properties, const Bytes& body) {
+    return storeAnswer(properties, body, {kSFOperationReceiverRecordDataKey, kSFOperationReceiverMediaCapabilitiesKey},
+                       {kSFOperationReceiverModelNameKey, kSFOperationReceiverComputerNameKey});
+}
+
+Error errorForStatus(std::string_view operation, int status) {
+    switch (status) {
+        case kFlicketStatusOK: return {};
+        case kFlicketStatusNoContent:
+            if (operation == kFlicketOperationUpload) return {};
+            flicket_log.error("SDFlicketClient::didReceiveResponse no content");
+            return posixError(posix::badMessage);
+        case kFlicketStatusBadRequest: return posixError(posix::badMessage);
+        case kFlicketStatusExpectationFailed:
+        case kFlicketStatusInsufficientStorage: return sharingOperationError(kSFOperationErrorNotEnoughSpace);
+        case kFlicketStatusFailed: return posixError(posix::brokenPipe);
+        default:
+            flicket_log.error("SDFlicketClient::didReceiveResponse unknown status code %ld", status);
+            return posixError(posix::protocolError);
+    }
+}
+
+void addIcon(Dictionary& ask, std::string_view key, const std::optional<Bytes>& icon) {
+    const auto image = icon ? createImageWithData(*icon) : std::nullopt;
+    if (auto data = image ? copyImageData(*image) : std::nullopt) ask[key] = std::move(*data);
+}
+
+}  // namespace
+
+// The operation is one of the protocol's constants, and so outlives the task.
+void SDFlicketClient::sendRequest(std::string_view operation) {
+    auto request = operation == kFlicketOperationUpload ? uploadRequest() : propertyListRequest(operation);
+    if (!request) return fail(request.error());
+    request->url = serverURL_.appending(operation);
+    if (operation != kFlicketOperationAsk)
+        request->headers.add(std::string(kHTTPHeaderConnection), std::string(kHTTPClose));
+
+    HttpTaskEvents events{
+        .head =
+            [weak = weak_from_this(), operation](const HttpResponseHead& head) {
+                const auto self = weak.lock();
+                return self && self->didReceiveResponse(operation, head);
+            },
+        .data = weakly(this, std::mem_fn(&SDFlicketClient::didReceiveData)),
+        .timing = weakly(this, std::mem_fn(&SDFlicketClient::didFinishCollectingMetrics)),
+        .done = weakly(this, [operation](SDFlicketClient& self, const Error& error) {
+            if (self.hasEnded()) return;
+            error ? self.didFail(error) : self.didFinishLoading(operation);
+        })};
+    if (operation == kFlicketOperationAsk) events.bodySent = weakly(this, std::mem_fn(&SDFlicketClient::didSendAskData));
+    session_->send(std::move(*request), std::move(events));
+}
+
+Result<HttpClientRequest> SDFlicketClient::propertyListRequest(std::string_view operation) {
+    const bool xml = monitor_->enableXML();
+    Bytes body = TRY(plist::write(operation == kFlicketOperationAsk ? askDictionary() : validationRecord(),
+                                  xml ? plist::Format::xml : plist::Format::binary));
+    return HttpClientRequest{
+        .headers = {{std::string(kHTTPHeaderContentType), std::string(xml ? kHTTPMimeTypeXML : kHTTPMimeTypeBinary)}},
+        .body = std::move(body)};
+}
+
+// The identity is fetched along with the record, so that the handshake proves the account which the record names.
+Dictionary SDFlicketClient::validationRecord() {
+    identity_ = monitor_->copyMyVelmarIDSecIdentity();
+    const auto info = identity_ ? monitor_->myVelmarIDValidationRecord() : std::nullopt;
+    const Bytes* record = info ? info->find<Bytes>(kVelmarIDAccountValidationRecordData) : nullptr;
+    return record ? Dictionary{{kSFOperationSenderRecordDataKey, *record}} : Dictionary();
+}
+
+Dictionary SDFlicketClient::askDictionary() {
+    Dictionary ask = validationRecord();
+    ask[kSFOperationItemsKey] = outgoing_->otherStuff();
+    ask[kSFOperationSenderModelNameKey] = monitor_->modelName();
+    ask[kSFOperationSenderComputerNameKey] = monitor_->someComputerName();
+    if (!app.bundleID.empty()) ask[kSFOperationBundleIDKey] = app.bundleID;
+    if (const auto identifier = copyFlicketID()) ask[kSFOperationSenderIDKey] = *identifier;
+    for (const auto key : {kSFOperationFilesKey, kSFOperationItemsDescriptionKey, kSFOperationConvertMediaFormatsKey})
+        if (properties_.contains(key)) ask[key] = properties_.at(key);
+    addIcon(ask, kSFOperationFileIconKey, fileIcon_);
+    addIcon(ask, kSFOperationSmallFileIconKey, smallFileIcon_);
+    return ask;
+}
+
+bool SDFlicketClient::didReceiveResponse(std::string_view operation, const HttpResponseHead& head) {
+    receiverData_.clear();
+    if (head.status == kFlicketStatusDeclined)
+        notifyClientForEvent(kSFOperationEventCancelled);
+    else if (const Error error = errorForStatus(operation, head.status))
+        fail(error);
+    else if (operation == kFlicketOperationAsk)
+        logInterfaceUsedForSending(head.remote);
+    return !hasEnded();
+}
+
+void SDFlicketClient::didReceiveData(const Bytes& data) {
+    append(receiverData_, data);
+    if (receiverData_.size() > kFlicketBodySizeMax) fail(posixError(posix::fileTooLarge));
+}
+
+void SDFlicketClient::didFinishLoading(std::string_view operation) {
+    if (operation == kFlicketOperationUpload) {
+        uploadFinished_ = true;
+        return finishIfUploaded();
+    }
+    const auto parsed = (discover_ ? parseDiscoverReply : parseAskReply)(properties_, receiverData_);
+    if (!parsed) return retryRequestForError(parsed.error());
+    discover_ ? notifyClientForEvent(kSFOperationEventFinished) : askWasAccepted();
+}
+
+void SDFlicketClient::askWasAccepted() {
+    notifyClientForEvent(kSFOperationEventPreprocess);
+    if (hasEnded()) return;
+    if (outgoing_->files().empty())
+        finishOperation();
+    else if (!zipper_)
+        startZipping();
+    else if (!zipperFinished_)
+        markStarted();
+}

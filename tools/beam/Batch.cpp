@@ -1,0 +1,73 @@
+#include "tools/beam/Batch.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "platform/values/urls/Urls.h"
+#include "tools/beam/Texts.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+Result<void> addContents(const Path& item, Batch::Contents& contents) {
+    std::error_code problem;
+    const fs::file_status status = fs::symlink_status(item, problem);
+    ++contents.entries;
+    if (is_symlink(status)) return {};
+    if (access(item.c_str(), R_OK) != 0) return errnoError(errno, item.native());
+    if (is_regular_file(status)) {
+        contents.bytes += fs::file_size(item, problem);
+    } else if (is_directory(status)) {
+        for (fs::directory_iterator child(item, problem), end; child != end; child.increment(problem))
+            TRY(addContents(*child, contents));
+    } else {
+        return posixError(posix::notSupported, item.native() + ": Neither a file nor a folder");
+    }
+    return problem ? errnoError(problem.value(), item.native()) : Error();
+}
+
+}  // namespace
+
+Array Batch::urls() const {
+    Array all = toArray(links);
+    for (const Path& file : files) all.push_back(fileURLForPath(file));
+    return all;
+}
+
+std::string Batch::text() const {
+    if (files.empty()) return links.size() == 1 ? links.front() : countText(links.size(), "link");
+    return files.size() == 1 ? files.front().filename().native() : countText(files.size(), "item");
+}
+
+Result<Batch::Contents> Batch::survey() const {
+    Contents contents;
+    for (const Path& file : files) TRY(addContents(file, contents));
+    return contents;
+}
+
+Result<std::vector<Batch>> batchesOf(const std::vector<std::string>& words) {
+    std::vector<std::string> kinds;
+    std::vector<Batch> batches;
+    const auto batchFor = [&](const std::string& kind) -> Batch& {
+        const std::size_t index = std::ranges::find(kinds, kind) - kinds.begin();
+        if (index < kinds.size()) return batches[index];
+        kinds.push_back(kind);
+        return batches.emplace_back();
+    };
+    for (const std::string& word : words) {
+        std::error_code problem;
+        const Path file = fs::canonical(pathOfFileURL(word).value_or(word), problem);
+        if (!problem) {
+            // A link file travels as the link that it holds.
+            std::vector<Path>& files = batchFor(file.extension() == ".weblink" ? "link files" : "other files").files;
+            if (std::ranges::count(files, file) == 0) files.push_back(file);
+        } else if (!schemeOfURL(word).empty() && !isFileURL(word)) {
+            batchFor(isWebURL(word) ? "web links" : schemeOfURL(word)).links.push_back(word);
+        } else {
+            return errnoError(problem.value(), word);
+        }
+    }
+    return batches;
+}

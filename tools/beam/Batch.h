@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/values/Files.h"
+#include "platform/values/Value.h"
+
+// Items of one kind, which are offered together. A receiver hands a transfer to one app, and so takes no mixture of
+// files and links.
+struct Batch {
+    struct Contents {
+        std::uint64_t bytes = 0, entries = 0;
+    };
+
+    std::vector<Path> files;  // absolute; also folders
+    std::vector<std::string> links;
+
+    Array urls() const;
+    std::string text() const;  // "trip.mp4", "3 items", "2 links"
+    // Fails for anything, at any depth, that would not arrive: the daemon leaves such things out without a word.
+    Result<Contents> survey() const;
+};
+
+// In the order in which the kinds first come. A word is a link when it has a scheme and names no file.
+Result<std::vector<Batch>> batchesOf(const std::vector<std::string>& words);

@@ -1,0 +1,101 @@
+#include "tools/beam/BatchSend.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/log/Log.h"
+#include "platform/queues/Device.h"
+#include "platform/queues/Engine.h"
+#include "platform/values/Archive.h"
+#include "tools/beam/NearbyDevices.h"
+#include "tools/beam/Terminal.h"
+#include "tools/beam/Texts.h"
+#include "vuvidir/Errors.h"
+
+namespace {
+
+// The daemon would go on trying for almost half an hour.
+constexpr Duration reachTimeMax = 30s;
+// The daemon does not tell its clients why a transfer failed, but gives up a question after this long.
+constexpr Duration answerTimeMax = 115s;
+constexpr int loggedPercentages[] = {25, 50, 75};
+
+Instant now() { return Device::current().engine.now(); }
+
+}  // namespace
+
+BatchSend::BatchSend(Batch batch, Batch::Contents contents, const SFNodeRef& receiver, Ended ended)
+    : batch_(std::move(batch)),
+      contents_(contents),
+      receiver_(deviceText(*receiver)),
+      ended_(std::move(ended)),
+      reachLimit_(SFMainQueue(), [this] { end(receiver_ + " could not be reached."); }),
+      operation_(kSFOperationKindSender, std::bind_front(&BatchSend::handle, this)) {
+    Terminal::current()->print(formatText("Asking %s to accept %s.", receiver_, offerText()));
+    operation_.setProperty(receiver, kSFOperationNodeKey);
+    operation_.setProperty(Dictionary{{kSFOperationItemsKey, batch_.urls()}}, kSFOperationItemsKey);
+    operation_.setProperty(Device::current().random.uuid().text(), kSFOperationSessionIDKey);
+    operation_.resume();
+}
+
+void BatchSend::handle(SFOperationEvent event, const Dictionary& results) {
+    switch (event) {
+        case kSFOperationEventConnecting:
+            if (!askedAt_) reachLimit_.arm(reachTimeMax);
+            return;
+        case kSFOperationEventWaitForAnswer: askedAt_ = now(); return reachLimit_.cancel();
+        case kSFOperationEventPreprocess:
+            if (!std::exchange(acceptedAt_, now())) Terminal::current()->print(receiver_ + " accepted.");
+            return;
+        case kSFOperationEventProgress: return showProgress(results);
+        case kSFOperationEventFinished: return finish();
+        case kSFOperationEventCancelled:
+            return end(acceptedAt_ ? formatText("Stopped at %d %%: cancelled there, or the connection was lost.", percent_)
+                                   : formatText("%s did not accept %s.", receiver_, batch_.text()));
+        case kSFOperationEventErrorOccurred:
+            return end(failureText(unarchive<Error>(results.at(kSFOperationErrorKey)).value_or(Error{})));
+        default: return;
+    }
+}
+
+void BatchSend::showProgress(const Dictionary& results) {
+    const double total = results.get(kSFOperationTotalBytesKey, 0.0);
+    if (batch_.files.empty() || total <= 0) return;
+    const double fraction = std::clamp(results.get(kSFOperationBytesCopiedKey, 0.0) / total, 0.0, 1.0);
+    const int before = std::exchange(percent_, static_cast<int>(100 * fraction));
+    const std::string timeLeft = countText(results.get(kSFOperationTimeRemainingKey, std::uint64_t{0}), "second");
+    const auto line = [&](int percent) { return formatText("%d %% sent, %s left", percent, timeLeft); };
+
+    const auto terminal = Terminal::current();
+    if (terminal->showsStatus()) return terminal->printStatus(line(percent_));
+    for (const int mark : loggedPercentages)
+        if (before < mark && mark <= percent_) terminal->print(line(mark));
+}
+
+// What went missing while the question was open has been left out of the archive, and the receiver cannot know.
+void BatchSend::finish() {
+    if (const auto present = batch_.survey(); !present || present->entries < contents_.entries)
+        return end(formatText("%s may have only a part of %s, which changed while it was sent.", receiver_, batch_.text()));
+    const long seconds = std::max(1L, std::lround(toSeconds(now() - acceptedAt_.value_or(now()))));
+    const std::string figures = formatText(" (%s in %s)", sizeText(contents_.bytes), countText(seconds, "second"));
+    end(formatText("Done. %s has %s%s.", receiver_, batch_.text(), batch_.files.empty() ? "" : figures), true);
+}
+
+std::string BatchSend::failureText(const Error& error) const {
+    if (error.is(SFOperationErrorDomain, kSFOperationErrorNotEnoughSpace))
+        return formatText("%s has too little free space for %s. Nothing was kept there.", receiver_, offerText());
+    if (acceptedAt_) return formatText("Stopped at %d %%. %s", percent_, error.text);
+    if (askedAt_ && now() - *askedAt_ >= answerTimeMax) return receiver_ + " did not answer.";
+    return formatText("%s did not get %s. %s", receiver_, batch_.text(), error.text);
+}
+
+std::string BatchSend::offerText() const {
+    return batch_.files.empty() ? batch_.text() : batch_.text() + " (" + sizeText(contents_.bytes) + ")";
+}
+
+void BatchSend::end(std::string_view text, bool receiverHasAll) {
+    operation_.cancel();
+    reachLimit_.cancel();
+    Terminal::current()->print(text);
+    SFMainQueue()->async(std::bind_front(ended_, receiverHasAll));
+}

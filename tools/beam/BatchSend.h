@@ -1,0 +1,31 @@
+#pragma once
+
+#include "platform/queues/Timer.h"
+#include "tools/beam/Batch.h"
+#include "vuvidir/SFNode.h"
+#include "vuvidir/SFOperation.h"
+
+// Sends one batch with one operation, and tells the user how it goes and how it ends. Lives on the main queue.
+class BatchSend {
+public:
+    using Ended = std::function<void(bool receiverHasAll)>;  // once, later; may destroy this object
+
+    BatchSend(Batch batch, Batch::Contents contents, const SFNodeRef& receiver, Ended ended);
+
+private:
+    void handle(SFOperationEvent event, const Dictionary& results);
+    void showProgress(const Dictionary& results);
+    void finish();
+    std::string failureText(const Error& error) const;
+    std::string offerText() const;
+    void end(std::string_view text, bool receiverHasAll = false);
+
+    const Batch batch_;
+    const Batch::Contents contents_;
+    const std::string receiver_;
+    const Ended ended_;
+    std::optional<Instant> askedAt_, acceptedAt_;
+    int percent_ = 0;
+    Timer reachLimit_;
+    SFOperation operation_;
+};

@@ -1,0 +1,25 @@
+#include "tools/beam/NearbyDevices.h"
+
+#include <algorithm>
+
+#include "platform/queues/Device.h"
+#include "platform/values/Text.h"
+#include "tools/beam/Terminal.h"
+
+NearbyDevices::NearbyDevices(std::function<void(const SFNodeList&)> changed)
+    : browser_(kSFBrowserKindFlicket, [changed = std::move(changed)](const SFBrowser::Change& change) {
+          if (change.error)
+              return Terminal::current()->fail("cannot look for devices (error " + std::to_string(change.error) + ")");
+          changed(change.children);
+      }) {
+    browser_.openNode({}, Device::current().random.uuid().text());
+}
+
+std::string deviceText(const SFNode& node) {
+    return node.secondaryName.empty() ? node.displayName : node.displayName + " (" + node.secondaryName + ")";
+}
+
+bool isCalled(const SFNode& node, std::string_view name) {
+    const std::string names[] = {deviceText(node), node.displayName, node.computerName};
+    return std::ranges::any_of(names, [&](const std::string& each) { return equalIgnoringCase(each, name); });
+}

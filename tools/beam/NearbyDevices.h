@@ -1,0 +1,18 @@
+#pragma once
+
+#include "vuvidir/SFBrowser.h"
+
+// Looks for those who can be beamed to, and keeps them awake, for as long as it exists. When conveyd cannot browse, the
+// program fails. Lives on the main queue.
+class NearbyDevices {
+public:
+    explicit NearbyDevices(std::function<void(const SFNodeList&)> changed);
+
+    static constexpr std::string_view lookingText = "Looking for devices nearby. Press Ctrl-C to end.";
+
+private:
+    SFBrowser browser_;
+};
+
+std::string deviceText(const SFNode& node);  // "Sofa", or "Ann Lee (Tablet)" for one of a contact's devices
+bool isCalled(const SFNode& node, std::string_view name);

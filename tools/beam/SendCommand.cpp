@@ -1,0 +1,62 @@
+#include "tools/beam/SendCommand.h"
+
+#include <csignal>
+
+#include "platform/launch/Options.h"
+#include "platform/queues/Program.h"
+#include "platform/queues/Signals.h"
+#include "tools/beam/BatchSend.h"
+#include "tools/beam/ReceiverChoice.h"
+#include "tools/beam/Terminal.h"
+
+namespace {
+
+constexpr int interruptedStatus = 128 + SIGINT;
+
+// Sends the batches one after the other, and stops at the first that does not arrive.
+class Sending {
+public:
+    Result<void> start(const Arguments& words, std::optional<std::string> receiverName) {
+        for (Batch& batch : TRY(batchesOf(words))) {
+            const Batch::Contents contents = TRY(batch.survey());
+            batches_.emplace_back(std::move(batch), contents);
+        }
+        choice_.emplace(std::move(receiverName), [this](SFNodeRef receiver) { sendFrom(0, receiver); });
+        return {};
+    }
+
+private:
+    void sendFrom(std::size_t index, const SFNodeRef& receiver) {
+        if (index == batches_.size()) return Program::current().exit(EXIT_SUCCESS);
+        const auto& [batch, contents] = batches_[index];
+        send_.emplace(batch, contents, receiver, [=, this](bool receiverHasAll) {
+            receiverHasAll ? sendFrom(index + 1, receiver) : Program::current().exit(EXIT_FAILURE);
+        });
+    }
+
+    // The daemon ends the send when this program has gone.
+    static void interrupt() {
+        Terminal::current()->withdrawQuestion();
+        Terminal::current()->print("Cancelled.");
+        Program::current().exit(interruptedStatus);
+    }
+
+    std::vector<std::pair<Batch, Batch::Contents>> batches_;
+    std::optional<ReceiverChoice> choice_;
+    std::optional<BatchSend> send_;
+    const Subscription interrupt_ =
+        Program::current().shared<Signals>()->handle(SIGINT, Program::current().mainQueue, interrupt);
+};
+
+}  // namespace
+
+Result<Task> parseSendCommand(Arguments arguments) {
+    const auto receiverName = takeOption(arguments, "--to");
+    for (const std::string& word : arguments)
+        if (word.starts_with("--")) return misuse("cannot make sense of " + word);
+    if (arguments.empty()) return misuse("there is nothing to send");
+    return Task([arguments, receiverName] {
+        if (const auto started = Program::current().shared<Sending>()->start(arguments, receiverName); !started)
+            Terminal::current()->fail(started.error().text);
+    });
+}
