@@ -15,8 +15,9 @@ namespace {
 
 void serve(ScriptedReceiver& receiver, const std::shared_ptr<HttpServerConnection>& connection,
            const HttpServerConnection::Request& arrived) {
-    const auto request = receiver.requests.emplace_back(std::make_shared<ScriptedReceiver::Request>(
-        ScriptedReceiver::Request{arrived->path(), arrived->headers, connection->remote.port, connection->peerChain()}));
+    const auto request =
+        receiver.requests.emplace_back(std::make_shared<ScriptedReceiver::Request>(ScriptedReceiver::Request{
+            arrived->path(), arrived->headers, connection->remote.port, connection->peerChain()}));
     const ScriptedReceiver::Answer answer = receiver.answers[request->path];
     request->respond = weakly(connection.get(), [arrived, answer](HttpServerConnection& open) {
         open.respond(arrived, answer.status, {}, answer.body);
@@ -76,11 +77,12 @@ ScriptedReceiver& TestSender::addScripted(const std::string& name, int flags, co
     program.run([&] {
         Program::current().publish<Network>(network.host(name));
         program.keep(std::make_unique<HttpServer>(
-            options, HttpServerEvents{.opened = opened, .closed = [&receiver](auto) { ++receiver.closedConnections; }}));
-        program.keep(*discovery.host(name)->publish({receiver.node.serviceName, "_flicket._tcp.", "local"}, kFlicketPort,
-                                                    {{"flags", std::to_string(flags)}}, allInterfaces, [](auto&) {}));
+            options,
+            HttpServerEvents{.opened = opened, .closed = [&receiver](auto) { ++receiver.closedConnections; }}));
+        program.keep(*discovery.host(name)->publish({receiver.node.serviceName, "_flicket._tcp.", "local"},
+                                                    kFlicketPort, {{"flags", std::to_string(flags)}}, allInterfaces,
+                                                    [](auto&) {}));
     });
-    world.advance(1ms);
     return receiver;
 }
 
