@@ -42,6 +42,21 @@ struct Distributed : testing::Test {
     TestProgram& poster = phone.client({.identifier = "poster"});
 };
 
+TEST_F(Distributed, WhatWaitsForAStuckHandlerIsBoundedAndOthersGoOn) {
+    const auto stuck = observer.program().makeQueue("stuck");
+    stuck->suspend();
+    observe({.name = "big", .queue = stuck});
+    observe({.name = "big"});
+    for (int i = 0; i < 40; ++i) {
+        post(poster, "big", {}, Dictionary{{"ballast", Bytes(1 << 20)}});
+        EXPECT_EQ(settled().size(), 1u);
+    }
+    stuck->resume();
+    EXPECT_EQ(settled().size(), 32u);
+    post(poster, "big");
+    EXPECT_EQ(settled().size(), 2u);
+}
+
 TEST_F(Distributed, DeliversByNameAndObjectAlsoWithoutAnObjectAndToThePosterItself) {
     observe({.name = "a"});
     observe({.object = "x"});

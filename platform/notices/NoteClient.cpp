@@ -15,6 +15,7 @@ constexpr Duration acknowledgementLimit = 2s;
 constexpr Duration retryDelayMin = 100ms, retryDelayMax = 5s;
 constexpr std::size_t heldPostsMax = 500;
 constexpr std::size_t heldSizeMax = kondu::frameSizeMax;  // they are sent in one go
+constexpr std::size_t unhandledSizeMax = 32 << 20;        // for each registration
 
 }  // namespace
 
@@ -23,6 +24,8 @@ struct NoteClient::Registration {
     DistributedCenter::Observation observation;
     DistributedCenter::Handler handler;
     std::atomic<bool> removed = false;
+    std::atomic<std::size_t> unhandledSize = 0;
+    bool hasOverflowed = false;  // on the connection's queue
 };
 
 NoteClient::NoteClient(Program& program) : program_(program), queue_(program.makeQueue("notices.connection")) {}
@@ -168,11 +171,23 @@ void NoteClient::deliver(Dictionary message) {
     const auto registration = found->second;
     lock.unlock();
 
+    if (registration->unhandledSize > unhandledSizeMax) {
+        if (!std::exchange(registration->hasOverflowed, true))
+            notices_log.error("The handler for %{public}s is too far behind: notifications are dropped",
+                              registration->observation.name);
+        return;
+    }
+    const std::size_t size = binary::extentOf(message).memory();
+    registration->unhandledSize += size;
+
     DistributedNotification notification{message.get(note::key::name, ""), message.get(note::key::object, "")};
     if (notification.object == note::anyObject) notification.object.reset();
     if (auto* userInfo = message[note::key::userInfo].as<Dictionary>()) notification.userInfo = std::move(*userInfo);
     registration->observation.queue->async(
-        [weak = std::weak_ptr(registration), notification = std::move(notification)] {
-            if (const auto held = weak.lock(); held && !held->removed) held->handler(notification);
+        [weak = std::weak_ptr(registration), size, notification = std::move(notification)] {
+            const auto held = weak.lock();
+            if (!held || held->removed) return;
+            held->unhandledSize -= size;
+            held->handler(notification);
         });
 }
