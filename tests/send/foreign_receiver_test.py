@@ -39,8 +39,8 @@ class ForeignReceiver(unittest.TestCase):
         return done.returncode, (done.stdout + done.stderr).splitlines()
 
     def test_two_files_are_offered_and_uploaded_on_one_connection(self):
-        (self.files / "b.pdf").write_bytes(bytes(1495))
-        status, lines = self.send("a.txt", "b.pdf", "--to", "tester")
+        (self.files / "b.txt").write_bytes(bytes(1495))
+        status, lines = self.send("a.txt", "b.txt", "--to", "tester")
         self.assertEqual(status, 0, lines)
         self.assertEqual(lines[:2], ["Asking Tester to accept 2 items (1.5 kB).", "Tester accepted."])
         self.assertEqual([line[:10] for line in lines[2:-1]], ["25 % sent,", "50 % sent,", "75 % sent,"])
@@ -51,12 +51,12 @@ class ForeignReceiver(unittest.TestCase):
         self.assertRegex(offer["SenderID"], "^[0-9a-f]{12}$")
         self.assertEqual((offer["SenderComputerName"], offer["BundleID"], offer["Items"]), ("Desk", "com.velmar.beam", []))
         self.assertEqual([(file["FileName"], file["FileQuelbPath"]) for file in offer["Files"]],
-                         [("a.txt", "./a.txt"), ("b.pdf", "./b.pdf")])
+                         [("a.txt", "./a.txt"), ("b.txt", "./b.txt")])
         self.assertEqual(ask.client_port, upload.client_port)
         self.assertEqual([upload.headers[name] for name in ("User-Agent", "Expect", "Content-Type", "TotalBytes")],
                          ["Flicket/1.0", "100-continue", "application/x-cpio", "1500"])
         listed = subprocess.run(["cpio", "-t"], input=gzip.decompress(upload.body), capture_output=True, check=True)
-        self.assertEqual(listed.stdout.split(), [b".", b"./a.txt", b"./b.pdf"])
+        self.assertEqual(listed.stdout.split(), [b".", b"./a.txt", b"./b.txt"])
 
     def test_each_refusal_is_told_as_it_is(self):
         no_room = "Tester has too little free space for a.txt (5 bytes). Nothing was kept there."
@@ -72,24 +72,31 @@ class ForeignReceiver(unittest.TestCase):
                 if logged:
                     wait_for(lambda: re.search(f"ended with .*{logged}", self.desk.log()[start:]), logged)
 
-    def test_a_folder_goes_through_the_codec_and_a_link_after_it(self):
+    def test_each_kind_of_item_is_a_transfer_of_its_own_through_the_codec(self):
         (self.files / "trip/day 1").mkdir(parents=True)
         (self.files / "trip/day 1/notes.txt").write_text("a line of text\n" * 30_000)
         (self.files / "写真のメモ.txt").write_text("こんにちは")
         (self.files / "random").write_bytes(os.urandom(8 << 20))
         status, lines = self.send("trip", "https://example.com/", "写真のメモ.txt", "a.txt", "random", "--to", "Modern")
-        self.assertEqual((status, lines[-1]), (0, "Done. Modern has https://example.com/."), lines)
-        self.assertEqual([plistlib.loads(ask.body)["Items"] for ask in self.modern.received("/Ask")],
-                         [[], ["https://example.com/"]])
+        self.assertEqual(status, 0, lines)
+        self.assertIn("Done. Modern has https://example.com/.", lines)
+        offers = [plistlib.loads(ask.body) for ask in self.modern.received("/Ask")]
+        self.assertEqual([offer["Items"] + [file["FileName"] for file in offer.get("Files", [])] for offer in offers],
+                         [["trip"], ["https://example.com/"], ["写真のメモ.txt", "a.txt"], ["random"]])
 
-        [upload] = self.modern.received("/Upload")
-        self.assertEqual((upload.headers["Content-Type"], upload.headers.get("Expect")), ("application/x-dvzip", None))
-        blocks, stored = zip(*dvzip_blocks(upload.body))
         copy = tempfile.mkdtemp(dir=self.folder)
-        subprocess.run(["cpio", "-id", "--quiet"], input=b"".join(blocks), cwd=copy, check=True)
+        stored = []
+        for upload in self.modern.received("/Upload"):
+            self.assertEqual(upload.headers["Content-Type"], "application/x-dvzip")
+            self.assertNotIn("Expect", upload.headers)
+            blocks, flags = zip(*dvzip_blocks(upload.body))
+            subprocess.run(["cpio", "-id", "--quiet"], input=b"".join(blocks), cwd=copy, check=True)
+            stored.append(flags)
         subprocess.run(["diff", "-r", self.files, copy], check=True)
-        self.assertFalse(stored[0])
-        self.assertTrue(all(stored[-(64 - 29):-1]), stored)  # the random file is the last 64 blocks
+        folder, _, random = stored
+        self.assertFalse(folder[0])
+        self.assertGreaterEqual(len(random), 64)
+        self.assertTrue(all(random[29:64]), random)
 
     def test_a_cut_upload_is_no_success(self):
         (self.files / "random").write_bytes(os.urandom(32 << 20))

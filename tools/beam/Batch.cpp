@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "platform/values/Text.h"
+#include "platform/values/types/Types.h"
 #include "platform/values/urls/Urls.h"
 #include "tools/beam/Texts.h"
 
@@ -26,6 +28,12 @@ Result<void> addContents(const Path& item, Batch::Contents& contents) {
         return posixError(posix::notSupported, item.native() + ": Neither a file nor a folder");
     }
     return problem ? errnoError(problem.value(), item.native()) : Error();
+}
+
+// Photos and videos go together whatever their formats are.
+std::string kindOf(const Path& file) {
+    const std::string type = types::ofFile(file).valueOr({});
+    return "files of " + (SFIsImage(type) || SFIsVideo(type) ? "media" : type);
 }
 
 }  // namespace
@@ -60,8 +68,9 @@ Result<std::vector<Batch>> batchesOf(const std::vector<std::string>& words) {
         std::error_code problem;
         const Path file = fs::canonical(pathOfFileURL(word).value_or(word), problem);
         if (!problem) {
-            // A link file travels as the link that it holds.
-            std::vector<Path>& files = batchFor(file.extension() == ".weblink" ? "link files" : "other files").files;
+            if (!isUtf8(file.filename().native()))
+                return posixError(posix::illegalSequence, word + ": Its name is not UTF-8");
+            std::vector<Path>& files = batchFor(kindOf(file)).files;
             if (std::ranges::count(files, file) == 0) files.push_back(file);
         } else if (!schemeOfURL(word).empty() && !isFileURL(word)) {
             batchFor(isWebURL(word) ? "web links" : schemeOfURL(word)).links.push_back(word);

@@ -4,7 +4,7 @@
 #include "platform/values/Value.h"
 
 // Items of one kind, which are offered together. A receiver hands a transfer to one app, and so takes no mixture of
-// files and links.
+// file types, or of files and links.
 struct Batch {
     struct Contents {
         std::uint64_t bytes = 0, entries = 0;
