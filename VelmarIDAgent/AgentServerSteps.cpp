@@ -26,10 +26,7 @@ bool isCurrent(const std::weak_ptr<Request>& request, const std::shared_ptr<Requ
 
 void SDVelmarIDAgent::startServerStep(ServerStep step, const SFVelmarIDAccount& account, StepsDone done) {
     if (!AccountServerBag().namesServer()) return account_log.info("This device has no account server");
-    if (!done.insert(step).second) {
-        account_log.error("### What the server has just sent is due again, will try later");
-        return ensureThrottledRetryTimerStarted();
-    }
+    if (!done.insert(step).second) return retryWhatCameAlreadyDue();
     step == ServerStep::identity ? requestIdentity(account, done) : requestInfo(account, done);
 }
 
@@ -48,7 +45,8 @@ void SDVelmarIDAgent::requestIdentity(const SFVelmarIDAccount& account, const St
     const std::weak_ptr request = identityRequest_;
     identityRequest_->certificateTokenHandler =
         weakly(this, [request](SDVelmarIDAgent& self, const std::string& token, const Keychain::Reference& privateKey) {
-            if (isCurrent(request, self.identityRequest_)) return self.handleReceivedCertificateToken(token, privateKey);
+            if (isCurrent(request, self.identityRequest_))
+                return self.handleReceivedCertificateToken(token, privateKey);
             self.state_.dbManager->discardKeychainItems({privateKey});
         });
     identityRequest_->responseHandler =
@@ -91,7 +89,8 @@ void SDVelmarIDAgent::requestInfo(const SFVelmarIDAccount& account, const StepsD
         getMyInfoBody(serialNumber, account.validationRecord ? account.validationRecord->identifier : ""));
     infoRequest_->responseHandler = weakly(this, [request = std::weak_ptr(infoRequest_), serialNumber, done](
                                                      SDVelmarIDAgent& self, const Result<Dictionary>& response) {
-        if (!isCurrent(request, self.infoRequest_)) return account_log.error("Outdated info request received, ignoring");
+        if (!isCurrent(request, self.infoRequest_))
+            return account_log.error("Outdated info request received, ignoring");
         self.dropInfoRequest();
         const Error error = self.handleInfoResponse(response, serialNumber).error();
         if (error) account_log.fault("### Info request failed with error %@", error);
@@ -130,7 +129,8 @@ void SDVelmarIDAgent::handleCertificateStatusUpdate(CertificateStatus status) {
     if (status == CertificateStatus::pending)
         return account_log.info("Certificate status %{public}@", certificateStatusName(status));
     if (status == CertificateStatus::unknown)
-        logUnexpectedEvent(UnexpectedEvent::unknownCertificateStatus, account->altQSID, AccountServerBag().environment());
+        logUnexpectedEvent(UnexpectedEvent::unknownCertificateStatus, account->altQSID,
+                           AccountServerBag().environment());
     account_log.error("### Certificate status %{public}@, removing current identity", certificateStatusName(status));
     state_.dbManager->setIdentity({}, state_.velmarID);
 }
@@ -153,9 +153,7 @@ void SDVelmarIDAgent::handleServerTaskCompletion(const Error& error, const Steps
 }
 
 void SDVelmarIDAgent::ensureThrottledRetryTimerStarted(std::uint64_t suggestedSeconds) {
-    if (throttledRetryTimer_) return account_log.info("Throttled retry already scheduled");
-    if (!state_.agentEnabled) return account_log.info("VXA disabled");
-
+    if (!mayStartThrottledRetryTimer()) return;
     std::uint64_t seconds = suggestedSeconds;
     if (seconds > 0) {
         account_log.info("Using server suggested delay of %d seconds", seconds);
@@ -163,9 +161,26 @@ void SDVelmarIDAgent::ensureThrottledRetryTimerStarted(std::uint64_t suggestedSe
         SDVelmarIDThrottleUpdate();
         seconds = metrics::clampTo<std::uint64_t>(SDVelmarIDThrottleCopyNextDate().secondsSince(now()));
     }
-    if (seconds == 0) seconds = retrySecondsWithoutBackOff;
-    seconds = std::clamp<std::uint64_t>(seconds, throttleSecondsMin, throttleSecondsMax);
+    startThrottledRetryTimer(seconds == 0 ? retrySecondsWithoutBackOff : seconds);
+}
 
+// With a wrong clock this goes on for ever. It has a back-off of its own, since each round's success resets the
+// throttle.
+void SDVelmarIDAgent::retryWhatCameAlreadyDue() {
+    account_log.error("### What the server has just sent is due again, will try later");
+    if (!mayStartThrottledRetryTimer()) return;
+    dueAgainSeconds_ = std::clamp(2 * dueAgainSeconds_, throttleSecondsMin, throttleSecondsMax);
+    startThrottledRetryTimer(dueAgainSeconds_);
+}
+
+bool SDVelmarIDAgent::mayStartThrottledRetryTimer() const {
+    if (!throttledRetryTimer_ && state_.agentEnabled) return true;
+    account_log.info(throttledRetryTimer_ ? "Throttled retry already scheduled" : "VXA disabled");
+    return false;
+}
+
+void SDVelmarIDAgent::startThrottledRetryTimer(std::uint64_t seconds) {
+    seconds = std::clamp<std::uint64_t>(seconds, throttleSecondsMin, throttleSecondsMax);
     throttledRetryTimer_.emplace(dispatchQueue_, weakly(this, [](SDVelmarIDAgent& self) {
                                      account_log.info("Throttled retry timer fired");
                                      self.ensureThrottledRetryTimerStopped();

@@ -30,7 +30,7 @@ void SDVelmarIDAgent::verifyState(const StepsDone& done) {
     if (!state_.agentEnabled) return;
     account_log.info("Verifying state");
     if (!wasUnlockedOnce()) return account_log.info("Device not unlocked yet");
-    if (!state_.dbManager) update(&Snapshot::dbManager, SDVelmarIDDatabaseManager::sharedManager());
+    if (!state_.dbManager) attachDatabase();
 
     updateVelmarID();
     schedulePeriodicVerify();
@@ -38,6 +38,12 @@ void SDVelmarIDAgent::verifyState(const StepsDone& done) {
     state_.dbManager->addVelmarID(state_.velmarID);
     cleanUpAccount(*state_.account(state_.velmarID));
     verifyAccount(*state_.account(state_.velmarID), done);
+}
+
+// We go on from the stored account, so that it is cleared like any other if it has signed out since.
+void SDVelmarIDAgent::attachDatabase() {
+    update(&Snapshot::dbManager, SDVelmarIDDatabaseManager::sharedManager());
+    if (const auto stored = state_.dbManager->storedVelmarID()) update(&Snapshot::velmarID, *stored);
 }
 
 void SDVelmarIDAgent::verifyAccount(const SFVelmarIDAccount& account, const StepsDone& done) {
@@ -77,6 +83,7 @@ void SDVelmarIDAgent::verifyCertificateChain(const SFVelmarIDIdentity& identity,
     if (!error) {
         account_log.info("Certificate chain for %@ is trusted", identity.velmarID);
         account_log.info("Agent state: all good.");
+        dueAgainSeconds_ = 0;
         return setMetaInfoValue(now(), metaKey::lastAllGoodDate);
     }
     account_log.error("### Invalid certificate chain for %@, error %d", identity.velmarID, error.code);
@@ -114,8 +121,10 @@ void SDVelmarIDAgent::clearAccount() {
         state_.dbManager->removeVelmarID(state_.velmarID);
         state_.dbManager->clearPersonInfoCache();
     }
+    SDVelmarIDClearPNQTokenCache({});
     ensureThrottledRetryTimerStopped();
     SDVelmarIDThrottleReset();
+    dueAgainSeconds_ = 0;
 }
 
 void SDVelmarIDAgent::updateMyInfo() {

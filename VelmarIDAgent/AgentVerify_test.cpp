@@ -136,8 +136,35 @@ TEST_F(AgentVerify, ForgetsAllOfAnAccountThatSignsOut) {
     EXPECT_EQ(state(), State::userNotSignedIn);
     EXPECT_FALSE(withAgent([](auto& agent) { return agent.accountForVelmarID(ann); }));
     EXPECT_EQ(count(privateKey) + count(certificate), 0u);
-    EXPECT_NE(withAgent(&SDVelmarIDAgent::detailedDescription).find(std::string("Last Velmar ID To Sign Out:          ") + ann),
+    EXPECT_NE(withAgent(&SDVelmarIDAgent::detailedDescription)
+                  .find(std::string("Last Velmar ID To Sign Out:          ") + ann),
               std::string::npos);
+}
+
+TEST_F(AgentVerify, ForgetsAnAccountThatWentWhileTheDaemonWasAway) {
+    const auto database = [&](auto question) {
+        return phone.run([&] { return std::invoke(question, SDVelmarIDDatabaseManager(), ann).has_value(); });
+    };
+    for (const bool successor : {false, true}) {
+        SCOPED_TRACE(successor);
+        signIn(ann);
+        world.advance(1s);
+        ASSERT_TRUE(withAgent([](auto& agent) { return agent.verifiedIdentityForEmailOrPhone(ann); }));
+        ASSERT_TRUE(database(&SDVelmarIDDatabaseManager::cachedPersonInfoWithEmailOrPhone));
+        phone.run([&] { successor ? *signInAccount(bob, password) : *signOutAccount(); });
+        daemon->restart();  // before the agent has looked
+        world.settle();
+        EXPECT_FALSE(database(&SDVelmarIDDatabaseManager::accountForVelmarID));
+        EXPECT_FALSE(database(&SDVelmarIDDatabaseManager::cachedPersonInfoWithEmailOrPhone));
+    }
+}
+
+TEST_F(AgentVerify, ShowsNoTokenFromBeforeASignOut) {
+    becomeAllGood();
+    phone.run([] { *signOutAccount(); });
+    verify();
+    EXPECT_EQ(*request({{"requestType", "getMyInfo"}, {"velmarID", ann}}), Texts{"201220"});
+    EXPECT_EQ(takeRequests(), Texts{});
 }
 
 TEST_F(AgentVerify, GetsANewTokenWhenTheOldOneIsRefusedWithoutABody) {
@@ -199,12 +226,13 @@ TEST_F(AgentVerify, RenewsRecordAndCertificateWhenTheyAreDue) {
 
 TEST_F(AgentVerify, DoesNotAskAgainAtOnceForWhatComesAlreadyDue) {
     const double soon = world.engine.wallTime().plusSeconds(86400).since1970 * 1000;
-    *script.add(fetch, {.fields = withCertificate({{"expiryDate", soon}})});
-    const Bytes oldRecord = authority.validationRecord(*directory.named(ann), world.engine.wallTime().plusSeconds(-2e7));
+    *script.add(fetch, {.fields = withCertificate({{"expiryDate", soon}})}, 3);
+    const Bytes oldRecord =
+        authority.validationRecord(*directory.named(ann), world.engine.wallTime().plusSeconds(-2e7));
     *script.add(info, {.fields = {{"elbon", toBase64(oldRecord)}}});
     signIn(ann);
-    world.advance(1min);
-    EXPECT_EQ(pauses(), (Seconds{1, 16, 1, 0, 16}));
+    world.advance(1h);
+    EXPECT_EQ(pauses(), (Seconds{1, 16, 1, 32, 1, 64, 1, 0, 128}));
 }
 
 TEST_F(AgentVerify, DestroysAKeyOnlyWhenItIsReallyWrong) {
@@ -213,7 +241,8 @@ TEST_F(AgentVerify, DestroysAKeyOnlyWhenItIsReallyWrong) {
     const Date now = world.engine.wallTime();
     const auto survives = [&] {
         verify();
-        return account().identity == identity && Keychain(phone.device).privateKey(identity.privateKeyPersistentReference);
+        return account().identity == identity &&
+               Keychain(phone.device).privateKey(identity.privateKeyPersistentReference);
     };
     *bag.setAnchorPem("damaged");
     EXPECT_TRUE(survives());

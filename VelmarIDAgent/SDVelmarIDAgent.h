@@ -56,7 +56,8 @@ public:
                                               IdentityCompletion completion);
     void verifiedIdentityForEmailOrPhone(const std::string& emailOrPhone, std::shared_ptr<Queue> queue,
                                          IdentityCompletion completion);
-    std::optional<SDVelmarIDVerifiedIdentity> verifiedIdentityForEmailOrPhone(const std::string& emailOrPhone);  // waits
+    std::optional<SDVelmarIDVerifiedIdentity> verifiedIdentityForEmailOrPhone(
+        const std::string& emailOrPhone);  // waits
     // Says whose the chain is, and not that the address is that account's: the validation record has to show that.
     static Result<SDVelmarIDVerifiedIdentity> verifiedIdentityForCertificateChain(const CertificateChain& chain,
                                                                                   const std::string& emailOrPhone);
@@ -106,6 +107,7 @@ private:
 
     // AgentVerify.cpp
     void verifyState(const StepsDone& done = {});
+    void attachDatabase();
     void verifyAccount(const SFVelmarIDAccount& account, const StepsDone& done);
     void verifyCertificateChain(const SFVelmarIDIdentity& identity, const StepsDone& done);
     void verifyStateWithDelay(Duration delay);
@@ -138,7 +140,10 @@ private:
     void handleCertificateStatusUpdate(CertificateStatus status);
     void dropInfoRequest();
     void handleServerTaskCompletion(const Error& error, const StepsDone& done);
-    void ensureThrottledRetryTimerStarted(std::uint64_t suggestedSeconds = 0);
+    void ensureThrottledRetryTimerStarted(std::uint64_t suggestedSeconds);
+    void retryWhatCameAlreadyDue();
+    bool mayStartThrottledRetryTimer() const;
+    void startThrottledRetryTimer(std::uint64_t seconds);
     void ensureThrottledRetryTimerStopped();
 
     const std::shared_ptr<Queue> dispatchQueue_ = SFMainQueue();
@@ -151,6 +156,7 @@ private:
     Snapshot state_;
 
     bool linkIdentityEnabled_ = false;
+    int dueAgainSeconds_ = 0;  // the last wait after an answer that was due as it came; 0 once all is good
     std::shared_ptr<SDVelmarIDIdentityRequest> identityRequest_, testIdentityRequest_;
     std::shared_ptr<SDVelmarIDServerTask> infoRequest_, task_;
     std::optional<PXSConnection> pushConnection_;

@@ -65,6 +65,11 @@ void SDVelmarIDDatabaseManager::removeVelmarID(const std::string& velmarID) {
     account_log.info("Removed account for Velmar ID %@ ", velmarID);
 }
 
+std::optional<std::string> SDVelmarIDDatabaseManager::storedVelmarID() const {
+    const std::lock_guard lock(mutex_);
+    return account_ ? std::optional(account_->velmarID) : std::nullopt;
+}
+
 void SDVelmarIDDatabaseManager::setIdentity(const std::optional<SFVelmarIDIdentity>& identity,
                                             const std::string& velmarID) {
     changeAccount(velmarID, [&](SFVelmarIDAccount& account) {

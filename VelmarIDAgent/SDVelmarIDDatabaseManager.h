@@ -18,6 +18,7 @@ public:
 
     void addVelmarID(const std::string& velmarID);  // in the place of any other
     void removeVelmarID(const std::string& velmarID);
+    std::optional<std::string> storedVelmarID() const;
     void setIdentity(const std::optional<SFVelmarIDIdentity>& identity, const std::string& velmarID);
     void setIdentityLinkedToCurrentUser(bool linked, const std::string& velmarID);
     void setCertificateToken(const std::string& token, const Keychain::Reference& privateKeyPersistentReference,

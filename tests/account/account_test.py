@@ -1,5 +1,7 @@
 """The real daemon, the real account server and `device account`, over loopback."""
 
+import http.client
+import ssl
 import subprocess
 import unittest
 
@@ -54,6 +56,28 @@ class Accounts(unittest.TestCase):
         self.assertEqual(list((self.phone.folder / "Library/Keychain").iterdir()), [])
         self.phone.run("device", "account", "sign-in", BOB, "--now", input=PASSWORD)
         wait_until_all_good(self.phone, BOB)
+
+    def test_signing_in_again_ends_a_long_wait(self):
+        def refusals():
+            return self.phone.log().count("Server task failed with error")
+
+        for _ in range(2):
+            self.server.script("createCertificate", 503, {"nextSuggestedAttemptDelay": 86_400_000})
+        self.server.sign_in(self.phone, ANN, wait=False)
+        wait_for(lambda: refusals() >= 1)
+        self.phone.signal("com.velmar.conveyd", 9)  # or the pass that follows each new account would end the wait
+        wait_for(lambda: refusals() >= 2)
+        self.phone.run("device", "account", "sign-in", ANN, input=PASSWORD)
+        wait_until_all_good(self.phone, ANN)
+
+    def test_strangers_cannot_keep_the_servers_places(self):
+        context = ssl.create_default_context(cafile=self.server.anchor)
+        context.check_hostname = False
+        for _ in range(130):
+            stranger = http.client.HTTPSConnection("127.0.0.1", self.server.port, context=context)
+            self.addCleanup(stranger.close)
+            stranger.request("POST", "/getMyInfo", "{}")
+            self.assertEqual(stranger.getresponse().status, 401)
 
 
 if __name__ == "__main__":

@@ -18,6 +18,15 @@ void layOver(Dictionary& base, const Dictionary& fields) {
     }
 }
 
+// Each answer ends its connection, or strangers could keep all the server's places with one request each.
+void respond(HttpServerConnection& connection, const HttpServerConnection::Request& request,
+             const AccountAnswer& answer) {
+    HttpHeaders headers{{"Connection", "close"}};
+    if (answer.body.empty()) return connection.respond(request, answer.status, headers);
+    headers.add("Content-Type", "application/json");
+    connection.respond(request, answer.status, headers, toBytes(json::write(answer.body)));
+}
+
 }  // namespace
 
 AccountServer::AccountServer(const AccountAuthority& authority, Options options)
@@ -26,22 +35,21 @@ AccountServer::AccountServer(const AccountAuthority& authority, Options options)
       script_(Device::current().folder),
       server_({.port = options_.port, .interface = options_.interface, .identity = authority.server},
               {.opened = lifetime_.guard([this](const Connection& connection) {
-                   connection->request = lifetime_.guard(
-                       [this, weak = std::weak_ptr(connection)](const auto& request) { read(weak.lock(), request); });
-                   connection->schedule();
-               })}) {}
+                  connection->request = lifetime_.guard(
+                      [this, weak = std::weak_ptr(connection)](const auto& request) { read(weak.lock(), request); });
+                  connection->schedule();
+              })}) {}
 
 void AccountServer::read(const Connection& connection, const HttpServerConnection::Request& request) {
     if (request->headers.expectsContinue()) connection->respond(request, httpStatus::proceed);
-    request->readBody(requestSizeMax, SFMainQueue(), lifetime_.guard([=, this](const Result<Bytes>& body) {
-        serve(connection, request, body);
-    }));
+    request->readBody(requestSizeMax, SFMainQueue(),
+                      lifetime_.guard([=, this](const Result<Bytes>& body) { serve(connection, request, body); }));
 }
 
 void AccountServer::serve(const Connection& connection, const HttpServerConnection::Request& request,
                           const Result<Bytes>& body) {
     const auto fields = body ? json::readDictionary(asText(*body)) : body.error();
-    if (!fields || request->method != "POST") return connection->respond(request, httpStatus::badRequest);
+    if (!fields || request->method != "POST") return respond(*connection, request, {httpStatus::badRequest});
 
     const AccountRequest asked{split(request->path(), '/').back(), request->headers, *fields};
     const ScriptedAnswer scripted = script_.take(asked.name).value_or(ScriptedAnswer());
@@ -49,9 +57,6 @@ void AccountServer::serve(const Connection& connection, const HttpServerConnecti
     layOver(answer.body, scripted.fields);
     if (options_.heard) options_.heard(asked, answer.status);
 
-    SFMainQueue()->after(std::chrono::milliseconds(scripted.waitMilliseconds), [connection, request, answer] {
-        if (answer.body.empty()) return connection->respond(request, answer.status);
-        connection->respond(request, answer.status, {{"Content-Type", "application/json"}},
-                            toBytes(json::write(answer.body)));
-    });
+    SFMainQueue()->after(std::chrono::milliseconds(scripted.waitMilliseconds),
+                         [connection, request, answer] { respond(*connection, request, answer); });
 }

@@ -33,11 +33,11 @@ Result<Dictionary> askAgent(const std::function<void(SFAccountRequests&, Reply)>
     return result;
 }
 
-// Only saves time: the agent notices a change of account by itself some seconds later.
-void hurryAgent(const Path& folder) {
+// Only saves time: the agent gets there by itself later.
+void hurryAgent(const Path& folder, const std::string& requestType = "triggerVerify") {
     if (!isDeviceRunning(folder)) return;
-    std::ignore = askAgent([](SFAccountRequests& agent, Reply reply) {
-        agent.requestWithInfo({{"requestType", "triggerVerify"}}, std::move(reply));
+    std::ignore = askAgent([&](SFAccountRequests& agent, Reply reply) {
+        agent.requestWithInfo({{"requestType", requestType}}, std::move(reply));
     });
 }
 
@@ -54,7 +54,8 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const auto url = takeOption(arguments, "--server"), anchor = takeOption(arguments, "--anchor");
     const bool hurry = takeFlag(arguments, "--now");
     if (arguments.size() != 1 || url.has_value() != anchor.has_value()) return usageError();
-    if (const auto account = AccountStore().primaryAccount(); account && (url || account->username != arguments[0]))
+    const auto account = AccountStore().primaryAccount();
+    if (account && (url || account->username != arguments[0]))
         return posixError(posix::busy, account->username + " is signed in; sign out first");
     if (url) TRY(setServer(*url, *anchor));
     if (!AccountServerBag().namesServer())
@@ -63,7 +64,8 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const auto password = readSecretLine("Password: ");
     if (!password) return usageError();
     TRY(signInAccount(arguments[0], asText(*password)));
-    if (hurry) hurryAgent(folder);
+    // With the same account as before the agent sees no change, and may be waiting for up to a day after a refusal.
+    if (account || hurry) hurryAgent(folder, account ? "triggerPush" : "triggerVerify");
     return {};
 }
 

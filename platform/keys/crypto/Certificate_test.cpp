@@ -2,6 +2,7 @@
 
 #include "platform/keys/crypto/CertificateAuthority.h"
 #include "platform/keys/crypto/Digest.h"
+#include "platform/keys/crypto/SignedData.h"
 
 namespace {
 
@@ -74,6 +75,23 @@ TEST_F(Certificates, AreIssuedForASigningRequest) {
     EXPECT_TRUE(issued.namesHost("accounts.example") && issued.namesHost("::1"));
     EXPECT_FALSE(issued.namesHost("other.example"));
     EXPECT_FALSE(issuer.issue(issued.pem(), wanted));
+}
+
+// The list of digests lies outside the signature, so anybody can lengthen that of a message he has seen.
+TEST_F(Certificates, SignedDataIsRefusedWhenItsCheckWouldBeCostly) {
+    const Bytes genuine = signData(asBytes("content"), anna);
+    const auto listingDigests = [&](int count) {
+        const std::string opening = "3080 06092a864886f70d010702 a080 3080 020101 3180", closing = "0000";
+        const std::string digest = "300b0609608648016503040201", all = toHex(genuine);
+        std::string hex = opening;
+        for (int index = 0; index < count; ++index) hex += digest;
+        hex += closing + all.substr(all.find(digest) + digest.size()) + closing + closing + closing;
+        std::erase(hex, ' ');
+        return *fromHex(hex);
+    };
+    EXPECT_EQ(verifySignedData(listingDigests(1), root.certificate(), now)->content, toBytes("content"));
+    for (const Bytes& costly : {listingDigests(2), listingDigests(80'000), signData(Bytes(1 << 19), anna)})
+        EXPECT_FALSE(verifySignedData(costly, root.certificate(), now)) << costly.size();
 }
 
 }  // namespace

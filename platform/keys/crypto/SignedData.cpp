@@ -1,10 +1,22 @@
 #include "platform/keys/crypto/SignedData.h"
 
 #include <openssl/cms.h>
+#include <openssl/pkcs7.h>
 
 #include "platform/keys/crypto/OpenSsl.h"
 
 namespace {
+
+constexpr std::size_t messageSizeMax = 64 << 10;
+
+// The library works through every digest and every signer that a message lists, at a cost that grows with the square
+// of their number, before it has judged anything. Only its older reader lets us count them.
+bool hasOneDigestAndOneSigner(ByteView der) {
+    const unsigned char* next = der.data();
+    const auto message = openssl::own(d2i_PKCS7(nullptr, &next, std::ssize(der)), PKCS7_free);
+    const PKCS7_SIGNED* body = message && PKCS7_type_is_signed(message.get()) ? message->d.sign : nullptr;
+    return body && sk_X509_ALGOR_num(body->md_algs) == 1 && sk_PKCS7_SIGNER_INFO_num(body->signer_info) == 1;
+}
 
 // Takes the list over, and gives up the certificates in it as `release` does.
 CertificateChain certificatesIn(STACK_OF(X509) * list, void (*release)(X509*)) {
@@ -29,6 +41,7 @@ Bytes signData(ByteView content, const SigningIdentity& signer) {
 }
 
 Result<SignedData> verifySignedData(ByteView der, const Certificate& anchor, Date at) {
+    if (der.size() > messageSizeMax || !hasOneDigestAndOneSigner(der)) return openssl::failure("signed data");
     const unsigned char* next = der.data();
     const auto message = openssl::own(d2i_CMS_ContentInfo(nullptr, &next, std::ssize(der)), CMS_ContentInfo_free);
     if (!message) return openssl::failure("signed data");
@@ -42,7 +55,6 @@ Result<SignedData> verifySignedData(ByteView der, const Certificate& anchor, Dat
     if (!holds) return openssl::failure("signed data");
 
     CertificateChain chain = certificatesIn(CMS_get0_signers(message.get()), [](X509*) {});
-    if (chain.size() != 1) return posixError(posix::badMessage, "signed data: more than one signer");
     for (const Certificate& offered : certificatesIn(CMS_get1_certs(message.get()), X509_free))
         chain.push_back(offered);
     TRY(verifyChain(chain, anchor, at));

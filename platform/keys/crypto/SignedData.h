@@ -10,5 +10,6 @@ struct SignedData {
     Certificate signer;  // anybody below the anchor can sign: see that it is the one you expect
 };
 
-// Safe for a stranger's bytes. There must be one signature, by a certificate that verifyChain() accepts.
+// Safe for a stranger's bytes. There must be one signature, by a certificate that verifyChain() accepts, and no more
+// than 64 KiB in all.
 Result<SignedData> verifySignedData(ByteView der, const Certificate& anchor, Date at);

@@ -13,7 +13,8 @@ class BoundPair {
 public:
     static constexpr std::size_t usualCapacity = 131072;
 
-    // There is room as long as fewer bytes than the capacity wait, so a block of any size passes.
+    // There is room as long as fewer bytes than the capacity wait, so a block of any size passes. Tiny blocks, which
+    // cost far more memory than they hold, fill it sooner.
     explicit BoundPair(Engine& engine, std::size_t capacity = usualCapacity);
 
     // The writer's end. Writing fails once an end is closed: with the reader's error, or else "broken pipe".
@@ -40,7 +41,10 @@ private:
     };
     using Lock = std::unique_lock<std::mutex>;
 
-    bool writable() const { return waitingBytes_ < capacity_ || writerClosed_ || readerClosed_; }
+    static constexpr std::size_t blocksMax = 4096;
+
+    bool full() const { return waitingBytes_ >= capacity_ || blocks_.size() >= blocksMax; }
+    bool writable() const { return !full() || writerClosed_ || readerClosed_; }
     bool readable() const { return !blocks_.empty() || writerClosed_ || readerClosed_; }
     Result<void> add(Lock lock, Bytes block);
     Result<Bytes> take(Lock lock);

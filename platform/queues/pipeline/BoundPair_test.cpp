@@ -56,4 +56,13 @@ TEST_F(BoundPairs, CallThoseWhoDoNotBlockOnce) {
     EXPECT_EQ(**pair.tryRead(), Bytes());
 }
 
+TEST_F(BoundPairs, AreFullOfTinyBlocksLongBeforeTheirBytesAddUp) {
+    BoundPair roomy(engine, 1 << 20);
+    int blocks = 0;
+    for (; roomy.hasRoom(); ++blocks) *roomy.push(toBytes("x"));
+    EXPECT_LT(blocks, 10'000);
+    ASSERT_TRUE(roomy.tryRead());
+    EXPECT_TRUE(roomy.hasRoom());
+}
+
 }  // namespace

@@ -97,6 +97,7 @@ bool HttpServerChannel::takeBody(std::string_view& input) {
         if (block.empty()) block.reserve(piece.size() + (parser_.done() ? 0 : input.size()));
         append(block, asBytes(piece));
     }
+    if (block.size() < block.capacity() / 2) block.shrink_to_fit();  // the input was mostly framing
     // What nobody wants any more is still read, for only behind it can the peer's hanging up be seen.
     std::ignore = arrivingBody_->push(std::move(block));
 

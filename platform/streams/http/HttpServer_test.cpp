@@ -90,6 +90,15 @@ TEST_F(HttpServers, HoldAnUploadBackUntilItIsRead) {
     EXPECT_TRUE(bodyOf("/Upload") == std::string(4 << 20, 'u'));
 }
 
+TEST_F(HttpServers, KeepNoRoomForTheFramingOfAWaitingBody) {
+    serve();
+    std::string padded;
+    for (int count = 0; count < 400; ++count) padded += "1;" + std::string(240, 'x') + "\r\nu\r\n";
+    connectAndSay(uploadHead + padded);
+    const Bytes block = **requests["/Upload"]->body->tryRead();
+    EXPECT_LE(block.capacity(), 2 * block.size());
+}
+
 TEST_F(HttpServers, LetARefusalArriveWhileThePeerStillUploads) {
     serve();
     Peer& peer = connectAndSay(uploadHead + chunk + chunk + chunk + chunk);
