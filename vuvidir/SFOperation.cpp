@@ -13,11 +13,13 @@ SFOperation::SFOperation(Handler handler, std::shared_ptr<Queue> queue)
 
 SFOperation::SFOperation(std::string_view kind, Handler handler, std::shared_ptr<Queue> queue)
     : SFOperation(std::move(handler), std::move(queue)) {
+    isTransfer_ = kind == kSFOperationKindSender;
     send(legacy::create, {{legacy::kindKey, kind}});
 }
 
 SFOperation::SFOperation(Announced receiver, Handler handler, std::shared_ptr<Queue> queue)
     : SFOperation(std::move(handler), std::move(queue)) {
+    isTransfer_ = true;
     send(legacy::create, {{legacy::operationKey, receiver.results.get(legacy::operationKey, "")}});
 }
 
@@ -42,13 +44,14 @@ void SFOperation::send(std::string_view function, Dictionary arguments) {
 
 void SFOperation::received(const Dictionary& message) {
     const auto event = message.at(legacy::eventsKey).to<std::int64_t>();
+    transferEnded_ |= isTransfer_ && event && SFOperationEventIsTerminal(*event);
     if (const Handler handler = handler_; handler && event)
         handler(SFOperationEvent{*event}, legacy::resultsIn(message));
 }
 
 void SFOperation::fail(const Error& error) {
     cancel();
-    if (!handler_) return;
+    if (!handler_ || transferEnded_) return;
     queue_->async(lifetime_.guard([handler = handler_, error] {
         handler(kSFOperationEventErrorOccurred, {{kSFOperationErrorKey, archive(error)}});
     }));

@@ -7,7 +7,8 @@
 // An operation that conveyd runs for this program: set its properties, then resume it. Lives on its queue. It is
 // stopped when this object is cancelled or destroyed, which the handler may do.
 //
-// When the daemon is lost, or a property is too large to be sent, the last event is kSFOperationEventErrorOccurred.
+// When the daemon is lost, or a property is too large to be sent, the last event is kSFOperationEventErrorOccurred,
+// unless this is a transfer that has had its last event already.
 class SFOperation {
 public:
     using Handler = std::function<void(SFOperationEvent event, const Dictionary& results)>;
@@ -36,6 +37,6 @@ private:
     const Handler handler_;
     const std::shared_ptr<Queue> queue_;
     LegacyChannel channel_;
-    bool ended_ = false;
+    bool ended_ = false, isTransfer_ = false, transferEnded_ = false;
     Lifetime lifetime_;
 };

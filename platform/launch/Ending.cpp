@@ -11,6 +11,11 @@ Subscription Ending::beginTransaction() {
     return Subscription(weakly(this, [](Ending& self) { self.endTransaction(); }));
 }
 
+int Ending::openTransactions() const {
+    std::lock_guard lock(mutex_);
+    return transactions_;
+}
+
 void Ending::endTransaction() {
     std::lock_guard lock(mutex_);
     if (--transactions_ > 0) return;

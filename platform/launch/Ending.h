@@ -14,6 +14,7 @@ public:
     Ending(Program& program, std::shared_ptr<Channel> channel);
 
     Subscription beginTransaction();
+    int openTransactions() const;
     Subscription onTerminationImminent(Task handler);
     void endWhenIdle();
 

@@ -29,6 +29,7 @@ public:
     }
     void endWhenIdle() override { ending_->endWhenIdle(); }
     const kondu::Peer& self() const override { return self_; }
+    int openTransactions() const { return ending_->openTransactions(); }
 
 private:
     using Address = std::variant<std::string, std::uint64_t>;  // a service, or an endpoint's token

@@ -26,6 +26,11 @@ public:
         silent_ = true;
     }
 
+    bool isOpen() {
+        Lock lock(mutex());
+        return !closed_;
+    }
+
 private:
     enum class Input { open, finished, reset };
 
@@ -121,6 +126,11 @@ struct Wire final : MemoryWire {
     void silence() override {
         for (const auto& end : ends)
             if (const auto core = end.lock()) core->silence();
+    }
+    bool isOpen() override {
+        for (const auto& end : ends)
+            if (const auto core = end.lock(); core && core->isOpen()) return true;
+        return false;
     }
 
     std::weak_ptr<MemoryCore> ends[2];

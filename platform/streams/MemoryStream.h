@@ -22,4 +22,5 @@ public:
     virtual ~MemoryWire() = default;
     virtual void reset() = 0;    // both ends close with "connection reset"
     virtual void silence() = 0;  // from now on nothing arrives, and neither end is told
+    virtual bool isOpen() = 0;   // at either end
 };

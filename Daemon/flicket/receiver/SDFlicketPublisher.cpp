@@ -47,6 +47,8 @@ void SDFlicketPublisher::publish() {
     name_ = *identifier;
 
     flicket_log.notice("Hallonet advertise %@", name_);
+    // The link may come up later, and a sender that goes on waking the server keeps it from ever starting anew.
+    if (!interface()) restartTimer_.arm(delayAfterFailure);
     auto service = [&]() -> Result<std::unique_ptr<Publication>> {
         return ServiceDiscovery::current()->publish({name_, flicketServiceType(), std::string(kFlicketServiceDomain)},
                                                     port_, txtRecord(), TRY(interface()),

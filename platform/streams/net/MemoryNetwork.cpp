@@ -174,3 +174,10 @@ void MemoryNetwork::resetConnections(const std::string& host) { world_->machine(
 void MemoryNetwork::silenceConnections(const std::string& host) { world_->machine(host).disturb(&MemoryWire::silence); }
 
 int MemoryNetwork::connectionsMade() const { return world_->connectionsMade; }
+
+int MemoryNetwork::connectionsOpen() const {
+    int ends = 0;
+    for (const auto& [_, machine] : world_->machines)
+        for (const Line& line : machine.lines) ends += line.wire->isOpen();
+    return ends / 2;
+}

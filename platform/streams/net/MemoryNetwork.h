@@ -21,6 +21,7 @@ public:
     void silenceConnections(const std::string& host);
 
     int connectionsMade() const;  // so far
+    int connectionsOpen() const;  // at either end
 
 private:
     struct World;
