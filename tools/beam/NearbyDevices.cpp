@@ -7,10 +7,11 @@
 #include "tools/beam/Terminal.h"
 
 NearbyDevices::NearbyDevices(std::function<void(const SFNodeList&)> changed)
-    : browser_(kSFBrowserKindFlicket, [changed = std::move(changed)](const SFBrowser::Change& change) {
+    : changed_(std::move(changed)), browser_(kSFBrowserKindFlicket, [this](const SFBrowser::Change& change) {
+          if (!changed_) return;
           if (change.error)
               return Terminal::current()->fail("cannot look for devices (error " + std::to_string(change.error) + ")");
-          changed(change.children);
+          changed_(change.children);
       }) {
     browser_.openNode({}, Device::current().random.uuid().text());
 }

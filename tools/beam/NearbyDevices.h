@@ -8,9 +8,13 @@ class NearbyDevices {
 public:
     explicit NearbyDevices(std::function<void(const SFNodeList&)> changed);
 
+    // From now on it only keeps them awake: it tells of no change, and of no failure.
+    void stopTelling() { changed_ = nullptr; }
+
     static constexpr std::string_view lookingText = "Looking for devices nearby. Press Ctrl-C to end.";
 
 private:
+    std::function<void(const SFNodeList&)> changed_;
     SFBrowser browser_;
 };
 

@@ -23,7 +23,6 @@ ReceiverChoice::ReceiverChoice(std::optional<std::string> name, Chosen chosen)
 }
 
 void ReceiverChoice::devicesChanged(const SFNodeList& nodes) {
-    if (decided_) return;
     candidates_ = nodes;
     if (name_) std::erase_if(candidates_, [this](const SFNodeRef& node) { return !isCalled(*node, *name_); });
     if (candidates_.empty()) return decision_.cancel();
@@ -32,7 +31,7 @@ void ReceiverChoice::devicesChanged(const SFNodeList& nodes) {
 }
 
 void ReceiverChoice::decide() {
-    decided_ = true;
+    devices_.stopTelling();
     decision_.cancel();
     limit_.cancel();
     if (candidates_.size() == 1) return chosen_(candidates_.front());
@@ -51,6 +50,6 @@ void ReceiverChoice::ask() {
 }
 
 void ReceiverChoice::giveUp() const {
-    Terminal::current()->fail(formatText("found no device%s nearby. Is \"beam receive\" running there?",
-                                         name_ ? " called " + *name_ : ""));
+    Terminal::current()->fail(
+        formatText("found no device%s nearby. Is \"beam receive\" running there?", name_ ? " called " + *name_ : ""));
 }

@@ -20,7 +20,6 @@ private:
     const std::optional<std::string> name_;
     const Chosen chosen_;
     SFNodeList candidates_;
-    bool decided_ = false;
     Timer hint_, decision_, limit_;
     NearbyDevices devices_;
 };

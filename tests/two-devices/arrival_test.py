@@ -1,0 +1,97 @@
+"""Two devices with all their real programs find each other, and what one sends arrives unharmed at the other."""
+
+import signal
+import socket
+import unittest
+
+from accounts import AccountServer
+from device import Device
+from isolation import enter_own_network
+from machines import MIB, BeamingTest, random_file, start_receiving
+
+
+def mixed_folder(device):
+    folder = device.scratch / "Urlaub 東京"
+    random_file(device, folder / "days/noise.bin", 3 * MIB)
+    (folder / "empty").mkdir()
+    (folder / "nothing").touch()
+    (folder / "diary.txt").write_text("Rain again.\n" * 100_000)
+    (folder / "latest").symlink_to("diary.txt")
+    return folder
+
+
+class Arrival(BeamingTest):
+    def test_an_advertisement_wakes_the_receiver_on_the_peer_to_peer_link(self):
+        here, there = self.connect_machines("zplk0", addresses=(None, None))
+        radio = {"EnableDemoMode": False, "DisableZPLK": False}
+        desk = self.start_device("Desk", here, preferences=radio)
+        sofa = self.start_device("Sofa", there, preferences=radio,
+                                 environment={"QUOLM_ETHER": desk.environment["QUOLM_ETHER"]})
+        receiver = start_receiving(sofa)
+        sofa.wait_for_log("Scanning mode Everyone")
+        self.assertEqual(there.run("ss --listening --tcp --no-header"), "")
+
+        listing = desk.spawn("beam", "list")
+        listing.wait_for_output("Sofa is here")
+        folder = mixed_folder(desk)
+        sender = desk.spawn("beam", "send", folder)
+        receiver.wait_for_output(f"Desk wants to send you {folder.name}. Accept? [y/n]")
+        sofa.wait_for_log("Flicket received upload request")  # pipelined: it has not waited for the answer
+        self.assertFalse((sofa.folder / "Downloads" / folder.name).exists())
+        receiver.type("y\n")
+        self.assert_ends(sender, 0, f"^Done. Sofa has {folder.name} ")
+        self.assert_arrives(folder, sofa.folder / "Downloads")
+
+        receiver.send_signal(signal.SIGINT)
+        listing.wait_for_output("Sofa has gone")
+
+    def test_on_one_machine_with_the_usual_port_taken(self):
+        self.enterContext(socket.create_server(("", 8770), family=socket.AF_INET6, dualstack_ipv6=True))
+        desk, sofa, shed = map(self.start_device, ["Desk", "Sofa", "Shed"])
+        receiver, bystander = start_receiving(sofa, "--yes"), start_receiving(shed, "--yes")
+        items = [mixed_folder(desk), random_file(desk, "trip.mp4", MIB), random_file(desk, "empty.txt", 0)]
+        sender = desk.spawn("beam", "send", *items, "https://example.com/page", "--to", "Sofa")
+        self.assert_ends(sender, 0, "^Done. Sofa has ")
+        for item in items:
+            self.assert_arrives(item, sofa.folder / "Downloads")
+        receiver.wait_for_output("https://example.com/page")
+        self.assertNotIn("Desk", bystander.output())
+
+    def test_ones_own_device_does_not_ask(self):
+        server = self.enterContext(AccountServer())
+        server.add("ann@example.com")
+        desk, sofa = self.start_device("Desk"), self.start_device("Sofa")
+        for device in desk, sofa:
+            server.sign_in(device, "ann@example.com")
+        file = random_file(desk, "trip.mp4", MIB)
+        self.assert_ends(desk.spawn("beam", "send", file), 0, "^Done. ")
+        self.assert_arrives(file, sofa.folder / "Downloads")
+
+    def beam_between_new_users(self, addresses):
+        """Nobody starts or names a device, and both machines have the same host name."""
+        users = []
+        for machine in self.connect_machines(addresses=addresses):
+            users.append(Device(prefix=machine.prefix))
+            self.addCleanup(users[-1].close)
+            del users[-1].environment["QUOLM_DEVICE"]
+        ann, bob = users
+
+        receiver = start_receiving(bob)
+        file = random_file(ann, "trip.mp4", 5 * MIB)
+        sender = ann.spawn("beam", "send", file)
+        receiver.wait_for_output("wants to send you trip.mp4. Accept? [y/n]")
+        receiver.type("y\n")
+        self.assert_ends(sender, 0, r"^Done\. .* has trip\.mp4 \(5\.2 MB in \d+ seconds?\)\.$")
+        receiver.wait_for_output("Done. Saved as ~/Downloads/trip.mp4")
+        self.assert_arrives(file, bob.scratch / "Downloads")
+
+    def test_two_machines_with_ipv4_only(self):
+        self.beam_between_new_users(("10.0.0.1", "10.0.0.2"))
+
+    def test_two_machines_with_link_local_ipv6_only(self):
+        self.beam_between_new_users((None, None))
+
+
+if __name__ == "__main__":
+    enter_own_network()
+    unittest.main()

@@ -1,0 +1,144 @@
+"""However a transfer between two machines ends, both sides say so truly, nothing half stays, and the next one works.
+
+The class SlowEnds waits out real time-outs, some minutes each, and is not part of ./test. After that has built:
+
+    PYTHONPATH=tests/support /usr/bin/python3 -B tests/two-devices/ends_test.py SlowEnds
+"""
+
+import signal
+import subprocess
+import unittest
+
+from device import wait_for
+from isolation import enter_own_network
+from machines import DAEMON, MIB, BeamingTest, random_file, start_receiving
+
+QUESTION = "Accept? [y/n]"
+NOTHING_KEPT = "Nothing was kept."
+STOPPED_THERE = r"^Stopped at \d+ %: cancelled there, or the connection was lost\.$"
+INTERRUPTED = 128 + signal.SIGINT
+
+
+class TwoMachines(BeamingTest):
+    def setUp(self):
+        self.here, self.there = self.connect_machines()
+        self.desk, self.sofa = self.start_device("Desk", self.here), self.start_device("Sofa", self.there)
+        self.downloads = self.sofa.folder / "Downloads"
+        self.receiver = start_receiving(self.sofa)
+
+    def ask(self, size=MIB):
+        asked = self.receiver.output().count(QUESTION)
+        self.file = random_file(self.desk, "trip.mp4", size)
+        sender = self.desk.spawn("beam", "send", "--to", "Sofa", self.file)
+        self.receiver.wait_for_output(QUESTION, asked + 1)
+        return sender
+
+    def accept(self, size=MIB):
+        sender = self.ask(size)
+        self.receiver.type("y\n")
+        return sender
+
+    def begin_long_upload(self):
+        self.here.slow_down()
+        sender = self.accept(100 * MIB)
+        sender.wait_for_output("Sofa accepted.")
+        return sender
+
+    def assert_a_retry_works(self):
+        self.assert_holds_only(self.downloads)
+        self.assert_ends(self.accept(), 0, "^Done. Sofa has trip.mp4 ")
+        self.assert_arrives(self.file, self.downloads)
+        self.assert_holds_only(self.downloads, "trip.mp4")
+
+
+class Ends(TwoMachines):
+    def test_declined_and_withdrawn(self):
+        sender = self.ask()
+        self.receiver.type("n\n")
+        self.assert_ends(sender, 1, r"^Sofa did not accept trip\.mp4\.$")
+        self.receiver.wait_for_output("Declined. Nothing was kept.")
+
+        sender = self.ask()
+        sender.send_signal(signal.SIGINT)
+        self.assert_ends(sender, INTERRUPTED, "^Cancelled")
+        self.receiver.wait_for_output(NOTHING_KEPT, 2)
+        self.assert_a_retry_works()
+
+    def test_cancelled_on_either_side(self):
+        sender = self.begin_long_upload()
+        sender.send_signal(signal.SIGINT)
+        self.assert_ends(sender, INTERRUPTED, "^Cancelled")
+        self.receiver.wait_for_output(NOTHING_KEPT)
+        self.here.send_freely()
+
+        sender = self.begin_long_upload()
+        self.receiver.send_signal(signal.SIGINT)
+        self.assert_ends(sender, 1, STOPPED_THERE)
+        self.receiver.finish()
+        self.here.send_freely()
+        self.receiver = start_receiving(self.sofa)
+        self.assert_a_retry_works()
+
+    def test_either_daemon_is_killed(self):
+        sender = self.begin_long_upload()
+        self.desk.signal(DAEMON, signal.SIGKILL)
+        self.assert_ends(sender, 1, "^Stopped at ")
+        self.receiver.wait_for_output(NOTHING_KEPT)
+        self.here.send_freely()
+
+        sender = self.begin_long_upload()
+        self.sofa.signal(DAEMON, signal.SIGKILL)
+        self.assert_ends(sender, 1, STOPPED_THERE)
+        self.receiver.wait_for_output("Stopped: conveyd has ended.")
+        self.here.send_freely()
+        self.assert_a_retry_works()
+
+    def test_the_disk_is_full(self):
+        self.downloads.mkdir(exist_ok=True)
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=40m", "small", self.downloads], check=True)
+        self.addCleanup(subprocess.run, ["umount", "--lazy", self.downloads])
+        self.assert_ends(self.accept(30 * MIB), 1,
+                         r"^Sofa has too little free space for trip\.mp4 \(31 MB\)\. Nothing was kept there\.$")
+        self.receiver.wait_for_output("Too little free space for trip.mp4 (31 MB). Nothing was kept.")
+        self.assert_a_retry_works()
+
+
+class SlowEnds(TwoMachines):
+    LIMIT = 400  # seconds; the sender gives up after 120, the receiver after 300
+
+    def assert_both_give_up(self, sender):
+        self.assert_ends(sender, 1, "^Stopped at |^Sofa did not ", self.LIMIT)
+        wait_for(lambda: NOTHING_KEPT in self.receiver.output(), "the receiver to give up", self.LIMIT)
+        self.there.set_link("up")
+
+    def test_link_down_during_the_question(self):
+        sender = self.ask()
+        self.there.set_link("down")
+        self.assert_both_give_up(sender)
+        self.assert_a_retry_works()
+
+    def test_link_down_during_the_upload(self):
+        sender = self.begin_long_upload()
+        self.there.set_link("down")
+        self.assert_both_give_up(sender)
+        self.here.send_freely()
+        self.assert_a_retry_works()
+
+    def test_link_down_during_the_last_answer(self):
+        self.here.slow_down()
+        sender = self.accept(20 * MIB)
+        sender.wait_for_output("Sofa accepted.")
+        self.there.fall_silent()
+        self.assert_arrives(self.file, self.downloads)
+        self.there.set_link("down")
+        self.assert_ends(sender, 1, "^Stopped at ", self.LIMIT)
+
+        self.there.send_freely()
+        self.there.set_link("up")
+        (self.downloads / self.file.name).unlink()
+        self.assert_a_retry_works()
+
+
+if __name__ == "__main__":
+    enter_own_network()
+    unittest.main()

@@ -1,0 +1,102 @@
+"""Two machines with a cable between them, and people who beam. Needs `enter_own_network()` first."""
+
+import os
+import subprocess
+import unittest
+
+from device import Device, wait_for
+
+DAEMON = "com.velmar.conveyd"
+MIB = 1 << 20
+
+
+class Machine:
+    """A network namespace. It lasts as long as the process that holds it, which ends with its input."""
+
+    def __init__(self, interface):
+        self.interface = interface
+        self._holder = subprocess.Popen(["unshare", "--net", "sh", "-c", "echo; exec cat"], stdin=subprocess.PIPE,
+                                        stdout=subprocess.PIPE)
+        self._holder.stdout.readline()
+        self.number = self._holder.pid
+        self.prefix = ["nsenter", f"--net=/proc/{self.number}/ns/net"]
+        self.run("ip link set lo up")
+
+    def close(self):
+        self._holder.communicate()
+
+    def run(self, line):
+        environment = {**os.environ, "PATH": os.environ["PATH"] + ":/usr/sbin:/sbin"}
+        return subprocess.run([*self.prefix, *line.split()], check=True, stdout=subprocess.PIPE, text=True,
+                              env=environment).stdout
+
+    def plug_in(self, address):
+        """Without an IPv4 address it has a link-local IPv6 one, and only then."""
+        setting = "disable_ipv6=1" if address else "accept_dad=0"
+        name, value = setting.split("=")
+        subprocess.run([*self.prefix, "tee", f"/proc/sys/net/ipv6/conf/{self.interface}/{name}"], input=value,
+                       text=True, check=True, stdout=subprocess.DEVNULL)
+        if address:
+            self.run(f"ip address add {address}/24 dev {self.interface}")
+        self.set_link("up")
+
+    def set_link(self, state):
+        self.run(f"ip link set {self.interface} {state}")
+
+    def slow_down(self):
+        """It sends 1 MB a second."""
+        self.run(f"tc qdisc add dev {self.interface} root tbf rate 8mbit burst 32k latency 100ms")
+
+    def fall_silent(self):
+        """It still acknowledges what it gets, but no packet that is big enough to say something leaves it."""
+        self.run(f"tc qdisc add dev {self.interface} root tbf rate 100mbit burst 130 limit 64k")
+
+    def send_freely(self):
+        self.run(f"tc qdisc del dev {self.interface} root")
+
+
+class BeamingTest(unittest.TestCase):
+    def connect_machines(self, interface="eth0", addresses=("10.0.0.1", "10.0.0.2")):
+        machines = Machine(interface), Machine(interface)
+        machines[0].run(f"ip link add {interface} type veth peer name {interface} netns {machines[1].number}")
+        for machine, address in zip(machines, addresses):
+            self.addCleanup(machine.close)
+            machine.plug_in(address)
+        return machines
+
+    def start_device(self, name, machine=None, facts=None, **options):
+        return self.enterContext(Device(name, facts={"name": name, **(facts or {})},
+                                        prefix=machine.prefix if machine else (), **options))
+
+    def assert_arrives(self, original, downloads):
+        copy = downloads / original.name
+        wait_for(copy.exists, str(copy))
+        self.assertEqual(subprocess.run(["diff", "-r", "--no-dereference", original, copy]).returncode, 0)
+
+    def assert_ends(self, process, status, words, limit=60):
+        self.assertEqual(process.wait(limit), status, process.output())
+        self.assertRegex(process.output().splitlines()[-1], words)
+
+    def assert_holds_only(self, downloads, *names):
+        """No part of a transfer has stayed behind, however deep."""
+        def others():
+            return [os.path.join(folder, name) for folder, folders, files in os.walk(downloads)
+                    for name in folders + files if name not in (*names, "com.velmar.Flicket")]
+
+        try:
+            wait_for(lambda: not others())
+        finally:
+            self.assertEqual(others(), [])
+
+
+def start_receiving(device, *options):
+    receiver = device.spawn("beam", "receive", *options)
+    receiver.wait_for_output("Devices nearby can see this one")
+    return receiver
+
+
+def random_file(device, name, size):
+    path = device.scratch / name
+    path.parent.mkdir(parents=True, exist_ok=True)
+    path.write_bytes(os.urandom(size))
+    return path
