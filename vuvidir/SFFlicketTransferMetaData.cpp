@@ -18,6 +18,7 @@ std::vector<Dictionary> dictionariesIn(const Array& array) {
 
 void SFFlicketTransferMetaData::updateWithInformation(const Dictionary& results) {
     const auto take = [&](auto& field, std::string_view key) { field = results.get(key, field); };
+    take(rawItemsDescription, kSFOperationItemsDescriptionKey);
     take(senderCompositeName, kSFOperationSenderCompositeNameKey);
     take(senderComputerName, kSFOperationSenderComputerNameKey);
     take(senderBundleID, kSFOperationBundleIDKey);
@@ -25,12 +26,17 @@ void SFFlicketTransferMetaData::updateWithInformation(const Dictionary& results)
     take(isVerifiableIdentity, kSFOperationVerifiableIdentityKey);
     take(canAutoAccept, kSFOperationAutoAcceptKey);
     if (const auto* files = results.find<Array>(kSFOperationFilesKey)) rawFiles = dictionariesIn(*files);
+}
 
-    if (const auto* text = results.find<std::string>(kSFOperationItemsDescriptionKey)) {
-        const auto object = json::readDictionary(*text);
-        itemsDescription = object ? object->get(mainSubjectKey, "") : *text;
-        itemsDescriptionAdvanced = object ? std::optional(*object) : std::nullopt;
-    }
+std::string SFFlicketTransferMetaData::itemsDescription() const {
+    const auto object = itemsDescriptionAdvanced();
+    return object ? object->get(mainSubjectKey, "") : rawItemsDescription;
+}
+
+std::optional<Dictionary> SFFlicketTransferMetaData::itemsDescriptionAdvanced() const {
+    auto object = json::readDictionary(rawItemsDescription);
+    if (!object) return {};
+    return *std::move(object);
 }
 
 Dictionary SFFlicketTransferMetaData::encode() const {
@@ -39,8 +45,7 @@ Dictionary SFFlicketTransferMetaData::encode() const {
         groups.push_back(Dictionary{{"type", item.type}, {"isFile", item.isFile}, {"count", item.count}});
     return {{"items", std::move(groups)},
             {"rawFiles", Array(rawFiles.begin(), rawFiles.end())},
-            {"itemsDescription", itemsDescription},
-            {"itemsDescriptionAdvanced", itemsDescriptionAdvanced ? Value(*itemsDescriptionAdvanced) : Value()},
+            {"rawItemsDescription", rawItemsDescription},
             {"senderCompositeName", senderCompositeName},
             {"senderComputerName", senderComputerName},
             {"senderBundleID", senderBundleID},
@@ -57,8 +62,7 @@ SFFlicketTransferMetaData SFFlicketTransferMetaData::decode(const Dictionary& fi
         items.push_back({group.get("type", ""), group.get("isFile", false), group.get("count", std::size_t{0})});
     return {.items = std::move(items),
             .rawFiles = dictionariesIn(fields.get("rawFiles", Array{})),
-            .itemsDescription = fields.get("itemsDescription", ""),
-            .itemsDescriptionAdvanced = fields.at("itemsDescriptionAdvanced").to<Dictionary>(),
+            .rawItemsDescription = fields.get("rawItemsDescription", ""),
             .senderCompositeName = fields.get("senderCompositeName", ""),
             .senderComputerName = fields.get("senderComputerName", ""),
             .senderBundleID = fields.get("senderBundleID", ""),

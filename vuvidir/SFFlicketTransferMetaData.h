@@ -16,8 +16,8 @@ struct SFFlicketTransferItem {
 struct SFFlicketTransferMetaData {
     std::vector<SFFlicketTransferItem> items;
     std::vector<Dictionary> rawFiles;  // as announced: kSFOperationFileNameKey, kSFOperationFileTypeKey and others
-    std::string itemsDescription;
-    std::optional<Dictionary> itemsDescriptionAdvanced;  // where the sender's description is a JSON object
+    // Stays a text: unfolded, it could be too deep or too large for the record to reach an observer.
+    std::string rawItemsDescription;
 
     std::string senderCompositeName, senderComputerName, senderBundleID;
     bool senderIsMe = false, isVerifiableIdentity = false;
@@ -25,6 +25,9 @@ struct SFFlicketTransferMetaData {
     std::int64_t transferTypes = 0;  // SFFlicketTransferType bits
 
     void updateWithInformation(const Dictionary& results);  // what they do not mention stays
+
+    std::string itemsDescription() const;
+    std::optional<Dictionary> itemsDescriptionAdvanced() const;  // where the sender's description is a JSON object
 
     Dictionary encode() const;
     static SFFlicketTransferMetaData decode(const Dictionary& fields);

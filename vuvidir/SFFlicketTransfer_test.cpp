@@ -19,14 +19,15 @@ TEST(SFFlicketTransfer, ASenderCannotNameAFileOfThisDevice) {
 }
 
 TEST(SFFlicketTransfer, ADescriptionInJsonIsTheAdvancedOne) {
-    SFFlicketTransfer transfer("t", {{kSFOperationItemsDescriptionKey, R"({"SFFlicketActivitySubjectMain":"Trip","n":2})"}});
+    SFFlicketTransfer transfer("t",
+                               {{kSFOperationItemsDescriptionKey, R"({"SFFlicketActivitySubjectMain":"Trip","n":2})"}});
     const auto copy = SFFlicketTransfer::decode(transfer.encode()).value();
-    EXPECT_EQ(copy.metaData.itemsDescription, "Trip");
-    EXPECT_EQ(copy.metaData.itemsDescriptionAdvanced.value().get("n", 0), 2);
+    EXPECT_EQ(copy.metaData.itemsDescription(), "Trip");
+    EXPECT_EQ(copy.metaData.itemsDescriptionAdvanced().value().get("n", 0), 2);
 
     transfer.updateWithInformation({{kSFOperationItemsDescriptionKey, "[1]"}});
-    EXPECT_EQ(transfer.metaData.itemsDescription, "[1]");
-    EXPECT_FALSE(transfer.metaData.itemsDescriptionAdvanced);
+    EXPECT_EQ(transfer.metaData.itemsDescription(), "[1]");
+    EXPECT_FALSE(transfer.metaData.itemsDescriptionAdvanced());
 }
 
 TEST(Localized, ArgumentsAreNeverFormats) {

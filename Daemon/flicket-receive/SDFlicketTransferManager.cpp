@@ -5,8 +5,16 @@
 #include "Daemon/flicket-receive/TransferFolders.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerFailed.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerUnsupportedType.h"
+#include "Daemon/flicket/support/FlicketUtilities.h"
 #include "platform/log/metrics/Metrics.h"
 #include "vuvidir/Logs.h"
+
+namespace {
+
+constexpr std::size_t unansweredFailuresMax = 32;
+constexpr std::int64_t unansweredFailuresFootprintMax = 4 << 20;
+
+}  // namespace
 
 SDFlicketTransferManager::SDFlicketTransferManager(std::vector<HandlerFactory> handlers)
     : handlerOrder_(std::move(handlers)) {
@@ -21,7 +29,9 @@ std::shared_ptr<kondu::Target> SDFlicketTransferManager::exportedInterface() {
     return exportAs<SDFlicketTransferManagerProtocol>(this);
 }
 
-const kondu::Interface& SDFlicketTransferManager::remoteObjectInterface() const { return kondu::interfaceOf<Observer>(); }
+const kondu::Interface& SDFlicketTransferManager::remoteObjectInterface() const {
+    return kondu::interfaceOf<Observer>();
+}
 
 void SDFlicketTransferManager::connectionEstablished(const ConnectionRef& connection) {
     flicket_log.info("new connection established %{public}@", clientName(connection->peer()));
@@ -59,7 +69,8 @@ void SDFlicketTransferManager::askEventForRecordID(const std::string& recordID, 
     const auto transfer = std::make_shared<SFFlicketTransfer>(recordID, results);
     transfer->metaData.items = itemTypesForTransfer(*transfer);
     flicket_log.notice("New incoming transfer %@ with items %@", transfer, transfer->metaData.encode().at("items"));
-    if (const auto replaced = std::exchange(transferIdentifierToTransfer_[recordID], transfer)) replaced->observer = nullptr;
+    if (const auto replaced = std::exchange(transferIdentifierToTransfer_[recordID], transfer))
+        replaced->observer = nullptr;
 
     const HandlerRef handler = determineHandlerForTransfer(transfer);
     transfer->observer = weakly(this, [weak = std::weak_ptr(transfer)](SDFlicketTransferManager& self, auto key) {
@@ -120,13 +131,15 @@ void SDFlicketTransferManager::finishedEventForRecordID(const std::string& recor
 
 // Handlers
 
-SDFlicketTransferManager::HandlerRef SDFlicketTransferManager::determineHandlerForTransfer(const TransferRef& transfer) const {
+SDFlicketTransferManager::HandlerRef SDFlicketTransferManager::determineHandlerForTransfer(
+    const TransferRef& transfer) const {
     for (const HandlerFactory& make : handlerOrder_)
         if (HandlerRef handler = make(transfer); handler->canHandleTransfer()) return handler;
     return nullptr;
 }
 
-SDFlicketTransferManager::HandlerRef SDFlicketTransferManager::handlerForTransfer(const SFFlicketTransfer& transfer) const {
+SDFlicketTransferManager::HandlerRef SDFlicketTransferManager::handlerForTransfer(
+    const SFFlicketTransfer& transfer) const {
     const auto found = transferIdentifierToHandler_.find(transfer.identifier);
     return found == transferIdentifierToHandler_.end() ? nullptr : found->second;
 }
@@ -167,7 +180,8 @@ void SDFlicketTransferManager::handlerFailed(const SDFlicketHandler& handler) {
 void SDFlicketTransferManager::failTransfer(const TransferRef& transfer, State state, FailureReason reason) {
     if (state != State::cancelled && state != State::failed)
         fatal(formatText("Failing transfer with invalid state: %@", SFFlicketTransferStateToString(state)));
-    flicket_log.error("Failing transfer %@ for reason %{public}@", transfer, SFFlicketTransferFailureReasonToString(reason));
+    flicket_log.error("Failing transfer %@ for reason %{public}@", transfer,
+                      SFFlicketTransferFailureReasonToString(reason));
     transfer->failureReason = reason;
 
     const HandlerRef handler = reason == FailureReason::noHandler
@@ -176,10 +190,32 @@ void SDFlicketTransferManager::failTransfer(const TransferRef& transfer, State s
     setHandler(handler);
     handler->completionHandler = nullptr;
     setTransferState(state, transfer, Notify::yes);
+    if (transfer->userResponse() == SFFlicketUserResponse::none) limitUnansweredFailures(transfer);
+}
+
+// A record stays until the user dismisses it, and a stranger leaves one with every question that he takes back.
+void SDFlicketTransferManager::limitUnansweredFailures(const TransferRef& newest) {
+    forgetUnansweredFailure(newest);
+    unansweredFailures_.push_back({newest, footprintOf(newest->encode())});
+    const auto tooMuch = [this] {
+        std::int64_t footprint = 0;
+        for (const UnansweredFailure& failure : unansweredFailures_) footprint += failure.footprint;
+        return unansweredFailures_.size() > unansweredFailuresMax || footprint > unansweredFailuresFootprintMax;
+    };
+    while (unansweredFailures_.size() > 1 && tooMuch()) {
+        const TransferRef oldest = unansweredFailures_.front().transfer;
+        unansweredFailures_.pop_front();
+        oldest->setUserResponse(SFFlicketUserResponse::declined);
+    }
+}
+
+void SDFlicketTransferManager::forgetUnansweredFailure(const TransferRef& transfer) {
+    std::erase_if(unansweredFailures_, [&](const UnansweredFailure& failure) { return failure.transfer == transfer; });
 }
 
 void SDFlicketTransferManager::setTransferState(State state, const TransferRef& transfer, Notify notify) {
-    flicket_log.notice("Updating transfer state for transfer %@ to %{public}@", transfer, SFFlicketTransferStateToString(state));
+    flicket_log.notice("Updating transfer state for transfer %@ to %{public}@", transfer,
+                       SFFlicketTransferStateToString(state));
     transfer->transferState = state;
     if (const HandlerRef handler = handlerForTransfer(*transfer)) handler->transferUpdated();
     if (notify == Notify::yes) notifyObserversOfUpdatedTransfer(transfer);
@@ -218,6 +254,7 @@ void SDFlicketTransferManager::removeTransfer(const TransferRef& transfer) {
     flicket_log.notice("Removing transfer %@", transfer);
     transferIdentifierToHandler_.erase(transfer->identifier);
     transferIdentifierToTransfer_.erase(transfer->identifier);
+    forgetUnansweredFailure(transfer);
     transfer->observer = nullptr;
     notifyObserversOfRemovedTransfer(*transfer);
     cleanUpTransfer(*transfer);

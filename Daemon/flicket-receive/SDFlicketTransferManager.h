@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <map>
 
 #include "Daemon/core/SDKonduDaemon.h"
@@ -31,6 +32,10 @@ private:
     using FailureReason = SFFlicketTransferFailureReason;
     using Observer = SFFlicketTransferObserverProtocol;
     enum class Notify { no, yes };
+    struct UnansweredFailure {
+        TransferRef transfer;
+        std::int64_t footprint;
+    };
 
     std::string konduServiceName() const override;
     std::shared_ptr<kondu::Target> exportedInterface() override;
@@ -49,6 +54,8 @@ private:
     void handlerFailed(const SDFlicketHandler& handler);
 
     void failTransfer(const TransferRef& transfer, State state, FailureReason reason);
+    void limitUnansweredFailures(const TransferRef& newest);
+    void forgetUnansweredFailure(const TransferRef& transfer);
     void setTransferState(State state, const TransferRef& transfer, Notify notify);
     void observedValueChanged(SFFlicketTransfer::ObservedKey key, const TransferRef& transfer);
     void transferUserResponseUpdated(const TransferRef& transfer);
@@ -59,4 +66,5 @@ private:
     const std::vector<HandlerFactory> handlerOrder_;
     std::map<std::string, TransferRef> transferIdentifierToTransfer_;
     std::map<std::string, HandlerRef> transferIdentifierToHandler_;
+    std::deque<UnansweredFailure> unansweredFailures_;  // the oldest first
 };

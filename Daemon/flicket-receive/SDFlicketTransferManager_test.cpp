@@ -50,6 +50,36 @@ TEST_F(TransferManager, AnAcceptedFileEndsInDownloadsUnderAFreeName) {
     EXPECT_FALSE(exists(incoming.folder));
 }
 
+TEST_F(TransferManager, OfBadEndsThatNobodyDismissesOnlyTheLatestStay) {
+    start();
+    Incoming accepted = ask({"a.txt"});
+    accept();
+    report(accepted, kSFOperationEventCancelled);
+    const Incoming mixed = ask({"a.txt", "b.zip"});
+    const Incoming waiting = ask({"a.txt"});
+
+    const auto askAndLeave = [&](const std::string& description) {
+        Incoming incoming = ask({"a.txt"}, {{kSFOperationItemsDescriptionKey, description}});
+        report(incoming, kSFOperationEventCancelled);
+    };
+    for (int count = 0; count < 32; ++count) askAndLeave("");
+    ASSERT_EQ(removals.size(), 1u);
+    EXPECT_EQ(removals.front().identifier, mixed.identifier);
+    EXPECT_TRUE(mixed.worker.expired());
+
+    askAndLeave(std::string(4 << 20, 'x'));
+    EXPECT_EQ(removals.size(), 33u);
+    for (const std::string& kept : {accepted.identifier, waiting.identifier})
+        EXPECT_EQ(std::ranges::count(removals, kept, &SFFlicketTransfer::identifier), 0);
+}
+
+TEST_F(TransferManager, NoDescriptionHidesATransferFromTheObservers) {
+    start();
+    const std::string deep = std::string(valueDepthMax - 1, '[') + std::string(valueDepthMax - 1, ']');
+    ask({"a.txt"}, {{kSFOperationItemsDescriptionKey, "{\"a\":" + deep + "}"}});
+    EXPECT_EQ(updates.size(), 1u);
+}
+
 TEST_F(TransferManager, ADeclineStopsTheOperationAndLeavesNothing) {
     start();
     Incoming incoming = ask({"a.txt"});
@@ -162,7 +192,8 @@ TEST_F(TransferManager, TheOutcomeOfTheInstalledHandlerDecides) {
     EXPECT_EQ(last().cancelAction->localizedTitle, "Dismiss");
     dismiss();
     EXPECT_FALSE(exists(kept.folder));
-    EXPECT_EQ(RecordedMetrics(phone.folder).lines(metrics::eventsFile).size(), 2u) << "the acceptance and the dismissal";
+    EXPECT_EQ(RecordedMetrics(phone.folder).lines(metrics::eventsFile).size(), 2u)
+        << "the acceptance and the dismissal";
 
     const Incoming uncleaned = ask({"a.txt"});
     complete({.success = true, .cleanUp = false});

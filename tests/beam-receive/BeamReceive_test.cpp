@@ -25,10 +25,11 @@ struct BeamReceive : TestReceiving {
         if (!daemon) start();
         arguments.insert(arguments.begin(), "receive");
         terminal = std::make_shared<ScriptedTerminal>();
-        beam = &phone.client(builtManifest("com.velmar.beam"), [terminal = terminal, begin = *parseCommandLine(arguments)] {
-            Program::current().publish<Terminal>(terminal);
-            begin();
-        });
+        beam = &phone.client(builtManifest("com.velmar.beam"),
+                             [terminal = terminal, begin = *parseCommandLine(arguments)] {
+                                 Program::current().publish<Terminal>(terminal);
+                                 begin();
+                             });
         world.settle();
     }
 
@@ -62,7 +63,8 @@ TEST_F(BeamReceive, AsksOneQuestionAtATimeAndSaysWhereTheItemsLie) {
               "Ann Lee wants to send you a [2J .txt. Accept? [y/n] n\n"
               "Declined. Nothing was kept.\n"
               "Receiving trip.mp4 from Desk.\n"
-              "Done. Saved as " + shown("trip.mp4") + "\n");
+              "Done. Saved as " +
+                  shown("trip.mp4") + "\n");
     EXPECT_EQ(filesIn(downloads), Texts{"trip.mp4"});
     EXPECT_TRUE(unwanted.worker.expired());
 }
@@ -88,11 +90,15 @@ TEST_F(BeamReceive, DismissesWhatHasFailedAndSaysWhy) {
     start();
     ask({"a.txt", "b.zip"});
     beamReceive();
-    EXPECT_EQ(output(), banner + "The transfer from Desk failed. Items of different kinds must be sent one kind at a time. Nothing was kept.\n");
+    EXPECT_EQ(output(), banner +
+                            "The transfer from Desk failed. Items of different kinds must be sent one kind at a time. "
+                            "Nothing was kept.\n");
 
     Incoming withdrawn = ask({"a.txt"});
     report(withdrawn, kSFOperationEventCancelled);
-    EXPECT_EQ(output(), "Desk wants to send you a.txt. Accept? [y/n] \nThe transfer from Desk was cancelled. Nothing was kept.\n");
+    EXPECT_EQ(
+        output(),
+        "Desk wants to send you a.txt. Accept? [y/n] \nThe transfer from Desk was cancelled. Nothing was kept.\n");
 
     Incoming large = ask({"trip.mp4"}, {{kSFOperationTotalBytesKey, 734'003'200}});
     type("y");
@@ -111,7 +117,16 @@ TEST_F(BeamReceive, FilesThatCannotBeSavedAreNotThrownAway) {
     const Path stranded = incoming.folder / "Files" / longest;
     EXPECT_TRUE(output().ends_with("move " + stranded.native() + "\n"));
     beam->signal(SIGINT);
-    EXPECT_TRUE(exists(stranded));
+
+    beamReceive();
+    EXPECT_TRUE(output().ends_with("move " + stranded.native() + "\n"));
+    beam->signal(SIGINT);
+    ASSERT_TRUE(exists(stranded));
+
+    rename(stranded, downloads / "saved");
+    beamReceive();
+    EXPECT_EQ(output(), banner);
+    EXPECT_FALSE(exists(incoming.folder));
 }
 
 TEST_F(BeamReceive, EveryEndPutsTheOldModeBackAndDeclinesWhatIsOpen) {

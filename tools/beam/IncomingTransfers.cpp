@@ -36,7 +36,8 @@ IncomingTransfers::IncomingTransfers(Accept accept, Task inputEnded)
                  .interrupted = [this] { interrupted(); }}) {}
 
 IncomingTransfers::Incoming* IncomingTransfers::find(const std::string& identifier) {
-    const auto found = std::ranges::find(open_, identifier, [](const Incoming& open) { return open.transfer.identifier; });
+    const auto found =
+        std::ranges::find(open_, identifier, [](const Incoming& open) { return open.transfer.identifier; });
     return found == open_.end() ? nullptr : &*found;
 }
 
@@ -44,13 +45,13 @@ void IncomingTransfers::updated(const SFFlicketTransfer& transfer) {
     if (concluded_.contains(transfer.identifier)) return;
     Incoming* known = find(transfer.identifier);
     Incoming& incoming = known ? *known : open_.emplace_back();
-    const bool wasUnderWay = known && known->transfer.transferState != State::failed;
     incoming.transfer = transfer;
     if (!waitsForAnswer(transfer)) withdrawQuestionAbout(transfer.identifier);
 
-    // Dismissing would delete stranded files, so whoever has just accepted them gets the time to move them.
-    const bool completed = transfer.transferState == State::completed || transfer.transferState == State::completedAndKept;
-    if (completed || (wasUnderWay && hasStrandedFiles(transfer))) {
+    // Dismissing would delete stranded files, so their transfer stays until they have been moved.
+    const bool completed =
+        transfer.transferState == State::completed || transfer.transferState == State::completedAndKept;
+    if (completed || !strandedFiles(transfer).empty()) {
         concluded_.insert(transfer.identifier);
         return conclude(transfer);
     }
@@ -107,8 +108,8 @@ void IncomingTransfers::conclude(const SFFlicketTransfer& transfer) {
 }
 
 void IncomingTransfers::askNextQuestion() {
-    const auto next =
-        std::ranges::find_if(open_, [](const Incoming& open) { return !open.answered && waitsForAnswer(open.transfer); });
+    const auto next = std::ranges::find_if(
+        open_, [](const Incoming& open) { return !open.answered && waitsForAnswer(open.transfer); });
     if (asked_ || ending_ || next == open_.end()) return;
 
     asked_ = next->transfer.identifier;

@@ -53,10 +53,15 @@ std::string whyNothingWasKept(const SFFlicketTransfer& transfer) {
 
 std::string descriptionText(const SFFlicketTransfer& transfer) { return withPlainBlanks(transfer.contentsDescription); }
 
-bool hasStrandedFiles(const SFFlicketTransfer& transfer) {
-    return transfer.failureReason == SFFlicketTransferFailureReason::handlerFailed &&
-           transfer.userResponse() != SFFlicketUserResponse::declined &&
-           std::ranges::any_of(transfer.completedURLs, isFileURL);
+std::vector<std::string> strandedFiles(const SFFlicketTransfer& transfer) {
+    if (transfer.failureReason != SFFlicketTransferFailureReason::handlerFailed) return {};
+    std::vector<std::string> urls = transfer.completedURLs;
+    std::erase_if(urls, [&](const std::string& url) {
+        const Path path = pathOfFileURL(url).value_or(Path());
+        std::error_code ignored;
+        return std::ranges::count(path, Path(transfer.identifier)) == 0 || !exists(path, ignored);
+    });
+    return urls;
 }
 
 std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer) {
@@ -64,9 +69,11 @@ std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer) {
     const bool hasFiles = !transfer.metaData.rawFiles.empty();
     if (transfer.transferState == State::completed || transfer.transferState == State::completedAndKept)
         return listing(hasFiles ? "Done. Saved as" : "Done. Received", urls);
-    if (hasStrandedFiles(transfer))
-        return listing("Not all could be saved in Downloads. Before you start beam again, move", urls);
-    if (!hasFiles && transfer.failureReason == SFFlicketTransferFailureReason::handlerFailed)
-        return listing("Received, but could not open", urls);
+    if (transfer.failureReason == SFFlicketTransferFailureReason::handlerFailed) {
+        if (!hasFiles) return listing("Received, but could not open", urls);
+        const std::vector<std::string> stranded = strandedFiles(transfer);
+        if (stranded.empty()) return {};  // the person has moved them since
+        return listing("Not all could be saved in Downloads. Before this device starts again, move", stranded);
+    }
     return {whyNothingWasKept(transfer) + " Nothing was kept."};
 }

@@ -6,8 +6,8 @@
 
 std::string descriptionText(const SFFlicketTransfer& transfer);  // the transfer's own
 
-// Whether its files have all arrived, but lie in the transfer's folder since no app took them.
-bool hasStrandedFiles(const SFFlicketTransfer& transfer);
+// The URLs of the files that have arrived whole, and still lie in the transfer's folder since no app took them.
+std::vector<std::string> strandedFiles(const SFFlicketTransfer& transfer);
 
 // What became of a transfer that is completed, is removed, or has stranded files.
 std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer);

@@ -19,7 +19,7 @@ std::int64_t SDFlicketHandlerWebLinks::transferTypes() const {
 std::string SDFlicketHandlerWebLinks::suitableContentsDescription() const {
     if (totalSharedItemsCount() != 1 || transfer->completedURLs.empty()) return countingAlertMessage("WEBSITE");
     const SFFlicketTransferMetaData& metaData = transfer->metaData;
-    const bool hasPageTitle = !metaData.itemsDescription.empty() && metaData.senderBundleID == kBrowserAppBundleID;
+    const std::string pageTitle = metaData.senderBundleID == kBrowserAppBundleID ? metaData.itemsDescription() : "";
     return alertMessage({"WEBSITE_WITH_TITLE", 1},
-                        {hasPageTitle ? metaData.itemsDescription : simplifiedDisplayString(transfer->completedURLs.front())});
+                        {pageTitle.empty() ? simplifiedDisplayString(transfer->completedURLs.front()) : pageTitle});
 }

@@ -1,6 +1,7 @@
 #include "Daemon/flicket/archive/ReceivedItems.h"
 
 #include "Daemon/status/FileHelpers.h"
+#include "platform/values/Text.h"
 #include "platform/values/types/Types.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/OperationKeys.h"
@@ -12,6 +13,9 @@ constexpr int moveAttemptsMax = 100;
 bool isPlainName(const std::string& name) {
     return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos && name.find('\0') == name.npos;
 }
+
+// An announcement is a property list, which has U+FFFD for whatever is not UTF-8; an archive keeps the bytes.
+std::string announcedForm(const std::string& path) { return isUtf8(path) ? path : toUtf8(toCodePoints(path)); }
 
 Error refusal(std::string_view format, const auto&... arguments) {
     flicket_log.error(format, arguments...);
@@ -48,7 +52,8 @@ Result<void> ReceivedItems::createPlaceholderFiles(const Array& files, Placehold
     for (const Value& file : files) {
         const Item& item = items_.emplace_back(TRY(announcedItem(file, items_.size(), placeholders)));
         // An entry arrives only under the name that the user was shown for it.
-        if (Path(item.path).filename() == item.announcedName) itemOfPath_.emplace(item.path, items_.size() - 1);
+        if (Path(item.path).filename() == item.announcedName)
+            awaited_.emplace(announcedForm(item.path), items_.size() - 1);
     }
     for (Item& item : items_) {
         TRY(permit());
@@ -80,13 +85,17 @@ Array ReceivedItems::placeholderFiles() const {
 }
 
 bool ReceivedItems::entryArrived(const std::string& path, ArchiveEntry::Type type) {
-    const auto found = itemOfPath_.find(path);
-    return found != itemOfPath_.end() && !std::exchange(items_[found->second].arrivedAs, type);
+    const auto [first, end] = awaited_.equal_range(announcedForm(path));
+    if (first == end || !arrivedPaths_.insert(path).second) return false;
+    Item& item = items_[awaited_.extract(first).mapped()];
+    item.path = path;
+    item.arrivedAs = type;
+    return true;
 }
 
 bool ReceivedItems::liesInAnother(const Item& item) const {
     for (Path folder = Path(item.path).parent_path(); folder != "."; folder = folder.parent_path())
-        if (itemOfPath_.contains(folder)) return true;
+        if (arrivedPaths_.contains(folder)) return true;
     return false;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 
 #include "Daemon/flicket/support/FlicketFiles.h"
 #include "platform/archive/ArchiveEntry.h"
@@ -29,7 +30,8 @@ public:
 private:
     struct Item {
         Dictionary information;
-        std::string path, announcedName, name;
+        std::string path;  // as announced; once it has arrived, as the archive spells it
+        std::string announcedName, name;
         PlaceholderKind kind;
         bool hasPlaceholder = false;
         std::optional<ArchiveEntry::Type> arrivedAs;
@@ -44,6 +46,7 @@ private:
 
     const Path destination_;
     std::vector<Item> items_;
-    std::map<std::string, std::size_t> itemOfPath_;
+    std::multimap<std::string, std::size_t> awaited_;  // indices of items, by announced path
+    std::set<std::string> arrivedPaths_;
     std::map<std::string, std::string> lastNameTried_;  // by announced name, or many equal names would take ages
 };

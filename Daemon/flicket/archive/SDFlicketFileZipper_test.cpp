@@ -161,6 +161,15 @@ TEST_F(Zipper, TakenNamesAreCountedOnAndOnlyAnnouncedItemsArrive) {
     EXPECT_EQ(readTree(destination), (Tree{{"Photo.jpg", "old"}, {"Photo 2.jpg", "A"}, {"Photo 3.jpg", "B"}}));
 }
 
+TEST_F(Zipper, NamesThatAreNotUtf8ArriveAsTheyWereAnnounced) {
+    writeTree(source.path(), {{"caf\xe8", "A"}, {"caf\xe9/\xff", "B"}, {"plain", "C"}});
+    const Side& sender = send({"caf\xe8", "caf\xe9", "plain"});
+    receive({file("caf\uFFFD"), file("caf\uFFFD"), file("plain")}, sender.stream);
+    world.advance(2s);
+    EXPECT_EQ(readTree(destination),
+              (Tree{{"caf\uFFFD", "A"}, {"caf\uFFFD 2", "/"}, {"caf\uFFFD 2/\xff", "B"}, {"plain", "C"}}));
+}
+
 TEST_F(Zipper, HostileAnnouncementsAndBodiesLeaveNothing) {
     writeTree(downloads.path(), {{"x", "the user's"}});
     const std::string good = cpioEntry("a", "data"), link = cpioEntry("l", downloads.path(), S_IFLNK);

@@ -19,6 +19,11 @@ private:
     std::int64_t left_;
 };
 
+// The same for the memory that their announcements take. One that fills it still fits into a message to an observer.
+struct AskAllowance : UnacceptedAllowance {
+    explicit AskAllowance(std::int64_t bytes = 12 << 20) : UnacceptedAllowance(bytes) {}
+};
+
 // Grants one incoming transfer its room on the disk, by what it really writes and whatever it announced.
 class SpaceBudget {
 public:

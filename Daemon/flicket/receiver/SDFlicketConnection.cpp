@@ -88,7 +88,8 @@ void SDFlicketConnection::stop() {
     if (destination_ && askState_ != AskState::accepted) removeDestinationDirectory(*destination_);
     zipper_.reset();
 
-    for (Subscription* held : {&wirelessObserver_, &queueSuspension_, &connectedEntry_, &transaction_}) held->cancel();
+    for (Subscription* held : {&wirelessObserver_, &queueSuspension_, &connectedEntry_, &transaction_, &askAllowance_})
+        held->cancel();
     releaseIdleSleepAssertion();
 }
 

@@ -72,6 +72,7 @@ private:
     bool verifySender(const SenderChecks& sender, const std::string& emailOrPhone);
     void handleDiscoverRequest();
     bool handleAskRequest();
+    bool takeAskAllowance();
     SFNodeRef createPersonForAskRequest(const SenderChecks& sender) const;
     bool allowAskRequestFromPerson(const SenderChecks& sender);
     void storeSenderProperties(const SenderChecks& sender);
@@ -114,5 +115,5 @@ private:
 
     // What stop() gives back.
     PowerAssertionID powerAssertionID_ = 0;
-    Subscription wirelessObserver_, transaction_, queueSuspension_, connectedEntry_;
+    Subscription wirelessObserver_, transaction_, queueSuspension_, connectedEntry_, askAllowance_;
 };

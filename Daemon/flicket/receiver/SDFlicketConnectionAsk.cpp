@@ -1,4 +1,5 @@
 #include "Daemon/browsing/NodeSources.h"
+#include "Daemon/flicket/archive/SpaceBudget.h"
 #include "Daemon/flicket/peers/FlicketID.h"
 #include "Daemon/flicket/peers/PeerNames.h"
 #include "Daemon/flicket/receiver/RequestBodies.h"
@@ -96,6 +97,7 @@ bool SDFlicketConnection::handleAskRequest() {
         return refuse("SDFlicketConnection::handleAskRequest senderID is NULL");
     if (countOf(kSFOperationFilesKey) == 0 && countOf(kSFOperationItemsKey) == 0)
         return refuse("SDFlicketConnection::handleAskRequest no files or items");
+    if (!takeAskAllowance()) return refuse("SDFlicketConnection::handleAskRequest too much waits for the user");
 
     const SenderChecks sender = senderChecks();
     person_ = createPersonForAskRequest(sender);
@@ -110,6 +112,14 @@ bool SDFlicketConnection::handleAskRequest() {
     else
         queue_->async(ask);
     if (countOf(kSFOperationFilesKey) == 0) releaseIdleSleepAssertion();
+    return true;
+}
+
+bool SDFlicketConnection::takeAskAllowance() {
+    const auto allowance = Program::current().shared<AskAllowance>();
+    const std::int64_t bytes = footprintOf(properties_);
+    if (!allowance->take(bytes)) return false;
+    askAllowance_ = Subscription([allowance, bytes] { allowance->giveBack(bytes); });
     return true;
 }
 
@@ -203,6 +213,7 @@ void SDFlicketConnection::handleAcceptance() {
     }
 
     askState_ = AskState::accepted;
+    askAllowance_.cancel();
     if (zipper_) zipper_->setUserAccepted();
     Dictionary answer{{kSFOperationReceiverModelNameKey, monitor_->modelName()},
                       {kSFOperationReceiverComputerNameKey, monitor_->someComputerName()}};

@@ -260,6 +260,26 @@ TEST_F(Connection, AllUnacceptedTransfersShareOneAllowance) {
     EXPECT_EQ(transfer().events, "2 6 5 9");
 }
 
+TEST_F(Connection, UnansweredAsksShareALimitOfMemory) {
+    daemon->run([] { Program::current().publish<AskAllowance>(std::make_shared<AskAllowance>(30'000)); });
+    const std::string large = message("/Ask", askFor({std::string(10'000, 'x')}));
+    connect().write(large);
+    Sender& second = connect();
+    second.write(large);
+    EXPECT_EQ(transfer().events, "10:89");
+    EXPECT_EQ(second.statuses(), "401 end");
+
+    connect().write(ask);
+    EXPECT_EQ(transfer().events, "2");
+
+    daemon->run([&] { transfers.front()->operation->resume(); });
+    for (int round = 0; round < 2; ++round) {
+        connect().write(large);
+        EXPECT_EQ(transfer().events, "2");
+        decline();
+    }
+}
+
 TEST_F(Connection, ItemsGoToTheFolderThatTheUserChose) {
     const Path chosen = canonical(phone.folder) / "chosen";
     testArchives::writeTree(chosen, {{"a.txt", "older"}});

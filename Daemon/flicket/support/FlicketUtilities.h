@@ -26,5 +26,10 @@ void removeFlicketConnection(const void* serverConnection);
 // Copies the count of copied files, so that it never points past the last of the destination's files.
 void storeFilesCopied(Dictionary& destination, const Dictionary& source);
 
+// About what a value takes in memory. That can be many times its size in a property list, which names an object once
+// and may use it often.
+std::int64_t footprintOf(const Value& value);
+std::int64_t footprintOf(const Dictionary& entries);
+
 // To be released with PowerAssertions::release() when the transfer ends.
 PowerAssertionID preventIdleSleepAssertion();
