@@ -197,6 +197,12 @@ void Channel::holdTransactionWhileUnsent() {
     }));
 }
 
+// A loss that the reading side has yet to see fails the reply there, behind the peer's last messages. So whoever has
+// heard of the loss finds the channel over, and the next call connects again.
+bool Channel::isFinal(const Error& ofWrite) const {
+    return ofWrite && (over_ || isFailure(ofWrite, Failure::tooLarge));
+}
+
 Error Channel::send(FrameHead head, const Payload& payload, Replier reply) {
     if (!reply) return write(head, payload);
 
@@ -206,9 +212,7 @@ Error Channel::send(FrameHead head, const Payload& payload, Replier reply) {
     lock.unlock();
 
     const Error error = write(head, payload);
-    // A loss that the reading side has yet to see fails the reply there, behind the peer's last messages.
-    if (error && (over_ || isFailure(error, Failure::tooLarge)))
-        queue_->async([self = shared_from_this(), head, error] { self->answer(head.number, {error}); });
+    if (isFinal(error)) queue_->async([self = shared_from_this(), head, error] { self->answer(head.number, {error}); });
     return error;
 }
 
@@ -220,7 +224,7 @@ Answer Channel::sendAndWait(FrameHead head, const Payload& payload, Duration lim
     resumeReading(lock);  // the queue that is behind may be the one that waits
 
     const auto ask = [&] {
-        if (Error error = write(head, payload)) acceptAnswer(head.number, {std::move(error)}, 0);
+        if (Error error = write(head, payload); isFinal(error)) acceptAnswer(head.number, {std::move(error)}, 0);
     };
     stream_->readHere(std::ref(ask), waiter->answered, limit);
 

@@ -41,6 +41,7 @@ private:
     void writeGatheredLocked();
     void holdTransactionWhileUnsent();
     Error lossError() const;
+    bool isFinal(const Error& ofWrite) const;
     Transaction beginTransaction() const;
 
     std::size_t read(ByteView data);

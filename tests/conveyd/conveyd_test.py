@@ -17,9 +17,9 @@ MISSING_ENTITLEMENT = "-6768"
 
 
 def state(phone):
-    """The lines "name: value" of the state dump."""
+    """The lines "name: value" of the state dump. Features repeat some names of the monitor, whose lines come first."""
     lines = phone.run("probe+", "state").stdout.splitlines()
-    return dict(line.split(": ", 1) for line in lines if ": " in line)
+    return dict(line.split(": ", 1) for line in reversed(lines) if ": " in line)
 
 
 def wait_for_state(phone, wanted):
