@@ -5,6 +5,7 @@
 #include <openssl/x509v3.h>
 
 #include "platform/keys/crypto/OpenSsl.h"
+#include "platform/values/Text.h"
 
 namespace {
 
@@ -15,7 +16,8 @@ constexpr int serialNumberBits = 127;
 enum class Role { authority, leaf };
 
 // Given as UTF8String, the name is not held to the 64 characters that account names can exceed.
-void setCommonName(X509_NAME* name, const std::string& text) {
+void setCommonName(X509_NAME* name, const std::string& given) {
+    const std::string text = toUtf8(toCodePoints(given));  // the library cannot encode a name that is no UTF-8
     CHECK(X509_NAME_add_entry_by_NID(name, NID_commonName, V_ASN1_UTF8STRING, asBytes(text).data(),
                                      static_cast<int>(text.size()), -1, 0) == 1);
 }

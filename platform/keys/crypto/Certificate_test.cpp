@@ -75,6 +75,7 @@ TEST_F(Certificates, AreIssuedForASigningRequest) {
     EXPECT_TRUE(issued.namesHost("accounts.example") && issued.namesHost("::1"));
     EXPECT_FALSE(issued.namesHost("other.example"));
     EXPECT_FALSE(issuer.issue(issued.pem(), wanted));
+    for (const char* odd : {"", "no UTF-8: \xff"}) EXPECT_TRUE(issuer.issue(makeSigningRequest(key, odd), wanted));
 }
 
 // The list of digests lies outside the signature, so anybody can lengthen that of a message he has seen.
