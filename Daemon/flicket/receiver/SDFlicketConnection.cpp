@@ -190,7 +190,10 @@ void SDFlicketConnection::didCloseConnection() {
 }
 
 void SDFlicketConnection::wirelessPowerChanged() {
-    if (monitor_->wirelessEnabled()) return;
+    // With everything here the last answer is on its way, and the sender will report success.
+    const bool hasEverything =
+        askState_ == AskState::accepted && (countOf(kSFOperationFilesKey) == 0 || !receivedItems_.empty());
+    if (monitor_->wirelessEnabled() || hasEverything) return;
     stop();
     storeError(sharingOperationError(kSFOperationErrorWirelessDisabled));
     notifyClientForEvent(kSFOperationEventErrorOccurred);

@@ -72,12 +72,13 @@ TEST_F(Connection, APipelinedUploadIsCompleteBeforeTheAnswerAndWaitsBehindIt) {
     expectAllReleased();
 }
 
-TEST_F(Connection, LinksFinishWithSimulatedProgressThoughTheSenderHasLeft) {
+TEST_F(Connection, LinksFinishWithSimulatedProgressThoughWirelessAndSenderHaveGone) {
     Sender& sender = connect();
     sender.write(
         message("/Ask", askFor({}, {"word", "example.com/a:b", 5, "https://example.com/", "FILE:///etc/passwd"})));
     daemon->run([&] { transfer().operation->resume(); });
     world.advance(50ms);
+    phone.setFact(facts::wifi, false);
     sender.hangUp();
 
     EXPECT_EQ(transfer().events, "2 6 5 7 7 7 7 7 9");

@@ -39,6 +39,17 @@ TEST_F(Server, ASenderWakesItAndItGoesBackToScanningWhenNobodyComes) {
     EXPECT_TRUE(!isPublished() && isScanning());
 }
 
+TEST_F(Server, IsPublishedOnceItsLinkIsUp) {
+    phone.setPreference("EnableDemoMode", false);
+    network.setLinkUp("phone", "zplk0", false);
+    startDaemon();
+    hear(fromStranger);
+    EXPECT_FALSE(isPublished());
+    network.setLinkUp("phone", "zplk0", true);
+    world.advance(4s);
+    EXPECT_TRUE(isPublished());
+}
+
 TEST_F(Server, AnOpenConnectionHoldsOffTheTimers) {
     phone.setPreference("EnableDemoMode", false);
     phone.setPreference("DisableZPLK", true);
