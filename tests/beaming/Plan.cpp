@@ -13,7 +13,7 @@ constexpr std::string_view contentNames[] = {"a file",   "a large file", "severa
 constexpr std::string_view archiveNames[] = {"dvzip", "gzip", "cpio", "zip"};
 constexpr std::string_view answerNames[] = {"accepts", "declines", "says nothing"};
 constexpr std::string_view milestoneNames[] = {"begun",   "connected", "asked",   "answered",
-                                               "started", "stored",    "received"};
+                                               "started", "receiving", "received"};
 constexpr std::string_view mishapNames[] = {
     "sender cancels", "receiver cancels",    "connections reset", "connections fall silent",
     "link down",      "connections refused", "wireless off",      "screen off",

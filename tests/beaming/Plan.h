@@ -8,7 +8,7 @@ struct Plan {
     enum class Archive { dvzip, gzip, cpio, zip };
 
     // The points in the course of a send from which a disturbance counts its time.
-    enum class Milestone { begun, connected, asked, answered, started, stored, received };
+    enum class Milestone { begun, connected, asked, answered, started, receiving, received };
     enum class Mishap {
         senderCancels,
         receiverCancels,

@@ -111,7 +111,7 @@ bool SeededRun::hasPassed(Milestone milestone) const {
         case Milestone::asked: return !transfers.empty();
         case Milestone::answered: return !transfers.empty() && transfers[0].accepted;
         case Milestone::started: return sender_->saw(kSFOperationEventStarted);
-        case Milestone::stored: return !transfers.empty() && transfers[0].record.transferState >= State::receiving;
+        case Milestone::receiving: return !transfers.empty() && transfers[0].record.transferState >= State::receiving;
         case Milestone::received: return !transfers.empty() && transfers[0].record.transferState >= State::received;
     }
     return true;
@@ -247,6 +247,7 @@ void SeededRun::checkItems() {
     EXPECT_FALSE(!accepted && arrived != Items()) << "nothing was accepted";
     EXPECT_FALSE(completed && arrived != items_) << "the receiver reports success";
     EXPECT_FALSE(sent && arrived != items_ && !receiverLostAll_) << "the sender reports success";
+    if (sent && arrived != items_) reached.insert("sent, then dismissed or lost on Sofa");
 }
 
 void SeededRun::checkAllIsReleased() {
