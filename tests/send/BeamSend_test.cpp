@@ -1,4 +1,6 @@
 #include "Daemon/flicket/sender/TestSender.h"
+#include "platform/values/PropertyList.h"
+#include "tools/beam/Batch.h"
 #include "tools/beam/Command.h"
 #include "tools/beam/ScriptedTerminal.h"
 
@@ -18,9 +20,13 @@ protected:
     }
 
     void expectFailure(Duration within, const std::string& output) {
+        expectOutput(within, output);
+        EXPECT_EQ(beam_->exitStatuses(), std::vector{1});
+    }
+
+    void expectOutput(Duration within, const std::string& output) {
         world.advance(within);
         EXPECT_EQ(terminal_->takeOutput(), output);
-        EXPECT_EQ(beam_->exitStatuses(), std::vector{1});
     }
 
     ScriptedReceiver& sofa = addScripted("Sofa");
@@ -37,6 +43,53 @@ TEST_F(BeamSend, ANameThatNobodyHasIsNotSentToTheOnlyDevice) {
     expectFailure(30s,
                   "Looking for devices nearby. Press Ctrl-C to end.\n"
                   "beam: found no device called Couch nearby. Is \"beam receive\" running there?\n");
+}
+
+TEST_F(BeamSend, AContactsNameIsNotSentToThoseWhoOnlyCallTheirDeviceSo) {
+    saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
+    saveContact({.identifier = "E", .givenName = "Eve", .emailAddresses = {"eve@example.com"}});
+    auto &stranger = addScripted("Ann"), &eve = addScripted("ANN", plainFlags, "eve@example.com");
+    beamSend({file, "--to", "ann"});
+    world.advance(10s);
+    auto& ann = addScripted("Phone", plainFlags, "ann@example.com");
+    world.advance(10s);
+    EXPECT_EQ(stranger.count("/Ask") + eve.count("/Ask"), 0u);
+    EXPECT_EQ(ann.count("/Upload"), 1u);
+}
+
+TEST_F(BeamSend, TheQuickerOfTwoWithOneNameIsNotTakenWithoutAQuestion) {
+    saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
+    beamSend({file, "--to", "Sofa"});
+    addScripted("sofa", plainFlags, "ann@example.com");
+    expectOutput(2s, "1  Sofa (not a contact)\n2  Ann\nTo whom? [1-2] ");
+}
+
+TEST_F(BeamSend, TheNameOfADeviceMeansThatOneOfAContactsDevices) {
+    saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
+    auto &first = addScripted("Phone", plainFlags, "ann@example.com"),
+         &second = addScripted("Pad", plainFlags, "ann@example.com");
+    beamSend({file, "--to", "Pad"});
+    world.advance(10s);
+    EXPECT_EQ(first.count("/Ask"), 0u);
+    EXPECT_EQ(second.count("/Upload"), 1u);
+}
+
+TEST_F(BeamSend, StrangersWithHugeNamesHideNobody) {
+    for (char last = 'a'; last <= 'i'; ++last)
+        addScripted(std::string("Loud") + last).answers["/Discover"].body =
+            *plist::write(Dictionary{{kSFOperationReceiverComputerNameKey, std::string(1'000'000, last)}});
+    beamSend({file, "--to", "Sofa"});
+    world.advance(10s);
+    EXPECT_EQ(sofa.count("/Upload"), 1u);
+}
+
+TEST(Batches, HoldNoMoreItemsThanOneOfferCanName) {
+    std::vector<std::string> words(4002, "https://example.com/");
+    words[1] = "mailto:ann@example.com";
+    const std::vector<Batch> batches = *batchesOf(words);
+    std::vector<std::size_t> sizes;
+    for (const Batch& batch : batches) sizes.push_back(batch.links.size());
+    EXPECT_EQ(sizes, (std::vector<std::size_t>{4000, 1, 1}));
 }
 
 TEST_F(BeamSend, AReceiverThatCannotBeReachedIsGivenUp) {
@@ -56,6 +109,7 @@ TEST_F(BeamSend, AFileThatWentMissingMeanwhileIsNoSuccess) {
     makeFile("trip/kept", "");
     makeFile("trip/lost", "");
     beamSend({files / "trip", "--to", "Sofa"});
+    world.advance(2s);
     std::filesystem::remove(files / "trip/lost");
     answer(sofa, "/Ask");
     expectFailure(1s,

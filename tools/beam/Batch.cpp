@@ -2,7 +2,8 @@
 
 #include <unistd.h>
 
-#include <algorithm>
+#include <map>
+#include <set>
 
 #include "platform/values/Text.h"
 #include "platform/values/types/Types.h"
@@ -12,6 +13,9 @@
 namespace fs = std::filesystem;
 
 namespace {
+
+// An offer names each of its items, and receivers take none above 1 MiB.
+constexpr std::size_t itemsMax = 4000;
 
 Result<void> addContents(const Path& item, Batch::Contents& contents) {
     std::error_code problem;
@@ -56,22 +60,24 @@ Result<Batch::Contents> Batch::survey() const {
 }
 
 Result<std::vector<Batch>> batchesOf(const std::vector<std::string>& words) {
-    std::vector<std::string> kinds;
+    std::map<std::string, std::size_t> newestOfKind;
     std::vector<Batch> batches;
     const auto batchFor = [&](const std::string& kind) -> Batch& {
-        const std::size_t index = std::ranges::find(kinds, kind) - kinds.begin();
-        if (index < kinds.size()) return batches[index];
-        kinds.push_back(kind);
+        if (const auto newest = newestOfKind.find(kind); newest != newestOfKind.end()) {
+            Batch& batch = batches[newest->second];
+            if (batch.files.size() + batch.links.size() < itemsMax) return batch;
+        }
+        newestOfKind[kind] = batches.size();
         return batches.emplace_back();
     };
+    std::set<std::string> named;
     for (const std::string& word : words) {
         std::error_code problem;
         const Path file = fs::canonical(pathOfFileURL(word).value_or(word), problem);
         if (!problem) {
             if (!isUtf8(file.filename().native()))
                 return posixError(posix::illegalSequence, word + ": Its name is not UTF-8");
-            std::vector<Path>& files = batchFor(kindOf(file)).files;
-            if (std::ranges::count(files, file) == 0) files.push_back(file);
+            if (named.insert(file).second) batchFor(kindOf(file)).files.push_back(file);
         } else if (!schemeOfURL(word).empty() && !isFileURL(word)) {
             batchFor(isWebURL(word) ? "web links" : schemeOfURL(word)).links.push_back(word);
         } else {

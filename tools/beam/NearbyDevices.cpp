@@ -1,9 +1,6 @@
 #include "tools/beam/NearbyDevices.h"
 
-#include <algorithm>
-
 #include "platform/queues/Device.h"
-#include "platform/values/Text.h"
 #include "tools/beam/Terminal.h"
 
 NearbyDevices::NearbyDevices(std::function<void(const SFNodeList&)> changed)
@@ -18,9 +15,4 @@ NearbyDevices::NearbyDevices(std::function<void(const SFNodeList&)> changed)
 
 std::string deviceText(const SFNode& node) {
     return node.secondaryName.empty() ? node.displayName : node.displayName + " (" + node.secondaryName + ")";
-}
-
-bool isCalled(const SFNode& node, std::string_view name) {
-    const std::string names[] = {deviceText(node), node.displayName, node.computerName};
-    return std::ranges::any_of(names, [&](const std::string& each) { return equalIgnoringCase(each, name); });
 }

@@ -19,4 +19,3 @@ private:
 };
 
 std::string deviceText(const SFNode& node);  // "Sofa", or "Ann Lee (Tablet)" for one of a contact's devices
-bool isCalled(const SFNode& node, std::string_view name);

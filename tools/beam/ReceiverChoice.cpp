@@ -1,18 +1,36 @@
 #include "tools/beam/ReceiverChoice.h"
 
+#include <algorithm>
+
 #include "platform/log/Log.h"
+#include "platform/settings/contacts/ContactStore.h"
 #include "platform/values/Text.h"
 #include "tools/beam/Terminal.h"
+#include "vuvidir/NodeKinds.h"
 
 namespace {
 
 constexpr Duration hintDelay = 5s, searchLimit = 30s;
 constexpr Duration waitForOthers = 2s;  // after the first, which need not be the only one
 
+bool isStranger(const SFNodeRef& node) { return node->hasKind(kSFNodeKindUnknown); }
+
+bool isNameOfContact(std::string_view name) {
+    constexpr ContactKey keys[] = {ContactKey::fullName};
+    bool found = false;
+    const auto searched = ContactStore().enumerateContacts(keys, [&](Contact contact) {
+        contact.middleName.clear();  // as in the list of devices
+        found = equalIgnoringCase(contact.fullName(), name);
+        return !found;
+    });
+    return searched && found;
+}
+
 }  // namespace
 
 ReceiverChoice::ReceiverChoice(std::optional<std::string> name, Chosen chosen)
     : name_(std::move(name)),
+      namesContact_(name_ && isNameOfContact(*name_)),
       chosen_(std::move(chosen)),
       hint_(SFMainQueue(), [] { Terminal::current()->print(NearbyDevices::lookingText); }),
       decision_(SFMainQueue(), [this] { decide(); }),
@@ -23,11 +41,24 @@ ReceiverChoice::ReceiverChoice(std::optional<std::string> name, Chosen chosen)
 }
 
 void ReceiverChoice::devicesChanged(const SFNodeList& nodes) {
-    candidates_ = nodes;
-    if (name_) std::erase_if(candidates_, [this](const SFNodeRef& node) { return !isCalled(*node, *name_); });
+    candidates_ = name_ ? namedAmong(nodes) : nodes;
     if (candidates_.empty()) return decision_.cancel();
     hint_.cancel();
-    if (!decision_.armed()) decision_.arm(name_ ? 0s : waitForOthers);
+    if (!decision_.armed()) decision_.arm(waitForOthers);
+}
+
+SFNodeList ReceiverChoice::namedAmong(const SFNodeList& nodes) const {
+    const auto isName = [this](std::string_view text) { return equalIgnoringCase(text, *name_); };
+    SFNodeList named;
+    for (const SFNodeRef& node : nodes) {
+        if (!isStranger(node) && (isName(node->displayName) || isName(deviceText(*node)))) {
+            named.push_back(node);
+        } else if (!namesContact_) {
+            for (const SFNodeRef& device : node->siblingNodes.value_or(SFNodeList{node}))
+                if (isName(device->computerName)) named.push_back(device);
+        }
+    }
+    return named;
 }
 
 void ReceiverChoice::decide() {
@@ -35,8 +66,11 @@ void ReceiverChoice::decide() {
     decision_.cancel();
     limit_.cancel();
     if (candidates_.size() == 1) return chosen_(candidates_.front());
-    for (std::size_t index = 0; index < candidates_.size(); ++index)
-        Terminal::current()->print(formatText("%zu  %s", index + 1, deviceText(*candidates_[index])));
+    const bool amongContacts = !std::ranges::all_of(candidates_, isStranger);
+    std::size_t number = 0;
+    for (const SFNodeRef& node : candidates_)
+        Terminal::current()->print(formatText("%zu  %s%s", ++number, deviceText(*node),
+                                              amongContacts && isStranger(node) ? " (not a contact)" : ""));
     ask();
 }
 
@@ -50,6 +84,6 @@ void ReceiverChoice::ask() {
 }
 
 void ReceiverChoice::giveUp() const {
-    Terminal::current()->fail(
-        formatText("found no device%s nearby. Is \"beam receive\" running there?", name_ ? " called " + *name_ : ""));
+    const std::string which = !name_ ? "" : (namesContact_ ? " of your contact " : " called ") + *name_;
+    Terminal::current()->fail(formatText("found no device%s nearby. Is \"beam receive\" running there?", which));
 }

@@ -5,6 +5,7 @@
 
 // Finds the device to send to: the one of that name, or the only one near, or else the one that the user picks. When
 // there is none, the program fails. Keep it while sending, since it keeps the receiver awake. Lives on the main queue.
+// Anybody can call a device anything, so a contact's name means only the devices that prove to be that contact's.
 class ReceiverChoice {
 public:
     using Chosen = std::function<void(SFNodeRef receiver)>;
@@ -13,11 +14,13 @@ public:
 
 private:
     void devicesChanged(const SFNodeList& nodes);
+    SFNodeList namedAmong(const SFNodeList& nodes) const;
     void decide();
     void ask();
     void giveUp() const;
 
     const std::optional<std::string> name_;
+    const bool namesContact_;
     const Chosen chosen_;
     SFNodeList candidates_;
     Timer hint_, decision_, limit_;

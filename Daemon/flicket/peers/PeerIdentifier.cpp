@@ -5,12 +5,21 @@
 #include "Daemon/flicket/peers/SDFlicketPeerMetric.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/values/Archive.h"
+#include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
 namespace {
 
 // A receiver that was killed stays announced for minutes, and its restart under the same name is no news.
 constexpr Duration refusedRetryInterval = 5s;
+
+// A node goes to every client, and all nodes in one message: strangers must not be able to fill that.
+constexpr std::size_t nameSizeMax = 255, capabilitiesSizeMax = 4096;
+
+std::optional<std::string> shortenedName(const Value& told) {
+    const auto* name = told.as<std::string>();
+    return name ? std::optional(toUtf8(toCodePoints(name->substr(0, nameSizeMax)))) : std::nullopt;
+}
 
 bool isRefusal(const Dictionary& results) {
     for (Error error = unarchive<Error>(results.at(kSFOperationErrorKey)).value_or(Error{}); error;
@@ -42,6 +51,7 @@ void PeerIdentifier::treatAsGone(const SFNodeRef& node) {
     flicket_log.notice("%@ refuses connections, treating it as gone", node->realName);
     endFlicketRequest(node->realName);
     node->displayName = node->computerName = node->velmarID = node->emailHash = node->phoneHash = "";
+    SFNodeRemoveKind(*node, kSFNodeKindMe);  // whoever answers next has to prove it anew
     const auto retry = [this, node] { startFlicketRequestForNode(SFNodeRef(node)); };
     retries_.try_emplace(node->realName, Program::current().mainQueue, retry).first->second.arm(refusedRetryInterval);
 }
@@ -71,10 +81,10 @@ void PeerIdentifier::flicketClient(const SFNodeRef& probed, SFOperationEvent eve
 
 void PeerIdentifier::takeAnswer(const SFNodeRef& node, const Dictionary& results, const CertificateChain& trust) {
     const SFNodeList listed = owner_.listedNodes();
-    const auto computerName = results.at(kSFOperationReceiverComputerNameKey).to<std::string>();
+    const auto computerName = shortenedName(results.at(kSFOperationReceiverComputerNameKey));
     node->computerName = computerName.value_or("");
-    if (const Value& capabilities = results.at(kSFOperationReceiverMediaCapabilitiesKey); !capabilities.isNull())
-        node->mediaCapabilities = capabilities;
+    const auto* capabilities = results.find<Bytes>(kSFOperationReceiverMediaCapabilitiesKey);
+    if (capabilities && capabilities->size() <= capabilitiesSizeMax) node->mediaCapabilities = *capabilities;
 
     if (trust.empty()) {
         flicket_log.error("Discovery validation failed because TrustObject is NULL");
@@ -82,7 +92,7 @@ void PeerIdentifier::takeAnswer(const SFNodeRef& node, const Dictionary& results
     }
     const auto info = validateRecordAndCacheInfoForPerson(results.get(kSFOperationReceiverRecordDataKey, Bytes{}),
                                                           trust, node.get(), IdentityLookup::skipped);
-    const auto model = results.at(kSFOperationReceiverModelNameKey).to<std::string>();
+    const auto model = shortenedName(results.at(kSFOperationReceiverModelNameKey));
     node->model = model.value_or("");
     if (computerName) {
         const auto metric = SDFlicketPeerMetric::of(*node);

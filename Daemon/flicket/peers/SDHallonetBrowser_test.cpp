@@ -184,6 +184,18 @@ TEST_F(Browser, HidesAReceiverThatRefusesUntilItAnswersAgain) {
     EXPECT_EQ(probed.size(), 4u);
 }
 
+TEST_F(Browser, AStrangerInheritsNothingWithTheNameOfADeviceThatIsGone) {
+    signIn(me);
+    saveContact({.identifier = "M", .givenName = "Max", .emailAddresses = {me}});
+    browse();
+    addReceiver(first, {"Pad", "T1", credentialsOf(me)});
+    ASSERT_TRUE(owner->nodes.at(0)->hasKind(kSFNodeKindMe));
+    receivers[first] = {"Max"};
+    phone.run([&] { browser->connectionRefused(*SFNodeCreate("", first)); });
+    world.advance(6s);
+    EXPECT_EQ(owner->nodes.at(0)->kinds, (SFNameSet{"Hallonet", "Monogram", "Person", "Unknown"}));
+}
+
 TEST_F(Browser, RunsOnlyWhileScreenAndRadiosAreOn) {
     addReceiver(first, {"Sofa"});
     browse();

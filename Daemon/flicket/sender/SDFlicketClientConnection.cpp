@@ -125,7 +125,8 @@ void SDFlicketClient::didFail(const Error& error) {
         return notifyClientForEvent(kSFOperationEventCancelled);
     }
     const bool cannotConnect = error.is(urlErrorDomain, urlError::cannotConnect);
-    if (cannotConnect && !zipper_ && !untriedAddresses_.empty()) return tryNextAddress();
+    const bool neverHeard = serverTrust_.empty() && error.is(urlErrorDomain, urlError::timedOut);
+    if ((cannotConnect || neverHeard) && !zipper_ && !untriedAddresses_.empty()) return tryNextAddress();
 
     logFlicketInterfaceFailure();
     flicket_log.error("Connection to %@ failed (%@)", person_.serviceName, error);

@@ -101,6 +101,15 @@ TEST_F(Client, APipelinedUploadDoesNotWaitForTheAnswer) {
     EXPECT_EQ(sofa.request("/Upload").headers.find("Content-Type"), "application/x-cpio");
 }
 
+TEST_F(Client, AZipArchiveIsDeclaredAsOne) {
+    phone.setPreference("EnableZip", true);
+    auto& sofa = addScripted("Sofa", pipeliningFlags);
+    send(sofa.node, {makeFile("a")});
+    EXPECT_EQ(reported.back().first, kSFOperationEventFinished);
+    EXPECT_EQ(sofa.request("/Upload").headers.find("Content-Type"), "application/zip");
+    EXPECT_TRUE(asText(sofa.request("/Upload").body).starts_with("PK"));
+}
+
 TEST_F(Client, LinksNeedNoUpload) {
     auto& sofa = addScripted("Sofa", pipeliningFlags);
     send(sofa.node, {link, 5});
@@ -161,6 +170,10 @@ TEST_F(Client, OnlyTheReceiversAnswerMakesASuccess) {
     network.resetConnections("Sofa");
     world.advance(10s);
     EXPECT_EQ(events(), "11 3 6 5 7 4");
+
+    send(sofa.node, {bigFile()});
+    answer(sofa, "/Upload");  // long before it has everything
+    EXPECT_EQ(events(), "11 3 6 5 7 10");
 }
 
 TEST_F(Client, AnAnswerIsBoundedAndReadOnItsOwn) {
@@ -202,6 +215,20 @@ TEST_F(Client, TheTenthFailureIsTheLast) {
     sofa.node.serviceName = "000000000000";
     send(sofa.node, {link}, 1800s);
     EXPECT_EQ(errorText(), "-1 POSIX 60");
+}
+
+TEST_F(Client, AnAddressThatRefusesOrStaysSilentGivesWayToTheNext) {
+    auto& sofa = addScripted("Sofa", pipeliningFlags);
+    addScripted("Refusing");
+    addScripted("Silent");
+    network.setRefusing("Refusing", true);
+    network.setLatency(1s);
+    phoneDiscovery->earlierAddresses = {"Refusing", "Silent"};
+    send(sofa.node, {makeFile("a")}, 4500ms);
+    network.silenceConnections("Silent");
+    world.advance(140s);
+    EXPECT_EQ(events(), "11 3 6 5 7 9");
+    EXPECT_EQ(sofa.count("/Upload"), 1u);
 }
 
 TEST_F(Client, SleepAndWirelessOffEndASend) {

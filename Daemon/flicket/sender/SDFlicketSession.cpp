@@ -5,9 +5,11 @@
 #include "Daemon/browsing/BrowsingNames.h"
 #include "Daemon/browsing/SDServerBrowser.h"
 #include "Daemon/flicket/peers/PeerNames.h"
+#include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/queues/Program.h"
+#include "platform/values/Archive.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/NodeKinds.h"
 
@@ -38,9 +40,13 @@ void SDFlicketSession::setProperty(const Value& value, std::string_view key) {
 void SDFlicketSession::start() {
     const auto self = shared_from_this();
     if (!person_.siblingNodes) return addClientForNode(person_)->start();
+    if (person_.siblingNodes->empty()) {
+        const Error nobody = asSharingOperationError(posixError(posix::invalidArgument));
+        return flicketClient(nullptr, kSFOperationEventErrorOccurred, {{kSFOperationErrorKey, archive(nobody)}});
+    }
 
-    serversObserver_ = NotificationCenter::current()->observeOn(
-        Program::current().mainQueue, kBrowsingFlicketChanged, [this](const Notification&) { serversChanged(); });
+    serversObserver_ = NotificationCenter::current()->observeOn(Program::current().mainQueue, kBrowsingFlicketChanged,
+                                                                [this](const Notification&) { serversChanged(); });
     // All are there before the first can fail, so that it is not taken for the last.
     for (const SFNodeRef& device : *person_.siblingNodes) addClientForNode(*device);
     for (const auto& added : std::vector(flicketClients_)) added->start();
@@ -78,8 +84,7 @@ void SDFlicketSession::removeClientAlerts(const SDFlicketClient* responseClient)
 
 void SDFlicketSession::serversChanged() {
     const auto self = shared_from_this();
-    const SFNodeList& siblings = *person_.siblingNodes;
-    const auto contact = siblings.empty() ? std::nullopt : contactIdentifierForNode(*siblings.front());
+    const auto contact = contactIdentifierForNode(*person_.siblingNodes->front());
     if (!contact) return;
     for (const SFNodeRef& node : SDServerBrowser::sharedBrowser()->flicketNodesForDomain(std::string(kSFLocalDomain))) {
         if (contactIdentifierForNode(*node) != contact) continue;

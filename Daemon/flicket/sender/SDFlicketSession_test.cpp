@@ -54,6 +54,9 @@ TEST_F(Session, ADeclineCountsForAllButAFailureOnlyWhenItIsTheLast) {
     send(person, {"no scheme"});
     EXPECT_EQ(events(), "10");
 
+    send(personWith({}), {makeFile("a")});
+    EXPECT_EQ(events(), "10");
+
     first.answers["/Ask"] = {401};
     send(person, {makeFile("a")}, 200s);
     EXPECT_EQ(events(), "11 11 3 3 4");

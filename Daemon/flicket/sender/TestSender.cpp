@@ -6,6 +6,7 @@
 #include "Daemon/core/TestConveyd.h"
 #include "Daemon/flicket/sender/SenderRows.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
+#include "platform/log/Log.h"
 #include "platform/values/Archive.h"
 #include "platform/values/PropertyList.h"
 #include "platform/values/Text.h"
@@ -54,7 +55,7 @@ TestSender::TestSender() : daemon(installConveyd(phone, {addBrowsingRows, addSen
 
 ScriptedReceiver& TestSender::addScripted(const std::string& name, int flags, const std::string& address) {
     ScriptedReceiver& receiver = scripted.emplace_back();
-    receiver.node.realName = receiver.node.serviceName = "abcdef01234" + std::to_string(scripted.size());
+    receiver.node.realName = receiver.node.serviceName = formatText("abcdef0123%02d", scripted.size());
     receiver.node.displayName = receiver.node.computerName = name;
     receiver.node.domain = kFlicketServiceDomain;
     receiver.node.flags = flags;

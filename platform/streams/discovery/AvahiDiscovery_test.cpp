@@ -1,5 +1,6 @@
 #include "platform/streams/discovery/AvahiDiscovery.h"
 
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <net/if.h>
 #include <sched.h>
@@ -11,6 +12,7 @@
 #include "platform/queues/Program.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/queues/ThreadEngine.h"
+#include "platform/values/Text.h"
 
 namespace {
 
@@ -23,6 +25,35 @@ bool enterOwnNetwork() {
     std::strcpy(request.ifr_name, "lo");
     request.ifr_flags = IFF_UP;
     return ioctl(Descriptor(socket(AF_INET, SOCK_DGRAM, 0)).get(), SIOCSIFFLAGS, &request) == 0;
+}
+
+Bytes dnsName(std::string_view name) {
+    Bytes encoded;
+    for (const std::string& label : split(name, '.')) {  // the empty one after the last dot ends it
+        encoded.push_back(label.size());
+        append(encoded, asBytes(label));
+    }
+    return encoded;
+}
+
+enum RecordType { alias = 5, pointer = 12 };
+
+// Tells the network, as anybody can, that one name leads to another.
+void announce(std::string_view name, RecordType type, std::string_view target) {
+    Bytes packet = *fromHex("000084000000000100000000");  // a response with one answer
+    append(packet, dnsName(name));
+    appendBigEndian(packet, type, 2);
+    append(packet, *fromHex("000100000078"));  // IN, for 120 s
+    appendBigEndian(packet, dnsName(target).size(), 2);
+    append(packet, dnsName(target));
+
+    const Descriptor out(socket(AF_INET, SOCK_DGRAM, 0));
+    const int yes = 1;
+    setsockopt(out.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+    const sockaddr_in from{AF_INET, htons(5353), {inet_addr("127.0.0.1")}, {}};
+    const sockaddr_in to{AF_INET, htons(5353), {inet_addr("224.0.0.251")}, {}};
+    ASSERT_EQ(bind(out.get(), reinterpret_cast<const sockaddr*>(&from), sizeof from), 0);
+    ASSERT_GT(sendto(out.get(), packet.data(), packet.size(), 0, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
 }
 
 std::ptrdiff_t openDescriptors() { return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}); }
@@ -142,6 +173,17 @@ TEST_F(Avahi, ReportsANameThatIsTakenAndSaysGoodbyeAtExit) {
     EXPECT_EQ(sender.next(), "+Sofa. 1|_flicket._tcp.local.");
     receiver.run([&] { receiver.program.exit(0); });
     EXPECT_EQ(sender.next(), "-Sofa. 1|_flicket._tcp.local.");
+}
+
+TEST_F(Avahi, FindsOnlyWhatItBrowsesForAndSurvivesALoopOfAliases) {
+    sender.browse();
+    receiver.publish(8080);
+    ASSERT_EQ(sender.next(), "+Sofa. 1|_flicket._tcp.local.");
+    const std::string services = "_flicket._tcp.local.";
+    announce(services, alias, services);
+    for (const auto name : {"a._smb._tcp.local.", "b._flicket._tcp.example.com.", "c._FLICKET._tcp.local."})
+        announce(services, pointer, name);
+    EXPECT_EQ(sender.next(), "+c|_flicket._tcp.local.");
 }
 
 TEST_F(Avahi, RefusesWhatNoRecordCanHold) {

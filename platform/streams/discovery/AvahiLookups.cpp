@@ -46,6 +46,8 @@ public:
     }
 
     Result<void> start(const ServiceInstance& wanted, int interface) {
+        type_ = withTrailingDot(wanted.type);
+        domain_ = withTrailingDot(wanted.domain);
         browser_ = avahi_s_service_browser_new(responder_->server(), interface, AVAHI_PROTO_UNSPEC, wanted.type.c_str(),
                                                wanted.domain.c_str(), AVAHI_LOOKUP_USE_MULTICAST, changed, this);
         return browser_ ? Error{} : responder_->lastError();
@@ -57,11 +59,14 @@ private:
         auto& self = *static_cast<Browse*>(context);
         if (event == AVAHI_BROWSER_FAILURE) return self.outlet_.send(self.responder_->lastError());
         if (event != AVAHI_BROWSER_NEW && event != AVAHI_BROWSER_REMOVE) return;
+        // Avahi passes on whatever the answer points to, and anybody may answer.
+        if (!equalIgnoringCase(withTrailingDot(type), self.type_) ||
+            !equalIgnoringCase(withTrailingDot(domain), self.domain_))
+            return;
 
         const bool added = event == AVAHI_BROWSER_NEW;
         if (self.count({interface, lowerAscii(name)}, added))
-            self.outlet_.send(BrowseEvent{
-                added, {name, withTrailingDot(type), withTrailingDot(domain)}, static_cast<unsigned>(interface)});
+            self.outlet_.send(BrowseEvent{added, {name, self.type_, self.domain_}, static_cast<unsigned>(interface)});
     }
 
     using Sighting = std::pair<AvahiIfIndex, std::string>;
@@ -74,6 +79,7 @@ private:
 
     const std::shared_ptr<AvahiResponder> responder_;
     const Outlet<Result<BrowseEvent>> outlet_;
+    std::string type_, domain_;
     AvahiSServiceBrowser* browser_ = nullptr;
     std::multiset<Sighting> sightings_;
 };

@@ -9,6 +9,7 @@
 #include <net/if.h>
 
 #include "platform/streams/discovery/AvahiPublication.h"
+#include "platform/streams/discovery/AvahiScreen.h"
 
 Error errorFromAvahi(int code) {
     using namespace discoveryError;
@@ -43,7 +44,8 @@ Result<void> AvahiResponder::start() {
         if (state == AVAHI_SERVER_COLLISION) static_cast<AvahiResponder*>(self)->takeAnotherHostName();
     };
     int problem = AVAHI_OK;
-    server_ = avahi_server_new(poll(), &config, stateChanged, this, &problem);
+    screenedLoop_ = withoutAliasRecords(*poll());
+    server_ = avahi_server_new(screenedLoop_.get(), &config, stateChanged, this, &problem);
     avahi_server_config_free(&config);
 
     if (!server_) return errorFromAvahi(problem);

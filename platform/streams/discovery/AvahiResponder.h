@@ -34,6 +34,7 @@ private:
     void takeAnotherHostName();
 
     AvahiThreadedPoll* loop_ = nullptr;
+    std::shared_ptr<const AvahiPoll> screenedLoop_;
     AvahiServer* server_ = nullptr;
 };
 

@@ -131,10 +131,12 @@ public:
     Result<Subscription> resolve(const ServiceInstance& service, unsigned interface,
                                  Handler<Result<ResolvedService>> handler) override {
         const Outlet<Result<ResolvedService>> outlet(std::move(handler));
-        const auto changed = [=](const Published& found, Change change, unsigned seenOn) {
+        const auto changed = [=, earlier = earlierAddresses](const Published& found, Change change, unsigned seenOn) {
             if (change == Change::removed || !sameService(found.service, service)) return;
-            outlet.send(ResolvedService{
-                found.address + ".local.", found.port, found.txt, seenOn, {{found.address, found.port, {}}}});
+            ResolvedService resolved{found.address + ".local.", found.port, found.txt, seenOn, {}};
+            for (const std::string& address : earlier) resolved.addresses.push_back({address, found.port, {}});
+            resolved.addresses.push_back({found.address, found.port, {}});
+            outlet.send(std::move(resolved));
         };
         return begin({address_, interface, changed, [=](const Error& error) { outlet.send(error); }});
     }

@@ -19,6 +19,8 @@ public:
         // Ends what this host publishes and browses with the error; what it begins later fails in the same way,
         // until it is given no error.
         virtual void fail(Error error) = 0;
+
+        std::vector<std::string> earlierAddresses;  // whatever it resolves has these before its own
     };
 
     struct Published {

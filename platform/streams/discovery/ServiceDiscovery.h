@@ -31,7 +31,7 @@ Error make(Code code, std::string text = {});
 // A service is added once for each interface on which it is seen, and removed as often.
 struct BrowseEvent {
     bool added = false;
-    ServiceInstance service;  // type and domain end in a dot
+    ServiceInstance service;  // type and domain are those browsed for, with a dot at their end
     unsigned interface = allInterfaces;
 };
 

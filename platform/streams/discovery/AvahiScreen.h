@@ -1,0 +1,10 @@
+#pragma once
+
+#include <memory>
+
+struct AvahiPoll;
+
+// Avahi follows alias (CNAME) records without end when they form a loop, so one packet from anybody would crash the
+// program. Services need no aliases: this is the given loop, but responses that hold one never reach Avahi.
+// It must outlive the server that runs on it.
+std::shared_ptr<const AvahiPoll> withoutAliasRecords(const AvahiPoll& loop);
