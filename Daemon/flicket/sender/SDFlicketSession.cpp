@@ -38,6 +38,7 @@ void SDFlicketSession::setProperty(const Value& value, std::string_view key) {
 }
 
 void SDFlicketSession::start() {
+    Program::current().mainQueue->assertCurrent();
     const auto self = shared_from_this();
     if (!person_.siblingNodes) return addClientForNode(person_)->start();
     if (person_.siblingNodes->empty()) {
@@ -65,6 +66,7 @@ std::shared_ptr<SDFlicketClient> SDFlicketSession::addClientForNode(const SFNode
 }
 
 bool SDFlicketSession::send() {
+    Program::current().mainQueue->assertCurrent();
     const auto self = shared_from_this();
     bool begun = false;
     for (const auto& each : std::vector(flicketClients_)) begun |= each->send();
