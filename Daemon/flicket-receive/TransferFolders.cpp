@@ -1,5 +1,6 @@
 #include "Daemon/flicket-receive/TransferFolders.h"
 
+#include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/status/FileHelpers.h"
 #include "vuvidir/Logs.h"
 
@@ -25,18 +26,10 @@ void cleanUpItemsInCustomDestination(const SFFlicketTransfer& transfer) {
 
 }  // namespace
 
-std::optional<Path> persistedTransfersBaseURL() {
-    const auto downloads = copyDownloadsURL();
-    if (!downloads) return {};
-    return *downloads / "com.velmar.Flicket";
-}
-
 std::optional<Path> transferURLForTransfer(const SFFlicketTransfer& transfer) {
-    const std::string& name = transfer.identifier;
-    const bool isOneComponent = !name.empty() && name != "." && name != ".." && name.find_first_of({'/', '\0'}) == name.npos;
     const auto base = persistedTransfersBaseURL();
-    if (!base || !isOneComponent) return {};
-    return *base / name;
+    if (!base || !isPlainName(transfer.identifier)) return {};
+    return *base / transfer.identifier;
 }
 
 void loadAllPersistedTransfers() {
@@ -47,7 +40,8 @@ void loadAllPersistedTransfers() {
     std::error_code problem;
     for (fs::directory_iterator entry(*base, problem); entry != fs::directory_iterator(); entry.increment(problem)) {
         const Path& path = entry->path();
-        if (path.filename().native().starts_with('.') || !isDirectory(path) || access(path.c_str(), R_OK) != 0) continue;
+        if (path.filename().native().starts_with('.') || !isDirectory(path) || access(path.c_str(), R_OK) != 0)
+            continue;
         flicket_log.error("%{public}@ receive data at %@ is not valid", "loadAllPersistedTransfers", path);
         cleanUpURL(path);
     }

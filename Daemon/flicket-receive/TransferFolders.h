@@ -5,7 +5,6 @@
 
 // Each transfer is received into a folder of its own, inside one in Downloads. For any queue of the daemon.
 
-std::optional<Path> persistedTransfersBaseURL();
 std::optional<Path> transferURLForTransfer(const SFFlicketTransfer& transfer);
 
 // No transfer outlives the daemon, so at its start this deletes the folders that an earlier run has left.

@@ -10,10 +10,6 @@ namespace {
 
 constexpr int moveAttemptsMax = 100;
 
-bool isPlainName(const std::string& name) {
-    return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos && name.find('\0') == name.npos;
-}
-
 // An announcement is a property list, which has U+FFFD for whatever is not UTF-8; an archive keeps the bytes.
 std::string announcedForm(const std::string& path) { return isUtf8(path) ? path : toUtf8(toCodePoints(path)); }
 

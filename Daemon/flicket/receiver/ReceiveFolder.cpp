@@ -1,5 +1,6 @@
 #include "Daemon/flicket/receiver/ReceiveFolder.h"
 
+#include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/status/FileHelpers.h"
 #include "platform/home/apps/MoveItem.h"
 #include "platform/values/urls/Urls.h"
@@ -10,9 +11,9 @@ namespace {
 Result<Path> makeFolderOfSession(const std::string& sessionID) {
     // A client can set the identifier, and it becomes the name of a folder that is deleted again.
     if (!Uuid::parse(sessionID)) return posixError(posix::invalidArgument);
-    const auto downloads = copyDownloadsURL();
-    if (!downloads) return posixError(posix::noSuchFile);
-    const Path folder = *downloads / "com.velmar.Flicket" / sessionID / "Files";
+    const auto base = persistedTransfersBaseURL();
+    if (!base) return posixError(posix::noSuchFile);
+    const Path folder = *base / sessionID / "Files";
     TRY(makeFolders(folder));
     return folder;
 }

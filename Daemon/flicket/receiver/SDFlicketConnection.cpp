@@ -76,6 +76,7 @@ void SDFlicketConnection::stop() {
         connection->respond(discoverRequest_, kFlicketStatusDeclined,
                             {{std::string(kHTTPHeaderConnection), std::string(kHTTPClose)}});
     discoverRequest_ = askRequest_ = uploadRequest_ = nullptr;
+    requestData_.reset();
     removeFlicketConnection(connection.get());
     flicket_log.notice("Invalidated Flicket connection %p", connection.get());
     connection->invalidate();

@@ -66,13 +66,14 @@ private:
 
     // "Discover" and "Ask" (SDFlicketConnectionAsk.cpp)
     void readRequestBody(const Request& request);
-    void processRequest(const Result<Bytes>& body);
+    void parseRequestBody(Bytes body);
+    void processRequest(const Dictionary& taken);
+    bool takeAskAllowance(std::int64_t bytes);
     void cancelAndDecline(const Error& cause);
     SenderChecks senderChecks() const;
     bool verifySender(const SenderChecks& sender, const std::string& emailOrPhone);
     void handleDiscoverRequest();
     bool handleAskRequest();
-    bool takeAskAllowance();
     SFNodeRef createPersonForAskRequest(const SenderChecks& sender) const;
     bool allowAskRequestFromPerson(const SenderChecks& sender);
     void storeSenderProperties(const SenderChecks& sender);
@@ -100,6 +101,7 @@ private:
     bool contactsOnly_ = false, shouldExtractImagesFromStirpics_ = false;
 
     Request discoverRequest_, askRequest_, uploadRequest_;  // while they are unanswered
+    std::shared_ptr<const Bytes> requestData_;              // until it is parsed
     AskState askState_ = AskState::none;
     bool discover_ = false, upload_ = false;  // such a request was taken
     bool delayedFinish_ = false;              // all has arrived: the sender may leave before the last event

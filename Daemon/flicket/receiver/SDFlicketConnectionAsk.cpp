@@ -22,40 +22,65 @@ constexpr std::int64_t simulatedTotal = 128;
 constexpr int simulatedSteps = 5, simulatedStepsWithTimeLeft = 3;
 constexpr Duration simulatedPause = 100ms;
 
+// A body can take long to unfold, and its icons to decode. One at a time, for each may need much memory meanwhile.
+struct ParsingQueue {
+    const std::shared_ptr<Queue> queue = Program::current().makeQueue("com.velmar.flicket.parsing-queue");
+};
+
 }  // namespace
 
 void SDFlicketConnection::readRequestBody(const Request& request) {
-    request->readBody(kFlicketBodySizeMax, queue_,
-                      weakly(this, [](SDFlicketConnection& self, const Result<Bytes>& body) {
-                          if (self.connection_) self.processRequest(body);
+    request->readBody(kFlicketBodySizeMax, queue_, weakly(this, [](SDFlicketConnection& self, Result<Bytes> body) {
+                          if (!self.connection_) return;
+                          body ? self.parseRequestBody(*std::move(body)) : self.cancelAndDecline(body.error());
                       }));
 }
 
-void SDFlicketConnection::processRequest(const Result<Bytes>& body) {
+// The queue holds the body weakly, so those of senders who have left neither wait in memory nor take its time.
+void SDFlicketConnection::parseRequestBody(Bytes body) {
+    requestData_ = std::make_shared<const Bytes>(std::move(body));
+    const auto process = weakly(this, [](SDFlicketConnection& self, const Dictionary& taken) {
+        if (self.connection_) self.processRequest(taken);
+    });
+    Program::current().shared<ParsingQueue>()->queue->async([data = std::weak_ptr(requestData_),
+                                                             parse = discover_ ? parseDiscoverRequest : parseAskRequest,
+                                                             process, queue = queue_] {
+        if (const auto held = data.lock()) queue->async(std::bind(process, parse(*held)));
+    });
+}
+
+void SDFlicketConnection::processRequest(const Dictionary& taken) {
+    requestData_.reset();
     if (discover_) {
-        if (!body) return cancelAndDecline(body.error());
-        properties_.merge(parseDiscoverRequest(*body));
+        properties_.merge(taken);
         return handleDiscoverRequest();
     }
 
     askState_ = AskState::refused;
-    if (body) {
-        properties_.merge(parseAskRequest(*body));
-        if (!handleAskRequest()) return silentlyCancelRequest();
-        askState_ = AskState::allowed;
-    } else {
-        cancelAndDecline(body.error());
-    }
+    if (!takeAskAllowance(footprintOf(taken))) return silentlyCancelRequest();
+    properties_.merge(taken);
+    if (!handleAskRequest()) return silentlyCancelRequest();
+    askState_ = AskState::allowed;
     if (uploadRequest_) receiveUpload();
+}
+
+bool SDFlicketConnection::takeAskAllowance(std::int64_t bytes) {
+    const auto allowance = Program::current().shared<AskAllowance>();
+    if (!allowance->take(bytes)) {
+        flicket_log.error("SDFlicketConnection::processRequest too much waits for the user");
+        return false;
+    }
+    askAllowance_ = Subscription([allowance, bytes] { allowance->giveBack(bytes); });
+    return true;
 }
 
 void SDFlicketConnection::cancelAndDecline(const Error& cause) {
     flicket_log.error("SDFlicketConnection::cancelAndDecline %@", cause);
     storeError(posixError(posix::invalidArgument));
-    if (discover_)
-        enqueueResponse(std::exchange(discoverRequest_, nullptr), kFlicketStatusFailed);
-    else
-        connection_->respond(std::exchange(askRequest_, nullptr), kFlicketStatusFailed);
+    if (discover_) return enqueueResponse(std::exchange(discoverRequest_, nullptr), kFlicketStatusFailed);
+    askState_ = AskState::refused;
+    connection_->respond(std::exchange(askRequest_, nullptr), kFlicketStatusFailed);
+    if (uploadRequest_) receiveUpload();
 }
 
 SenderChecks SDFlicketConnection::senderChecks() const {
@@ -97,7 +122,6 @@ bool SDFlicketConnection::handleAskRequest() {
         return refuse("SDFlicketConnection::handleAskRequest senderID is NULL");
     if (countOf(kSFOperationFilesKey) == 0 && countOf(kSFOperationItemsKey) == 0)
         return refuse("SDFlicketConnection::handleAskRequest no files or items");
-    if (!takeAskAllowance()) return refuse("SDFlicketConnection::handleAskRequest too much waits for the user");
 
     const SenderChecks sender = senderChecks();
     person_ = createPersonForAskRequest(sender);
@@ -112,14 +136,6 @@ bool SDFlicketConnection::handleAskRequest() {
     else
         queue_->async(ask);
     if (countOf(kSFOperationFilesKey) == 0) releaseIdleSleepAssertion();
-    return true;
-}
-
-bool SDFlicketConnection::takeAskAllowance() {
-    const auto allowance = Program::current().shared<AskAllowance>();
-    const std::int64_t bytes = footprintOf(properties_);
-    if (!allowance->take(bytes)) return false;
-    askAllowance_ = Subscription([allowance, bytes] { allowance->giveBack(bytes); });
     return true;
 }
 

@@ -17,6 +17,16 @@ constexpr unsigned placeholderMode = 0600;
 
 }  // namespace
 
+bool isPlainName(std::string_view name) {
+    return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos && name.find('\0') == name.npos;
+}
+
+std::optional<Path> persistedTransfersBaseURL() {
+    const auto downloads = copyDownloadsURL();
+    if (!downloads) return {};
+    return *downloads / "com.velmar.Flicket";
+}
+
 Result<Path> SDUniqueTemporaryFolder(const Path& destination) {
     Random& random = Device::current().random;
     const Path parent = destination / (".temporary-" + random.uuid().text());
