@@ -15,6 +15,8 @@
 namespace {
 
 constexpr Duration assertionAfterglow = 3s;
+// Several blocks, or the threads that decrypt and decode would take turns at every one.
+constexpr std::size_t requestBufferSize = 1 << 20;
 
 std::string operationOf(const HttpServerRequest& request) {
     const std::string path = request.path();
@@ -43,7 +45,7 @@ void SDFlicketConnection::start() {
     connection_->sent = untilStop([this](const Request& request, int code) { didSendResponse(request, code); });
     connection_->failed = untilStop([this](const Request&, int) { didFailToSendResponse(); });
     connection_->error = untilStop([this](const Error& error) { didReceiveError(error); });
-    connection_->setRequestBufferSize(kFlicketStreamBufferSize);
+    connection_->setRequestBufferSize(requestBufferSize);
     wirelessObserver_ = NotificationCenter::current()->observeOn(
         queue_, kStatusWirelessPowerChanged, untilStop([this](const Notification&) { wirelessPowerChanged(); }));
 }

@@ -85,7 +85,7 @@ void BoundPair::wake(Lock lock) {
         waiter.blocked.notifyAll();
         return {std::move(waiter.queue), std::exchange(waiter.task, nullptr)};
     };
-    std::array due{release(writer_, writable()), release(reader_, readable())};
+    std::array due{release(writer_, worthWakingWriter()), release(reader_, readable())};
     lock.unlock();
     for (auto& [queue, task] : due)
         if (task) queue->async(std::move(task));

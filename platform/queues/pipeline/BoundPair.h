@@ -21,7 +21,7 @@ public:
     Result<void> write(Bytes block);  // waits for room
     Result<void> push(Bytes block);   // never waits: ask hasRoom() first
     bool hasRoom() const;             // also true when writing would fail
-    // Posts the task once, as soon as hasRoom() holds. Replaces a task that still waits.
+    // Posts the task once, when hasRoom() holds and at most half the capacity is used. Replaces a task that waits.
     void whenWritable(std::shared_ptr<Queue> queue, Task task);
     void closeWriter(Error error = {});  // the reader gets all that was written, and then the end or this error
 
@@ -45,6 +45,8 @@ private:
 
     bool full() const { return waitingBytes_ >= capacity_ || blocks_.size() >= blocksMax; }
     bool writable() const { return !full() || writerClosed_ || readerClosed_; }
+    // Waking costs about as much as passing a block on, so a writer who had to wait gets room for several.
+    bool worthWakingWriter() const { return writable() && (waitingBytes_ <= capacity_ / 2 || writerClosed_); }
     bool readable() const { return !blocks_.empty() || writerClosed_ || readerClosed_; }
     Result<void> add(Lock lock, Bytes block);
     Result<Bytes> take(Lock lock);

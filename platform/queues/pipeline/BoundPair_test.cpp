@@ -56,6 +56,20 @@ TEST_F(BoundPairs, CallThoseWhoDoNotBlockOnce) {
     EXPECT_EQ(**pair.tryRead(), Bytes());
 }
 
+TEST_F(BoundPairs, LetAWriterWhoHadToWaitGoOnWhenHalfIsFree) {
+    int written = 0;
+    program.background([&] {
+        while (pair.write(toBytes("x"))) ++written;
+    });
+    for (const int expected : {4, 4, 6}) {
+        engine.runUntilIdle();
+        EXPECT_EQ(written, expected);
+        ASSERT_TRUE(pair.tryRead());
+    }
+    pair.closeReader();
+    engine.runUntilIdle();
+}
+
 TEST_F(BoundPairs, AreFullOfTinyBlocksLongBeforeTheirBytesAddUp) {
     BoundPair roomy(engine, 1 << 20);
     int blocks = 0;

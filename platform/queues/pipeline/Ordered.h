@@ -16,7 +16,7 @@ public:
     using Work = std::function<Result<void>(Job&)>;  // may still run when the Ordered is gone
 
     Ordered(Program& program, const std::string& label, int workers, int jobs, Work work)
-        : state_(std::make_shared<State>(program.engine, std::move(work))) {
+        : state_(std::make_shared<State>(program.engine, std::move(work))), sparesWorthWaking_(jobs / 2) {
         while (workers--) workers_.push_back(program.makeQueue(label));
         while (jobs--) state_->spare.push_back(std::make_unique<Job>());
     }
@@ -54,7 +54,8 @@ public:
     void give(Ptr job) {
         Lock lock(state_->mutex);
         state_->spare.push_front(std::move(job));  // its memory is still in the cache
-        state_->hasSpare.notifyOne();
+        // Waking costs about as much as filling a job, so a producer who had to wait gets several.
+        if (state_->spare.size() >= sparesWorthWaking_) state_->hasSpare.notifyOne();
     }
 
     void fail(const Error& error) { state_->fail(error); }  // the first error counts
@@ -107,6 +108,7 @@ private:
     }
 
     const std::shared_ptr<State> state_;
+    const std::size_t sparesWorthWaking_;
     std::vector<std::shared_ptr<Queue>> workers_;
     std::size_t turn_ = 0;
 };

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <malloc.h>
+
+// By itself the allocator gives big buffers back to the system as soon as they are freed, and a program that uses such
+// buffers all the time spends most of its time in page faults. Call this first in its main().
+inline void keepFreedMemory(int bytesMax) {
+    constexpr int ownMappingMin = 1 << 20;
+    mallopt(M_TRIM_THRESHOLD, bytesMax);
+    mallopt(M_MMAP_THRESHOLD, ownMappingMin);
+}
