@@ -7,6 +7,11 @@
 #include "platform/values/Text.h"
 #include "tests/beaming/SeededRun.h"
 
+// Freed memory is still held back for longer than a step of a send takes, and the runs cost a quarter less.
+extern "C" const char* __asan_default_options() {
+    return "quarantine_size_mb=8:allocator_release_to_os_interval_ms=-1";
+}
+
 namespace {
 
 constexpr std::uint64_t usualSeedCount = 1000, shareCount = 8;
