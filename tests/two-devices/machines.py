@@ -31,9 +31,8 @@ class Machine:
                               env=environment).stdout
 
     def plug_in(self, address):
-        """Without an IPv4 address it has a link-local IPv6 one, and only then."""
-        setting = "disable_ipv6=1" if address else "accept_dad=0"
-        name, value = setting.split("=")
+        """With that IPv4 address and no other; for None, with its link-local IPv6 address alone."""
+        name, value = ("disable_ipv6", "1") if address else ("accept_dad", "0")
         subprocess.run([*self.prefix, "tee", f"/proc/sys/net/ipv6/conf/{self.interface}/{name}"], input=value,
                        text=True, check=True, stdout=subprocess.DEVNULL)
         if address:
