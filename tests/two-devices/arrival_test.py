@@ -20,7 +20,7 @@ def mixed_folder(device):
     return folder
 
 
-class Arrival(BeamingTest):
+class PeerToPeer(BeamingTest):
     def test_an_advertisement_wakes_the_receiver_on_the_peer_to_peer_link(self):
         here, there = self.connect_machines("zplk0", addresses=(None, None))
         radio = {"EnableDemoMode": False, "DisableZPLK": False}
@@ -45,7 +45,9 @@ class Arrival(BeamingTest):
         receiver.send_signal(signal.SIGINT)
         listing.wait_for_output("Sofa has gone")
 
-    def test_on_one_machine_with_the_usual_port_taken(self):
+
+class OneMachine(BeamingTest):
+    def test_with_the_usual_port_taken(self):
         self.enterContext(socket.create_server(("", 8770), family=socket.AF_INET6, dualstack_ipv6=True))
         desk, sofa, shed = map(self.start_device, ["Desk", "Sofa", "Shed"])
         receiver, bystander = start_receiving(sofa, "--yes"), start_receiving(shed, "--yes")
@@ -67,6 +69,8 @@ class Arrival(BeamingTest):
         self.assert_ends(desk.spawn("beam", "send", file), 0, "^Done. ")
         self.assert_arrives(file, sofa.folder / "Downloads")
 
+
+class NewUsers(BeamingTest):
     def beam_between_new_users(self, addresses):
         """Nobody starts or names a device, and both machines have the same host name."""
         users = []

@@ -51,7 +51,7 @@ class TwoMachines(BeamingTest):
         self.assert_holds_only(self.downloads, "trip.mp4")
 
 
-class Ends(TwoMachines):
+class Cancels(TwoMachines):
     def test_declined_and_withdrawn(self):
         sender = self.ask()
         self.receiver.type("n\n")
@@ -79,6 +79,8 @@ class Ends(TwoMachines):
         self.receiver = start_receiving(self.sofa)
         self.assert_a_retry_works()
 
+
+class Failures(TwoMachines):
     def test_either_daemon_is_killed(self):
         sender = self.begin_long_upload()
         self.desk.signal(DAEMON, signal.SIGKILL)

@@ -73,7 +73,7 @@ class Run(BeamingTest):
         run = self.start()
         run.wait_for_output("Desk sends")
         os.killpg(run.pid, signal.SIGINT)
-        self.assertNotEqual(run.finish(), 0)
+        self.assert_ends(run, 128 + signal.SIGINT, "^Desk sends")
         self.assert_nothing_is_left()
 
 
