@@ -66,7 +66,7 @@ endfunction()
 function(project_scenario name script)
     if(WITH_TESTS)
         add_test(NAME scenario.${name} COMMAND /usr/bin/python3 -B ${CMAKE_CURRENT_SOURCE_DIR}/${script} ${ARGN})
-        set_tests_properties(scenario.${name} PROPERTIES LABELS scenario TIMEOUT 600
+        set_tests_properties(scenario.${name} PROPERTIES LABELS scenario TIMEOUT 600 COST 100
                              ENVIRONMENT "BIN_DIR=${BIN_DIR};PYTHONPATH=${PROJECT_SOURCE_DIR}/tests/support")
     endif()
 endfunction()
