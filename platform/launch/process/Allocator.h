@@ -6,6 +6,8 @@
 // buffers all the time spends most of its time in page faults. Call this first in its main().
 inline void keepFreedMemory(int bytesMax) {
     constexpr int ownMappingMin = 1 << 20;
+    constexpr int arenasMax = 4;  // each arena keeps up to `bytesMax`, and by itself every thread would get one
+    mallopt(M_ARENA_MAX, arenasMax);
     mallopt(M_TRIM_THRESHOLD, bytesMax);
     mallopt(M_MMAP_THRESHOLD, ownMappingMin);
 }
