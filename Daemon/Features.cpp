@@ -9,8 +9,8 @@
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "VelmarIDAgent/AccountAgentRows.h"
-#include "platform/keys/store/SoftServices.h"
-#include "platform/log/metrics/Metrics.h"
+#include "platform/keystore/SoftServices.h"
+#include "platform/metrics/Metrics.h"
 
 namespace {
 
@@ -32,7 +32,7 @@ void addKeyServices(CoreRegistry& registry) {
 
 std::vector<AddRows> allFeatures() {
     return {
-        connectMetrics, addKeyServices,
-        addAccountAgentRows, addBrowsingRows, addContactHashRows, addReceiverRows, addReceiveManagerRows, addSenderRows,
+        connectMetrics,     addKeyServices,  addAccountAgentRows,   addBrowsingRows,
+        addContactHashRows, addReceiverRows, addReceiveManagerRows, addSenderRows,
     };
 }

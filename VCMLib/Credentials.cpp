@@ -1,11 +1,10 @@
+#include "VCMLib/Origin.h"
 #include "VCMLib/Transport.h"
 #include "VCMLib/VCMLib.h"
 
 using namespace vcm;
 
 namespace {
-
-constexpr Origin origin = frontOrigin;
 
 VCMStatus withTemporaryContext(const std::function<VCMStatus(const VCMContext*)>& operation) {
     VCMContextRef context;

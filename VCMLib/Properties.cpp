@@ -1,11 +1,10 @@
+#include "VCMLib/Origin.h"
 #include "VCMLib/Transport.h"
 #include "VCMLib/VCMLib.h"
 
 using namespace vcm;
 
 namespace {
-
-constexpr Origin origin = frontOrigin;
 
 VCMStatus handOutProperty(auto getData, const auto* record, std::uint32_t property,
                           const VCMDataCallback& processProperty) {

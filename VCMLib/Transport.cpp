@@ -2,14 +2,14 @@
 
 #include <atomic>
 
+#include "VCMLib/Origin.h"
 #include "common/LibCall.h"
-#include "platform/keys/store/Drivex.h"
+#include "platform/keystore/Drivex.h"
 #include "platform/queues/Program.h"
 
 namespace vcm {
 namespace {
 
-constexpr Origin origin = frontOrigin;
 constexpr std::uint32_t connectionType = 0;
 constexpr int chattyLevel = 30, failureLevel = 70;
 

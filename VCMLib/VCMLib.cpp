@@ -1,13 +1,12 @@
 #include "VCMLib/VCMLib.h"
 
+#include "VCMLib/Origin.h"
 #include "VCMLib/Transport.h"
 #include "common/RecordCursor.h"
 
 using namespace vcm;
 
 namespace {
-
-constexpr Origin origin = frontOrigin;
 
 VCMContextRef rebuildContext(ByteView externalForm, std::string_view function) {
     VCM_REQUIRE_ELSE(externalForm.data(), "externalForm", nullptr);

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/keys/store/RecordingService.h"
+#include "platform/keystore/RecordingService.h"
 
 namespace {
 
@@ -29,7 +29,7 @@ struct AccessControl : testing::Test, drivex::RecordingProgram {
         return lines;
     }
 
-    VCMContextRef context = std::make_unique<VCMContext>(VCMHandle{0x11});
+    VCMContextRef context = std::unique_ptr<VCMContext>(new VCMContext{VCMHandle{0x11}});
 };
 
 TEST_F(AccessControl, EachOperationSendsItsCommandAndReportsTheStatus) {

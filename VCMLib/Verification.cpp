@@ -1,5 +1,6 @@
 #include <limits>
 
+#include "VCMLib/Origin.h"
 #include "VCMLib/Transport.h"
 #include "VCMLib/VCMLib.h"
 
@@ -7,7 +8,6 @@ using namespace vcm;
 
 namespace {
 
-constexpr Origin origin = frontOrigin;
 constexpr std::uint32_t anyCredentialAge = std::numeric_limits<std::uint32_t>::max();
 
 struct Verdict {

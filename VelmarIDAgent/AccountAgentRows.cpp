@@ -1,7 +1,6 @@
 #include "VelmarIDAgent/AccountAgentRows.h"
 
 #include "Daemon/core/ClientRequestsAccount.h"
-#include "Daemon/flicket/peers/PeerValidation.h"
 #include "Daemon/status/Providers.h"
 #include "VelmarIDAgent/SDVelmarIDAgent.h"
 #include "vuvidir/SFVelmarIDTrust.h"
@@ -87,6 +86,8 @@ std::shared_ptr<Component> makeAccountFeature() {
 }  // namespace
 
 void addAccountAgentRows(CoreRegistry& registry) {
-    registry.features.push_back(
-        {.name = "account", .phase = Phase::serverAgent, .order = startOrder::accountAgent, .make = makeAccountFeature});
+    registry.features.push_back({.name = "account",
+                                 .phase = Phase::serverAgent,
+                                 .order = startOrder::accountAgent,
+                                 .make = makeAccountFeature});
 }

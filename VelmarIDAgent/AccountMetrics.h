@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/log/metrics/Metrics.h"
+#include "platform/metrics/Metrics.h"
 
 enum class UnexpectedEvent { unknownCertificateStatus = 1, keysDoNotMatch = 2, identityLookup = 3 };
 

@@ -1,6 +1,6 @@
+#include "Daemon/status/AccountLog.h"
 #include "Daemon/status/Certificates.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "VelmarIDAgent/AccountLog.h"
 #include "VelmarIDAgent/SDVelmarIDAgent.h"
 #include "platform/values/Text.h"
 

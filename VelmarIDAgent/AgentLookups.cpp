@@ -1,4 +1,4 @@
-#include "VelmarIDAgent/AccountLog.h"
+#include "Daemon/status/AccountLog.h"
 #include "VelmarIDAgent/AccountMetrics.h"
 #include "VelmarIDAgent/SDVelmarIDAgent.h"
 #include "platform/queues/Program.h"
@@ -27,7 +27,8 @@ Result<SDVelmarIDVerifiedIdentity> identityOf(const Result<SFVelmarIDPersonInfo>
 void SDVelmarIDAgent::personInfoWithEmailOrPhone(const std::string& emailOrPhone, std::shared_ptr<Queue> queue,
                                                  PersonLookups::Completion completion) {
     const Snapshot state = snapshot();
-    lookups_->start({emailOrPhone, state.velmarID, state.dbManager, queue ? queue : dispatchQueue_, std::move(completion)});
+    lookups_->start(
+        {emailOrPhone, state.velmarID, state.dbManager, queue ? queue : dispatchQueue_, std::move(completion)});
 }
 
 void SDVelmarIDAgent::queryVerifiedIdentityForEmailOrPhone(const std::string& emailOrPhone,
@@ -62,7 +63,8 @@ std::optional<SDVelmarIDVerifiedIdentity> SDVelmarIDAgent::verifiedIdentityForEm
                                         if (identity)
                                             *found = *identity;
                                         else
-                                            account_log.error("### identity lookup failed with error=%@", identity.error());
+                                            account_log.error("### identity lookup failed with error=%@",
+                                                              identity.error());
                                         answered.signal();
                                     });
     if (answered.wait(lookupWaitMax)) return *found;

@@ -1,7 +1,7 @@
 #include "VelmarIDAgent/AgentTestWorld.h"
 #include "VelmarIDAgent/FindPersonHashes.h"
-#include "platform/keys/crypto/Digest.h"
-#include "platform/log/metrics/RecordedMetrics.h"
+#include "platform/crypto/Digest.h"
+#include "platform/testing/RecordedMetrics.h"
 
 namespace {
 
@@ -10,7 +10,8 @@ struct AgentLookups : AgentTestWorld {
 
     // Waits on the main queue, as beaming does.
     std::string accountOf(const std::string& emailOrPhone) {
-        const auto identity = withAgent([&](auto& agent) { return agent.verifiedIdentityForEmailOrPhone(emailOrPhone); });
+        const auto identity =
+            withAgent([&](auto& agent) { return agent.verifiedIdentityForEmailOrPhone(emailOrPhone); });
         return identity ? identity->accountIdentifier : "nobody";
     }
 };

@@ -1,7 +1,7 @@
-#include "VelmarIDAgent/AccountLog.h"
+#include "Daemon/status/AccountLog.h"
 #include "VelmarIDAgent/FindPersonHashes.h"
 #include "VelmarIDAgent/SDVelmarIDAgent.h"
-#include "platform/keys/crypto/CertificateAuthority.h"
+#include "platform/crypto/CertificateAuthority.h"
 #include "platform/values/PropertyList.h"
 
 namespace {
@@ -37,7 +37,8 @@ Result<Dictionary> bodyOf(TaskType type, const std::string& velmarID, const Dict
     if (type == TaskType::findPerson) return findPersonBody(info);
     if (type == TaskType::getMyInfo) return getMyInfoBody(info.get("certificateSN", ""), info.get("vrid", ""));
     // Nobody could use this key afterwards, so it stays out of the keychain.
-    if (type == TaskType::createCertificate) return Dictionary{{"csr", makeSigningRequest(PrivateKey::generate(), velmarID)}};
+    if (type == TaskType::createCertificate)
+        return Dictionary{{"csr", makeSigningRequest(PrivateKey::generate(), velmarID)}};
     const std::string token = TRY(requiredText(info, "certificateToken"));
     return Dictionary{{"certificateToken", token}};
 }

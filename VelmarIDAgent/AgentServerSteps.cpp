@@ -1,10 +1,10 @@
 #include <algorithm>
 
-#include "VelmarIDAgent/AccountLog.h"
+#include "Daemon/status/AccountLog.h"
 #include "VelmarIDAgent/AccountMetrics.h"
 #include "VelmarIDAgent/SDVelmarIDAgent.h"
 #include "VelmarIDAgent/SDVelmarIDThrottle.h"
-#include "platform/settings/AccountServerBag.h"
+#include "platform/accounts/AccountServerBag.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 #include "Daemon/core/TestConveyd.h"
 #include "VelmarIDAgent/AccountAgentRows.h"
 #include "VelmarIDAgent/SDVelmarIDAgent.h"
-#include "platform/keys/accounts/AccountAuthenticator.h"
-#include "platform/settings/AccountServerBag.h"
-#include "platform/streams/net/MemoryNetwork.h"
-#include "tools/account-server/AccountServer.h"
+#include "account-service/AccountServer.h"
+#include "platform/accounts/AccountAuthenticator.h"
+#include "platform/accounts/AccountServerBag.h"
+#include "platform/net/MemoryNetwork.h"
 
 using Texts = std::vector<std::string>;
 
@@ -36,7 +36,8 @@ struct AgentTestWorld : testing::Test {
 
     void serve(const AccountAuthority& keys) {
         const auto note = [this](const AccountRequest& request, int) {
-            if (request.name != "signIn" && request.name != "authenticate") heard.push_back({request, world.engine.now()});
+            if (request.name != "signIn" && request.name != "authenticate")
+                heard.push_back({request, world.engine.now()});
         };
         home.run([&] {
             Program::current().publish<AccountServer>(nullptr);

@@ -1,17 +1,18 @@
 #include <algorithm>
 
+#include "Daemon/status/AccountLog.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "VelmarIDAgent/AccountLog.h"
 #include "VelmarIDAgent/KeychainUpkeep.h"
 #include "VelmarIDAgent/SDVelmarIDAgent.h"
 #include "VelmarIDAgent/SDVelmarIDThrottle.h"
-#include "platform/settings/AccountServerBag.h"
+#include "platform/accounts/AccountServerBag.h"
 #include "vuvidir/SFVelmarIDTrust.h"
 
 namespace {
 
 constexpr Duration periodicVerifyInterval = 1h, accountChangeDelay = 15s, startOverDelay = 30s;
-constexpr double day = 86400, keyVerificationInterval = day, keychainCountInterval = 3 * day, tokenLife = 3 * day;
+constexpr double keyVerificationInterval = Date::secondsPerDay, keychainCountInterval = 3 * Date::secondsPerDay,
+                 tokenLife = 3 * Date::secondsPerDay;
 
 bool wasUnlockedOnce() { return SDStatusMonitor::sharedMonitor()->deviceWasUnlockedOnce(); }
 

@@ -2,6 +2,8 @@
 
 #include "Daemon/status/SDStatusMonitor.h"
 #include "VelmarIDAgent/AgentTestWorld.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/LockFacts.h"
 #include "platform/values/Text.h"
 #include "vuvidir/OperationKeys.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "Daemon/status/ContactForms.h"
-#include "platform/keys/crypto/Digest.h"
+#include "platform/crypto/Digest.h"
 #include "platform/values/Text.h"
 
 std::vector<std::string> SDVelmarIDEncodeFindPersonSearchArray(const std::vector<std::string>& values,

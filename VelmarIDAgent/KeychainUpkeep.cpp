@@ -1,6 +1,6 @@
 #include "VelmarIDAgent/KeychainUpkeep.h"
 
-#include "VelmarIDAgent/AccountLog.h"
+#include "Daemon/status/AccountLog.h"
 #include "VelmarIDAgent/AccountMetrics.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "VelmarIDAgent/PersonLookups.h"
 
-#include "VelmarIDAgent/AccountLog.h"
+#include "Daemon/status/AccountLog.h"
 #include "VelmarIDAgent/FindPersonHashes.h"
 #include "vuvidir/SFVelmarIDErrors.h"
 
@@ -37,7 +37,8 @@ void PersonLookups::start(const Search& search) {
     if (!search.completion) return;
     const auto hash = hashOf(search.emailOrPhone, Reversed::no);
     if (!hash) return search.queue->async([search, error = hash.error()] { search.completion(error); });
-    if (const auto known = search.cache ? search.cache->cachedPersonInfoWithEmailOrPhone(search.emailOrPhone) : std::nullopt)
+    if (const auto known =
+            search.cache ? search.cache->cachedPersonInfoWithEmailOrPhone(search.emailOrPhone) : std::nullopt)
         return search.queue->async([search, known] { search.completion(*known); });
 
     const bool isEmail = search.emailOrPhone.find('@') != std::string::npos;

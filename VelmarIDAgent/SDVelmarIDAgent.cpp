@@ -1,9 +1,10 @@
 #include "VelmarIDAgent/SDVelmarIDAgent.h"
 
+#include "Daemon/status/AccountLog.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "VelmarIDAgent/AccountLog.h"
 #include "VelmarIDAgent/KeychainUpkeep.h"
 #include "platform/notices/NotificationCenter.h"
+#include "platform/settings/ManagedFacts.h"
 #include "platform/values/Text.h"
 
 namespace {
@@ -69,11 +70,13 @@ void SDVelmarIDAgent::readPreferences() {
         ensureThrottledRetryTimerStopped();
     }
     if (const bool enabled = isSwitchedOn(preferences, "vxaLinkIdentityEnabled"); enabled != linkIdentityEnabled_) {
-        account_log.notice("Agent Link Identity Enabled: %{public}s -> %{public}s", yesOrNo(!enabled), yesOrNo(enabled));
+        account_log.notice("Agent Link Identity Enabled: %{public}s -> %{public}s", yesOrNo(!enabled),
+                           yesOrNo(enabled));
         linkIdentityEnabled_ = enabled;
         updatePeriodicVerifyTimer = true;
     }
-    const bool development = equalIgnoringCase(preferences.text("vxaPushEnvironment").value_or(""), developmentEnvironment);
+    const bool development =
+        equalIgnoringCase(preferences.text("vxaPushEnvironment").value_or(""), developmentEnvironment);
     if (const std::string environment(development ? developmentEnvironment : productionEnvironment);
         environment != state_.pushEnvironment) {
         account_log.notice("Agent Push Environment: %{public}@ -> %{public}@", state_.pushEnvironment, environment);

@@ -6,7 +6,7 @@
 #include "VelmarIDAgent/PersonLookups.h"
 #include "VelmarIDAgent/SDVelmarIDIdentityRequest.h"
 #include "VelmarIDAgent/ServerAnswers.h"
-#include "platform/keys/accounts/PXSConnection.h"
+#include "platform/accounts/PXSConnection.h"
 
 // The keys of the agent's meta-info.
 namespace metaKey {

@@ -1,4 +1,5 @@
 #include "VelmarIDAgent/AgentTestWorld.h"
+#include "platform/settings/ManagedFacts.h"
 #include "vuvidir/SFClient.h"
 
 namespace {

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "Daemon/status/AccountLog.h"
 #include "Daemon/status/Preferences.h"
-#include "VelmarIDAgent/AccountLog.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/queues/Program.h"

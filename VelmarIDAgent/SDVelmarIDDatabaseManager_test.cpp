@@ -19,7 +19,8 @@ struct AccountDatabase : testing::Test {
         TestAccounts(world).signIn(phone, {"ann"});
         program.run([&] {
             for (const auto name : {identityChanged, recordChanged})
-                program.keep(NotificationCenter::current()->observe(name, [=, this](auto&) { posted.push_back(name); }));
+                program.keep(
+                    NotificationCenter::current()->observe(name, [=, this](auto&) { posted.push_back(name); }));
         });
     }
 
@@ -54,7 +55,8 @@ TEST_F(AccountDatabase, AnnouncesOnlyChangesAndRemovesOnlyItemsThatAreNoLongerNa
               Names{identityChanged});
     EXPECT_TRUE(isUsable(identity));
 
-    EXPECT_EQ(postedBy([](Database& database) { database.addVelmarID("bob"); }), (Names{identityChanged, recordChanged}));
+    EXPECT_EQ(postedBy([](Database& database) { database.addVelmarID("bob"); }),
+              (Names{identityChanged, recordChanged}));
     EXPECT_FALSE(stored("ann") || isUsable(identity));
 }
 

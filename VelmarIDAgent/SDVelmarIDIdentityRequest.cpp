@@ -2,17 +2,17 @@
 
 #include <cmath>
 
+#include "Daemon/status/AccountLog.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "VelmarIDAgent/AccountLog.h"
 #include "VelmarIDAgent/ServerAnswers.h"
-#include "platform/keys/crypto/CertificateAuthority.h"
+#include "platform/crypto/CertificateAuthority.h"
 #include "vuvidir/SFVelmarIDTrust.h"
 
 namespace {
 
 constexpr int retriesMax = 3;
 constexpr std::uint32_t usualFetchDelay = 60, fetchRetryDelayMax = 7200, createRetryDelay = 5;  // seconds
-constexpr double day = 86400, expiryDiscrepancyMax = 30 * day, intermediateWarningTime = 90 * day;
+constexpr double expiryDiscrepancyMax = 30 * Date::secondsPerDay, intermediateWarningTime = 90 * Date::secondsPerDay;
 
 std::uint32_t fetchDelayIn(const Dictionary& values, std::string_view key) {
     const auto seconds = values.get(key, std::uint32_t{0});
@@ -26,8 +26,9 @@ bool holdsCertificate(const Dictionary& info) {
 
 void warnOfOddDates(const Certificate& certificate, const Certificate& intermediate, Date answeredExpiry, Date now) {
     if (std::abs(certificate.notAfter().secondsSince(answeredExpiry)) > expiryDiscrepancyMax)
-        account_log.error("### Large certificate expiration date discrepancy. Certificate=%{public}@; Response=%{public}@",
-                          certificate.notAfter(), answeredExpiry);
+        account_log.error(
+            "### Large certificate expiration date discrepancy. Certificate=%{public}@; Response=%{public}@",
+            certificate.notAfter(), answeredExpiry);
     if (const double left = intermediate.notAfter().secondsSince(now); left < intermediateWarningTime)
         account_log.error(
             "### Intermediate certificate expiration date warning: expiration date: %{public}@, time interval since "

@@ -2,10 +2,11 @@
 
 #include "Daemon/metrics/MetricIdentifiers.h"
 #include "Daemon/metrics/ServiceRecords.h"
-#include "VelmarIDAgent/AccountLog.h"
+#include "Daemon/status/AccountLog.h"
 #include "VelmarIDAgent/ServerAnswers.h"
-#include "platform/log/metrics/Metrics.h"
-#include "platform/settings/AccountServerBag.h"
+#include "platform/accounts/AccountServerBag.h"
+#include "platform/metrics/Metrics.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/values/Json.h"
 #include "platform/values/Text.h"
 
@@ -44,7 +45,7 @@ HttpClientRequest SDVelmarIDMutableURLRequest(HttpUrl url, const std::string& co
     if (const auto identifier = AccountServerBag().uniqueDeviceID(Device::current().random))
         headers.add("X-Xmz-Device-ID", *identifier);
     else
-        account_log.error("### VelmarIDDeviceUDID failed with err %d", velmarIDStatus::internal);
+        account_log.error("### VelmarIDDeviceID failed with err %d", velmarIDStatus::internal);
     headers.add("X-Velmar-PNQ-Token", comboToken);
     return {.url = std::move(url), .headers = std::move(headers)};
 }

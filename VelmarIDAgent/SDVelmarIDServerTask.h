@@ -1,7 +1,7 @@
 #pragma once
 
 #include "VelmarIDAgent/SDVelmarIDToken.h"
-#include "platform/keys/accounts/AccountSession.h"
+#include "platform/accounts/AccountSession.h"
 #include "vuvidir/Queues.h"
 
 // A request with the headers that the account server expects.

@@ -1,5 +1,5 @@
 #include "VelmarIDAgent/AgentTestWorld.h"
-#include "platform/log/metrics/RecordedMetrics.h"
+#include "platform/testing/RecordedMetrics.h"
 
 namespace {
 
@@ -55,7 +55,8 @@ TEST_F(ServerTasks, MapWhatTheServerSays) {
 
 TEST_F(ServerTasks, SendTheTokenToNobodyButTheAccountServer) {
     AccountAuthority accountHolder = authority;
-    accountHolder.server = authority.issuer.issueIdentity(directory.named(bob)->certificateTerms(world.engine.wallTime()));
+    accountHolder.server =
+        authority.issuer.issueIdentity(directory.named(bob)->certificateTerms(world.engine.wallTime()));
     for (const AccountAuthority& impostor : {accountHolder, AccountAuthority::found(world.engine.wallTime())}) {
         serve(impostor);
         EXPECT_EQ(errorOf(Type::getMyInfo, getMyInfoBody("", "")).code, urlError::serverCertificateUntrusted);
@@ -76,7 +77,7 @@ TEST_F(ServerTasks, AreRefusedOnceThePasswordWasSetAgain) {
 constexpr Date now{1'800'000'000};
 
 TEST(ServerAnswers, CutDelaysToSecondsWithinBounds) {
-    const std::pair<Value, int> cases[] = {{{}, 60},  {0, 0},          {999, 0},    {1999, 1},  {-5000, 60},
+    const std::pair<Value, int> cases[] = {{{}, 60},   {0, 0},           {999, 0},  {1999, 1},   {-5000, 60},
                                            {true, 60}, {3'000'000, 600}, {"5", 60}, {1e300, 600}};
     for (const auto& [delay, seconds] : cases) {
         const Dictionary answer{{"altQsId", "a"},
@@ -92,8 +93,10 @@ TEST(ServerAnswers, KeepDatesWithinBounds) {
     const auto ahead = [](const std::optional<Dictionary>& info, std::string_view key) {
         return info->get(key, Date()).secondsSince(now);
     };
-    const std::pair<Value, double> expiries[] = {
-        {(now.since1970 + 5) * 1000, 5}, {(now.since1970 + 4e8) * 1000, 155'520'000}, {{}, 15'552'000}, {-1, 15'552'000}};
+    const std::pair<Value, double> expiries[] = {{(now.since1970 + 5) * 1000, 5},
+                                                 {(now.since1970 + 4e8) * 1000, 155'520'000},
+                                                 {{}, 15'552'000},
+                                                 {-1, 15'552'000}};
     for (const auto& [expiry, seconds] : expiries) {
         const auto info = parseFetchCertificateAnswer({{"certificate", Dictionary{{"expiryDate", expiry}}}}, now);
         EXPECT_EQ(ahead(info, infoKey::certificateExpirationDate), seconds);

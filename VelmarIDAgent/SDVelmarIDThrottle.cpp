@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
-#include "VelmarIDAgent/AccountLog.h"
+#include "Daemon/status/AccountLog.h"
 #include "platform/queues/Program.h"
 
 namespace {

@@ -4,11 +4,11 @@
 #include <cmath>
 #include <map>
 
+#include "Daemon/status/AccountLog.h"
 #include "Daemon/status/ContactForms.h"
-#include "VelmarIDAgent/AccountLog.h"
 #include "VelmarIDAgent/SDVelmarIDThrottle.h"
-#include "platform/keys/accounts/AccountAuthenticator.h"
-#include "platform/keys/keychain/Keychain.h"
+#include "platform/accounts/AccountAuthenticator.h"
+#include "platform/keychain/Keychain.h"
 #include "platform/queues/Program.h"
 #include "vuvidir/SFVelmarIDErrors.h"
 
@@ -127,9 +127,9 @@ void SDVelmarIDGetPNQToken(const std::string& velmarID, std::shared_ptr<Queue> q
 
     const auto authenticator = AccountAuthenticator::current();
     const AuthenticationContext context{account.username, account.altQSID, std::string(pnqServiceIdentifier),
-                                        authenticator->setupAssistantNeedsToRun()};
+                                        authenticator->firstRunSetupIsDue()};
     account_log.info("Asking server for PNQ token for %@", account.username);
-    if (context.silent) account_log.info("Requesting silent PNQ token auth because we're in a Setup Assistant");
+    if (context.silent) account_log.info("Requesting silent PNQ token auth because we're in first-run setup");
     authenticator->authenticate(context, [context, complete](const Result<AuthenticationResults>& results) {
         complete(takeToken(context, results));
     });

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/settings/AccountStore.h"
+#include "platform/accounts/AccountStore.h"
 
 // The token that authorises requests to the account server. For any queue. An empty account id is none.
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "VelmarIDAgent/SDVelmarIDThrottle.h"
-#include "platform/keys/accounts/AccountAuthenticator.h"
+#include "platform/accounts/AccountAuthenticator.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {
@@ -33,7 +33,9 @@ struct Tokens : testing::Test {
         world.settle();
         return answer;
     }
-    double secondsOfBackOff() { return phone.run(SDVelmarIDThrottleCopyNextDate).secondsSince(world.engine.wallTime()); }
+    double secondsOfBackOff() {
+        return phone.run(SDVelmarIDThrottleCopyNextDate).secondsSince(world.engine.wallTime());
+    }
 
     const std::shared_ptr<ScriptedAuthenticator> authenticator = std::make_shared<ScriptedAuthenticator>();
     TestWorld world;

@@ -1,12 +1,12 @@
-#include "VelmarIDAgent/SDVelmarIDTrust.h"
+#include "Daemon/status/SDVelmarIDTrust.h"
 
 #include <gtest/gtest.h>
 
 #include "Daemon/core/TestConveyd.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "VelmarIDAgent/TestAccounts.h"
-#include "platform/keys/crypto/Digest.h"
-#include "platform/keys/crypto/SignedData.h"
+#include "platform/crypto/Digest.h"
+#include "platform/crypto/SignedData.h"
 #include "platform/values/PropertyList.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Queues.h"
@@ -30,7 +30,9 @@ TEST_F(AccountTrust, AChainMustLeadToTheAnchorAndNameTheAccount) {
         std::optional<std::pair<bool, std::int64_t>> later;
         const Error error = phone.run([&] {
             SDVelmarIDAuthenticateCertificateChain(chain, identity, SFMainQueue(),
-                                                   [&](bool trusted, std::int64_t status) { later = {trusted, status}; });
+                                                   [&](bool trusted, std::int64_t status) {
+                                                       later = {trusted, status};
+                                                   });
             EXPECT_EQ(later.has_value(), chain.empty());
             return SDVelmarIDAuthenticateCertificateChainSync(chain, identity).error();
         });
@@ -52,7 +54,9 @@ TEST_F(AccountTrust, AChainMustLeadToTheAnchorAndNameTheAccount) {
 
 TEST_F(AccountTrust, OnlyTheServerCanMakeAValidationRecord) {
     accounts.giveAnchor(phone);
-    const auto parse = [&](const Bytes& data) { return phone.run([&] { return SFVelmarIDParseValidationRecordData(data); }); };
+    const auto parse = [&](const Bytes& data) {
+        return phone.run([&] { return SFVelmarIDParseValidationRecordData(data); });
+    };
     const Bytes record = accounts.validationRecordOf(ann);
     const Dictionary content = *parse(record);
     EXPECT_EQ(textsIn(content.at(recordKey::emailHashes)), std::vector{toHex(sha256("ann@example.com"))});

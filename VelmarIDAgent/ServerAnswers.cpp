@@ -3,19 +3,19 @@
 #include <algorithm>
 #include <cmath>
 
-#include "VelmarIDAgent/AccountLog.h"
-#include "platform/streams/http/HttpMessage.h"
+#include "Daemon/status/AccountLog.h"
+#include "platform/http/HttpMessage.h"
 #include "platform/values/Text.h"
 
 namespace {
 
 constexpr std::string_view statusNames[] = {"Unknown", "Issued", "Pending", "Failed", "Revoked", "Expired"};
 
-constexpr double millisecondsPerSecond = 1000, day = 86400;
+constexpr double millisecondsPerSecond = 1000;
 constexpr double usualDelay = 60, delayMax = 600;
-constexpr double usualCertificateLife = 180 * day, certificateLifeMax = 1800 * day;
-constexpr double usualCheckInterval = 30 * day, checkIntervalMax = 90 * day;
-constexpr double personInfoLife = 30 * day;
+constexpr double usualCertificateLife = 180 * Date::secondsPerDay, certificateLifeMax = 1800 * Date::secondsPerDay;
+constexpr double usualCheckInterval = 30 * Date::secondsPerDay, checkIntervalMax = 90 * Date::secondsPerDay;
+constexpr double personInfoLife = 30 * Date::secondsPerDay;
 constexpr std::int64_t usualVersion = 2;
 
 namespace responseCode {

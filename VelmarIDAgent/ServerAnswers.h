@@ -6,7 +6,14 @@
 // Reads the account server's JSON answers into dictionaries with the keys of `infoKey`. A value of the wrong type
 // counts as missing.
 
-enum class CertificateStatus : std::int64_t { unknown = 0, issued = 1, pending = 2, failed = 3, revoked = 4, expired = 5 };
+enum class CertificateStatus : std::int64_t {
+    unknown = 0,
+    issued = 1,
+    pending = 2,
+    failed = 3,
+    revoked = 4,
+    expired = 5
+};
 
 std::string_view certificateStatusName(CertificateStatus status);  // "?" for a number that is no status
 CertificateStatus certificateStatusIn(const Dictionary& info);

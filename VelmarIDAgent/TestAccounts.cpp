@@ -1,9 +1,9 @@
 #include "VelmarIDAgent/TestAccounts.h"
 
 #include "VelmarIDAgent/SDVelmarIDDatabaseManager.h"
-#include "platform/keys/crypto/Digest.h"
-#include "platform/settings/AccountServerBag.h"
-#include "platform/settings/AccountStore.h"
+#include "platform/accounts/AccountServerBag.h"
+#include "platform/accounts/AccountStore.h"
+#include "platform/crypto/Digest.h"
 
 namespace {
 
@@ -37,10 +37,11 @@ TestAccounts::TestAccounts(TestWorld& world)
 void TestAccounts::signIn(TestDevice& device, const Person& person) const {
     giveAnchor(device);
     const AccountHolder holder = holderOf(person);
-    const Dictionary info{{infoKey::validationRecordData, validationRecordOf(person)},
-                          {infoKey::validationRecordNextCheckDate, engine_.wallTime().plusSeconds(secondsUntilNextCheck)},
-                          {infoKey::validatedEmails, toArray(holder.emails)},
-                          {infoKey::validatedPhones, toArray(holder.phones)}};
+    const Dictionary info{
+        {infoKey::validationRecordData, validationRecordOf(person)},
+        {infoKey::validationRecordNextCheckDate, engine_.wallTime().plusSeconds(secondsUntilNextCheck)},
+        {infoKey::validatedEmails, toArray(holder.emails)},
+        {infoKey::validatedPhones, toArray(holder.phones)}};
     device.run([&] {
         SDVelmarIDDatabaseManager database;
         database.addVelmarID(holder.name);

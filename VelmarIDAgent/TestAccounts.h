@@ -1,8 +1,8 @@
 #pragma once
 
 #include "VelmarIDAgent/AccountAgentRows.h"
+#include "account-service/AccountAuthority.h"
 #include "platform/testing/TestWorld.h"
-#include "tools/account-server/AccountAuthority.h"
 
 // Accounts for the devices of a TestWorld, without a server:
 //

@@ -13,13 +13,13 @@ std::string_view sourcePath(std::string_view path) {
 
 }  // namespace
 
-void checkFailed(Origin origin, std::string_view check, VCMStatus value, std::source_location where) {
+void checkFailed(Origin origin, std::string_view check, VCMStatus value, const char* file, int line) {
     libraryLog.info("%{public}s: CheckFailed: %{public}s (value: 0x%lx), %{public}s file: %{public}s:%d\n", origin,
-                    check, static_cast<long>(value), "", sourcePath(where.file_name()), where.line());
+                    check, static_cast<long>(value), "", sourcePath(file), line);
 }
 
-VCMStatus checkStep(Origin origin, VCMStatus status, std::source_location where) {
-    if (status != kVCMErrorSuccess) checkFailed(origin, "err == 0 ", status, where);
+VCMStatus checkStep(Origin origin, VCMStatus status, const char* file, int line) {
+    if (status != kVCMErrorSuccess) checkFailed(origin, "err == 0 ", status, file, line);
     return status;
 }
 

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <source_location>
-
-#include "platform/keys/store/CredentialManagerInterface.h"
+#include "platform/keystore/CredentialManagerInterface.h"
 #include "platform/log/Log.h"
 
 // How the access-control library reports a failed check: one log line, whatever the log level is.
@@ -14,11 +12,11 @@ inline constexpr Log libraryLog{"default"};
 using Origin = std::string_view;
 inline constexpr Origin frontOrigin = "VCMLib", commonOrigin = "VCM";
 
-void checkFailed(Origin origin, std::string_view check, VCMStatus value = 0,
-                 std::source_location where = std::source_location::current());
+void checkFailed(Origin origin, std::string_view check, VCMStatus value = 0, const char* file = __builtin_FILE(),
+                 int line = __builtin_LINE());
 
 // Logs a status that is not success as the failure of a step, and answers it.
-VCMStatus checkStep(Origin origin, VCMStatus status, std::source_location where = std::source_location::current());
+VCMStatus checkStep(Origin origin, VCMStatus status, const char* file = __builtin_FILE(), int line = __builtin_LINE());
 
 // Prints a status that is not success to standard output, and answers it.
 VCMStatus printFailure(std::string_view function, VCMStatus status);

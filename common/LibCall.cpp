@@ -1,13 +1,12 @@
 #include "common/LibCall.h"
 
+#include "common/Origin.h"
 #include "common/RecordCursor.h"
 
 using vcm::Commands;
 using vcm::printFailure;
 
 namespace {
-
-constexpr vcm::Origin origin = vcm::commonOrigin;
 
 struct DataRule {
     std::size_t sizeMax;

@@ -1,10 +1,11 @@
 #include "common/LibCallBlock.h"
 
+#include "common/Origin.h"
+
 using vcm::Commands;
 
 namespace {
 
-constexpr vcm::Origin origin = vcm::commonOrigin;
 constexpr std::size_t replyCapacity = 256, variableCapacity = 64;
 
 ByteView absentIfEmpty(ByteView reply) { return reply.empty() ? ByteView{} : reply; }

@@ -3,10 +3,9 @@
 #include <algorithm>
 
 #include "common/Checks.h"
+#include "common/Origin.h"
 
 namespace {
-
-constexpr vcm::Origin origin = vcm::commonOrigin;
 
 constexpr std::uint32_t everyType = 0;
 

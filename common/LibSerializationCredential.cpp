@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/Checks.h"
+#include "common/Origin.h"
 #include "common/RecordCursor.h"
 #include "platform/values/Check.h"
 
@@ -10,8 +11,6 @@ using vcm::RecordReader;
 using vcm::RecordWriter;
 
 namespace {
-
-constexpr vcm::Origin origin = vcm::commonOrigin;
 
 constexpr std::size_t headerSize = VCMCredential::headerSize;
 constexpr std::size_t versionOffset = 4, userIdOffset = 12, dataLengthOffset = 28;

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/keys/store/CredentialManagerInterface.h"
-#include "platform/keys/store/SecureBytes.h"
+#include "platform/crypto/SecureBytes.h"
+#include "platform/keystore/CredentialManagerInterface.h"
 
 // Something that a user has proven. In memory it is its serialised form: a header, then a block of data whose size
 // the type fixes. Its fields are reached as properties (common/LibCallProperties.h).

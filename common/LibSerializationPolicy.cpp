@@ -4,14 +4,13 @@
 #include <utility>
 
 #include "common/Checks.h"
+#include "common/Origin.h"
 #include "common/RecordCursor.h"
 
 using vcm::RecordReader;
 using vcm::RecordWriter;
 
 namespace {
-
-constexpr vcm::Origin origin = vcm::commonOrigin;
 
 constexpr std::size_t parametersMax = 10, policyLengthMax = 128;
 constexpr std::size_t handleSize = sizeof(VCMHandle), flagSize = 1;

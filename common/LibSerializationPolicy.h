@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/keys/store/CredentialManagerInterface.h"
-#include "platform/keys/store/SecureBytes.h"
+#include "platform/crypto/SecureBytes.h"
+#include "platform/keystore/CredentialManagerInterface.h"
 
 // The records that ask a question about a context.
 

@@ -1,6 +1,7 @@
 #include "common/LibSerializationRequirement.h"
 
 #include "common/Checks.h"
+#include "common/Origin.h"
 #include "common/RecordCursor.h"
 
 using vcm::RecordReader;
@@ -8,15 +9,13 @@ using vcm::RecordWriter;
 
 namespace {
 
-constexpr vcm::Origin origin = vcm::commonOrigin;
-
-constexpr std::uint32_t typeMax = 16;
-constexpr std::size_t headerSize = 4 * wordSize;
+constexpr std::uint32_t requirementTypeMax = 16;
+constexpr std::size_t requirementHeaderSize = 4 * wordSize;
 
 // The data length in a composite's header counts one reference of this size for each subrequirement.
 constexpr std::size_t referenceSize = 8;
 
-bool isKnownType(std::uint32_t type) { return type >= 1 && type <= typeMax; }
+bool isKnownType(std::uint32_t type) { return type >= 1 && type <= requirementTypeMax; }
 
 // What stands between a composite's header and its subrequirements.
 std::size_t countsSize(const VCMRequirement& composite) {
@@ -69,10 +68,10 @@ VCMStatus GetSerializedRequirementSize(const VCMRequirement* requirement, std::s
     VCM_REQUIRE_GIVEN(outSize);
     VCM_REQUIRE(isKnownType(requirement->type), "0");
     if (!requirement->isComposite()) {
-        *outSize = headerSize + requirement->data.size();
+        *outSize = requirementHeaderSize + requirement->data.size();
         return kVCMErrorSuccess;
     }
-    std::size_t total = headerSize + countsSize(*requirement);
+    std::size_t total = requirementHeaderSize + countsSize(*requirement);
     for (const VCMRequirement& subrequirement : requirement->subrequirements) {
         std::size_t size = 0;
         VCM_TRY(GetSerializedRequirementSize(&subrequirement, &size));

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/keys/store/CredentialManagerInterface.h"
-#include "platform/keys/store/SecureBytes.h"
+#include "platform/crypto/SecureBytes.h"
+#include "platform/keystore/CredentialManagerInterface.h"
 
 // Types 1 to 16 exist. All but 4, 5 and 7 are leaves.
 enum VCMRequirementType : std::uint32_t {

@@ -5,7 +5,7 @@
 #include "keystore-client/DeviceCommands.h"
 #include "keystore-client/EncodeList.h"
 #include "keystore-client/VolumeKeyCodecs.h"
-#include "platform/keys/store/RecordingService.h"
+#include "platform/keystore/RecordingService.h"
 
 namespace {
 

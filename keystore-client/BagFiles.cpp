@@ -1,6 +1,6 @@
 #include "keystore-client/BagFiles.h"
 
-#include "platform/keys/store/KeyStoreInterface.h"
+#include "platform/keystore/KeyStoreInterface.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/keys/store/SecureBytes.h"
+#include "platform/crypto/SecureBytes.h"
 #include "platform/values/Files.h"
 
 // The file of a saved bag, which only the user can read. Saving refuses a symbolic link, and leaves the old file as it

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "keystore-client/PrederivedKeys.h"
-#include "platform/keys/store/RecordingService.h"
+#include "platform/keystore/RecordingService.h"
 
 using namespace vkx;
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/keys/store/KeyStoreInterface.h"
+#include "platform/keystore/KeyStoreInterface.h"
 
 // Connections to the key store. All of these answer 0 when there is none, after waiting up to 30 seconds for the
 // service to appear.

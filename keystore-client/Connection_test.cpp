@@ -7,7 +7,7 @@
 
 #include "keystore-client/BagFiles.h"
 #include "keystore-client/KeyBags.h"
-#include "platform/keys/store/RecordingService.h"
+#include "platform/keystore/RecordingService.h"
 
 using namespace vkx;
 

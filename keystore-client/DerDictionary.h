@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "keystore-client/DerKeys.h"
-#include "platform/keys/store/Der.h"
+#include "platform/keystore/Der.h"
 
 // Reads the dictionaries of the key store: a SET of SEQUENCEs, each of a UTF8String key and a value.
 // Nothing here fails loudly: malformed input ends a walk, and what is absent or undecodable reads as 0, false or

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/keys/store/KeyStoreInterface.h"
+#include "platform/keystore/KeyStoreInterface.h"
 
 // The text of a dictionary's key: at most 127 bytes.
 using DerKey = std::string_view;

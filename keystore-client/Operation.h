@@ -3,7 +3,7 @@
 #include <concepts>
 #include <functional>
 
-#include "platform/keys/store/KeyStoreInterface.h"
+#include "platform/keystore/KeyStoreInterface.h"
 
 // The one body of all key-store operations. They run synchronously on the caller's thread, on any queue of a program.
 //

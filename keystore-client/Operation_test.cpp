@@ -9,7 +9,7 @@
 #include "keystore-client/Smartcard.h"
 #include "keystore-client/Stash.h"
 #include "keystore-client/VolumeKeys.h"
-#include "platform/keys/store/RecordingService.h"
+#include "platform/keystore/RecordingService.h"
 #include "platform/values/Text.h"
 
 using namespace vkx;

@@ -1,6 +1,6 @@
 #include "keystore-client/PackedInput.h"
 
-#include "platform/keys/store/KeyStoreInterface.h"
+#include "platform/keystore/KeyStoreInterface.h"
 
 SecureBytes vkx_pack_data(std::initializer_list<ByteView> items) {
     SecureBytes packed(wordSize);

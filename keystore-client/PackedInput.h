@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/keys/store/SecureBytes.h"
+#include "platform/crypto/SecureBytes.h"
 
 // Several buffers as one structure input: their count, then of each its length, its bytes and padding to a word.
 // An absent item, a view without an address, is left out and not counted; one that is only empty is sent.

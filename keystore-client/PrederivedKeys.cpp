@@ -2,7 +2,7 @@
 
 #include "keystore-client/Configuration.h"
 #include "keystore-client/KeyBags.h"
-#include "platform/keys/store/Ciphers.h"
+#include "platform/crypto/Ciphers.h"
 #include "platform/queues/Device.h"
 
 using namespace vkx;

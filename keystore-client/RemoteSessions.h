@@ -3,7 +3,7 @@
 #include "keystore-client/Operation.h"
 
 // Long-term signing keys, and the sessions that two devices' key stores hold with them. Keys and messages are opaque
-// and at most 256 bytes long. platform/keys/store/RemoteSession.h tells the order of the steps.
+// and at most 256 bytes long. platform/keystore/RemoteSession.h tells the order of the steps.
 
 vkx::Status vkx_create_signing_key(vkx::KeyBagHandle keybag, std::int32_t keyClass, SecureBytes* key);
 vkx::Status vkx_sign_signing_key(vkx::KeyBagHandle keybag, std::int32_t signerClass, ByteView signerKey,

@@ -4,10 +4,10 @@
 
 #include "VCMLib/VCMLib.h"
 #include "keystore-client/KeyBags.h"
-#include "platform/keys/store/SoftServices.h"
+#include "platform/keystore/SoftServices.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/VirtualEngine.h"
-#include "platform/settings/Facts.h"
+#include "platform/settings/LockFacts.h"
 
 using namespace vkx;
 using namespace vkx::session;

@@ -1,7 +1,7 @@
 #include "keystore-client/VolumeKeys.h"
 
 #include "keystore-client/Connection.h"
-#include "platform/keys/store/Der.h"
+#include "platform/keystore/Der.h"
 
 using namespace vkx;
 

@@ -3,7 +3,7 @@
 #include "notewaved/Configuration.h"
 #include "notewaved/NoteRegistrar.h"
 #include "notewaved/Post.h"
-#include "platform/kondu/NWDConnection.h"
+#include "platform/notices/NWDConnection.h"
 
 // What the state dump shows of a client.
 struct ClientState {

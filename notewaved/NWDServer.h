@@ -2,7 +2,7 @@
 
 #include "notewaved/Configuration.h"
 #include "platform/kondu/Listener.h"
-#include "platform/kondu/NWDObject.h"
+#include "platform/notices/NWDObject.h"
 
 class ClientOfLocalNoteServer;
 

@@ -28,7 +28,7 @@ inline constexpr std::string_view kSFNodeKindManaged = "Managed";
 inline constexpr std::string_view kSFNodeKindMe = "Me";
 inline constexpr std::string_view kSFNodeKindMonogram = "Monogram";
 inline constexpr std::string_view kSFNodeKindNetbios = "Netbios";
-inline constexpr std::string_view kSFNodeKindODisk = "ODisk";
+inline constexpr std::string_view kSFNodeKindOptDisc = "OptDisc";
 inline constexpr std::string_view kSFNodeKindPerson = "Person";
 inline constexpr std::string_view kSFNodeKindPrinter = "Printer";
 inline constexpr std::string_view kSFNodeKindRecent = "Recent";
@@ -38,11 +38,11 @@ inline constexpr std::string_view kSFNodeKindVolume = "Volume";
 inline constexpr std::string_view kSFNodeKindWorkgroup = "Workgroup";
 
 // Most of these also serve as the scheme of a URL.
-inline constexpr std::string_view kSFNodeProtocolADisk = "adisk";
+inline constexpr std::string_view kSFNodeProtocolNetDisk = "netdisk";
 inline constexpr std::string_view kSFNodeProtocolFile = "file";
 inline constexpr std::string_view kSFNodeProtocolFlicket = "flicket";
 inline constexpr std::string_view kSFNodeProtocolKFP = "kfp";
-inline constexpr std::string_view kSFNodeProtocolODisk = "odisk";
+inline constexpr std::string_view kSFNodeProtocolOptDisc = "optdisc";
 inline constexpr std::string_view kSFNodeProtocolSMB = "smb";
 inline constexpr std::string_view kSFNodeProtocolVNC = "vnc";
 inline constexpr std::string_view kSFNodeProtocolWebDAV = "webdav";

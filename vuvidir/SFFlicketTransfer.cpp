@@ -1,8 +1,8 @@
 #include "vuvidir/SFFlicketTransfer.h"
 
 #include "platform/log/Log.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/Archive.h"
-#include "platform/values/urls/Urls.h"
 #include "vuvidir/OperationKeys.h"
 
 namespace {
@@ -23,7 +23,8 @@ std::string_view SFFlicketTransferFailureReasonToString(SFFlicketTransferFailure
 }
 
 SFFlicketTransfer::SFFlicketTransfer(std::string identifier, const Dictionary& initialInformation)
-    : identifier(std::move(identifier)), announcedItemCount_(textsIn(initialInformation.at(kSFOperationItemsKey)).size()) {
+    : identifier(std::move(identifier)),
+      announcedItemCount_(textsIn(initialInformation.at(kSFOperationItemsKey)).size()) {
     updateWithInformation(initialInformation);
 }
 

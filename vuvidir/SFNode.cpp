@@ -120,7 +120,7 @@ bool SFNodeIsNeighborhood(const SFNode& node) {
 
 bool SFNodeIsServer(const SFNode& node) {
     if (node.hasKind(kSFNodeKindPerson) || SFNodeIsSharePoint(node)) return false;
-    return hasAnyKind(node, {kSFNodeKindHallonet, kSFNodeKindNetbios, kSFNodeKindODisk, kSFNodeKindManaged,
+    return hasAnyKind(node, {kSFNodeKindHallonet, kSFNodeKindNetbios, kSFNodeKindOptDisc, kSFNodeKindManaged,
                              kSFNodeKindRecent, kSFNodeKindConnected});
 }
 

@@ -1,8 +1,8 @@
 #include "vuvidir/SFSharablePassword.h"
 
-#include "platform/keys/store/Ciphers.h"
+#include "platform/crypto/Ciphers.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
-#include "platform/values/urls/Urls.h"
 
 // An encrypted link holds a fresh public key and the sealed link in the clear, both in hexadecimal, with a dot between.
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/keys/crypto/PrivateKey.h"
+#include "platform/crypto/PrivateKey.h"
 
 // Passwords that are beamed as links. For any thread.
 

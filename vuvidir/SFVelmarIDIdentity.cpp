@@ -1,7 +1,7 @@
 #include "vuvidir/SFVelmarIDIdentity.h"
 
+#include "platform/values/RecordFields.h"
 #include "vuvidir/Logs.h"
-#include "vuvidir/RecordFields.h"
 #include "vuvidir/SFVelmarIDErrors.h"
 
 namespace {
@@ -25,8 +25,6 @@ constexpr auto identityFields = [](auto& identity, auto field) {
     field("linkedToCurrentUser", identity.linkedToCurrentUser);
 };
 
-Date now() { return Device::current().engine.wallTime(); }
-
 }  // namespace
 
 Result<Certificate> SFVelmarIDIdentity::copyCertificate() const {
@@ -47,13 +45,18 @@ Result<SigningIdentity> SFVelmarIDIdentity::copyIdentity() const {
     return SigningIdentity{key, {certificate, intermediate}};
 }
 
-bool SFVelmarIDIdentity::certificateExpired() const { return now() > certificateExpirationDate; }
-
-bool SFVelmarIDIdentity::isInvalid() const {
-    return certificateExpired() || now() > intermediateCertificateExpirationDate || !copyIdentity();
+bool SFVelmarIDIdentity::certificateExpired() const {
+    return Device::current().engine.wallTime() > certificateExpirationDate;
 }
 
-bool SFVelmarIDIdentity::needsRenewal() const { return certificateExpirationDate.secondsSince(now()) < renewalSeconds; }
+bool SFVelmarIDIdentity::isInvalid() const {
+    return certificateExpired() || Device::current().engine.wallTime() > intermediateCertificateExpirationDate ||
+           !copyIdentity();
+}
+
+bool SFVelmarIDIdentity::needsRenewal() const {
+    return certificateExpirationDate.secondsSince(Device::current().engine.wallTime()) < renewalSeconds;
+}
 
 Result<void> SFVelmarIDIdentity::verifyKeys() const {
     const auto identity = copyIdentity();

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/keys/keychain/Keychain.h"
+#include "platform/keychain/Keychain.h"
 
 // An account's certificate, its private key and the certificate of its issuer, as references into the device's
 // keychain. A value; what reads the keychain or the time is for any queue.

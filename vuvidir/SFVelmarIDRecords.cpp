@@ -1,7 +1,7 @@
 #include "vuvidir/SFVelmarIDRecords.h"
 
 #include "platform/log/Log.h"
-#include "vuvidir/RecordFields.h"
+#include "platform/values/RecordFields.h"
 #include "vuvidir/SFVelmarIDTrust.h"
 
 namespace {
@@ -54,8 +54,6 @@ constexpr auto personFields = [](auto& person, auto field) {
     field(infoKey::validUntil, person.validUntil);
 };
 
-Date now() { return Device::current().engine.wallTime(); }
-
 }  // namespace
 
 SFVelmarIDContactInfo SFVelmarIDContactInfoWithDictionary(const Dictionary& info) {
@@ -65,15 +63,16 @@ SFVelmarIDContactInfo SFVelmarIDContactInfoWithDictionary(const Dictionary& info
 Result<SFVelmarIDValidationRecord> SFVelmarIDValidationRecord::withDictionary(const Dictionary& info) {
     auto record = recordFields::decode<SFVelmarIDValidationRecord>(info, answeredFields);
     const Dictionary parsed = TRY(SFVelmarIDParseValidationRecordData(record.data));
-    signedFields(record, [&](std::string_view key, auto& member) { recordFields::assign(member, parsed.at(key)); });
+    recordFields::decodeInto(record, parsed, signedFields);
     return record;
 }
 
-bool SFVelmarIDValidationRecord::needsUpdate() const { return now() >= nextCheckDate; }
+bool SFVelmarIDValidationRecord::needsUpdate() const { return Device::current().engine.wallTime() >= nextCheckDate; }
 
 bool SFVelmarIDValidationRecord::isInvalid() const {
     return data.empty() || (validStartDate && suggestedValidDuration > 0 &&
-                            now().secondsSince(*validStartDate) > static_cast<double>(suggestedValidDuration));
+                            Device::current().engine.wallTime().secondsSince(*validStartDate) >
+                                static_cast<double>(suggestedValidDuration));
 }
 
 Dictionary SFVelmarIDValidationRecord::encode() const { return recordFields::encode(*this, validationFields); }
@@ -111,7 +110,7 @@ std::optional<SFVelmarIDAccount> SFVelmarIDAccount::decode(const Dictionary& fie
     return account;
 }
 
-bool SFVelmarIDPersonInfo::isStale() const { return now() > validUntil; }
+bool SFVelmarIDPersonInfo::isStale() const { return Device::current().engine.wallTime() > validUntil; }
 
 SFVelmarIDPersonInfo SFVelmarIDPersonInfo::withDictionary(const Dictionary& info) {
     return recordFields::decode<SFVelmarIDPersonInfo>(info, personFields);

@@ -1,7 +1,7 @@
 #include "vuvidir/SFVelmarIDTrust.h"
 
-#include "platform/keys/crypto/SignedData.h"
-#include "platform/settings/AccountServerBag.h"
+#include "platform/accounts/AccountServerBag.h"
+#include "platform/crypto/SignedData.h"
 #include "platform/values/PropertyList.h"
 
 namespace {
@@ -13,12 +13,10 @@ Result<Certificate> accountAnchor() {
     return anchor ? anchor : SFStatusError(kSFStatusNotPrepared).withUnderlying(anchor.error());
 }
 
-Date now() { return Device::current().engine.wallTime(); }
-
 }  // namespace
 
 Result<void> SFVelmarIDVerifyCertificateChainSync(const CertificateChain& chain) {
-    const Error error = verifyChain(chain, TRY(accountAnchor()), now()).error();
+    const Error error = verifyChain(chain, TRY(accountAnchor()), Device::current().engine.wallTime()).error();
     return error ? SFStatusError(velmarIDStatus::notTrusted).withUnderlying(error) : Error();
 }
 
@@ -28,7 +26,7 @@ Result<std::string> SFVelmarIDCommonNameForCertificate(const Certificate& certif
 }
 
 Result<Dictionary> SFVelmarIDParseValidationRecordData(ByteView data) {
-    const Result<SignedData> record = verifySignedData(data, TRY(accountAnchor()), now());
+    const Result<SignedData> record = verifySignedData(data, TRY(accountAnchor()), Device::current().engine.wallTime());
     if (!record) return SFStatusError(velmarIDStatus::notTrusted).withUnderlying(record.error());
     // Every account's own certificate leads to the anchor too, and must not vouch for addresses.
     if (record->signer.commonName() != SFVelmarIDRecordSignerName) return SFStatusError(velmarIDStatus::notTrusted);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/keys/crypto/Certificate.h"
+#include "platform/crypto/Certificate.h"
 #include "vuvidir/SFVelmarIDErrors.h"
 
 // What proves an account: chains and validation records that lead to the device's account anchor. No other anchor

@@ -50,7 +50,8 @@ std::optional<std::string> transferTextForKey(std::string_view key) {
         std::string_view ending = key;
         if (!skip(ending, kind)) continue;
         for (const Sentence& sentence : sentences)
-            if (ending == sentence.ending) return std::string(sentence.beforeItems).append(items).append(sentence.afterItems);
+            if (ending == sentence.ending)
+                return std::string(sentence.beforeItems).append(items).append(sentence.afterItems);
     }
     return {};
 }

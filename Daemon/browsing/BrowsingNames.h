@@ -6,7 +6,7 @@
 
 // The nodes of one domain or workgroup have changed; the user info names it.
 inline constexpr std::string_view kBrowsingHallonetChanged = "com.velmar.conveyd.HallonetChanged";
-inline constexpr std::string_view kBrowsingODisksChanged = "com.velmar.conveyd.ODisksChanged";
+inline constexpr std::string_view kBrowsingOptDiscsChanged = "com.velmar.conveyd.OptDiscsChanged";
 inline constexpr std::string_view kBrowsingFlicketChanged = "com.velmar.conveyd.FlicketChanged";
 inline constexpr std::string_view kBrowsingNetbiosChanged = "com.velmar.conveyd.NetbiosChanged";
 inline constexpr std::string_view kBrowsingNeighborhoodNameKey = "NeighborhoodName";

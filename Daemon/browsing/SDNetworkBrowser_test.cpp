@@ -6,6 +6,7 @@
 #include "Daemon/core/TestConveyd.h"
 #include "Daemon/flicket/peers/TestPeers.h"
 #include "platform/notices/NotificationCenter.h"
+#include "platform/settings/ManagedFacts.h"
 #include "platform/values/Text.h"
 #include "vuvidir/SFBrowser.h"
 

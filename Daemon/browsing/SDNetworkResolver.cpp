@@ -46,7 +46,7 @@ int SDNetworkResolver::start() {
     if (protocol.empty()) protocol = SDDefaultProtocolForNode(*node_).value_or("");
     if (protocol.empty()) return cannotResolve;
 
-    if (protocol == kSFNodeProtocolODisk) {
+    if (protocol == kSFNodeProtocolOptDisc) {
         if (const auto service = netServiceOf(node_->url)) {
             resolve(*service, {});
         } else if (!node_->domain.empty() && !node_->serviceName.empty()) {

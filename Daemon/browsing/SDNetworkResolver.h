@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Daemon/flicket/OperationWorkers.h"
+#include "Daemon/core/OperationWorkers.h"
 #include "Daemon/flicket/peers/SDHallonetResolver.h"
 
 // The worker of a resolver operation: finds the address of a remote disc's node, writes it into the node, and reports

@@ -21,13 +21,18 @@ TEST(NetworkResolver, EveryOperationEndsWithAnAddressOrAnError) {
         Error discoveryFailure;
         std::string end;
     } cases[] = {
-        {"by its service", "odisk", "The Den", "", {}, "http://others.local:8080/disk1"},
-        {"by its URL", "odisk", "", "http://The%20Den._optdisc._tcp.local/a%20b", {}, "http://others.local:8080/a%20b"},
-        {"a plain URL", "odisk", "", "http://den.example/disk", {}, "http://den.example/disk"},
-        {"nothing to go by", "odisk", "", "", {}, "SFNodeError -2"},
+        {"by its service", "optdisc", "The Den", "", {}, "http://others.local:8080/disk1"},
+        {"by its URL",
+         "optdisc",
+         "",
+         "http://The%20Den._optdisc._tcp.local/a%20b",
+         {},
+         "http://others.local:8080/a%20b"},
+        {"a plain URL", "optdisc", "", "http://den.example/disk", {}, "http://den.example/disk"},
+        {"nothing to go by", "optdisc", "", "", {}, "SFNodeError -2"},
         {"no protocol", "", "The Den", "", {}, "SFNodeError -2"},
         {"a server without an address", "smb", "Attic", "", {}, "SFNodeError -1"},
-        {"discovery fails", "odisk", "The Den", "", discoveryError::make(discoveryError::unknown), "SFNodeError -1"},
+        {"discovery fails", "optdisc", "The Den", "", discoveryError::make(discoveryError::unknown), "SFNodeError -1"},
     };
     const auto ended = [&ends](SFOperationEvent event, const Dictionary& results) {
         const Error error = unarchive<Error>(results.at(kSFOperationErrorKey)).value_or(Error{});

@@ -5,7 +5,7 @@
 #include "Daemon/core/ConnectionIdentity.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/queues/Program.h"
-#include "platform/settings/Facts.h"
+#include "platform/settings/ManagedFacts.h"
 
 namespace {
 

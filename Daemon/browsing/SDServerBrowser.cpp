@@ -16,7 +16,7 @@ constexpr FamilyWords familyWords[] = {
     {"Hallonet Browsers:", kBrowsingHallonetChanged},
     {"Flicket Browsers:", kBrowsingFlicketChanged},
     {"Netbios Browsers:", kBrowsingNetbiosChanged},
-    {"ODisk Browsers:", kBrowsingODisksChanged},
+    {"OptDisc Browsers:", kBrowsingOptDiscsChanged},
 };
 
 void announceFlicketStatus() {
@@ -37,8 +37,8 @@ void SDServerBrowser::startBrowsingDomain(const std::string& domain) {
     browser->start();
 }
 
-void SDServerBrowser::startODiskBrowsing(const std::string& domain) {
-    if (const auto browser = retain(remoteDiscs, domain, {std::string(kServiceTypeODisk)})) browser->start();
+void SDServerBrowser::startOptDiscBrowsing(const std::string& domain) {
+    if (const auto browser = retain(remoteDiscs, domain, {std::string(kServiceTypeOptDisc)})) browser->start();
 }
 
 void SDServerBrowser::startBrowsingWorkgroup(const std::string& workgroup) {

@@ -16,9 +16,9 @@ public:
     void stopBrowsingDomain(const std::string& domain) { stop(servers, domain); }
     SFNodeList hallonetNodesForDomain(const std::string& domain) const { return nodes(servers, domain); }
 
-    void startODiskBrowsing(const std::string& domain);
-    void stopODiskBrowsing(const std::string& domain) { stop(remoteDiscs, domain); }
-    SFNodeList odiskNodesForDomain(const std::string& domain) const { return nodes(remoteDiscs, domain); }
+    void startOptDiscBrowsing(const std::string& domain);
+    void stopOptDiscBrowsing(const std::string& domain) { stop(remoteDiscs, domain); }
+    SFNodeList optDiscNodesForDomain(const std::string& domain) const { return nodes(remoteDiscs, domain); }
 
     // Connection and session count only for the first start.
     void startFlicketBrowsing(const std::string& domain, const kondu::Peer& connection, const std::string& sessionID);

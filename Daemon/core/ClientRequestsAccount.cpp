@@ -32,7 +32,7 @@ private:
     AccountRequestProvider& agent_;
 };
 
-void serve(SDKonduConnection&, kondu::Call call) {
+void serveAccountRequest(SDKonduConnection&, kondu::Call call) {
     const auto agent = Program::current().find<AccountRequestProvider>();
     if (!agent) return call.reply.fail(SFStatusError(kSFStatusNotPrepared));
     kondu::targetOf<SFAccountRequests>(std::make_shared<AccountRequests>(*agent))->receive(std::move(call));
@@ -40,7 +40,7 @@ void serve(SDKonduConnection&, kondu::Call call) {
 
 // A question whose answer nobody waits for is not put to the agent.
 void serveQuestion(SDKonduConnection& client, kondu::Call call) {
-    if (call.reply) serve(client, std::move(call));
+    if (call.reply) serveAccountRequest(client, std::move(call));
 }
 
 }  // namespace
@@ -50,6 +50,6 @@ void addAccountRequestRows(CoreRegistry& registry) {
     rows.push_back({"accountForVelmarID", "AccountForVelmarID", kSFEntitlementClient, serveQuestion});
     rows.push_back({"myAccount", "MyAccount", kSFEntitlementClient, serveQuestion});
     rows.push_back({"personInfoWithEmailOrPhone", "PersonInfo", kSFEntitlementClient, serveQuestion});
-    rows.push_back({"requestWithInfo", "RequestWithInfo", kSFEntitlementClient, serve});
+    rows.push_back({"requestWithInfo", "RequestWithInfo", kSFEntitlementClient, serveAccountRequest});
     rows.push_back({"statusInfo", "StatusInfo", kSFEntitlementClient, serveQuestion});
 }

@@ -40,14 +40,16 @@ private:
     SDKonduConnection& client_;
 };
 
-void serve(SDKonduConnection& client, kondu::Call call) {
+void serveCoreRequest(SDKonduConnection& client, kondu::Call call) {
     kondu::targetOf<SFCoreRequests>(std::make_shared<CoreRequests>(client))->receive(std::move(call));
 }
 
 }  // namespace
 
 void addCoreRequestRows(CoreRegistry& registry) {
-    registry.requests.push_back({"activateAssertionWithIdentifier", "ActivateAssertion", kSFEntitlementClient, serve});
-    registry.requests.push_back({"diagnosticControl", "DiagnosticControl", kSFEntitlementDiagnostics, serve});
-    registry.requests.push_back({"diagnosticShow", "DiagnosticShow", kSFEntitlementDiagnostics, serve});
+    registry.requests.push_back(
+        {"activateAssertionWithIdentifier", "ActivateAssertion", kSFEntitlementClient, serveCoreRequest});
+    registry.requests.push_back(
+        {"diagnosticControl", "DiagnosticControl", kSFEntitlementDiagnostics, serveCoreRequest});
+    registry.requests.push_back({"diagnosticShow", "DiagnosticShow", kSFEntitlementDiagnostics, serveCoreRequest});
 }

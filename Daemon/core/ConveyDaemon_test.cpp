@@ -12,6 +12,7 @@
 #include "platform/notices/NotificationCenter.h"
 #include "platform/queues/Signals.h"
 #include "platform/settings/Defaults.h"
+#include "platform/settings/DeviceFacts.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/Names.h"
 #include "vuvidir/SFClient.h"

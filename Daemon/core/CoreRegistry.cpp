@@ -1,5 +1,5 @@
 #include "Daemon/core/CoreRegistry.h"
 
-#include "platform/settings/Facts.h"
+#include "platform/settings/DeviceFacts.h"
 
 bool isNoAudioAccessory() { return Facts().get(facts::deviceClass) != "audio-accessory"; }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Daemon/core/BrowserWorker.h"
-#include "Daemon/flicket/OperationWorkers.h"
+#include "Daemon/core/OperationWorkers.h"
 #include "platform/queues/Queue.h"
 #include "platform/values/Error.h"
 

@@ -8,7 +8,7 @@
 #include "platform/notices/NotificationCenter.h"
 #include "platform/queues/Signals.h"
 #include "platform/settings/Defaults.h"
-#include "platform/settings/Facts.h"
+#include "platform/settings/DeviceFacts.h"
 #include "vuvidir/Logs.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "Daemon/core/FakeWorkers.h"
 #include "Daemon/core/LegacyOperation.h"
 #include "Daemon/core/TestConveyd.h"
-#include "Daemon/flicket/FakeWorkers.h"
 #include "platform/kondu/Limits.h"
 #include "platform/values/Archive.h"
 #include "vuvidir/Errors.h"

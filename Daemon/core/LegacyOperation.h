@@ -3,7 +3,7 @@
 #include <map>
 
 #include "Daemon/core/LegacyContext.h"
-#include "Daemon/flicket/SDNetworkOperation.h"
+#include "Daemon/core/SDNetworkOperation.h"
 #include "platform/queues/Timer.h"
 
 // A client's operation: its messages become calls, the operation's events become messages. As a listener it also keeps

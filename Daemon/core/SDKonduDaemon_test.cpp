@@ -16,17 +16,9 @@ struct Chat {
     virtual void say(std::string text) = 0;
 };
 
-struct ChatProxy final : kondu::Proxy<Chat> {
-    void say(std::string text) override { send<&Chat::say>(std::move(text)); }
-};
-
 }  // namespace
 
-template <>
-const kondu::Interface& kondu::interfaceOf<Chat>() {
-    static const Interface interface = describe<ChatProxy>("Chat", {method<&Chat::say>()});
-    return interface;
-}
+KONDU_INTERFACE(Chat, "Chat", (say))
 
 namespace {
 

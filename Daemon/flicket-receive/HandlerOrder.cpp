@@ -6,7 +6,7 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerPDFs.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerUnsupportedType.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerWebLinks.h"
-#include "platform/values/types/Types.h"
+#include "platform/filetypes/Types.h"
 
 namespace {
 
@@ -19,8 +19,9 @@ std::shared_ptr<SDFlicketHandler> make(const SDFlicketHandler::TransferRef& tran
 std::shared_ptr<SDFlicketHandler> makeGenericFilesForMedia(const SDFlicketHandler::TransferRef& transfer) {
     const auto handler = std::make_shared<SDFlicketHandlerGenericFiles>(transfer);
     const auto isMedia = [](const SFFlicketTransferItem& item) { return SFIsImage(item.type) || SFIsVideo(item.type); };
-    handler->availableApplications =
-        std::ranges::all_of(transfer->metaData.items, isMedia) ? handler->applicationsOpeningEveryFile() : std::vector<AppRef>{};
+    handler->availableApplications = std::ranges::all_of(transfer->metaData.items, isMedia)
+                                         ? handler->applicationsOpeningEveryFile()
+                                         : std::vector<AppRef>{};
     return handler;
 }
 

@@ -2,9 +2,9 @@
 
 #include <map>
 
-#include "platform/home/apps/AppRegistry.h"
-#include "platform/values/types/Types.h"
-#include "platform/values/urls/Urls.h"
+#include "platform/apps/AppRegistry.h"
+#include "platform/filetypes/Types.h"
+#include "platform/urls/Urls.h"
 #include "vuvidir/OperationKeys.h"
 
 std::vector<SFFlicketTransferItem> itemTypesForTransfer(const SFFlicketTransfer& transfer) {

@@ -22,8 +22,8 @@ bool canBeam() {
 }  // namespace
 
 void addReceiveManagerRows(CoreRegistry& registry) {
-    registry.features.push_back({.name = "receive manager",
-                                 .order = startOrder::receiveManager,
-                                 .wanted = canBeam,
-                                 .make = [] { return std::make_shared<Receiving>(); }});
+    registry.features.push_back(
+        {.name = "receive manager", .order = startOrder::receiveManager, .wanted = canBeam, .make = [] {
+             return std::make_shared<Receiving>();
+         }});
 }

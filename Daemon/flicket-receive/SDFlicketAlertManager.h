@@ -8,7 +8,8 @@ struct SDFlicketAlertManagerDelegate {
 
     virtual ~SDFlicketAlertManagerDelegate() = default;
 
-    virtual void acceptingTransferWithRecordID(const std::string& recordID, const std::optional<std::string>& destinationURL,
+    virtual void acceptingTransferWithRecordID(const std::string& recordID,
+                                               const std::optional<std::string>& destinationURL,
                                                ExtractImagesFromStirpics extract) = 0;
     // The transfer's folder is deleted when this returns: nothing may write to it any more.
     virtual void cancelingTransferWithRecordID(const std::string& recordID, SFFlicketTransferFailureReason reason) = 0;

@@ -1,7 +1,7 @@
 #include "Daemon/flicket-receive/SDFlicketReceiveManager.h"
 
 #include "Daemon/status/SDStatusMonitor.h"
-#include "platform/settings/Facts.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/values/Archive.h"
 #include "vuvidir/Logs.h"
 
@@ -24,7 +24,8 @@ SDFlicketReceiveManager::SDFlicketReceiveManager(OtherSources sources, std::vect
 
 std::shared_ptr<SDFlicketReceiveManager> SDFlicketReceiveManager::make(OtherSources sources,
                                                                        std::vector<HandlerFactory> handlers) {
-    const std::shared_ptr<SDFlicketReceiveManager> manager(new SDFlicketReceiveManager(std::move(sources), std::move(handlers)));
+    const std::shared_ptr<SDFlicketReceiveManager> manager(
+        new SDFlicketReceiveManager(std::move(sources), std::move(handlers)));
     manager->transferManager_->delegate = manager;
     manager->transferManager_->activateService();
     return manager;
@@ -70,7 +71,8 @@ void SDFlicketReceiveManager::networkOperation(SDNetworkOperation& operation, SF
     const std::string_view name = SFOperationEventToString(event);
     if (event == kSFOperationEventProgress) return operationProgressed(recordID, results);
     if (event == kSFOperationEventErrorOccurred) return operationFailed(recordID, results);
-    flicket_log.info("SDNetworkOperationCallBack (event = %{public}@, transferIdentifier = %{public}@)", name, recordID);
+    flicket_log.info("SDNetworkOperationCallBack (event = %{public}@, transferIdentifier = %{public}@)", name,
+                     recordID);
 
     switch (event) {
         case kSFOperationEventAskUser: return transferManager_->askEventForRecordID(recordID, results);
@@ -85,7 +87,8 @@ void SDFlicketReceiveManager::networkOperation(SDNetworkOperation& operation, SF
         case kSFOperationEventPreprocess:
         case kSFOperationEventPostprocess:
         case kSFOperationEventConflict: return;
-        default: flicket_log.error("SDNetworkOperationDelegate UNHANDLED EVENT %{public}@ [%d] %@", name, event, results);
+        default:
+            flicket_log.error("SDNetworkOperationDelegate UNHANDLED EVENT %{public}@ [%d] %@", name, event, results);
     }
 }
 
@@ -122,6 +125,7 @@ void SDFlicketReceiveManager::acceptingTransferWithRecordID(const std::string& r
     operation->resume();
 }
 
-void SDFlicketReceiveManager::cancelingTransferWithRecordID(const std::string& recordID, SFFlicketTransferFailureReason) {
+void SDFlicketReceiveManager::cancelingTransferWithRecordID(const std::string& recordID,
+                                                            SFFlicketTransferFailureReason) {
     endOperation(recordID);
 }

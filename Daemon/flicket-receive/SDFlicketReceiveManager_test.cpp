@@ -1,5 +1,7 @@
 #include "Daemon/flicket-receive/TestReceiving.h"
 
+#include "platform/settings/DeviceFacts.h"
+
 namespace {
 
 using ReceiveManager = TestReceiving;
@@ -13,8 +15,10 @@ TEST_F(ReceiveManager, EachWayToEndDropsTheOperationAndOnlyQuietOnesAreNotTold) 
         const char* title;
     } cases[] = {
         {"cancelled", kSFOperationEventCancelled, {}, State::cancelled, "The transfer from Desk was cancelled."},
-        {"failed", kSFOperationEventErrorOccurred, posixError(posix::inputOutput), State::failed, "The transfer from Desk failed."},
-        {"silent cancel", kSFOperationEventErrorOccurred, posixError(posix::cancelled), State::waitingForAnswer, "Flicket"},
+        {"failed", kSFOperationEventErrorOccurred, posixError(posix::inputOutput), State::failed,
+         "The transfer from Desk failed."},
+        {"silent cancel", kSFOperationEventErrorOccurred, posixError(posix::cancelled), State::waitingForAnswer,
+         "Flicket"},
         {"user cancel", kSFOperationEventErrorOccurred, statusError(-128), State::waitingForAnswer, "Flicket"},
         {"finished unanswered", kSFOperationEventFinished, {}, State::received, "Flicket"},
     };

@@ -6,7 +6,7 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerFailed.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerUnsupportedType.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
-#include "platform/log/metrics/Metrics.h"
+#include "platform/metrics/Metrics.h"
 #include "vuvidir/Logs.h"
 
 namespace {

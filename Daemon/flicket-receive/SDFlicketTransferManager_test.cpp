@@ -3,9 +3,10 @@
 #include "Daemon/flicket-receive/TestReceiving.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerGenericFiles.h"
 #include "Daemon/flicket/support/FlicketErrors.h"
-#include "platform/home/apps/ShippedApps.h"
-#include "platform/log/metrics/RecordedMetrics.h"
-#include "platform/values/urls/Urls.h"
+#include "platform/apps/ShippedApps.h"
+#include "platform/settings/ScreenFacts.h"
+#include "platform/testing/RecordedMetrics.h"
+#include "platform/urls/Urls.h"
 
 namespace {
 

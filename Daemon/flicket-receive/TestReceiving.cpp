@@ -2,14 +2,16 @@
 
 #include <algorithm>
 
-#include "platform/home/apps/ShippedApps.h"
+#include "platform/apps/ShippedApps.h"
+#include "platform/filetypes/Types.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/Archive.h"
-#include "platform/values/types/Types.h"
-#include "platform/values/urls/Urls.h"
 
 void TestReceiving::start() {
     // In place of the shipped one, which would open the browser of whoever runs the tests.
-    apps.push_back({.bundleIdentifier = std::string(kBrowserAppBundleID), .localizedName = "Roamly", .urlSchemes = {"http", "https"}});
+    apps.push_back({.bundleIdentifier = std::string(kBrowserAppBundleID),
+                    .localizedName = "Roamly",
+                    .urlSchemes = {"http", "https"}});
     phone.publishInEachProgram<AppRegistry>(std::make_shared<AppRegistry>(apps));
 
     struct Running : Component {
@@ -51,11 +53,13 @@ TestReceiving::Incoming TestReceiving::ask(const Texts& names, const Dictionary&
     Array files, links;
     for (const std::string& name : names) {
         if (schemeOfURL(name).empty())
-            files.push_back(Dictionary{{kSFOperationFileNameKey, name}, {kSFOperationFileTypeKey, types::forFileName(name)}});
+            files.push_back(
+                Dictionary{{kSFOperationFileNameKey, name}, {kSFOperationFileTypeKey, types::forFileName(name)}});
         else
             links.push_back(name);
     }
-    incoming.results = {{kSFOperationSenderCompositeNameKey, "Desk"}, {kSFOperationFilesKey, files}, {kSFOperationItemsKey, links}};
+    incoming.results = {
+        {kSFOperationSenderCompositeNameKey, "Desk"}, {kSFOperationFilesKey, files}, {kSFOperationItemsKey, links}};
     workers.takeCalls();
     report(incoming, kSFOperationEventAskUser, moreResults);
     return incoming;

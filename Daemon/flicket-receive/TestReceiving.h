@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "Daemon/core/FakeWorkers.h"
 #include "Daemon/core/TestConveyd.h"
 #include "Daemon/flicket-receive/SDFlicketReceiveManager.h"
-#include "Daemon/flicket/FakeWorkers.h"
 #include "vuvidir/SFFlicketTransferObserver.h"
 
 // The fixture for what happens behind the wire: conveyd with its receive manager, a sender that the test plays through

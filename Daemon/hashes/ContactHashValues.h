@@ -3,7 +3,7 @@
 #include <array>
 
 #include "Daemon/status/SmallUtilities.h"
-#include "platform/settings/contacts/Contact.h"
+#include "platform/contacts/Contact.h"
 
 // The first 2, 3 and all 32 bytes of a SHA-256 digest. Each is made from exactly that many bytes.
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Daemon/hashes/ContactHashValues.h"
-#include "platform/values/keyvalue/KeyValueFile.h"
+#include "platform/database/KeyValueFile.h"
 
 // Where the contact hash file lies, and its records. The length of the key tells their kind:
 //

@@ -8,8 +8,10 @@
 #include "Daemon/status/Hashing.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/accounts/AccountStore.h"
 #include "platform/notices/NotificationCenter.h"
-#include "platform/settings/AccountStore.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/settings/LockFacts.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include "Daemon/hashes/ContactHashValues.h"
 #include "Daemon/hashes/SDFlicketHashError.h"
-#include "platform/settings/contacts/ContactStore.h"
+#include "platform/contacts/ContactStore.h"
 
 // The name under which the contact store keeps our change history.
 inline constexpr std::string_view ContactStoreChangeRegisterIdentifier = "com.velmar.conveyd.flicket.hashmanager";

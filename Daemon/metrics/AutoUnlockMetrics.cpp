@@ -3,7 +3,7 @@
 #include "Daemon/metrics/AutoUnlockRecords.h"
 #include "Daemon/metrics/MetricIdentifiers.h"
 #include "Daemon/metrics/MetricsStatus.h"
-#include "platform/log/metrics/Metrics.h"
+#include "platform/metrics/Metrics.h"
 #include "platform/queues/Device.h"
 #include "vuvidir/Logs.h"
 

@@ -1,6 +1,6 @@
 #include "Daemon/metrics/DaemonMetrics.h"
 
-#include "platform/log/metrics/Metrics.h"
+#include "platform/metrics/Metrics.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 

@@ -3,9 +3,9 @@
 #include "Daemon/metrics/FlicketRecords.h"
 #include "Daemon/metrics/MetricIdentifiers.h"
 #include "Daemon/metrics/MetricsStatus.h"
-#include "platform/log/metrics/Metrics.h"
+#include "platform/filetypes/Types.h"
+#include "platform/metrics/Metrics.h"
 #include "platform/queues/Device.h"
-#include "platform/values/types/Types.h"
 #include "vuvidir/Logs.h"
 
 namespace {

@@ -41,19 +41,19 @@ TEST_F(FlicketMetrics, FailedTransferWithoutAnError) {
 
 TEST_F(FlicketMetrics, SuccessfulTransfersNameOnlyOurOwnAppsAndPushOnlyRealRates) {
     run([] {
-        logFileTransferSucceeded("com.velmar.finder", "Phone1,1", TransferSide::sender, false, 1500.9);
+        logFileTransferSucceeded("com.velmar.files", "Phone1,1", TransferSide::sender, false, 1500.9);
         logFileTransferSucceeded("org.example.app", {}, TransferSide::sender, false, INFINITY);
         logFileTransferSucceeded({}, {}, TransferSide::receiver, false, -1);
         logFileTransferSucceeded({}, {}, TransferSide::receiver, false, NAN);
     });
     EXPECT_EQ(aggregates(), (Lines{counter("transfer.sender.succeeded"), pushed("transfer.throughput", 1500.9),
-                                   counter("transfer.sender.id.com.velmar.finder"),
-                                   counter("transfer.sender.succeeded"), counter("transfer.sender.id.3rd-party"),
-                                   counter("transfer.receiver.succeeded"), counter("transfer.receiver.succeeded")}));
+                                   counter("transfer.sender.id.com.velmar.files"), counter("transfer.sender.succeeded"),
+                                   counter("transfer.sender.id.3rd-party"), counter("transfer.receiver.succeeded"),
+                                   counter("transfer.receiver.succeeded")}));
     EXPECT_EQ(column(records<QMTSharingFlicketTransferResult>(0x400033), "bytesPerSec"),
               (Array{1500, UINT64_MAX, 0, 0}));
     EXPECT_EQ(dashboard().at(0), object(R"({"_cat": "FK", "_op": "TransferResult", "sender": 1, "success": true,
-        "model": "Phone1,1", "bundleID": "com.velmar.finder", "legacy": false, "bytesPerSec": 1500})"));
+        "model": "Phone1,1", "bundleID": "com.velmar.files", "legacy": false, "bytesPerSec": 1500})"));
 }
 
 TEST_F(FlicketMetrics, EveryPeerIsRecordedAndAboutOneInTenIsOnTheDashboard) {
@@ -134,11 +134,11 @@ TEST_F(FlicketMetrics, OnlyReadableFilesOfCoreTypesAreCounted) {
 
 TEST_F(FlicketMetrics, PowerEventsLeaveOutWhatIsNotGiven) {
     run([] {
-        logFlicketPowerEvent(kSDPowerEventHallonetAdvertise, kSDPowerStateStart, "com.velmar.finder", 42);
+        logFlicketPowerEvent(kSDPowerEventHallonetAdvertise, kSDPowerStateStart, "com.velmar.files", 42);
         logFlicketPowerEvent({}, {}, {}, 0);
     });
     EXPECT_EQ(recorded.lines(metrics::powerFile), objects({R"({"client": 21, "name": "Flicket", "fields":
-                           {"Subevent": "HallonetAdvertise", "State": "Start", "id": "com.velmar.finder", "pid": 42}})",
+                           {"Subevent": "HallonetAdvertise", "State": "Start", "id": "com.velmar.files", "pid": 42}})",
                                                            R"({"client": 21, "name": "Flicket", "fields": {}})"}));
 }
 

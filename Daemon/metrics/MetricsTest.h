@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/log/metrics/RecordedMetrics.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/VirtualEngine.h"
+#include "platform/testing/RecordedMetrics.h"
 #include "platform/values/Json.h"
 
 // The fixture of the loggers' tests: a daemon on a device of its own. What is expected is written as JSON.

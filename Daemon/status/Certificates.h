@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/keys/crypto/Certificate.h"
-#include "platform/settings/AccountStore.h"
+#include "platform/accounts/AccountStore.h"
+#include "platform/crypto/Certificate.h"
 #include "vuvidir/SFVelmarID.h"
 
 // The identity's certificates from that index on (0 is its own), without the anchor.

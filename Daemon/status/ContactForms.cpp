@@ -4,7 +4,7 @@
 #include <clocale>
 #include <cwctype>
 
-#include "platform/settings/Facts.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/values/Text.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/settings/contacts/Contact.h"
+#include "platform/contacts/Contact.h"
 
 // The forms in which addresses and numbers are hashed. Both sides of a transfer must arrive at the same text.
 

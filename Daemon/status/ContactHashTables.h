@@ -3,7 +3,7 @@
 #include <map>
 #include <set>
 
-#include "platform/settings/contacts/Contact.h"
+#include "platform/contacts/Contact.h"
 
 // The hashes of all contacts in memory, which the status monitor answers from while "FullyEnableNewHashing" is off.
 struct ContactHashTables {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/kondu/Peer.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "Daemon/status/Hashing.h"
 
-#include "platform/keys/crypto/Digest.h"
+#include "platform/crypto/Digest.h"
 #include "platform/values/Text.h"
 
 Bytes SDHashFromData(ByteView data, HashMode mode) {

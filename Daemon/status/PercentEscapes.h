@@ -1,4 +1,4 @@
 #pragma once
 
 // The daemon escapes as the platform does: percentEscaped and percentUnescaped.
-#include "platform/values/urls/Urls.h"
+#include "platform/urls/Urls.h"

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Daemon/status/SDVelmarIDVerifiedIdentity.h"
-#include "platform/keys/crypto/Certificate.h"
+#include "platform/contacts/Contact.h"
+#include "platform/crypto/Certificate.h"
 #include "platform/queues/Program.h"
-#include "platform/settings/contacts/Contact.h"
 #include "vuvidir/SFVelmarID.h"
 
 // What the status monitor asks of the features that stand on it. It finds each in the Program, makes none itself, and

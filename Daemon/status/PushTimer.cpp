@@ -2,46 +2,23 @@
 
 #include "platform/queues/Program.h"
 
-PushTimer::PushTimer(std::shared_ptr<Queue> queue, Task handler)
-    : queue_(std::move(queue)), handler_(std::move(handler)) {}
-
-PushTimer::~PushTimer() { cancel(); }
-
 void PushTimer::resume() {
     const std::lock_guard lock(mutex_);
-    if (!std::exchange(resumed_, true)) schedule();
+    if (state_ != State::suspended) return;
+    state_ = State::resumed;
+    if (firstFireTime_) timer_.armAt(*firstFireTime_);
 }
 
 void PushTimer::cancel() {
     const std::lock_guard lock(mutex_);
-    cancelled_ = true;
-    schedule();
+    state_ = State::cancelled;
+    timer_.cancel();
 }
 
 void PushTimer::setFireTime(Instant time) {
     const std::lock_guard lock(mutex_);
-    fireTime_ = time;
-    schedule();
-}
-
-// Off the timer's queue a task that is due cannot be called back, so each carries the number of its setting.
-void PushTimer::schedule() {
-    ++setting_;
-    if (pending_ != 0) queue_->cancel(std::exchange(pending_, 0));
-    if (!resumed_ || cancelled_ || !fireTime_) return;
-    const Instant now = queue_->engine.now();
-    pending_ = queue_->after(std::max(*fireTime_, now) - now,
-                             weakly(this, [setting = setting_](PushTimer& timer) { timer.fire(setting); }));
-}
-
-void PushTimer::fire(std::uint64_t setting) {
-    {
-        const std::lock_guard lock(mutex_);
-        if (setting != setting_) return;
-        fireTime_.reset();
-        pending_ = 0;
-    }
-    handler_();
+    if (state_ == State::suspended) firstFireTime_ = time;
+    if (state_ == State::resumed) timer_.armAt(time);
 }
 
 std::shared_ptr<PushTimer> push_timer_create(FireNow fireNow, std::shared_ptr<Queue> queue, Task handler) {
@@ -59,9 +36,6 @@ Instant time_now_plus(double seconds) { return later(Program::current().engine.n
 
 PushableTimer::PushableTimer(Instant fireAt, std::optional<Instant> noLaterThan, std::shared_ptr<Queue> queue,
                              Task handler)
-    : timer_(push_timer_create(FireNow::no, std::move(queue), std::move(handler))),
-      noLaterThan_(noLaterThan.value_or(Instant::max())) {
-    reschedule(fireAt);
+    : PushTimer(std::move(queue), std::move(handler), noLaterThan.value_or(Instant::max())) {
+    setFireTime(fireAt);
 }
-
-void PushableTimer::reschedule(Instant deadline) { timer_->setFireTime(std::min(deadline, noLaterThan_)); }

@@ -2,6 +2,8 @@
 
 #include "Daemon/status/Certificates.h"
 #include "Daemon/status/StatusState.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/settings/LockFacts.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 

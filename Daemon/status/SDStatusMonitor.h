@@ -69,7 +69,7 @@ public:
     bool enableBugs() const;
     bool enableDebugMode() const;
     bool enableDemoMode() const;
-    bool enableDVZip() const;
+    bool enableBlockZip() const;
     bool enableFlicketAdvertising() const;
     bool enableHotspotFallback() const;
     bool enableKinvale() const;

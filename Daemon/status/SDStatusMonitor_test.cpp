@@ -2,7 +2,13 @@
 
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/TestMonitor.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/Defaults.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/settings/LockFacts.h"
+#include "platform/settings/ManagedFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/settings/ScreenFacts.h"
 #include "vuvidir/OperationKeys.h"
 
 namespace {
@@ -18,13 +24,13 @@ TEST_F(Status, ASwitchIsABooleanOrATextAndAnythingElseLeavesItsDefault) {
                  {"yes", false, false}, {1, true, false},      {0, true, false},  {{}, true, false}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.stored.description());
-        for (const char* key : {"EnableDVZip", "ShowThisComputer"}) phone.setPreference(key, c.stored);
-        EXPECT_EQ(ask(&Monitor::enableDVZip), c.onByDefault);
+        for (const char* key : {"EnableBlockZip", "ShowThisComputer"}) phone.setPreference(key, c.stored);
+        EXPECT_EQ(ask(&Monitor::enableBlockZip), c.onByDefault);
         EXPECT_EQ(ask(&Monitor::showThisComputer), c.offByDefault);
     }
-    phone.setPreference("EnableDVZip", true);
-    phone.setManagedPreference(sharingPreferencesDomain, "EnableDVZip", false);
-    EXPECT_NE(ask(&Monitor::stateDescription).find("\nEnableDVZip: no\n"), std::string::npos);
+    phone.setPreference("EnableBlockZip", true);
+    phone.setManagedPreference(sharingPreferencesDomain, "EnableBlockZip", false);
+    EXPECT_NE(ask(&Monitor::stateDescription).find("\nEnableBlockZip: no\n"), std::string::npos);
 }
 
 TEST_F(Status, SomeSwitchesAreReadOnceAndOneNeedsAnInternalBuild) {

@@ -4,7 +4,7 @@
 
 #include "Daemon/status/PercentEscapes.h"
 #include "Daemon/status/Preferences.h"
-#include "platform/streams/net/Network.h"
+#include "platform/net/Network.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/SFNode.h"
@@ -19,10 +19,10 @@ struct Protocol {
 };
 
 constexpr Protocol protocols[] = {
-    {kSFNodeProtocolADisk, "_netdisk._tcp.", kSFNodeProtocolADisk},
+    {kSFNodeProtocolNetDisk, "_netdisk._tcp.", kSFNodeProtocolNetDisk},
     {kSFNodeProtocolFlicket, "_flicket._tcp.", "https", 443},
     {kSFNodeProtocolKFP, "_kfpovertcp._tcp.", kSFNodeProtocolKFP, 548},
-    {kSFNodeProtocolODisk, "_optdisc._tcp.", "http", 80},
+    {kSFNodeProtocolOptDisc, "_optdisc._tcp.", "http", 80},
     {kSFNodeProtocolSMB, "_smb._tcp.", kSFNodeProtocolSMB, 445},
     {kSFNodeProtocolVNC, "_rfb._tcp.", kSFNodeProtocolVNC, 5900},
     {kSFNodeProtocolWebDAV, "_webdav._tcp.", "http", 80},

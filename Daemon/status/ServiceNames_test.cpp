@@ -20,7 +20,7 @@ TEST(ServiceNames, NoPartOfAURLCanPassForAnother) {
          "https://[fe80::1%25zplk0]:8770/Ask"},
         {{kSFNodeProtocolSMB, "a@b", "p:/", "evil/#host", 445, "My Share/a?b", {}, true},
          "smb://a%40b:p%3A%2F@evil%2F%23host/My%20Share/a%3Fb/"},
-        {{.protocol = kSFNodeProtocolODisk, .host = "h", .port = -1, .query = {{"k", "1&admin=1"}, {"z z", ""}}},
+        {{.protocol = kSFNodeProtocolOptDisc, .host = "h", .port = -1, .query = {{"k", "1&admin=1"}, {"z z", ""}}},
          "http://h?k=1%26admin%3D1&z%20z="},
     };
     for (const auto& [parts, url] : cases) EXPECT_EQ(createURL(parts), url);

@@ -4,6 +4,8 @@
 #include "Daemon/status/Hashing.h"
 #include "Daemon/status/StatusState.h"
 #include "Daemon/status/WakeAdvertisement.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/ManagedFacts.h"
 #include "vuvidir/Logs.h"
 
 namespace {

@@ -2,7 +2,10 @@
 
 #include "Daemon/status/Hashing.h"
 #include "Daemon/status/TestMonitor.h"
-#include "platform/settings/contacts/ContactStore.h"
+#include "platform/contacts/ContactStore.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/ManagedFacts.h"
+#include "platform/settings/RadioFacts.h"
 
 namespace {
 

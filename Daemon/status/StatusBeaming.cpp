@@ -2,6 +2,8 @@
 #include "Daemon/status/StatusState.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/settings/Defaults.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/settings/ManagedFacts.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/OperationKeys.h"
 

@@ -1,6 +1,8 @@
 #include <algorithm>
 
 #include "Daemon/status/StatusState.h"
+#include "platform/settings/LockFacts.h"
+#include "platform/settings/ScreenFacts.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -11,7 +13,7 @@ struct LayoutElement {
 };
 
 constexpr LayoutElement layoutElements[] = {
-    {"control-center", systemUI::controlCenter},
+    {"quick-panel", systemUI::quickPanel},
     {"lock-screen", systemUI::lockScreen},
     {"notification-center", systemUI::notificationCenter},
     {"voice-assistant", systemUI::voiceAssistant},

@@ -49,7 +49,7 @@ inline constexpr std::string_view kStatusResetState2 = "com.velmar.conveyd.Reset
 
 // From whoever watches the mounted volumes.
 inline constexpr std::string_view kStatusMountPointsChanged = "com.velmar.conveyd.MountPointsChanged";
-inline constexpr std::string_view kStatusODiskMountPointsChanged = "com.velmar.conveyd.ODiskMountPointsChanged";
+inline constexpr std::string_view kStatusOptDiscMountPointsChanged = "com.velmar.conveyd.OptDiscMountPointsChanged";
 inline constexpr std::string_view kStatusVolumesChanged = "com.velmar.conveyd.VolumesChanged";
 
 // Nothing on this device posts these.

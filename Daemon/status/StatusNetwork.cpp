@@ -1,6 +1,7 @@
 #include <sys/utsname.h>
 
 #include "Daemon/status/StatusState.h"
+#include "platform/settings/DeviceFacts.h"
 
 void SDStatusMonitor::State::watchNames() {
     watch(facts::deviceName, [this] {

@@ -5,6 +5,7 @@
 #include "Daemon/status/StatusState.h"
 #include "Daemon/status/WakeAdvertisement.h"
 #include "platform/queues/Semaphore.h"
+#include "platform/settings/DeviceFacts.h"
 #include "vuvidir/Logs.h"
 
 namespace {

@@ -2,10 +2,11 @@
 #include "Daemon/status/StatusState.h"
 #include "platform/log/Log.h"
 #include "platform/settings/Defaults.h"
+#include "platform/settings/DeviceFacts.h"
 
 namespace {
 
-constexpr std::string_view setupAssistantDomain = "com.velmar.usher";
+constexpr std::string_view firstRunSetupDomain = "com.velmar.usher";
 
 struct Switch {
     std::string_view key;
@@ -28,7 +29,7 @@ constexpr Switch switches[] = {
     {"DisablePipelining", false},
     {"EnableABImages", true},
     {"EnableBugs", false},
-    {"EnableDVZip", true},
+    {"EnableBlockZip", true},
     {"EnableDebugMode", false},
     {"EnableDemoMode", false},
     {"EnableHotspotFallback", false},
@@ -71,7 +72,7 @@ bool SDStatusMonitor::disableCompression() const { return isOn("DisableCompressi
 bool SDStatusMonitor::disablePipelining() const { return isOn("DisablePipelining"); }
 bool SDStatusMonitor::enableABImages() const { return isOn("EnableABImages"); }
 bool SDStatusMonitor::enableBugs() const { return isOn("EnableBugs"); }
-bool SDStatusMonitor::enableDVZip() const { return isOn("EnableDVZip"); }
+bool SDStatusMonitor::enableBlockZip() const { return isOn("EnableBlockZip"); }
 bool SDStatusMonitor::enableDebugMode() const { return isOn("EnableDebugMode"); }
 bool SDStatusMonitor::enableDemoMode() const { return isOn("EnableDemoMode"); }
 bool SDStatusMonitor::enableFlicketAdvertising() const { return !isOn("DisableFlicketAdvertising"); }
@@ -96,7 +97,7 @@ bool SDStatusMonitor::bypassLTKeyAbort() const {
 }
 
 bool SDStatusMonitor::isUsherCompleted() const {
-    return Defaults(setupAssistantDomain).boolean("SetupDone").value_or(false);
+    return Defaults(firstRunSetupDomain).boolean("SetupDone").value_or(false);
 }
 
 std::int64_t SDStatusMonitor::minPersonImageSize() const { return longValueForPreference("MinPersonImageSize", 32); }

@@ -2,7 +2,9 @@
 
 #include "Daemon/status/ServiceNames.h"
 #include "Daemon/status/StatusState.h"
-#include "platform/streams/net/Network.h"
+#include "platform/net/Network.h"
+#include "platform/settings/ManagedFacts.h"
+#include "platform/settings/RadioFacts.h"
 #include "vuvidir/Logs.h"
 
 namespace {

@@ -6,9 +6,9 @@
 #include <set>
 
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/accounts/AccountStore.h"
+#include "platform/contacts/ContactStore.h"
 #include "platform/notices/NotificationCenter.h"
-#include "platform/settings/AccountStore.h"
-#include "platform/settings/contacts/ContactStore.h"
 
 struct ContactHashTables;
 

@@ -5,7 +5,7 @@
 // The bits of SDStatusMonitor::systemUIFlags(): what the system shows just now.
 namespace systemUI {
 enum Flag : std::uint32_t {
-    controlCenter = 0x1,
+    quickPanel = 0x1,
     lockScreen = 0x2,
     notificationCenter = 0x4,
     voiceAssistant = 0x8,

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/accounts/AccountStore.h"
 #include "platform/notices/NotificationCenter.h"
-#include "platform/settings/AccountStore.h"
 #include "platform/testing/TestWorld.h"
 
 using Texts = std::vector<std::string>;

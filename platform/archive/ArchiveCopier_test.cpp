@@ -60,8 +60,14 @@ struct Copier : testing::Test, ArchiveObserver {
 };
 
 TEST_F(Copier, CarriesATreeThroughEveryFormat) {
-    const Tree tree{{"d", "/"},          {"d/empty", ""},   {"d/link", "->../nowhere"}, {"d/random", randomText(300000)},
-                    {"e\u0301", "NFD"}, {"run", "#!/bin"}, {"写真", "/"},              {"\xff", "no UTF-8"}};
+    const Tree tree{{"d", "/"},
+                    {"d/empty", ""},
+                    {"d/link", "->../nowhere"},
+                    {"d/random", randomText(300000)},
+                    {"e\u0301", "NFD"},
+                    {"run", "#!/bin"},
+                    {"写真", "/"},
+                    {"\xff", "no UTF-8"}};
     writeTree(source.path(), tree);
     chmod((source.path() / "run").c_str(), 04500);
     const auto longAgo = std::chrono::file_clock::from_sys(std::chrono::sys_seconds(std::chrono::seconds(1000000000)));

@@ -107,4 +107,6 @@ Result<void> ArchiveReader::readToEnd() {
     return {};
 }
 
-Error ArchiveReader::failure() const { return inputError_ ? inputError_ : archiveError(archive_error_string(archive_)); }
+Error ArchiveReader::failure() const {
+    return inputError_ ? inputError_ : archiveError(archive_error_string(archive_));
+}

@@ -5,7 +5,7 @@
 #include "platform/launch/process/DeviceFolder.h"
 #include "platform/queues/ThreadEngine.h"
 #include "platform/settings/Defaults.h"
-#include "platform/settings/Facts.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/values/Text.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include "platform/ether/Ether.h"
 #include "platform/ether/Line.h"
-#include "platform/settings/Facts.h"
+#include "platform/settings/RadioFacts.h"
 
 namespace {
 

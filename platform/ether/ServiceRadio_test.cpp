@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/ether/MemoryEther.h"
+#include "platform/settings/RadioFacts.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {

@@ -1,5 +1,6 @@
 #include "platform/kondu/Channel.h"
 
+#include "platform/kondu/KonduLog.h"
 #include "platform/kondu/LauncherLine.h"
 #include "platform/kondu/Limits.h"
 #include "platform/log/Log.h"
@@ -9,7 +10,6 @@
 namespace kondu {
 namespace {
 
-constexpr Log kondu_log{"kondu"};
 constexpr std::size_t costOfAFrame = 256;  // in memory while it is unhandled, besides its bytes
 constexpr std::size_t gatheredMax = 64 << 10;
 constexpr Duration programEndCheck = 1s;

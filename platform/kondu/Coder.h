@@ -2,23 +2,16 @@
 
 #include <map>
 #include <set>
-#include <tuple>
 
 #include "platform/kondu/Interface.h"
 #include "platform/queues/Time.h"
-#include "platform/values/Archive.h"
+#include "platform/values/RecordFields.h"
 
 // How arguments and results become values and back. They may be: booleans, numbers, enums, texts, Bytes, Date, Uuid,
 // Duration, Endpoint, Error, Value, Array, Dictionary; an Archivable, or a shared_ptr to one; a struct that lists its
-// `fields`; a shared_ptr to an interface or to an Object; optional, vector, set and map with text keys of any of these.
-// Specialise Coder for a further type.
+// `fields` (RecordFields.h), of which here each must fit; a shared_ptr to an interface or to an Object; optional,
+// vector, set and map with text keys of any of these. Specialise Coder for a further type.
 namespace kondu {
-
-// static constexpr auto fields = std::tuple(kondu::field("name", &Transfer::name), ...);
-template <class Struct, class T>
-constexpr auto field(std::string_view name, T Struct::*member) {
-    return std::pair(name, member);
-}
 
 // `allowed` limits the archived objects inside what has no type of its own; errors always pass, and nullptr lets all
 // pass.
@@ -32,9 +25,9 @@ struct Coder {
             return static_cast<std::underlying_type_t<T>>(object);
         } else if constexpr (Archivable<T>) {
             return archive(object);
-        } else if constexpr (requires { std::tuple_size<decltype(T::fields)>::value; }) {
+        } else if constexpr (recordFields::Listed<T>) {
             Dictionary fields;
-            std::apply([&](auto... field) { (put(fields[field.first], object.*field.second), ...); }, T::fields);
+            T::fields(object, [&](std::string_view name, auto& member) { put(fields[name], member); });
             return fields;
         } else {
             return Value(std::move(object));
@@ -48,13 +41,14 @@ struct Coder {
             return value.to<T>();
         } else if constexpr (Archivable<T>) {
             return unarchive<T>(value);
-        } else if constexpr (requires { std::tuple_size<decltype(T::fields)>::value; }) {
+        } else if constexpr (recordFields::Listed<T>) {
             Dictionary* fields = value.as<Dictionary>();
             T object{};
-            const auto takeAll = [&](auto... field) {
-                return (take((*fields)[field.first], object.*field.second, allowed) && ...);
-            };
-            if (fields && std::apply(takeAll, T::fields)) return object;
+            bool fits = fields != nullptr;
+            T::fields(object, [&](std::string_view name, auto& member) {
+                fits = fits && take((*fields)[name], member, allowed);
+            });
+            if (fits) return object;
         } else if (T* object = value.as<T>(); object && holdsOnlyAllowed(value, allowed)) {
             return std::move(*object);
         }

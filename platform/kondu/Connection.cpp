@@ -2,6 +2,7 @@
 
 #include "platform/kondu/Channel.h"
 #include "platform/kondu/ConnectionTable.h"
+#include "platform/kondu/KonduLog.h"
 #include "platform/kondu/LauncherLine.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Program.h"
@@ -9,7 +10,6 @@
 namespace kondu {
 namespace {
 
-constexpr Log kondu_log{"kondu"};
 using Lock = std::unique_lock<std::mutex>;
 
 thread_local Connection* currentConnection = nullptr;

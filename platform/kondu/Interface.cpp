@@ -3,13 +3,12 @@
 #include <algorithm>
 
 #include "platform/kondu/Connection.h"
+#include "platform/kondu/KonduLog.h"
 #include "platform/kondu/Proxy.h"
 #include "platform/log/Log.h"
 
 namespace kondu {
 namespace {
-
-constexpr Log kondu_log{"kondu"};
 
 class LocalTarget final : public Target {
 public:
@@ -56,13 +55,6 @@ const Method& Interface::at(const void* key) const {
 
 std::shared_ptr<Target> makeLocalTarget(std::shared_ptr<void> object, const Interface& interface) {
     return std::make_shared<LocalTarget>(std::move(object), interface);
-}
-
-// The compilers write "... [with auto member = &Class::name; ...]" or "... [member = &Class::name]".
-std::string detail::memberNameIn(std::string_view prettyFunction) {
-    std::string_view member = prettyFunction.substr(prettyFunction.find("member = "));
-    member = member.substr(0, member.find_first_of(";]"));
-    return std::string(member.substr(member.rfind(':') + 1));
 }
 
 void detail::checkNamesDiffer(const Interface& interface) {

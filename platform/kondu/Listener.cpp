@@ -1,12 +1,12 @@
 #include "platform/kondu/Listener.h"
 
+#include "platform/kondu/KonduLog.h"
 #include "platform/kondu/LauncherLine.h"
 #include "platform/log/Log.h"
 
 namespace kondu {
 namespace {
 
-constexpr Log kondu_log{"kondu"};
 using Lock = std::unique_lock<std::mutex>;
 
 }  // namespace

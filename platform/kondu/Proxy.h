@@ -4,23 +4,12 @@
 
 // How an interface travels. Include this in the interface's own .cpp only:
 //
-//   struct TransfersProxy final : kondu::Proxy<Transfers> {
-//       void updated(Transfer transfer) override { send<&Transfers::updated>(std::move(transfer)); }
-//       void count(std::string name, kondu::Reply<int, Error> reply) override { send<&Transfers::count>(name, reply); }
-//       void attach(std::shared_ptr<Observer> client, Dictionary options) override {
-//           send<&Transfers::attach>(client, options);
-//       }
-//   };
+//   KONDU_INTERFACE(Transfers, "com.velmar.transfers",
+//                   (updated, .named("updated:")),  // the name on the wire
+//                   (count),                        // without one: "count"
+//                   (attach, .allow(1, {"SFPerson", "SFNode"})))
 //
-//   template <>
-//   const kondu::Interface& kondu::interfaceOf<Transfers>() {
-//       static const Interface interface = describe<TransfersProxy>("com.velmar.transfers", {
-//           method<&Transfers::updated>("updated:"),  // the name on the wire
-//           method<&Transfers::count>(),              // without one: "count"
-//           method<&Transfers::attach>().allow(1, {"SFPerson", "SFNode"})});
-//       return interface;
-//   }
-//
+// It stands outside all namespaces, and lists at most 64 methods; one that is missing there does not compile.
 // Arguments are taken by value or by const reference; Coder.h lists their types. One that does not fit fails the
 // reply before the object is called.
 namespace kondu {
@@ -105,17 +94,15 @@ struct Key {
     static constexpr char address = 0;
 };
 
-std::string memberNameIn(std::string_view prettyFunction);
-
-template <auto member>
-std::string nameOf() {
-    return memberNameIn(__PRETTY_FUNCTION__);
-}
-
 template <auto member>
 struct MethodOf {
     std::string name;
     std::vector<ClassList> allowedClasses{Signature<decltype(member)>::valueCount, ClassList{}};
+
+    MethodOf named(std::string nameOnTheWire) && {
+        name = std::move(nameOnTheWire);
+        return std::move(*this);
+    }
 
     // The archived classes that may lie inside an argument of type Value, Array or Dictionary; without this, none
     // but Error.
@@ -135,8 +122,6 @@ struct MethodIn : Method {
 
 void checkNamesDiffer(const Interface& interface);
 
-}  // namespace detail
-
 template <class T>
 struct Proxy : T, ProxyBase {
     using Implemented = T;
@@ -144,27 +129,66 @@ struct Proxy : T, ProxyBase {
 protected:
     template <auto member, class... Arguments>
     void send(Arguments&&... arguments) {
-        Call call{interfaceOf<T>().at(&detail::Key<member>::address).name};
-        detail::Signature<decltype(member)>::put(call, std::forward<Arguments>(arguments)...);
+        Call call{interfaceOf<T>().at(&Key<member>::address).name};
+        Signature<decltype(member)>::put(call, std::forward<Arguments>(arguments)...);
         proxyTarget->receive(std::move(call));
     }
 };
 
-template <auto member>
-detail::MethodOf<member> method(std::string name = detail::nameOf<member>()) {
-    return {std::move(name)};
-}
-
 template <class P>
-Interface describe(std::string name, std::initializer_list<detail::MethodIn<typename P::Implemented>> methods) {
+Interface describe(std::string name, std::initializer_list<MethodIn<typename P::Implemented>> methods) {
     const auto makeProxy = [](std::shared_ptr<Target> target) -> std::shared_ptr<void> {
         auto proxy = std::make_shared<P>();
         proxy->proxyTarget = std::move(target);
         return std::shared_ptr<typename P::Implemented>(std::move(proxy));
     };
     Interface interface { std::move(name), {methods.begin(), methods.end()}, makeProxy };
-    detail::checkNamesDiffer(interface);
+    checkNamesDiffer(interface);
     return interface;
 }
 
+// Has a class template for each method of T, which overrides it in a Base. A proxy is all of them, one upon the other.
+template <class T>
+struct Overrides;
+
+}  // namespace detail
 }  // namespace kondu
+
+// clang-format off
+#define KONDU_INTERFACE(T, nameOnTheWire, ...)                                                             \
+    template <>                                                                                            \
+    struct kondu::detail::Overrides<T> {                                                                   \
+        using Described = T;                                                                               \
+        KONDU_EACH(KONDU_OVERRIDE, __VA_ARGS__)                                                            \
+        using Whole = KONDU_EACH(KONDU_OPEN, __VA_ARGS__) Proxy<T> KONDU_EACH(KONDU_CLOSE, __VA_ARGS__);   \
+    };                                                                                                     \
+    template <>                                                                                            \
+    const kondu::Interface& kondu::interfaceOf<T>() {                                                      \
+        using Described = T;                                                                               \
+        static const Interface interface = detail::describe<detail::Overrides<T>::Whole>(                  \
+            nameOnTheWire, {KONDU_EACH(KONDU_METHOD, __VA_ARGS__)});                                       \
+        return interface;                                                                                  \
+    }
+
+#define KONDU_OVERRIDE(name, ...)                                                                          \
+    template <class Pointer, class Base>                                                                   \
+    struct name##Override;                                                                                 \
+    template <class Class, class... Parameters, class Base>                                                \
+    struct name##Override<void (Class::*)(Parameters...), Base> : Base {                                   \
+        void name(Parameters... arguments) override {                                                      \
+            this->template send<&Described::name>(std::forward<Parameters>(arguments)...);                 \
+        }                                                                                                  \
+    };
+#define KONDU_OPEN(name, ...) name##Override<decltype(&Described::name),
+#define KONDU_CLOSE(...) >
+#define KONDU_METHOD(name, ...) detail::MethodOf<&Described::name>{#name} __VA_ARGS__,
+
+// Applies a macro to each of its further arguments, which stand in parentheses.
+#define KONDU_EACH(...) KONDU_SCAN16(KONDU_SCAN16(KONDU_SCAN16(KONDU_SCAN16(KONDU_FIRST(__VA_ARGS__)))))
+#define KONDU_FIRST(macro, row, ...) macro row __VA_OPT__(KONDU_NEXT KONDU_PARENTHESES(macro, __VA_ARGS__))
+#define KONDU_NEXT() KONDU_FIRST
+#define KONDU_PARENTHESES ()
+#define KONDU_SCAN16(...) KONDU_SCAN4(KONDU_SCAN4(KONDU_SCAN4(KONDU_SCAN4(__VA_ARGS__))))
+#define KONDU_SCAN4(...) KONDU_SCAN(KONDU_SCAN(KONDU_SCAN(KONDU_SCAN(__VA_ARGS__))))
+#define KONDU_SCAN(...) __VA_ARGS__
+// clang-format on

@@ -170,8 +170,12 @@ struct Parcel {
     Error error;
 
     bool operator==(const Parcel&) const = default;
-    static constexpr auto fields = std::tuple(field("colour", &Parcel::colour), field("label", &Parcel::label),
-                                              field("waits", &Parcel::waits), field("error", &Parcel::error));
+    static void fields(auto& parcel, auto field) {
+        field("colour", parcel.colour);
+        field("label", parcel.label);
+        field("waits", parcel.waits);
+        field("error", parcel.error);
+    }
 };
 
 TEST(Coder, CarriesStructsAndRefusesAWrongField) {

@@ -30,14 +30,6 @@ bool take(const Value& value, std::map<std::string, Duration>& field) {
     return jobs && std::ranges::all_of(*jobs, [&](const Entry& job) { return take(job.value, field[job.key]); });
 }
 
-Result<void> checkTrusted(const Path& path) {
-    struct stat status;
-    if (stat(path.c_str(), &status)) return errnoError(errno, path.native());
-    if ((status.st_uid != geteuid() && status.st_uid != 0) || status.st_mode & (S_IWGRP | S_IWOTH))
-        return posixError(posix::notPermitted, path.native() + ": another user can write to it");
-    return {};
-}
-
 Result<Manifest> readManifest(const Path& file) {
     const Bytes data = TRY(readFile(file));
     return Manifest::parse(TRY(plist::readDictionary(data)), file.parent_path());
@@ -48,7 +40,9 @@ Result<Manifest> readManifest(const Path& file) {
 Result<Manifest> Manifest::parse(const Dictionary& fields, const Path& folder) {
     Manifest manifest;
     std::string program;
-    for (const auto& [key, value] : fields) {
+    for (const Entry& entry : fields) {
+        const std::string& key = entry.key;
+        const Value& value = entry.value;
         const auto reads = [&](std::string_view name, auto& field) { return key == name && take(value, field); };
         const bool understood = reads("Identifier", manifest.identifier) || reads("Program", program) ||
                                 reads("Arguments", manifest.arguments) || reads("Services", manifest.services) ||
@@ -64,6 +58,14 @@ Result<Manifest> Manifest::parse(const Dictionary& fields, const Path& folder) {
         return posixError(posix::invalidArgument, "\"Identifier\" and \"Program\" are needed");
     manifest.program = folder / program;
     return manifest;
+}
+
+Result<void> Manifest::checkTrusted(const Path& path) {
+    struct stat status;
+    if (stat(path.c_str(), &status)) return errnoError(errno, path.native());
+    if ((status.st_uid != geteuid() && status.st_uid != 0) || status.st_mode & (S_IWGRP | S_IWOTH))
+        return posixError(posix::notPermitted, path.native() + ": another user can write to it");
+    return {};
 }
 
 Result<std::vector<Manifest>> Manifest::readFolder(const Path& folder) {

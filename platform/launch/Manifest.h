@@ -26,4 +26,5 @@ struct Manifest {
     static Result<Manifest> parse(const Dictionary& fields, const Path& folder);
     // The *.plist files of a folder, by identifier. Refuses a folder or file that another user could have written.
     static Result<std::vector<Manifest>> readFolder(const Path& folder);
+    static Result<void> checkTrusted(const Path& path);
 };

@@ -4,6 +4,8 @@
 
 #include "platform/values/Files.h"
 
+class MainLoop;
+
 using Arguments = std::vector<std::string>;  // without the program's own name
 
 // Where a program begins: `void start()` or `void start(const Arguments&)`. It is the first task of the main queue,
@@ -34,3 +36,8 @@ private:
 // running. With `findDevice` it joins the folder which that answers: see startedDevice() in platform/devices.
 [[noreturn]] void runProgram(int argc, char** argv, StartFunction start,
                              const std::function<Result<Path>()>& findDevice = {});
+
+// The same for a program whose first thread belongs to a toolkit. The host never returns: its event loop watches
+// `descriptor()` and calls `runDue()`, and so the main queue runs on that thread.
+using MainLoopHost = std::function<void(MainLoop& loop)>;
+[[noreturn]] void runHostedProgram(int argc, char** argv, StartFunction start, const MainLoopHost& host);

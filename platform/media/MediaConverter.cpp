@@ -2,8 +2,8 @@
 
 #include <fcntl.h>
 
+#include "platform/filetypes/Types.h"
 #include "platform/values/Json.h"
-#include "platform/values/types/Types.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/values/types/Types.h"
+#include "platform/filetypes/Types.h"
 
 using namespace std::string_view_literals;
 

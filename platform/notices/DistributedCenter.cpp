@@ -3,13 +3,8 @@
 #include "platform/log/Log.h"
 #include "platform/notices/NoteClient.h"
 #include "platform/notices/NoteProtocol.h"
+#include "platform/notices/NoticesLog.h"
 #include "platform/queues/Program.h"
-
-namespace {
-
-constexpr Log notices_log{"notices"};
-
-}  // namespace
 
 std::shared_ptr<DistributedCenter> DistributedCenter::current() {
     return Program::current().shared<DistributedCenter>();

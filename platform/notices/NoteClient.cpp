@@ -6,11 +6,11 @@
 #include "platform/kondu/Limits.h"
 #include "platform/log/Log.h"
 #include "platform/notices/NoteProtocol.h"
+#include "platform/notices/NoticesLog.h"
 #include "platform/queues/Program.h"
 
 namespace {
 
-constexpr Log notices_log{"notices"};
 constexpr Duration acknowledgementLimit = 2s;
 constexpr Duration retryDelayMin = 100ms, retryDelayMax = 5s;
 constexpr std::size_t heldPostsMax = 500;
@@ -83,7 +83,8 @@ Dictionary NoteClient::registerMessage(Token token, const Registration& registra
 NoteClient::Token NoteClient::add(const void* owner, DistributedCenter::Observation observation,
                                   DistributedCenter::Handler handler) {
     if (!observation.queue) observation.queue = program_.mainQueue;
-    const auto registration = std::make_shared<Registration>(owner, std::move(observation), std::move(handler));
+    const auto registration =
+        std::shared_ptr<Registration>(new Registration{owner, std::move(observation), std::move(handler)});
 
     Lock lock(mutex_);
     if (!connection_) connectLocked();  // without the delay: the caller is about to rely on it

@@ -3,8 +3,8 @@
 #include <deque>
 #include <map>
 
-#include "platform/kondu/NWDConnection.h"
 #include "platform/notices/DistributedCenter.h"
+#include "platform/notices/NWDConnection.h"
 
 // A program's side of its connection to notewaved. The daemon keeps nothing across a loss, so this holds all that has
 // to be said again. For any thread; owned by the DistributedCenter.

@@ -5,15 +5,13 @@
 #include "platform/queues/Engine.h"
 
 // Runs a program's main queue on the thread that owns the loop, for hosts that need that (a user-interface toolkit).
-// Clock, timers and descriptors stay the pool's. Give it to the Program as its main engine.
+// Clock, timers and descriptors stay the pool's. See runHostedProgram().
 class MainLoop final : public Engine {
 public:
     explicit MainLoop(Engine& pool);
 
     int descriptor() const { return due_.get(); }  // readable when something is due
     void runDue();                                 // at most 64 tasks, then back to the host
-    // For programs without a host; may be called again from inside a task. False: the time ran out.
-    bool runUntil(const std::function<bool()>& left, Duration limit);
 
     Instant now() const override { return pool_.now(); }
     Date wallTime() const override { return pool_.wallTime(); }
@@ -29,8 +27,6 @@ public:
     bool wait(SemaphoreState& semaphore, Duration limit) override { return pool_.wait(semaphore, limit); }
 
 private:
-    bool runOne();
-
     Engine& pool_;
     const Descriptor due_;
     std::mutex mutex_;

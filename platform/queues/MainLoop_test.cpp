@@ -5,6 +5,7 @@
 
 #include <thread>
 
+#include "platform/queues/Catching.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/ThreadEngine.h"
@@ -35,25 +36,26 @@ TEST_F(MainLoops, GiveTheHostItsThreadBack) {
     EXPECT_FALSE(due());
 }
 
-TEST_F(MainLoops, NestAndTakeHopsOnTheirOwnThread) {
+TEST_F(MainLoops, TakeHopsOnTheirOwnThread) {
     std::thread::id ranOn;
-    bool left = false;
     program.mainQueue->after(1ms, [&] {
         program.background([&] { program.mainQueue->sync([&] { ranOn = std::this_thread::get_id(); }); });
-        left = loop.runUntil([&] { return ranOn != std::thread::id(); }, 60s);
     });
-    EXPECT_TRUE(loop.runUntil([&] { return left; }, 60s));
+    pollfd polled{loop.descriptor(), POLLIN, 0};
+    while (ranOn == std::thread::id() && poll(&polled, 1, 60'000) == 1) loop.runDue();
     EXPECT_EQ(ranOn, std::this_thread::get_id());
-    EXPECT_FALSE(loop.runUntil([] { return false; }, 1ms));
 }
 
-TEST_F(MainLoops, GoOnAfterATaskHasThrown) {
-    bool ran = false;
-    program.mainQueue->async([] { throw 1; });
-    program.mainQueue->async([&] { ran = true; });
-    EXPECT_THROW(loop.runDue(), int);
+TEST_F(MainLoops, GoOnAfterWhatACallHasThrownWasCaught) {
+    const auto idle = program.makeQueue("idle"), behind = program.makeQueue("behind", program.makeQueue("target"));
+    std::vector<std::string> seen;
+    for (const auto& queue : {idle, behind, idle, behind})
+        program.mainQueue->async([&, queue] {
+            seen.push_back(
+                catching([&] { queue->sync([&] { throw std::runtime_error(queue->label); }); }).error().text);
+        });
     loop.runDue();
-    EXPECT_TRUE(ran);
+    EXPECT_EQ(seen, (std::vector<std::string>{"idle", "behind", "idle", "behind"}));
 }
 
 }  // namespace

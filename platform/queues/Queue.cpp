@@ -29,6 +29,16 @@ struct Frame {
     static inline thread_local const Frame* top = nullptr;
 };
 
+std::exception_ptr runInFrame(Queue* queue, const Frame* waiter, const Task& task) {
+    const Frame frame(queue, waiter);
+    try {
+        task();
+        return nullptr;
+    } catch (...) {
+        return std::current_exception();
+    }
+}
+
 }  // namespace
 
 struct Queue::State {
@@ -126,16 +136,15 @@ void Queue::sync(const Task& task) {
     if (State::runHereIfIdle(*this, task, AtClose::keep)) return;
 
     const Semaphore done(engine);
+    std::exception_ptr thrown;
     post(
-        [this, &task, done, waiter = Frame::top] {
-            {
-                const Frame frame(this, waiter);
-                task();
-            }
+        [this, &task, &thrown, done, waiter = Frame::top] {
+            thrown = runInFrame(this, waiter, task);
             done.signal();
         },
         AtClose::keep);
     done.wait();
+    if (thrown) std::rethrow_exception(thrown);
 }
 
 bool Queue::runHereIfIdle(const Task& task) { return State::runHereIfIdle(*this, task, AtClose::drop); }
@@ -149,11 +158,9 @@ bool Queue::State::runHereIfIdle(Queue& queue, const Task& task, AtClose atClose
         if (state.suspensions > 0 || std::exchange(state.scheduled, true)) return false;
     }
     const auto held = queue.shared_from_this();
-    {
-        const Frame frame(&queue);
-        task();
-    }
+    const std::exception_ptr thrown = runInFrame(&queue, nullptr, task);
     queue.endTurn();
+    if (thrown) std::rethrow_exception(thrown);
     return true;
 }
 
@@ -200,16 +207,6 @@ void Queue::endTurn() {
     if (!(state_->scheduled = state_->runnable())) return;
     lock.unlock();
     schedule();
-}
-
-bool Queue::runNestable() {
-    const Frame frame(this);
-    std::unique_lock lock(state_->mutex);
-    const Task task = state_->runnable() ? state_->next() : nullptr;
-    lock.unlock();
-    endTurn();  // before the task, so that a loop inside it hears of the next ones
-    if (task) task();
-    return task != nullptr;
 }
 
 void Queue::close() {

@@ -22,6 +22,7 @@ public:
     void cancel(Delayed delayed);  // called on this queue, the task is sure not to run, even if it was due
 
     // Waits for the task. Aborts, naming the queue, when that queue is waiting for this very hop.
+    // What the task throws goes to the caller.
     void sync(const Task& task);
     template <class Function>
     auto syncValue(Function function) {
@@ -46,7 +47,6 @@ public:
 
     // For engines and Program.
     void runTurn(int taskLimit);
-    bool runNestable();  // one task, inside which the queue may be run again; false: there was none
     void close();
 
 private:

@@ -10,6 +10,7 @@
 #include <optional>
 #include <thread>
 
+#include "platform/queues/Lifetime.h"
 #include "platform/queues/Queue.h"
 #include "platform/queues/SemaphoreState.h"
 #include "platform/values/Check.h"
@@ -101,10 +102,12 @@ public:
         Lock lock(mutex_);
         busy_ -= before == Role::turn;
         callForHelp(lock);
+        const Subscription comeBack([this, before] {  // also when the task throws
+            const Lock again(mutex_);
+            busy_ += before == Role::turn;
+            role = before;
+        });
         task();
-        lock.lock();
-        busy_ += before == Role::turn;
-        role = before;
     }
 
     Alarm callAt(Instant when, Task task) {
@@ -257,7 +260,8 @@ private:
             const bool again = watched->handler();
             own.lock();
             watched->running = false;
-            if (watched->armed |= again) tellKernel(*watched);
+            watched->armed |= again;
+            if (watched->armed) tellKernel(*watched);
         }
         watched.reset();
         lock.lock();

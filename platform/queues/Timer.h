@@ -2,20 +2,24 @@
 
 #include "platform/queues/Queue.h"
 
-// A one-shot timer that is armed again at will. Use it on its queue only. After arm(), cancel() or its destruction
-// an earlier setting never fires. The handler may destroy the timer.
+// A one-shot timer that is armed again at will. Moving it to a later time is cheap enough for every read and write: the
+// engine hears of a change only when the time comes nearer. After arm(), cancel() or its destruction an earlier setting
+// never fires; called off its queue, they do not stop a handler that is just beginning. The handler may destroy the
+// timer.
 class Timer {
 public:
-    Timer(std::shared_ptr<Queue> queue, Task handler);
+    // No setting lies beyond `latest`.
+    Timer(std::shared_ptr<Queue> queue, Task handler, Instant latest = Instant::max());
     Timer(const Timer&) = delete;
     ~Timer();
 
     void arm(Duration delay);
+    // The owner is kept alive while the timer is armed, until its program ends.
+    void armAt(Instant time, std::shared_ptr<void> owner = nullptr);
     void cancel();
-    bool armed() const { return *pending_ != 0; }
+    bool armed() const;
 
 private:
-    const std::shared_ptr<Queue> queue_;
-    const Task handler_;
-    const std::shared_ptr<Queue::Delayed> pending_ = std::make_shared<Queue::Delayed>(0);
+    struct State;
+    const std::shared_ptr<State> state_;
 };

@@ -3,27 +3,8 @@
 #include "platform/kondu/LauncherLine.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/queues/Program.h"
+#include "platform/settings/LockFacts.h"
 #include "platform/settings/SettingsFile.h"
-
-namespace facts {
-
-#define DEFINE_FACT(constant, name, Kind, fallback, lasts, meaning) \
-    constinit const Fact<Kind> constant{{name, [] { return Value(Kind(fallback)); }, FactInfo::Lasts::lasts, meaning}};
-DEVICE_FACTS(DEFINE_FACT)
-
-std::span<const FactInfo* const> all() {
-#define LIST_FACT(constant, ...) &constant,
-    static constexpr const FactInfo* list[] = {DEVICE_FACTS(LIST_FACT)};
-    return list;
-}
-
-const FactInfo* named(std::string_view name) {
-    for (const FactInfo* fact : all())
-        if (fact->name == name) return fact;
-    return nullptr;
-}
-
-}  // namespace facts
 
 namespace {
 

@@ -3,7 +3,6 @@
 #include "platform/queues/Device.h"
 #include "platform/queues/Lifetime.h"
 #include "platform/queues/Queue.h"
-#include "platform/settings/FactList.h"
 
 struct FactInfo {
     enum class Lasts { always, untilRestart };
@@ -17,17 +16,24 @@ struct FactInfo {
 template <class T>
 struct Fact : FactInfo {};
 
-namespace facts {
-#define DECLARE_FACT(constant, name, Kind, fallback, lasts, meaning) extern const Fact<Kind> constant;
-DEVICE_FACTS(DECLARE_FACT)
-#undef DECLARE_FACT
+struct FactTopic {
+    std::string_view title;
+    std::span<const FactInfo* const> facts;
+};
 
-std::span<const FactInfo* const> all();
-const FactInfo* named(std::string_view name);
-
-// The values of lockState.
-inline constexpr std::int64_t bagUnlocked = 0, bagLocked = 1, bagLocking = 2, bagDisabled = 3;
-}  // namespace facts
+// Defines the facts of one topic in the namespace `facts`. LIST is a macro with one row for each of them:
+// FACT(constant, name, kind, default, lasts, meaning). The kind is bool, std::int64_t, std::string, Array or
+// Dictionary. A fact lasts `always`, or `untilRestart` of the device. The defaults are those of a Linux computer.
+#define FACT_TOPIC(topic, title, LIST)                                  \
+    namespace facts {                                                   \
+    LIST(FACT_DEFINITION)                                               \
+    inline constexpr const FactInfo* topic##List[]{LIST(FACT_ADDRESS)}; \
+    inline constexpr FactTopic topic{title, topic##List};               \
+    }
+#define FACT_DEFINITION(constant, name, Kind, fallback, lasts, meaning) \
+    inline Value constant##Default() { return Kind(fallback); }         \
+    inline constexpr Fact<Kind> constant{{name, constant##Default, FactInfo::Lasts::lasts, meaning}};
+#define FACT_ADDRESS(constant, ...) &constant,
 
 // What a device is and what state it is in: `Facts().get(facts::lockState)`. They lie in its folder and can be changed
 // while it runs. Cheap to make; reading is for any thread, and reads the file.

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/settings/DeviceFacts.h"
+#include "platform/settings/LockFacts.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "platform/settings/UserFolders.h"
 
 #include "platform/settings/Defaults.h"
-#include "platform/settings/Facts.h"
+#include "platform/settings/DeviceFacts.h"
 
 Path downloadsFolder() {
     const Path chosen = Facts().get(facts::downloadsFolder);

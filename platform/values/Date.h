@@ -7,6 +7,7 @@
 
 // A point in wall-clock time. The present one comes from the engine.
 struct Date {
+    static constexpr double secondsPerDay = 86400;
     static constexpr double referenceSince1970 = 978307200;  // 2001-01-01, from where property lists count
 
     double since1970 = 0;  // seconds

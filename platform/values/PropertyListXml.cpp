@@ -72,9 +72,9 @@ std::optional<Value> scalar(std::string_view name, std::string content) {
 
 // The little of XML that property lists use. A document type is passed over and never read; one that declares
 // anything is refused, and so is every entity but XML's own five.
-class Reader {
+class XmlReader {
 public:
-    explicit Reader(std::string_view text) : rest_(text) {}
+    explicit XmlReader(std::string_view text) : rest_(text) {}
 
     Result<Value> document() {
         take("\xEF\xBB\xBF");
@@ -199,7 +199,7 @@ Result<Bytes> writeXml(const Value& value) {
 
 Result<Value> readXml(std::string_view text) {
     if (!isUtf8(text)) return malformed("it is not UTF-8");
-    return Reader(text).document();
+    return XmlReader(text).document();
 }
 
 }  // namespace plist

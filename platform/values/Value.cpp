@@ -13,7 +13,7 @@ namespace {
 template <class Entries>
 auto placeOf(Entries& entries, std::string_view key) {
     return std::lower_bound(entries.begin(), entries.end(), key,
-                            [](const Entry& entry, std::string_view wanted) { return entry.key < wanted; });
+                            [](const Entry& entry, std::string_view wanted) { return entry.key.compare(wanted) < 0; });
 }
 
 std::vector<Entry> movedOut(std::initializer_list<Entry> literal) {

@@ -6,9 +6,11 @@
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/TestMonitor.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/Defaults.h"
+#include "platform/settings/DeviceFacts.h"
 #include "tools/beam/Command.h"
-#include "tools/beam/ScriptedTerminal.h"
+#include "tools/cli/ScriptedTerminal.h"
 
 namespace {
 
@@ -26,7 +28,7 @@ struct BeamReceive : TestReceiving {
         arguments.insert(arguments.begin(), "receive");
         terminal = std::make_shared<ScriptedTerminal>();
         beam = &phone.client(builtManifest("com.velmar.beam"),
-                             [terminal = terminal, begin = *parseCommandLine(arguments)] {
+                             [terminal = terminal, begin = std::get<Task>(parseBeamCommandLine(arguments))] {
                                  Program::current().publish<Terminal>(terminal);
                                  begin();
                              });

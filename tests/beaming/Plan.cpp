@@ -10,7 +10,7 @@ namespace {
 constexpr std::string_view profileNames[] = {"computers", "handhelds"};
 constexpr std::string_view contentNames[] = {"a file",   "a large file", "several files",
                                              "a folder", "links",        "links as files"};
-constexpr std::string_view archiveNames[] = {"dvzip", "gzip", "cpio", "zip"};
+constexpr std::string_view archiveNames[] = {"blockzip", "gzip", "cpio", "zip"};
 constexpr std::string_view answerNames[] = {"accepts", "declines", "says nothing"};
 constexpr std::string_view milestoneNames[] = {"begun",   "connected", "asked",   "answered",
                                                "started", "receiving", "received"};

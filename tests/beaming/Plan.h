@@ -5,7 +5,7 @@
 // One send and all that befalls it, as a seed decides.
 struct Plan {
     enum class Content { file, largeFile, severalFiles, folder, links, linksAsFiles };
-    enum class Archive { dvzip, gzip, cpio, zip };
+    enum class Archive { blockzip, gzip, cpio, zip };
 
     // The points in the course of a send from which a disturbance counts its time.
     enum class Milestone { begun, connected, asked, answered, started, receiving, received };

@@ -6,6 +6,8 @@
 #include <csignal>
 
 #include "Daemon/flicket/support/FlicketErrors.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/settings/ScreenFacts.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Errors.h"
 
@@ -76,7 +78,7 @@ void SeededRun::play() {
 void SeededRun::prepareDevices() {
     TestDevice& desk = both_.desk.device;
     desk.setPreference("DisablePipelining", !plan_.pipelined);
-    desk.setPreference("EnableDVZip", plan_.archive == Plan::Archive::dvzip);
+    desk.setPreference("EnableBlockZip", plan_.archive == Plan::Archive::blockzip);
     desk.setPreference("DisableCompression", plan_.archive == Plan::Archive::cpio);
     desk.setPreference("EnableZip", plan_.archive == Plan::Archive::zip);
     desk.setPreference("EnableWeblink", plan_.content == Plan::Content::linksAsFiles);

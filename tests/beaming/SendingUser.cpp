@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "Daemon/core/TestConveyd.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/Archive.h"
 #include "platform/values/Text.h"
-#include "platform/values/urls/Urls.h"
 
 namespace {
 

@@ -7,10 +7,11 @@
 #include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "platform/home/apps/SystemWorkspace.h"
-#include "platform/home/progress/Progress.h"
+#include "platform/apps/SystemWorkspace.h"
 #include "platform/launch/Line.h"
 #include "platform/notices/NotificationCenter.h"
+#include "platform/progress/Progress.h"
+#include "platform/settings/DeviceFacts.h"
 #include "vuvidir/OperationKeys.h"
 
 namespace fs = std::filesystem;

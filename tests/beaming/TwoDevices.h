@@ -1,10 +1,10 @@
 #pragma once
 
 #include "platform/archive/TestArchives.h"
+#include "platform/contacts/ContactStore.h"
+#include "platform/dnssd/MemoryDiscovery.h"
 #include "platform/ether/MemoryEther.h"
-#include "platform/settings/contacts/ContactStore.h"
-#include "platform/streams/discovery/MemoryDiscovery.h"
-#include "platform/streams/net/MemoryNetwork.h"
+#include "platform/net/MemoryNetwork.h"
 #include "platform/testing/TestWorld.h"
 
 // What is beamed, or what has arrived.

@@ -100,14 +100,14 @@ class ConveydTest(unittest.TestCase):
                 phone.wait_for_log("Prefs changed", changes)
 
             def store_and_read(value):
-                for key in ["EnableDVZip", "ShowThisComputer"]:
+                for key in ["EnableBlockZip", "ShowThisComputer"]:
                     store(key, value)
                 shown = state(phone)
-                return shown["EnableDVZip"], shown["ShowThisComputer"]
+                return shown["EnableBlockZip"], shown["ShowThisComputer"]
 
             for value, *wanted in cases:
                 self.assertEqual(store_and_read(value), tuple(wanted), repr(value))
-            store("EnableDVZip", False, managed=True)
+            store("EnableBlockZip", False, managed=True)
             store("ShowThisComputer", True, managed=True)
             for value in [True, False, None]:
                 self.assertEqual(store_and_read(value), ("no", "yes"), repr(value))

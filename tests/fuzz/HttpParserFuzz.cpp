@@ -1,6 +1,6 @@
 // Whatever the bytes are, the parser must read the same messages from them whole as in pieces, and a head that it
 // accepts must read the same once it is written out again.
-#include "platform/streams/http/HttpParser.h"
+#include "platform/http/HttpParser.h"
 #include "platform/values/Bytes.h"
 #include "platform/values/Check.h"
 

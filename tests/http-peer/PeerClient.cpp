@@ -4,8 +4,8 @@
 
 #include <cstdio>
 
+#include "platform/http/HttpClient.h"
 #include "platform/queues/Program.h"
-#include "platform/streams/http/HttpClient.h"
 #include "platform/values/Files.h"
 
 namespace {

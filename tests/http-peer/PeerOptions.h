@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "platform/keys/crypto/Certificate.h"
+#include "platform/crypto/Certificate.h"
 
 // A command line of "--name=value" or "--name" options and other words.
 struct PeerOptions {

@@ -4,8 +4,8 @@
 
 #include <cstdio>
 
+#include "platform/http/HttpServer.h"
 #include "platform/queues/Program.h"
-#include "platform/streams/http/HttpServer.h"
 #include "platform/values/Files.h"
 #include "platform/values/Text.h"
 

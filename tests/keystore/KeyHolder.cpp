@@ -4,7 +4,7 @@
 
 #include "VCMLib/VCMLib.h"
 #include "keystore-client/RemoteSessions.h"
-#include "platform/keys/store/SoftServices.h"
+#include "platform/keystore/SoftServices.h"
 #include "platform/queues/Program.h"
 #include "platform/values/Text.h"
 

@@ -20,7 +20,7 @@ from pathlib import Path
 from accounts import AccountServer
 from device import Device, wait_for
 from isolation import enter_own_network
-from receiving import (CONVEYD, CPIO, CPIO_END, CURL, DVZIP, MIB, URL, ZIP, Receiver, Sender, ask_body, cpio,
+from receiving import (CONVEYD, CPIO, CPIO_END, CURL, BLOCKZIP, MIB, URL, ZIP, Receiver, Sender, ask_body, cpio,
                        cpio_entry, cpio_header, is_listening, read_tree)
 
 FULL_SIZE = os.environ.get("FULL_SIZE") == "1"
@@ -31,7 +31,7 @@ def noise(size):
     return random.Random(size).randbytes(size)
 
 
-def dvzip(archive):
+def blockzip(archive):
     """Stored and compressed blocks in turns."""
     stream = b""
     for number, at in enumerate(range(0, len(archive), BLOCK)):
@@ -130,7 +130,7 @@ class Protocol(unittest.TestCase):
             plain = output_of("find . -mindepth 1 | cpio -o -H odc", source)
             archives = {"gzip": (CPIO, output_of("find . -mindepth 1 | cpio -o -H odc | gzip", source)),
                         "zip": (ZIP, output_of("zip -r - trip | cat", source)),
-                        "plain": (CPIO, plain), "dvzip": (DVZIP, dvzip(plain))}
+                        "plain": (CPIO, plain), "blockzip": (BLOCKZIP, blockzip(plain))}
             for number, (name, (content_type, archive)) in enumerate(archives.items(), 1):
                 with self.subTest(name):
                     self.assertEqual(sofa.curl(ask_body("trip/"), archive, content_type), [200, 200])
@@ -187,7 +187,7 @@ class HostileSenders(unittest.TestCase):
                     self.assertEqual(read_tree(outside), {"precious": b"mine"})
                 empty_downloads(sofa)
 
-            self.assertEqual(sofa.curl(one, struct.pack(">I", 0x7FFFFFFF) + bytes(MIB), DVZIP), [200, 500])
+            self.assertEqual(sofa.curl(one, struct.pack(">I", 0x7FFFFFFF) + bytes(MIB), BLOCKZIP), [200, 500])
             sofa.wait_until_kept({})
             self.assertEqual(events(sofa, "Finished") + events(sofa, "ErrorOccured"), len(cases) + 1)
 
@@ -239,7 +239,7 @@ class Interruptions(unittest.TestCase):
         tree = {f"{number}.bin": noise(40_000 + number) for number in range(8)}
         with Receiver("--yes") as sofa:
             write_tree(sofa.scratch / "source", tree)
-            archives = [(CPIO, cpio(tree)), (CPIO, gzip.compress(cpio(tree))), (DVZIP, dvzip(cpio(tree))),
+            archives = [(CPIO, cpio(tree)), (CPIO, gzip.compress(cpio(tree))), (BLOCKZIP, blockzip(cpio(tree))),
                         (ZIP, output_of("zip -r - * | cat", sofa.scratch / "source"))]
             places = 10 if FULL_SIZE else 3
             for content_type, archive in archives:

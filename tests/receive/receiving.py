@@ -15,7 +15,7 @@ CONVEYD = "com.velmar.conveyd"
 PORT = 8770
 URL = f"https://127.0.0.1:{PORT}"
 CURL = ["-sk", "--http1.1", "--tls-max", "1.2", "--max-time", "600"]
-CPIO, ZIP, DVZIP = "application/x-cpio", "application/zip", "application/x-dvzip"
+CPIO, ZIP, BLOCKZIP = "application/x-cpio", "application/zip", "application/x-blockzip"
 MIB = 1 << 20
 
 

@@ -2,7 +2,7 @@
 #include "platform/values/PropertyList.h"
 #include "tools/beam/Batch.h"
 #include "tools/beam/Command.h"
-#include "tools/beam/ScriptedTerminal.h"
+#include "tools/cli/ScriptedTerminal.h"
 
 namespace {
 
@@ -11,7 +11,7 @@ class BeamSend : public TestSender {
 protected:
     void beamSend(Arguments arguments) {
         arguments.insert(arguments.begin(), "send");
-        const Task begin = *parseCommandLine(arguments);
+        const Task begin = std::get<Task>(parseBeamCommandLine(arguments));
         beam_ = &phone.client(builtManifest("com.velmar.beam"), [terminal = terminal_, begin] {
             Program::current().publish<Terminal>(terminal);
             begin();

@@ -12,7 +12,7 @@ from pathlib import Path
 
 from device import Device, wait_for
 from isolation import enter_own_network
-from receiver import avahi_daemon, dvzip_blocks, published_receiver
+from receiver import avahi_daemon, blockzip_blocks, published_receiver
 
 PLAIN, CODEC_AND_PIPELINING = 361, 487
 
@@ -87,9 +87,9 @@ class ForeignReceiver(unittest.TestCase):
         copy = tempfile.mkdtemp(dir=self.folder)
         stored = []
         for upload in self.modern.received("/Upload"):
-            self.assertEqual(upload.headers["Content-Type"], "application/x-dvzip")
+            self.assertEqual(upload.headers["Content-Type"], "application/x-blockzip")
             self.assertNotIn("Expect", upload.headers)
-            blocks, flags = zip(*dvzip_blocks(upload.body))
+            blocks, flags = zip(*blockzip_blocks(upload.body))
             subprocess.run(["cpio", "-id", "--quiet"], input=b"".join(blocks), cwd=copy, check=True)
             stored.append(flags)
         subprocess.run(["diff", "-r", self.files, copy], check=True)

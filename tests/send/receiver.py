@@ -48,7 +48,7 @@ def avahi_daemon(folder):
             yield
 
 
-def dvzip_blocks(body):
+def blockzip_blocks(body):
     """Each block's bytes, and whether it travelled stored."""
     position = 0
     while position < len(body):

@@ -10,7 +10,7 @@ from device import BIN_DIR, SANITIZER_MARKS, Process, read_text
 from isolation import enter_own_network
 from machines import BeamingTest, start_receiving
 
-SCRIPT = Path(__file__).resolve().parents[2] / "scripts/show-beaming"
+SCRIPT = Path(__file__).resolve().parents[2] / "scenes/beaming"
 
 
 class Run(BeamingTest):

@@ -2,17 +2,18 @@
 
 #include <cstdio>
 
-#include "platform/keys/store/SecretInput.h"
+#include "account-service/AccountServer.h"
 #include "platform/launch/Options.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/ThreadEngine.h"
 #include "platform/values/Json.h"
 #include "platform/values/Text.h"
-#include "tools/account-server/AccountServer.h"
+#include "tools/cli/SecretInput.h"
 
 namespace {
 
-constexpr const char* usage = R"(Issues the certificates and validation records of accounts. All it keeps lies in FOLDER; devices need FOLDER/anchor.pem.
+constexpr const char* usage =
+    R"(Issues the certificates and validation records of accounts. All it keeps lies in FOLDER; devices need FOLDER/anchor.pem.
 
 account-server add FOLDER NAME [--email ADDRESS]... [--phone +NUMBER]... [--first-name TEXT] [--last-name TEXT]
     Makes an account or replaces its details. Its password is a line of standard input.

@@ -5,9 +5,9 @@
 #include <map>
 #include <set>
 
+#include "platform/filetypes/Types.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
-#include "platform/values/types/Types.h"
-#include "platform/values/urls/Urls.h"
 #include "tools/beam/Texts.h"
 
 namespace fs = std::filesystem;

@@ -8,8 +8,8 @@
 #include "platform/queues/Engine.h"
 #include "platform/values/Archive.h"
 #include "tools/beam/NearbyDevices.h"
-#include "tools/beam/Terminal.h"
 #include "tools/beam/Texts.h"
+#include "tools/cli/Terminal.h"
 #include "vuvidir/Errors.h"
 
 namespace {
@@ -50,8 +50,9 @@ void BatchSend::handle(SFOperationEvent event, const Dictionary& results) {
         case kSFOperationEventProgress: return showProgress(results);
         case kSFOperationEventFinished: return finish();
         case kSFOperationEventCancelled:
-            return end(acceptedAt_ ? formatText("Stopped at %d %%: cancelled there, or the connection was lost.", percent_)
-                                   : formatText("%s did not accept %s.", receiver_, batch_.text()));
+            return end(acceptedAt_
+                           ? formatText("Stopped at %d %%: cancelled there, or the connection was lost.", percent_)
+                           : formatText("%s did not accept %s.", receiver_, batch_.text()));
         case kSFOperationEventErrorOccurred:
             return end(failureText(unarchive<Error>(results.at(kSFOperationErrorKey)).value_or(Error{})));
         default: return;
@@ -75,7 +76,8 @@ void BatchSend::showProgress(const Dictionary& results) {
 // What went missing while the question was open has been left out of the archive, and the receiver cannot know.
 void BatchSend::finish() {
     if (const auto present = batch_.survey(); !present || present->entries < contents_.entries)
-        return end(formatText("%s may have only a part of %s, which changed while it was sent.", receiver_, batch_.text()));
+        return end(
+            formatText("%s may have only a part of %s, which changed while it was sent.", receiver_, batch_.text()));
     const long seconds = std::max(1L, std::lround(toSeconds(now() - acceptedAt_.value_or(now()))));
     const std::string figures = formatText(" (%s in %s)", sizeText(contents_.bytes), countText(seconds, "second"));
     end(formatText("Done. %s has %s%s.", receiver_, batch_.text(), batch_.files.empty() ? "" : figures), true);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/home/apps/ShippedApps.h"
+#include "platform/apps/ShippedApps.h"
 #include "tools/beam/ReceiveTexts.h"
 
 namespace {

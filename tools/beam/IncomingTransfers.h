@@ -3,7 +3,7 @@
 #include <list>
 #include <set>
 
-#include "tools/beam/Terminal.h"
+#include "tools/cli/Terminal.h"
 #include "vuvidir/SFFlicketTransferObserver.h"
 
 // Brings each incoming transfer before the person at the terminal, one question at a time, and says how it ends.

@@ -8,7 +8,7 @@
 #include "platform/queues/Program.h"
 #include "platform/queues/Signals.h"
 #include "tools/beam/NearbyDevices.h"
-#include "tools/beam/Terminal.h"
+#include "tools/cli/Terminal.h"
 
 namespace {
 
@@ -16,7 +16,8 @@ void announce(const std::string& name, std::string_view news) {
     const auto seconds = static_cast<std::time_t>(Program::current().engine.wallTime().since1970);
     std::tm local{};
     localtime_r(&seconds, &local);
-    Terminal::current()->print(formatText("%02d:%02d:%02d  %s %s", local.tm_hour, local.tm_min, local.tm_sec, name, news));
+    Terminal::current()->print(
+        formatText("%02d:%02d:%02d  %s %s", local.tm_hour, local.tm_min, local.tm_sec, name, news));
 }
 
 // Tells who comes and goes, until Ctrl-C.
@@ -46,6 +47,6 @@ private:
 }  // namespace
 
 Result<Task> parseListCommand(Arguments arguments) {
-    if (!arguments.empty()) return misuse("list takes no arguments");
+    if (!arguments.empty()) return cli::misuse("list takes no arguments");
     return Task([] { Program::current().shared<Listing>(); });
 }

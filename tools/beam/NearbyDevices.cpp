@@ -1,7 +1,7 @@
 #include "tools/beam/NearbyDevices.h"
 
 #include "platform/queues/Device.h"
-#include "tools/beam/Terminal.h"
+#include "tools/cli/Terminal.h"
 
 NearbyDevices::NearbyDevices(std::function<void(const SFNodeList&)> changed)
     : changed_(std::move(changed)), browser_(kSFBrowserKindFlicket, [this](const SFBrowser::Change& change) {

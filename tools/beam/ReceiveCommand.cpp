@@ -23,7 +23,8 @@ public:
     void start(const ReceiveOptions& options) {
         options_ = options;
         for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM})
-            signals_.push_back(Program::current().shared<Signals>()->handle(signal, SFMainQueue(), [this] { end({}); }));
+            signals_.push_back(
+                Program::current().shared<Signals>()->handle(signal, SFMainQueue(), [this] { end({}); }));
         mode_.begin(options.mode, [this](const Error& error) { error ? end(error) : askForName(); });
     }
 
@@ -73,10 +74,10 @@ private:
 
 Result<Task> parseReceiveCommand(Arguments arguments) {
     using Accept = IncomingTransfers::Accept;
-    const ReceiveOptions options{
-        .accept = takeFlag(arguments, "--yes") ? Accept::all : Accept::onAnswer,
-        .mode = takeFlag(arguments, "--from-contacts") ? kSFOperationDiscoverableModeContactsOnly
-                                                       : kSFOperationDiscoverableModeEveryone};
-    if (!arguments.empty()) return misuse("receive does not take " + arguments[0]);
+    const ReceiveOptions options{.accept = takeFlag(arguments, "--yes") ? Accept::all : Accept::onAnswer,
+                                 .mode = takeFlag(arguments, "--from-contacts")
+                                             ? kSFOperationDiscoverableModeContactsOnly
+                                             : kSFOperationDiscoverableModeEveryone};
+    if (!arguments.empty()) return cli::misuse("receive does not take " + arguments[0]);
     return [options] { Program::current().shared<Receiving>()->start(options); };
 }

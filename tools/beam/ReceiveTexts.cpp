@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "platform/launch/process/DeviceFolder.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
-#include "platform/values/urls/Urls.h"
 #include "tools/beam/Texts.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/OperationKeys.h"

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "platform/contacts/ContactStore.h"
 #include "platform/log/Log.h"
-#include "platform/settings/contacts/ContactStore.h"
 #include "platform/values/Text.h"
-#include "tools/beam/Terminal.h"
+#include "tools/cli/Terminal.h"
 #include "vuvidir/NodeKinds.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include "platform/queues/Signals.h"
 #include "tools/beam/BatchSend.h"
 #include "tools/beam/ReceiverChoice.h"
-#include "tools/beam/Terminal.h"
+#include "tools/cli/Terminal.h"
 
 namespace {
 
@@ -53,8 +53,8 @@ private:
 Result<Task> parseSendCommand(Arguments arguments) {
     const auto receiverName = takeOption(arguments, "--to");
     for (const std::string& word : arguments)
-        if (word.starts_with("--")) return misuse("cannot make sense of " + word);
-    if (arguments.empty()) return misuse("there is nothing to send");
+        if (word.starts_with("--")) return cli::misuse("cannot make sense of " + word);
+    if (arguments.empty()) return cli::misuse("there is nothing to send");
     return Task([arguments, receiverName] {
         if (const auto started = Program::current().shared<Sending>()->start(arguments, receiverName); !started)
             Terminal::current()->fail(started.error().text);

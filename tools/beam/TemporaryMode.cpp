@@ -54,7 +54,8 @@ void TemporaryMode::end(Task done) {
 }
 
 void TemporaryMode::connect() {
-    controller_ = std::make_unique<SFOperation>(kSFOperationKindController, std::bind_front(&TemporaryMode::heard, this));
+    controller_ =
+        std::make_unique<SFOperation>(kSFOperationKindController, std::bind_front(&TemporaryMode::heard, this));
     controller_->resume();
 }
 

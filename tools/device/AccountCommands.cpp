@@ -1,14 +1,14 @@
 #include "tools/device/AccountCommands.h"
 
+#include "platform/accounts/AccountAuthenticator.h"
+#include "platform/accounts/AccountServerBag.h"
+#include "platform/crypto/Certificate.h"
 #include "platform/devices/Devices.h"
-#include "platform/keys/accounts/AccountAuthenticator.h"
-#include "platform/keys/crypto/Certificate.h"
-#include "platform/keys/store/SecretInput.h"
+#include "platform/http/HttpUrl.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/Semaphore.h"
-#include "platform/settings/AccountServerBag.h"
-#include "platform/streams/http/HttpUrl.h"
 #include "platform/values/Text.h"
+#include "tools/cli/SecretInput.h"
 #include "vuvidir/SFClient.h"
 
 namespace {
@@ -53,7 +53,7 @@ Result<void> setServer(const std::string& url, const Path& anchorFile) {
 Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const auto url = takeOption(arguments, "--server"), anchor = takeOption(arguments, "--anchor");
     const bool hurry = takeFlag(arguments, "--now");
-    if (arguments.size() != 1 || url.has_value() != anchor.has_value()) return usageError();
+    if (arguments.size() != 1 || url.has_value() != anchor.has_value()) return cli::misuse();
     const auto account = AccountStore().primaryAccount();
     if (account && (url || account->username != arguments[0]))
         return posixError(posix::busy, account->username + " is signed in; sign out first");
@@ -62,7 +62,7 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
         return posixError(posix::invalidArgument, "this device has no account server yet; give --server and --anchor");
 
     const auto password = readSecretLine("Password: ");
-    if (!password) return usageError();
+    if (!password) return cli::misuse();
     TRY(signInAccount(arguments[0], asText(*password)));
     // With the same account as before the agent sees no change, and may be waiting for up to a day after a refusal.
     if (account || hurry) hurryAgent(folder, account ? "triggerPush" : "triggerVerify");
@@ -70,16 +70,16 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
 }
 
 Result<void> accountSignOutCommand(const Path& folder, Arguments arguments) {
-    if (!arguments.empty()) return usageError();
+    if (!arguments.empty()) return cli::misuse();
     TRY(signOutAccount());
     hurryAgent(folder);
     return {};
 }
 
 Result<void> accountShowCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return usageError();
+    if (!arguments.empty()) return cli::misuse();
     const Dictionary status =
         TRY(askAgent([](SFAccountRequests& agent, Reply reply) { agent.statusInfo(std::move(reply)); }));
-    printLine(trimmed(status.get("AgentDescription", "")));
+    cli::printLine(trimmed(status.get("AgentDescription", "")));
     return {};
 }

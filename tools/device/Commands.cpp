@@ -7,31 +7,31 @@
 #include "tools/device/PasscodeCommand.h"
 #include "tools/device/PreferenceCommands.h"
 
-std::span<const Command> allCommands() {
-    using enum Command::Needs;
+std::span<const DeviceCommand> allDeviceCommands() {
+    using enum DeviceCommand::Needs;
     // clang-format off
-    static constexpr Command commands[] = {
+    static constexpr DeviceCommand commands[] = {
         {"start", "[DEVICE] [--manifests FOLDER]... [--until-exit-of PROCESS]", "Starts the device; makes it if it is new", nothing, startCommand},
         {"stop", "[DEVICE] [--now]", "Stops it; --now gives its programs no time before TERM", nothing, stopCommand},
         {"list", "", "Lists the devices that have a name", nothing, listCommand},
         {"programs", "", "Lists the running programs with their process numbers", nothing, programsCommand},
         {"run", "IDENTIFIER [ARGUMENT]...", "Becomes that program of the device, in this terminal", nothing, runCommand},
         {"log", "[--follow]", "Prints the device's log", nothing, logCommand},
-        {"facts", "", "Lists all facts with their values and meanings", device, factsCommand},
-        {"get", "FACT", "Prints a fact", device, getCommand},
+        {"facts", "", "Lists all facts by topic, with their values and meanings", existingDevice, factsCommand},
+        {"get", "FACT", "Prints a fact", existingDevice, getCommand},
         {"set", "FACT VALUE", "Sets a fact: yes or no, a number, a text, or JSON, by the fact's kind", device, setCommand},
-        {"unset", "FACT", "Puts a fact back to its default", device, unsetCommand},
+        {"unset", "FACT", "Puts a fact back to its default", existingDevice, unsetCommand},
         {"lock-state", "[unlocked|locked|locking|disabled|locked-since-boot]", "Prints or sets the key bag's state", device, lockStateCommand},
         {"passcode", "", "Sets the key bag's passcode to a line read from standard input; an empty line removes it", device, passcodeCommand},
-        {"prefs get", "[KEY] [--domain DOMAIN] [--managed]", "Prints one preference or all; without a domain, of com.velmar.Vuvidir", device, prefsGetCommand},
+        {"prefs get", "[KEY] [--domain DOMAIN] [--managed]", "Prints one preference or all; without a domain, of com.velmar.Vuvidir", existingDevice, prefsGetCommand},
         {"prefs set", "KEY VALUE [--type bool|int|real|text|hex|date|json] [--domain DOMAIN] [--managed]", "Sets one; without a type, yes, no and numbers are taken as such", device, prefsSetCommand},
-        {"prefs remove", "KEY [--domain DOMAIN] [--managed]", "Removes one; --managed means the copy that wins", device, prefsRemoveCommand},
+        {"prefs remove", "KEY [--domain DOMAIN] [--managed]", "Removes one; --managed means the copy that wins", existingDevice, prefsRemoveCommand},
         {"account sign-in", "NAME [--server URL --anchor FILE] [--now]", "Signs in with a password read from standard input; the identity follows in 15 s, or --now", device, accountSignInCommand},
-        {"account sign-out", "", "Signs out, and removes the account's keys and tokens", device, accountSignOutCommand},
+        {"account sign-out", "", "Signs out, and removes the account's keys and tokens", existingDevice, accountSignOutCommand},
         {"account show", "", "Prints the state of the account's identity", runningDevice, accountShowCommand},
-        {"contacts list", "", "Lists the contacts: identifier, name, addresses and numbers", device, contactsListCommand},
+        {"contacts list", "", "Lists the contacts: identifier, name, addresses and numbers", existingDevice, contactsListCommand},
         {"contacts set", "ID [--name NAME] [--email ADDRESS]... [--im NAME]... [--phone NUMBER]... [--blocked|--unblocked]", "Adds a contact, or replaces what is given of one; an empty value clears its kind", device, contactsSetCommand},
-        {"contacts remove", "ID", "Removes a contact", device, contactsRemoveCommand},
+        {"contacts remove", "ID", "Removes a contact", existingDevice, contactsRemoveCommand},
         {"contacts me", "ID", "Makes a contact the user's own card", device, contactsMeCommand},
     };
     // clang-format on

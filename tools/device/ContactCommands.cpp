@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "platform/settings/contacts/ContactStore.h"
+#include "platform/contacts/ContactStore.h"
 #include "platform/values/Text.h"
 
 namespace {
@@ -43,7 +43,7 @@ void takeHandles(Arguments& arguments, std::string_view option, std::vector<std:
 }  // namespace
 
 Result<void> contactsListCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return usageError();
+    if (!arguments.empty()) return cli::misuse();
     ContactStore store;
     const auto blocked = TRY(blockedIdentifiers(store));
     const auto me = TRY(store.meCard());
@@ -57,13 +57,13 @@ Result<void> contactsListCommand(const Path&, Arguments arguments) {
         std::vector<std::string> columns{contact.identifier, contact.fullName(), join(handles, ", ")};
         if (!marks.empty()) columns.push_back(join(marks, ", "));
         for (std::string& column : columns) column = withoutControlCharacters(column);
-        printLine(join(columns, "\t"));
+        cli::printLine(join(columns, "\t"));
         return true;
     });
 }
 
 Result<void> contactsSetCommand(const Path&, Arguments arguments) {
-    if (arguments.empty() || arguments.front().starts_with("--")) return usageError();
+    if (arguments.empty() || arguments.front().starts_with("--")) return cli::misuse();
     const std::string identifier = arguments.front();
     if (identifier.find(',') != identifier.npos)
         return posixError(posix::invalidArgument, "the identifier of a contact cannot hold a comma");
@@ -77,16 +77,16 @@ Result<void> contactsSetCommand(const Path&, Arguments arguments) {
         blocked = true;
     else if (takeFlag(arguments, "--unblocked"))
         blocked = false;
-    if (arguments.size() != 1) return usageError();
+    if (arguments.size() != 1) return cli::misuse();
     return store.save(contact, blocked ? ContactStore::Blocked::yes : ContactStore::Blocked::no);
 }
 
 Result<void> contactsRemoveCommand(const Path&, Arguments arguments) {
-    if (arguments.size() != 1) return usageError();
+    if (arguments.size() != 1) return cli::misuse();
     return ContactStore().remove(arguments.front());
 }
 
 Result<void> contactsMeCommand(const Path&, Arguments arguments) {
-    if (arguments.size() != 1) return usageError();
+    if (arguments.size() != 1) return cli::misuse();
     return ContactStore().setMeCard(arguments.front());
 }

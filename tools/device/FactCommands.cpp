@@ -3,7 +3,8 @@
 #include <algorithm>
 
 #include "platform/log/Log.h"
-#include "platform/settings/Facts.h"
+#include "platform/settings/LockFacts.h"
+#include "tools/device/FactTopics.h"
 #include "tools/device/TypedValues.h"
 
 namespace {
@@ -19,9 +20,8 @@ constexpr LockState lockStates[] = {{"unlocked", facts::bagUnlocked},
 constexpr std::string_view lockedSinceBoot = "locked-since-boot";
 
 Result<const FactInfo*> namedFact(const Arguments& arguments, std::size_t argumentCount) {
-    if (arguments.size() != argumentCount) return usageError();
-    if (const FactInfo* fact = facts::named(arguments[0])) return fact;
-    return posixError(posix::invalidArgument, "there is no fact " + arguments[0] + "; `device facts` lists them");
+    if (arguments.size() != argumentCount) return cli::misuse();
+    return factNamed(arguments[0]);
 }
 
 std::string lockStateName() {
@@ -34,15 +34,19 @@ std::string lockStateName() {
 }  // namespace
 
 Result<void> factsCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return usageError();
-    for (const FactInfo* fact : facts::all())
-        printLine(formatText("%-26s %-16s # %s", fact->name, showValue(Facts().value(*fact)), fact->meaning));
+    if (!arguments.empty()) return cli::misuse();
+    for (const FactTopic& topic : allFactTopics()) {
+        cli::printLine(formatText("%s%s:", &topic == allFactTopics().data() ? "" : "\n", topic.title));
+        for (const FactInfo* fact : topic.facts)
+            cli::printLine(
+                formatText("  %-26s %-16s # %s", fact->name, showValue(Facts().value(*fact)), fact->meaning));
+    }
     return {};
 }
 
 Result<void> getCommand(const Path&, Arguments arguments) {
     const FactInfo* fact = TRY(namedFact(arguments, 1));
-    printLine(showValue(Facts().value(*fact)));
+    cli::printLine(showValue(Facts().value(*fact)));
     return {};
 }
 
@@ -57,9 +61,9 @@ Result<void> unsetCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> lockStateCommand(const Path&, Arguments arguments) {
-    if (arguments.size() > 1) return usageError();
+    if (arguments.size() > 1) return cli::misuse();
     if (arguments.empty()) {
-        printLine(lockStateName());
+        cli::printLine(lockStateName());
         return {};
     }
     if (arguments[0] == lockedSinceBoot) {
@@ -67,6 +71,6 @@ Result<void> lockStateCommand(const Path&, Arguments arguments) {
         return Facts().set(facts::unlockedSinceBoot, {});
     }
     const auto state = std::ranges::find(lockStates, arguments[0], &LockState::name);
-    if (state == std::end(lockStates)) return usageError();
+    if (state == std::end(lockStates)) return cli::misuse();
     return Facts().set(facts::lockState, state->number);
 }

@@ -13,7 +13,7 @@ namespace {
 
 Result<Path> chosenDevice(const Path& fallback, const Arguments& arguments) {
     if (arguments.empty()) return fallback;
-    if (arguments.size() > 1 || arguments[0].starts_with('-')) return usageError();
+    if (arguments.size() > 1 || arguments[0].starts_with('-')) return cli::misuse();
     return launch::deviceFolder(arguments[0]);
 }
 
@@ -24,7 +24,7 @@ Result<void> startCommand(const Path& folder, Arguments arguments) {
     while (const auto manifests = takeOption(arguments, "--manifests")) options.manifestFolders.push_back(*manifests);
     if (const auto process = takeOption(arguments, "--until-exit-of")) {
         options.untilExitOf = parseNumber<int>(*process);
-        if (!options.untilExitOf) return usageError();
+        if (!options.untilExitOf) return cli::misuse();
     }
     const Path device = TRY(chosenDevice(folder, arguments));
     if (!TRY(startDevice(device, options)))
@@ -38,28 +38,28 @@ Result<void> stopCommand(const Path& folder, Arguments arguments) {
 }
 
 Result<void> listCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return usageError();
+    if (!arguments.empty()) return cli::misuse();
     std::error_code absent;
     const std::set<Path> folders(std::filesystem::directory_iterator(TRY(launch::namedDevicesFolder()), absent), {});
     for (const Path& device : folders)
         if (launch::isDeviceFolder(device))
-            printLine(
+            cli::printLine(
                 formatText("%-16s %s  %s", device.filename(), isDeviceRunning(device) ? "running" : "stopped", device));
     return {};
 }
 
 Result<void> programsCommand(const Path& folder, Arguments arguments) {
-    if (!arguments.empty()) return usageError();
+    if (!arguments.empty()) return cli::misuse();
     const launch::Message answer = TRY(launch::askLauncher(folder, {{"op", launch::op::programs}}));
     for (const Value& entry : answer.fields.get("programs", Array{})) {
         const Dictionary program = entry.to<Dictionary>().value_or(Dictionary{});
-        printLine(formatText("%7d %s", program.get("process", 0), program.get("identifier", "")));
+        cli::printLine(formatText("%7d %s", program.get("process", 0), program.get("identifier", "")));
     }
     return {};
 }
 
 Result<void> runCommand(const Path& folder, Arguments arguments) {
-    if (arguments.empty()) return usageError();
+    if (arguments.empty()) return cli::misuse();
     const auto answer = TRY(launch::askLauncher(folder, {{"op", launch::op::run}, {"identifier", arguments[0]}}));
     Arguments line = textsIn(answer.fields.at("arguments"));
     line.insert(line.begin(), answer.fields.get("program", ""));

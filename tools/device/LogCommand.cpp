@@ -25,7 +25,7 @@ bool isNamed(const Descriptor& file, const Path& path) {
 
 Result<void> logCommand(const Path& folder, Arguments arguments) {
     const bool follows = takeFlag(arguments, "--follow") || takeFlag(arguments, "-f");
-    if (!arguments.empty()) return usageError();
+    if (!arguments.empty()) return cli::misuse();
     if (!launch::isDeviceFolder(folder)) return posixError(posix::noSuchFile, "there is no device " + folder.native());
 
     const Descriptor changes(follows ? inotify_init1(IN_CLOEXEC) : -1);

@@ -34,28 +34,28 @@ private:
 
 Result<void> prefsGetCommand(const Path&, Arguments arguments) {
     const Chosen chosen(arguments);
-    if (arguments.size() > 1) return usageError();
+    if (arguments.size() > 1) return cli::misuse();
     const Dictionary values = chosen.read();
     if (arguments.empty()) {
         for (const auto& [key, value] : values)
-            printLine(formatText("%s = %s (%s%s)", key, showValue(value), typeOf(value),
-                                 chosen.defaults.isManaged(key) ? ", managed" : ""));
+            cli::printLine(formatText("%s = %s (%s%s)", key, showValue(value), typeOf(value),
+                                      chosen.defaults.isManaged(key) ? ", managed" : ""));
         return {};
     }
     if (!values.contains(arguments[0])) return posixError(posix::noSuchFile, arguments[0] + " is not set");
-    printLine(showValue(values.at(arguments[0])));
+    cli::printLine(showValue(values.at(arguments[0])));
     return {};
 }
 
 Result<void> prefsSetCommand(const Path&, Arguments arguments) {
     const Chosen chosen(arguments);
     const std::optional<std::string> type = takeOption(arguments, "--type");
-    if (arguments.size() != 2) return usageError();
+    if (arguments.size() != 2) return cli::misuse();
     return chosen.write(arguments[0], type ? TRY(parseValue(*type, arguments[1])) : guessValue(arguments[1]));
 }
 
 Result<void> prefsRemoveCommand(const Path&, Arguments arguments) {
     const Chosen chosen(arguments);
-    if (arguments.size() != 1) return usageError();
+    if (arguments.size() != 1) return cli::misuse();
     return chosen.write(arguments[0], {});
 }

@@ -71,9 +71,9 @@ void SDFlicketHandler::updatePossibleActions() {
 // No success: the items must still be there when the app has been restored, so the cloud drive is offered.
 SFFlicketAction SDFlicketHandler::uninstalledAppAction() {
     const AppRef placeholder = AppRegistry::current()->applicationRecord(*handlingAppBundleID_);
-    SFFlicketAction action = makeAction("SDUninstalledAppActionIdentifier",
-                                        placeholder ? placeholder->localizedName : *handlingAppBundleID_,
-                                        singleItemActionTitle());
+    SFFlicketAction action =
+        makeAction("SDUninstalledAppActionIdentifier", placeholder ? placeholder->localizedName : *handlingAppBundleID_,
+                   singleItemActionTitle());
     action.actionHandler = weakly(this, [](SDFlicketHandler& self) {
         self.reportFailedOpen(*self.handlingAppBundleID_);
         self.complete({.success = false});

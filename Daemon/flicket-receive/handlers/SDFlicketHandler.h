@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/home/apps/AppRegistry.h"
+#include "platform/apps/AppRegistry.h"
 #include "platform/queues/Lifetime.h"
 #include "vuvidir/SFFlicketTransfer.h"
 
@@ -69,7 +69,8 @@ protected:
     void openURLs(std::vector<std::string> urls, std::function<void(bool opened)> done,
                   const std::optional<std::string>& bundleIdentifier = {});
     // Moves one of the completed URLs into the app, and notes in the record where it went.
-    void moveCompletedURLIntoApp(std::size_t index, const std::string& bundleIdentifier, std::function<void(bool moved)> done);
+    void moveCompletedURLIntoApp(std::size_t index, const std::string& bundleIdentifier,
+                                 std::function<void(bool moved)> done);
     void reportFailedOpen(const std::string& bundleIdentifier) const;
     static void logReceiverBundleID(std::optional<std::string> bundleIdentifier, const AppRef& appProxy = {},
                                     std::string_view url = {});

@@ -16,7 +16,8 @@ std::string SDFlicketHandlerFailed::errorString() const {
 }
 
 std::string SDFlicketHandlerFailed::errorDetailedString() const {
-    const bool lacksSpace = transfer->transferState == State::failed && transfer->error.code == kSFOperationErrorNotEnoughSpace;
+    const bool lacksSpace =
+        transfer->transferState == State::failed && transfer->error.code == kSFOperationErrorNotEnoughSpace;
     return lacksSpace ? SFLocalizedStringForKey("Not Enough Space") : "";
 }
 

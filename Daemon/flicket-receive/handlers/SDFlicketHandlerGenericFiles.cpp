@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "platform/home/apps/ShippedApps.h"
-#include "platform/values/types/Types.h"
+#include "platform/apps/ShippedApps.h"
+#include "platform/filetypes/Types.h"
 #include "vuvidir/Localized.h"
 #include "vuvidir/OperationKeys.h"
 
@@ -21,7 +21,8 @@ std::vector<AppRef> applicationsOpening(const AppRegistry& registry, const Dicti
 
 }  // namespace
 
-SDFlicketHandlerGenericFiles::SDFlicketHandlerGenericFiles(TransferRef record, std::optional<std::string> bundleIdentifier)
+SDFlicketHandlerGenericFiles::SDFlicketHandlerGenericFiles(TransferRef record,
+                                                           std::optional<std::string> bundleIdentifier)
     : SDFlicketHandler(std::move(record), std::move(bundleIdentifier)),
       nimbrelDriveHandler_(std::make_shared<SDFlicketHandlerNimbrelDrive>(transfer)) {}
 
@@ -64,7 +65,8 @@ std::string SDFlicketHandlerGenericFiles::cancelActionTitleToAccompanyActions(
 void SDFlicketHandlerGenericFiles::updatePossibleActions() {
     SDFlicketHandler::updatePossibleActions();
     if (transfer->userResponse() == SFFlicketUserResponse::accepted || handlingAppIsMissing()) return;
-    SFFlicketAction accept = makeAction(className(), SFLocalizedStringForKey("ACCEPT_BUTTON_TITLE"), singleItemActionTitle());
+    SFFlicketAction accept =
+        makeAction(className(), SFLocalizedStringForKey("ACCEPT_BUTTON_TITLE"), singleItemActionTitle());
     accept.actionHandler = weakly(this, [](SDFlicketHandlerGenericFiles& self) { self.acceptActionTriggered(); });
     transfer->setPossibleActions({std::move(accept)});
 }

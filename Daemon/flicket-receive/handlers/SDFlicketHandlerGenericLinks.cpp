@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "platform/home/apps/Workspace.h"
+#include "platform/apps/Workspace.h"
 #include "platform/queues/Semaphore.h"
-#include "platform/values/urls/Urls.h"
+#include "platform/urls/Urls.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -17,7 +17,8 @@ AppRef waitForAppLink(const std::string& url) {
     const Semaphore answered;
     Workspace::current()->findAppLink(url, [url, found, answered](const Result<AppRef>& link) {
         if (!link && link.error().code != kApplicationNotFound)
-            flicket_log.error("%{public}@ Failed to generate app link for %@ (%@)", "canHandleTransfer", url, link.error());
+            flicket_log.error("%{public}@ Failed to generate app link for %@ (%@)", "canHandleTransfer", url,
+                              link.error());
         *found = link.valueOr(nullptr);
         answered.signal();
     });
@@ -30,7 +31,8 @@ bool SDFlicketHandlerGenericLinks::canHandleTransfer() {
     if (!isJustLinks()) return false;
     if (bundleProxy_) return true;
     const std::vector<std::string>& urls = transfer->completedURLs;
-    return !urls.empty() && std::ranges::all_of(urls, [this](const std::string& url) { return findApplicationFor(url); });
+    return !urls.empty() &&
+           std::ranges::all_of(urls, [this](const std::string& url) { return findApplicationFor(url); });
 }
 
 bool SDFlicketHandlerGenericLinks::findApplicationFor(const std::string& url) {

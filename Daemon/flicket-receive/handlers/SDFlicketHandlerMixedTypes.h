@@ -11,6 +11,7 @@ public:
 
 protected:
     std::int64_t transferTypes() const override {
-        return SDFlicketHandler::transferTypes() | kSFFlicketTransferTypeGenericFiles | kSFFlicketTransferTypeGenericLinks;
+        return SDFlicketHandler::transferTypes() | kSFFlicketTransferTypeGenericFiles |
+               kSFFlicketTransferTypeGenericLinks;
     }
 };

@@ -1,10 +1,10 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerNimbrelDrive.h"
 
-#include "platform/home/apps/MoveItem.h"
-#include "platform/home/apps/ShippedApps.h"
+#include "platform/apps/MoveItem.h"
+#include "platform/apps/ShippedApps.h"
 #include "platform/queues/Program.h"
 #include "platform/settings/UserFolders.h"
-#include "platform/values/urls/Urls.h"
+#include "platform/urls/Urls.h"
 #include "vuvidir/Localized.h"
 #include "vuvidir/Logs.h"
 
@@ -36,7 +36,8 @@ bool SDFlicketHandlerNimbrelDrive::canHandleTransfer() {
 
     std::error_code problem;
     if (nimbrelDriveURL_ && is_directory(*nimbrelDriveURL_, problem)) return true;
-    flicket_log.notice("Nimbrel drive not enabled or accessible. Error: %@", errnoError(problem ? problem.value() : ENOENT));
+    flicket_log.notice("Nimbrel drive not enabled or accessible. Error: %@",
+                       errnoError(problem ? problem.value() : ENOENT));
     return false;
 }
 
@@ -48,7 +49,8 @@ std::string SDFlicketHandlerNimbrelDrive::suitableContentsDescription() const {
     return SFLocalizedStringForKey("TRANSFER_FROM_IMPORT_FAILED_TEXT");
 }
 
-std::string SDFlicketHandlerNimbrelDrive::cancelActionTitleToAccompanyActions(const std::vector<SFFlicketAction>&) const {
+std::string SDFlicketHandlerNimbrelDrive::cancelActionTitleToAccompanyActions(
+    const std::vector<SFFlicketAction>&) const {
     return SFLocalizedStringForKey("CANCEL_BUTTON_TITLE");
 }
 
@@ -85,7 +87,7 @@ void SDFlicketHandlerNimbrelDrive::openCompletedItemsWithFilesApp() {
         std::size_t pending;
         bool allMoved = true;
     };
-    const auto opens = std::make_shared<Opens>(count);
+    const auto opens = std::make_shared<Opens>(Opens{count});
     for (std::size_t index = 0; index < count; ++index) {
         const auto finished = [this, opens, url = transfer->completedURLs[index]](bool moved) {
             flicket_log.info("Finished opening %@", url);
@@ -104,10 +106,11 @@ void SDFlicketHandlerNimbrelDrive::saveCompletedItemsToNimbrelDrive() {
         return complete({.success = false});
     }
 
-    const auto saved = weakly(this, [](SDFlicketHandlerNimbrelDrive& self, std::vector<std::string> urls, bool allMoved) {
-        self.transfer->completedURLs = std::move(urls);
-        self.complete({.success = allMoved});
-    });
+    const auto saved =
+        weakly(this, [](SDFlicketHandlerNimbrelDrive& self, std::vector<std::string> urls, bool allMoved) {
+            self.transfer->completedURLs = std::move(urls);
+            self.complete({.success = allMoved});
+        });
     Program& program = Program::current();
     program.background([&program, saved, drive = *nimbrelDriveURL_, urls = transfer->completedURLs]() mutable {
         bool allMoved = true;

@@ -2,19 +2,20 @@
 
 #include "Daemon/flicket-receive/handlers/SDFlicketHandler.h"
 #include "Daemon/status/FileHelpers.h"
-#include "platform/home/apps/Workspace.h"
-#include "platform/log/metrics/Metrics.h"
+#include "platform/apps/Workspace.h"
+#include "platform/metrics/Metrics.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
-#include "platform/values/urls/Urls.h"
 #include "vuvidir/Logs.h"
 
 namespace {
 
-constexpr std::string_view sensitiveSchemes[] = {"voxnote",  "framehall", "x-velmar-calevent",
-                                                 "carrelet", "stocks",    "pocketphone"};
+constexpr std::string_view sensitiveSchemes[] = {"voxnote",  "framehall",  "velmar-event",
+                                                 "carrelet", "tickerline", "pocketphone"};
 
 Workspace::Sensitive sensitivityOf(std::string_view url) {
-    return std::ranges::count(sensitiveSchemes, schemeOfURL(url)) ? Workspace::Sensitive::yes : Workspace::Sensitive::no;
+    return std::ranges::count(sensitiveSchemes, schemeOfURL(url)) ? Workspace::Sensitive::yes
+                                                                  : Workspace::Sensitive::no;
 }
 
 }  // namespace
@@ -37,7 +38,8 @@ void SDFlicketHandler::openURLs(std::vector<std::string> urls, std::function<voi
         flicket_log.error("Cannot open empty list of URLs");
         return done(false);
     }
-    flicket_log.notice(bundleIdentifier ? "Opening URLs: %@ in %@" : "Opening URLs: %@", join(urls, ", "), bundleIdentifier);
+    flicket_log.notice(bundleIdentifier ? "Opening URLs: %@ in %@" : "Opening URLs: %@", join(urls, ", "),
+                       bundleIdentifier);
     std::ranges::reverse(urls);
     openRemainingURLs(std::move(urls), std::move(done));
 }

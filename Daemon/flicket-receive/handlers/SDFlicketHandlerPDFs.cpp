@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/values/types/Types.h"
+#include "platform/filetypes/Types.h"
 
 bool SDFlicketHandlerPDFs::canHandleTransfer() {
     return std::ranges::all_of(transfer->metaData.items, SFIsPDF, &SFFlicketTransferItem::type) &&

@@ -1,7 +1,7 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerUnsupportedType.h"
 
-#include "platform/home/apps/Workspace.h"
-#include "platform/values/urls/Urls.h"
+#include "platform/apps/Workspace.h"
+#include "platform/urls/Urls.h"
 #include "vuvidir/Localized.h"
 #include "vuvidir/Logs.h"
 

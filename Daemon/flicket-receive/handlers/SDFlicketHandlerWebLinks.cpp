@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "platform/home/apps/ShippedApps.h"
-#include "platform/values/urls/Urls.h"
+#include "platform/apps/ShippedApps.h"
+#include "platform/urls/Urls.h"
 
 SDFlicketHandlerWebLinks::SDFlicketHandlerWebLinks(TransferRef transfer)
     : SDFlicketHandlerGenericLinks(std::move(transfer), std::string(kBrowserAppBundleID)) {}

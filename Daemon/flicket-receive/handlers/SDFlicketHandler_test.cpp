@@ -3,10 +3,10 @@
 #include "Daemon/flicket-receive/TestReceiving.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerFailed.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerGenericFiles.h"
-#include "platform/home/apps/ShippedApps.h"
-#include "platform/home/apps/SystemWorkspace.h"
+#include "platform/apps/ShippedApps.h"
+#include "platform/apps/SystemWorkspace.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
-#include "platform/values/urls/Urls.h"
 
 namespace {
 

@@ -35,7 +35,7 @@ Result<std::vector<Path>> ArchivingJob::copy() {
     if (createZip) {
         flicket_log.notice("Flicket is using Zip compression");
         TRY(writeDirectly(ArchiveFormat::zip));
-    } else if (order_.compressionType == kHTTPCompressionTypeDVZip) {
+    } else if (order_.compressionType == kHTTPCompressionTypeBlockZip) {
         // The upload's content type promises chunks, also where compression is switched off.
         if (uncompressed) compressionEngine_->storeOnly();
         TRY(writeThroughCodec());

@@ -45,7 +45,7 @@ Result<std::vector<Path>> ExtractionJob::receive(const Path& tempFolder) {
 }
 
 Result<void> ExtractionJob::extract(const Path& tempFolder) {
-    if (order_.compressionType == kHTTPCompressionTypeDVZip) {
+    if (order_.compressionType == kHTTPCompressionTypeBlockZip) {
         startCodec();
         return quelbCopier_.extract([this] { return compressionEngine_->read(); }, ArchiveFormat::cpio, tempFolder);
     }

@@ -1,8 +1,8 @@
 #include "Daemon/flicket/archive/ReceivedItems.h"
 
 #include "Daemon/status/FileHelpers.h"
+#include "platform/filetypes/Types.h"
 #include "platform/values/Text.h"
-#include "platform/values/types/Types.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/OperationKeys.h"
 

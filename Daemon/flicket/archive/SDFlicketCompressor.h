@@ -1,12 +1,12 @@
 #pragma once
 
 #include "Daemon/flicket/archive/CompressionRules.h"
-#include "platform/queues/pipeline/BoundPair.h"
-#include "platform/queues/pipeline/Ordered.h"
+#include "platform/pipeline/BoundPair.h"
+#include "platform/pipeline/Ordered.h"
 
-// The codec of the "dvzip" type, for one direction of one transfer. On the wire a chunk is a big-endian 32-bit word and
-// its payload: the top bit says "stored", else the payload is one zlib stream; the other bits are its length. A chunk
-// holds at most codecBlockSize bytes of the archive.
+// The codec of the "blockzip" type, for one direction of one transfer. On the wire a chunk is a big-endian 32-bit word
+// and its payload: the top bit says "stored", else the payload is one zlib stream; the other bits are its length. A
+// chunk holds at most codecBlockSize bytes of the archive.
 //
 // Two tasks use it at once and both block: one runs an execute...() at the stream, the other is the archive copier.
 // Between them blocks are coded on all cores but two, and keep their order.

@@ -6,7 +6,7 @@
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/flicket/support/FlicketFiles.h"
 #include "platform/archive/TestArchives.h"
-#include "platform/queues/pipeline/BoundPair.h"
+#include "platform/pipeline/BoundPair.h"
 #include "platform/testing/TestWorld.h"
 #include "platform/values/Archive.h"
 
@@ -120,10 +120,10 @@ TEST_F(Zipper, CarriesItemsInEveryFormat) {
     const struct {
         const char *type, *preference, *bodyStart;
     } cases[] = {{"", "", "\x1f\x8b"},
-                 {"dvzip", "", ""},
+                 {"blockzip", "", ""},
                  {"zip", "EnableZip", "PK"},
                  {"", "DisableCompression", "070707"},
-                 {"dvzip", "DisableCompression", "\x80"}};
+                 {"blockzip", "DisableCompression", "\x80"}};
     const Tree tree{{"d", "/"}, {"d/link", "->nowhere"}, {"d/random", randomText(400000)}, {"写真 1.jpg", "photo"}};
     writeTree(source.path(), tree);
 
@@ -200,7 +200,7 @@ TEST_F(Zipper, HostileAnnouncementsAndBodiesLeaveNothing) {
 
 TEST_F(Zipper, ACutBodyFailsAndKeepsNotEvenTheWholeItems) {
     writeTree(source.path(), {{"a", "first"}, {"b", randomText(300000)}});
-    for (const char* type : {"gzip", "dvzip", "zip"}) {
+    for (const char* type : {"gzip", "blockzip", "zip"}) {
         compressionType = type;
         device.setPreference("EnableZip", compressionType == "zip");
         const std::string body = bodyOf(send({"a", "b"}));
@@ -217,7 +217,7 @@ TEST_F(Zipper, ACutBodyFailsAndKeepsNotEvenTheWholeItems) {
 }
 
 TEST_F(Zipper, AFailedExtractionFailsTheSenderWhoIsStillWriting) {
-    compressionType = "dvzip";
+    compressionType = "blockzip";
     setAllowance(100000);
     writeTree(source.path(), {{"a", randomText(6 << 20)}});
     const Side& sender = send({"a"});
@@ -276,7 +276,7 @@ TEST_F(Zipper, WhenStopReturnsTheFolderIsAsItWas) {
 }
 
 TEST_F(Zipper, TheDaemonMayEndWhileBothRolesWait) {
-    compressionType = "dvzip";
+    compressionType = "blockzip";
     writeTree(source.path(), {{"a", randomText(3 << 20)}});
     const auto stream = send({"a"}).stream;
     receiveStart({file("a")}, "\x80");
@@ -286,7 +286,7 @@ TEST_F(Zipper, TheDaemonMayEndWhileBothRolesWait) {
 }
 
 TEST_F(Zipper, AFileThatShrinksEndsTheBodyWithAnError) {
-    for (const char* type : {"", "dvzip"}) {
+    for (const char* type : {"", "blockzip"}) {
         compressionType = type;
         writeTree(source.path(), {{"a", randomText(4 << 20)}});
         const Side& sender = send({"a"});

@@ -27,7 +27,7 @@ protected:
 
     const Direction direction_;
     const std::shared_ptr<BoundPair> stream_;
-    const std::shared_ptr<SDFlicketCompressor> compressionEngine_;  // idle unless the type is "dvzip"
+    const std::shared_ptr<SDFlicketCompressor> compressionEngine_;  // idle unless the type is "blockzip"
     const std::shared_ptr<ZipperEvents> events_;
     ArchiveCopier quelbCopier_{*this};
 };

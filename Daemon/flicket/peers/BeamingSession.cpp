@@ -5,7 +5,7 @@
 #include "Daemon/flicket/peers/SDFlicketPeerMetric.h"
 #include "Daemon/flicket/peers/SDHallonetResolver.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "platform/log/metrics/Metrics.h"
+#include "platform/metrics/Metrics.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 

@@ -46,7 +46,8 @@ SFNodeList PeerCoalescer::checkForMultipleNodes(const SFNodeList& nodes) {
 // A device is also absent when it is no longer this contact's: what is sent to the contact goes to all siblings.
 void PeerCoalescer::forgetAbsentNodes(const std::map<std::string, SFNodeList>& nodesForContact) {
     std::erase_if(originalNodes_, [&](const auto& entry) {
-        const auto& [contact, base] = entry;
+        const std::string& contact = entry.first;
+        const SFNodeRef& base = entry.second;
         const auto present = nodesForContact.find(contact);
         std::erase_if(*base->siblingNodes, [&](const SFNodeRef& device) {
             if (present != nodesForContact.end() && holds(present->second, device)) return false;

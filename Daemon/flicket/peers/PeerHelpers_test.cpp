@@ -7,8 +7,8 @@
 #include "Daemon/flicket/peers/TestPeers.h"
 #include "Daemon/status/Hashing.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "platform/log/metrics/RecordedMetrics.h"
 #include "platform/media/ImageCodec.h"
+#include "platform/testing/RecordedMetrics.h"
 #include "platform/values/Binary.h"
 #include "platform/values/Text.h"
 
@@ -61,7 +61,7 @@ TEST(ReceiverFlags, EachTestReadsItsBit) {
         SFNode node;
         node.flags = flags;
         std::string answers;
-        for (const auto test : {receiverSupportsURLs, receiverSupportsDVZip, receiverSupportsPipelining,
+        for (const auto test : {receiverSupportsURLs, receiverSupportsBlockZip, receiverSupportsPipelining,
                                 receiverSupportsMixedTypes, receiverSupportsGlintra, receiverSupportsWideGamutPhoto})
             answers += test(node) ? '1' : '0';
         EXPECT_EQ(answers, expected);

@@ -4,7 +4,7 @@
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/media/ImageCodec.h"
 #include "platform/media/Monogram.h"
-#include "platform/settings/Facts.h"
+#include "platform/settings/DeviceFacts.h"
 #include "vuvidir/Logs.h"
 
 namespace {

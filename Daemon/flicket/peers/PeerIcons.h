@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/settings/contacts/Contact.h"
+#include "platform/contacts/Contact.h"
 #include "vuvidir/SFNode.h"
 
 // The picture by which a peer is shown. For the main queue.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/keys/crypto/Certificate.h"
+#include "platform/crypto/Certificate.h"
 #include "platform/queues/Lifetime.h"
 #include "vuvidir/OperationKeys.h"
 #include "vuvidir/SFNode.h"

@@ -1,7 +1,7 @@
 #include "Daemon/flicket/peers/PeerValidation.h"
 
 #include "Daemon/status/SDStatusMonitor.h"
-#include "platform/log/metrics/Metrics.h"
+#include "platform/metrics/Metrics.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/Logs.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/keys/crypto/Certificate.h"
+#include "platform/crypto/Certificate.h"
 #include "vuvidir/SFNode.h"
 
 // Whether a peer is who its validation record says. Without a PeerIdentityProvider nobody is.

@@ -7,7 +7,7 @@ bool hasFlag(const SFNode& node, FlicketFlag flag) { return node.flags.value_or(
 }  // namespace
 
 bool receiverSupportsURLs(const SFNode& node) { return hasFlag(node, kFlicketFlagURLs); }
-bool receiverSupportsDVZip(const SFNode& node) { return hasFlag(node, kFlicketFlagDVZip); }
+bool receiverSupportsBlockZip(const SFNode& node) { return hasFlag(node, kFlicketFlagBlockZip); }
 bool receiverSupportsPipelining(const SFNode& node) { return hasFlag(node, kFlicketFlagPipelining); }
 bool receiverSupportsMixedTypes(const SFNode& node) { return hasFlag(node, kFlicketFlagMixedTypes); }
 bool receiverSupportsGlintra(const SFNode& node) { return hasFlag(node, kFlicketFlagGlintra); }

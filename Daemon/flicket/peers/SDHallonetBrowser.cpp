@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "Daemon/core/ConnectionIdentity.h"
-#include "Daemon/flicket/SDNetworkOperation.h"
+#include "Daemon/core/SDNetworkOperation.h"
 #include "Daemon/flicket/peers/BeamingSession.h"
 #include "Daemon/flicket/peers/ServerRecords.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"

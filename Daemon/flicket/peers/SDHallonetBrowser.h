@@ -1,8 +1,8 @@
 #pragma once
 
+#include "platform/dnssd/ServiceDiscovery.h"
 #include "platform/kondu/Peer.h"
 #include "platform/queues/Timer.h"
-#include "platform/streams/discovery/ServiceDiscovery.h"
 #include "vuvidir/SFNode.h"
 
 class BeamingSession;

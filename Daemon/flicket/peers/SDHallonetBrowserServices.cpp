@@ -83,8 +83,8 @@ SFNodeRef SDHallonetBrowser::createNode(const ServiceInstance& service, unsigned
     }
 
     node->displayName = node->realName = service.name;
-    if (equalIgnoringCase(service.type, kServiceTypeODisk)) {
-        SFNodeAddKind(*node, kSFNodeKindODisk);
+    if (equalIgnoringCase(service.type, kServiceTypeOptDisc)) {
+        SFNodeAddKind(*node, kSFNodeKindOptDisc);
         startRecordQuery(service, interface);
     } else if (mode_ != kSFBrowserModeOneOrNone) {
         startRecordQuery(deviceInfoOf(service), interface);
@@ -137,6 +137,6 @@ void SDHallonetBrowser::processTXTRecordUpdate(const ServiceInstance& service, c
     } else if (node->hasKind(kSFNodeKindPerson)) {
         session_->txtRecordArrived(node, txtValue(txt, kFlicketTXTFlagsKey));
     } else {
-        applyODiskRecord(*node, txt);
+        applyOptDiscRecord(*node, txt);
     }
 }

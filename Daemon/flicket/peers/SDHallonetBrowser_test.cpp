@@ -9,9 +9,12 @@
 #include "Daemon/metrics/FlicketRecords.h"
 #include "Daemon/metrics/MetricIdentifiers.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "platform/log/metrics/RecordedMetrics.h"
+#include "platform/contacts/ContactStore.h"
 #include "platform/notices/NotificationCenter.h"
-#include "platform/settings/contacts/ContactStore.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/settings/ScreenFacts.h"
+#include "platform/testing/RecordedMetrics.h"
 #include "platform/values/Text.h"
 
 namespace {
@@ -348,7 +351,7 @@ TEST_F(Browser, ReadsTheRecordsOfRemoteDiscsAndWorkgroups) {
     publish({"Den", "_optdisc._tcp.", "local"}, {{"sys", "dkVF=0x204,dkDT=3"}});
     browse({"_optdisc._tcp."});
     const SFNode disc = *owner->nodes.at(0);
-    EXPECT_TRUE(disc.hasKind(kSFNodeKindODisk));
+    EXPECT_TRUE(disc.hasKind(kSFNodeKindOptDisc));
     EXPECT_EQ(std::tie(disc.flags, disc.supportedMedia), std::tuple(0x204u, 3u));
 
     const auto publishHere = [&](const ServiceInstance& service) {

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "platform/dnssd/ServiceDiscovery.h"
 #include "platform/queues/Timer.h"
-#include "platform/streams/discovery/ServiceDiscovery.h"
 
 // Turns one DNS-SD service into a host, a port and a URL. Lives on the main queue; destroying it cancels it.
 // What it has found may be stale minutes later: resolve anew before each connection.

@@ -40,7 +40,7 @@ void applyDeviceInfoRecord(SFNode& node, const TxtRecord& txt) {
 
 void applyNetBIOSRecord(SFNode& node, const TxtRecord& txt) { node.secondaryName = txtValue(txt, "comment"); }
 
-void applyODiskRecord(SFNode& node, const TxtRecord& txt) {
+void applyOptDiscRecord(SFNode& node, const TxtRecord& txt) {
     if (!txt.contains("sys")) return;
     auto system = SDDictionaryFromDiskValue(asBytes(txt.at("sys")));
     node.flags = parseFlags(system["dkVF"]);

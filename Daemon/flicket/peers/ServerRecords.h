@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/streams/discovery/ServiceDiscovery.h"
+#include "platform/dnssd/ServiceDiscovery.h"
 #include "vuvidir/SFNode.h"
 
 // The service types of servers, and what their TXT records say of a node.
@@ -9,7 +9,7 @@ inline constexpr std::string_view kServiceTypeKFP = "_kfpovertcp._tcp.";
 inline constexpr std::string_view kServiceTypeSMB = "_smb._tcp.";
 inline constexpr std::string_view kServiceTypeRFB = "_rfb._tcp.";
 inline constexpr std::string_view kServiceTypeNetDisk = "_netdisk._tcp.";
-inline constexpr std::string_view kServiceTypeODisk = "_optdisc._tcp.";
+inline constexpr std::string_view kServiceTypeOptDisc = "_optdisc._tcp.";
 inline constexpr std::string_view kServiceTypeNetBIOS = "_netbios._udp.";
 inline constexpr std::string_view kServiceTypeWorkgroups = "_workgroups._udp.";
 inline constexpr std::string_view kServiceTypeDeviceInfo = "_device-info._tcp.";
@@ -18,4 +18,4 @@ std::string txtValue(const TxtRecord& txt, std::string_view key);  // empty when
 
 void applyDeviceInfoRecord(SFNode& node, const TxtRecord& txt);
 void applyNetBIOSRecord(SFNode& node, const TxtRecord& txt);
-void applyODiskRecord(SFNode& node, const TxtRecord& txt);
+void applyOptDiscRecord(SFNode& node, const TxtRecord& txt);

@@ -2,9 +2,10 @@
 
 #include "Daemon/status/Hashing.h"
 #include "Daemon/status/Providers.h"
-#include "platform/keys/crypto/CertificateAuthority.h"
-#include "platform/settings/AccountServerBag.h"
-#include "platform/settings/contacts/ContactStore.h"
+#include "platform/accounts/AccountServerBag.h"
+#include "platform/contacts/ContactStore.h"
+#include "platform/crypto/CertificateAuthority.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/values/Archive.h"
 #include "platform/values/Binary.h"
 #include "platform/values/Text.h"

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "Daemon/flicket/peers/PeerProber.h"
+#include "platform/contacts/Contact.h"
+#include "platform/dnssd/MemoryDiscovery.h"
 #include "platform/ether/MemoryEther.h"
-#include "platform/settings/contacts/Contact.h"
-#include "platform/streams/discovery/MemoryDiscovery.h"
-#include "platform/streams/net/MemoryNetwork.h"
+#include "platform/net/MemoryNetwork.h"
 #include "platform/testing/TestWorld.h"
 
 // For tests: a phone on a memory network, among receivers and accounts that the test makes up.

@@ -2,8 +2,8 @@
 
 #include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/status/FileHelpers.h"
-#include "platform/home/apps/MoveItem.h"
-#include "platform/values/urls/Urls.h"
+#include "platform/apps/MoveItem.h"
+#include "platform/urls/Urls.h"
 #include "vuvidir/Logs.h"
 
 namespace {

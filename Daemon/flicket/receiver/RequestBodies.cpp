@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "Daemon/status/images/ImageHelpers.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/PropertyList.h"
-#include "platform/values/urls/Urls.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/OperationKeys.h"
 

@@ -7,9 +7,9 @@
 #include "Daemon/metrics/FlicketMetrics.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/notices/NotificationCenter.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/Archive.h"
 #include "platform/values/PropertyList.h"
-#include "platform/values/urls/Urls.h"
 #include "vuvidir/Logs.h"
 
 namespace {

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Daemon/flicket/OperationWorkers.h"
+#include "Daemon/core/OperationWorkers.h"
 #include "Daemon/flicket/archive/SDFlicketFileZipper.h"
-#include "platform/launch/power/PowerAssertions.h"
-#include "platform/streams/http/HttpServerConnection.h"
+#include "platform/http/HttpServerConnection.h"
+#include "platform/power/PowerAssertions.h"
 
 class SDStatusMonitor;
 struct SenderChecks;

@@ -8,8 +8,8 @@
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/filetypes/Types.h"
 #include "platform/media/MediaConverter.h"
-#include "platform/values/types/Types.h"
 #include "vuvidir/Logs.h"
 
 namespace {

@@ -5,9 +5,9 @@
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/Archive.h"
 #include "platform/values/Text.h"
-#include "platform/values/urls/Urls.h"
 #include "vuvidir/Logs.h"
 
 namespace {

@@ -3,6 +3,8 @@
 #include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/status/images/ImageHelpers.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/settings/ScreenFacts.h"
 #include "platform/values/PropertyList.h"
 
 namespace {

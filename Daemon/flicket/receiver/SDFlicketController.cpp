@@ -2,7 +2,7 @@
 
 #include "Daemon/flicket/support/FlicketAlerts.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "platform/home/alerts/UserAlerts.h"
+#include "platform/alerts/UserAlerts.h"
 #include "vuvidir/Localized.h"
 #include "vuvidir/Logs.h"
 

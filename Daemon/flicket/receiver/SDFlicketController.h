@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Daemon/flicket/OperationWorkers.h"
+#include "Daemon/core/OperationWorkers.h"
 #include "Daemon/flicket/receiver/StateReporter.h"
 #include "platform/values/Error.h"
 

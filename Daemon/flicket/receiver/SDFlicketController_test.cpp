@@ -1,7 +1,9 @@
 #include "Daemon/flicket/receiver/TestReceiver.h"
 #include "Daemon/status/Providers.h"
-#include "platform/home/alerts/UserAlerts.h"
-#include "platform/log/metrics/RecordedMetrics.h"
+#include "platform/alerts/UserAlerts.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/testing/RecordedMetrics.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Daemon/flicket/OperationWorkers.h"
+#include "Daemon/core/OperationWorkers.h"
 #include "Daemon/flicket/receiver/StateReporter.h"
 
 // The state of the radios and of what competes for them, as operation properties. For any queue of the program.

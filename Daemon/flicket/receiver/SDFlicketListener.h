@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Daemon/flicket/SDNetworkOperation.h"
+#include "Daemon/core/SDNetworkOperation.h"
 
 class SDFlicketListener;
 

@@ -6,7 +6,7 @@
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/ServiceNames.h"
-#include "platform/home/apps/AppRegistry.h"
+#include "platform/apps/AppRegistry.h"
 #include "vuvidir/Logs.h"
 
 namespace {

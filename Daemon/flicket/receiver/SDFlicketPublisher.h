@@ -1,7 +1,7 @@
 #pragma once
 
+#include "platform/dnssd/ServiceDiscovery.h"
 #include "platform/queues/Timer.h"
-#include "platform/streams/discovery/ServiceDiscovery.h"
 
 class SDStatusMonitor;
 

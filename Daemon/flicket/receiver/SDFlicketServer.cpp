@@ -1,7 +1,7 @@
 #include "Daemon/flicket/receiver/SDFlicketServer.h"
 
 #include "Daemon/browsing/SDServerBrowser.h"
-#include "Daemon/flicket/SDNetworkOperation.h"
+#include "Daemon/core/SDNetworkOperation.h"
 #include "Daemon/flicket/receiver/SDFlicketConnection.h"
 #include "Daemon/flicket/receiver/SDFlicketInformation.h"
 #include "Daemon/flicket/receiver/SDFlicketPublisher.h"
@@ -12,8 +12,8 @@
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/ServiceNames.h"
+#include "platform/http/HttpServer.h"
 #include "platform/notices/NotificationCenter.h"
-#include "platform/streams/http/HttpServer.h"
 #include "platform/values/Archive.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Logs.h"

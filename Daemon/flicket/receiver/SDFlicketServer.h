@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Daemon/flicket/OperationWorkers.h"
+#include "Daemon/core/OperationWorkers.h"
 #include "platform/queues/Lifetime.h"
 #include "platform/queues/Timer.h"
 #include "platform/values/Error.h"

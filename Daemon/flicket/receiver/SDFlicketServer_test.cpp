@@ -1,6 +1,9 @@
 #include "Daemon/flicket/receiver/TestReceiver.h"
 #include "Daemon/status/WakeAdvertisement.h"
-#include "platform/home/apps/AppRegistry.h"
+#include "platform/apps/AppRegistry.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/LockFacts.h"
+#include "platform/settings/ScreenFacts.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Daemon/flicket/OperationWorkers.h"
+#include "Daemon/core/OperationWorkers.h"
 #include "Daemon/flicket/receiver/StateReporter.h"
 
 // Tells a client whether beaming is running in legacy mode. Lives on the main queue; owned by its operation.

@@ -1,7 +1,7 @@
 #include "Daemon/flicket/receiver/SenderChecks.h"
 
 #include "Daemon/status/SDStatusMonitor.h"
-#include "VelmarIDAgent/SDVelmarIDTrust.h"
+#include "Daemon/status/SDVelmarIDTrust.h"
 #include "vuvidir/Logs.h"
 
 // A peer must not be able to make the main queue wait for the account server.

@@ -1,5 +1,5 @@
 #include "Daemon/flicket/receiver/TestReceiver.h"
-#include "platform/settings/contacts/ContactStore.h"
+#include "platform/contacts/ContactStore.h"
 
 namespace {
 

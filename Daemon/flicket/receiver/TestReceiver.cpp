@@ -9,7 +9,8 @@
 #include "Daemon/hashes/ContactHashRows.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "platform/streams/tls/TlsStream.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/tls/TlsStream.h"
 #include "platform/values/Archive.h"
 #include "platform/values/PropertyList.h"
 
@@ -19,7 +20,7 @@ struct TestReceiver::Manager final : SDFlicketListenerDelegate,
     explicit Manager(TestReceiver& test) : test(test) {}
 
     void didReceiveNewRequest(SDFlicketListener&, std::shared_ptr<SDNetworkOperation> operation) override {
-        test.transfers.push_back(std::make_shared<Transfer>(operation, operation->objectKey));
+        test.transfers.push_back(std::make_shared<Transfer>(Transfer{operation, operation->objectKey}));
         operation->delegate = weak_from_this();
         operation->resume();
     }

@@ -6,7 +6,7 @@
 #include "Daemon/flicket/receiver/SDFlicketListener.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "platform/archive/TestArchives.h"
-#include "platform/streams/http/HttpMessage.h"
+#include "platform/http/HttpMessage.h"
 
 // For tests: a phone whose daemon runs a listener, with the test in the user's place, and senders that write HTTP by
 // hand.

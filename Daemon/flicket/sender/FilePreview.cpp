@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "Daemon/status/images/ImageHelpers.h"
+#include "platform/filetypes/Types.h"
 #include "platform/media/Monogram.h"
-#include "platform/values/RegularFile.h"
 #include "platform/values/Json.h"
-#include "platform/values/cards/Cards.h"
-#include "platform/values/types/Types.h"
+#include "platform/values/RegularFile.h"
+#include "platform/vcard/Cards.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/OperationKeys.h"
 
@@ -47,8 +47,9 @@ void previewContacts(std::string_view text, Dictionary& properties) {
     }
     const ContactCard& first = cards.front();
     properties[kSFOperationItemsDescriptionKey] =
-        cards.size() == 1 ? first.fullName
-                          : json::write(Dictionary{{mainKey, first.fullName}, {otherContactsCountKey, cards.size() - 1}});
+        cards.size() == 1
+            ? first.fullName
+            : json::write(Dictionary{{mainKey, first.fullName}, {otherContactsCountKey, cards.size() - 1}});
     const Monogram monogram = monogramFor({first.givenName, first.familyName, first.picture}, monogramDiameter);
     if (auto icon = createImageDataWithSize(monogram.image, iconSize))
         properties[kSFOperationFileIconKey] = std::move(*icon);

@@ -7,13 +7,13 @@
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/status/FileHelpers.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/filetypes/Types.h"
 #include "platform/media/MediaConverter.h"
 #include "platform/queues/Program.h"
-#include "platform/values/RegularFile.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/PropertyList.h"
+#include "platform/values/RegularFile.h"
 #include "platform/values/Text.h"
-#include "platform/values/types/Types.h"
-#include "platform/values/urls/Urls.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/NodeKinds.h"
 #include "vuvidir/OperationKeys.h"
@@ -24,7 +24,7 @@ namespace {
 constexpr std::string_view weblinkExtension = ".weblink", weblinkKey = "URL";
 constexpr std::size_t weblinkSizeMax = 1 << 20;
 constexpr std::string_view appsThatShareCredentials[] = {"com.velmar.Preferences", "com.velmar.Roamly",
-                                                         "com.velmar.RoamlyTechnologyPreview"};
+                                                         "com.velmar.RoamlyBeta"};
 
 std::optional<std::string> webURLFromInternetLocationFile(const Path& file) {
     const auto data = readRegularFile(file, weblinkSizeMax);
@@ -127,7 +127,8 @@ void OutgoingItems::validateFlicketItems(Converting converting, Completion compl
     converting_ = std::move(converting);
     completion_ = std::move(completion);
     Program::current().mainQueue->async(lifetime_.guard([this] {
-        if (files_.empty()) return complete(otherStuff_.empty() ? sharingOperationError(kSFOperationErrorNoFiles) : Error{});
+        if (files_.empty())
+            return complete(otherStuff_.empty() ? sharingOperationError(kSFOperationErrorNoFiles) : Error{});
         const auto checked = checkGivenFiles();
         checked ? convertMediaItems() : complete(checked.error());
     }));

@@ -4,7 +4,7 @@
 
 #include "Daemon/flicket/sender/GeneratedFiles.h"
 #include "platform/kondu/Peer.h"
-#include "platform/home/progress/Progress.h"
+#include "platform/progress/Progress.h"
 #include "platform/queues/Lifetime.h"
 #include "vuvidir/SFNode.h"
 

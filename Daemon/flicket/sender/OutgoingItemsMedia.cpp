@@ -2,16 +2,16 @@
 
 #include "Daemon/flicket/peers/ReceiverFlags.h"
 #include "Daemon/flicket/sender/OutgoingItems.h"
+#include "platform/filetypes/Types.h"
 #include "platform/media/ImageCodec.h"
 #include "platform/media/MediaConverter.h"
 #include "platform/queues/Engine.h"
 #include "platform/queues/Program.h"
-#include "platform/values/types/Types.h"
 #include "vuvidir/Logs.h"
 
 namespace {
 
-constexpr std::int64_t conversionUnits = 100;
+constexpr std::int64_t unitsOfConversions = 100;
 
 std::optional<MediaCapabilities> capabilitiesOf(const SFNode& person) {
     const Bytes* data = person.mediaCapabilities.as<Bytes>();
@@ -70,9 +70,9 @@ void OutgoingItems::convertMediaItem(const Path& file) {
     if (!folder) return acceptConverted(file, folder.error());
 
     // A conversion that has ended, however, is complete, so that nobody waits for it.
-    const auto progress = std::make_shared<Progress>(conversionUnits);
+    const auto progress = std::make_shared<Progress>(unitsOfConversions);
     const auto advance = [progress](double fraction) {
-        progress->setCompletedUnitCount(static_cast<std::int64_t>(fraction * conversionUnits));
+        progress->setCompletedUnitCount(static_cast<std::int64_t>(fraction * unitsOfConversions));
     };
     const auto done = lifetime_.guard([this, file, advance](const Result<Path>& output) {
         advance(1);

@@ -2,12 +2,12 @@
 
 #include "Daemon/flicket/sender/TestSender.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/filetypes/Types.h"
 #include "platform/media/ImageCodec.h"
 #include "platform/media/MediaConverter.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/Json.h"
 #include "platform/values/PropertyList.h"
-#include "platform/values/types/Types.h"
-#include "platform/values/urls/Urls.h"
 #include "vuvidir/NodeKinds.h"
 #include "vuvidir/SFSharablePassword.h"
 
@@ -23,7 +23,8 @@ struct Transcoder final : MediaConversionManager {
     }
 
     Subscription enqueue(const MediaSource& source, const Capabilities&, const Path& folder,
-                         std::function<void(double)> progressed, std::function<void(const Result<Path>&)> done) override {
+                         std::function<void(double)> progressed,
+                         std::function<void(const Result<Path>&)> done) override {
         const Path output = folder / source.file.filename().replace_extension("jpg");
         const auto running = std::make_shared<Lifetime>();
         Queue::current()->after(1s, running->guard([progressed] { progressed(0.5); }));
@@ -47,7 +48,8 @@ protected:
 
     static Texts column(const Dictionary& ask, std::string_view key) {
         Array values;
-        for (const Value& file : ask.get(kSFOperationFilesKey, Array())) values.push_back(file.as<Dictionary>()->at(key));
+        for (const Value& file : ask.get(kSFOperationFilesKey, Array()))
+            values.push_back(file.as<Dictionary>()->at(key));
         return textsIn(values);
     }
 
@@ -108,7 +110,8 @@ TEST_F(Items, LinksAndLinkFilesTakeTheFormThatTheReceiverKnows) {
     ask = askFor({first, second});
     const char* name = "www-example-com.weblink";
     EXPECT_EQ(column(ask, kSFOperationFileNameKey), (Texts{name, name}));
-    EXPECT_EQ(generated(name), (std::set{linkFile("https://www.example.com./1"), linkFile("https://www.example.com/2")}));
+    EXPECT_EQ(generated(name),
+              (std::set{linkFile("https://www.example.com./1"), linkFile("https://www.example.com/2")}));
     answer(sofa, "/Ask");
     EXPECT_EQ(events(), "11 3 6 5 7 9");
     stop(*session);

@@ -106,7 +106,8 @@ void SDFlicketClient::itemsValidated(const Error& error) {
         connectedPerson_ = Subscription([connected, node] { connected->removeFlicketPerson(node); });
     }
     storeReceiverProperties();
-    if (receiverSupportsDVZip(person_) && monitor_->enableDVZip()) compressionType_ = kHTTPCompressionTypeDVZip;
+    if (receiverSupportsBlockZip(person_) && monitor_->enableBlockZip())
+        compressionType_ = kHTTPCompressionTypeBlockZip;
 
     const bool lessonet = person_.hasKind(kSFNodeKindLessonet);
     if (lessonet) startSendingLessonet();

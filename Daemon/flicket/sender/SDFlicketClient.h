@@ -4,8 +4,8 @@
 #include "Daemon/flicket/peers/SDHallonetResolver.h"
 #include "Daemon/flicket/sender/OutgoingItems.h"
 #include "Daemon/flicket/sender/SendProgress.h"
-#include "platform/launch/power/PowerAssertions.h"
-#include "platform/streams/http/HttpClient.h"
+#include "platform/http/HttpClient.h"
+#include "platform/power/PowerAssertions.h"
 
 class SDFlicketClient;
 class SDStatusMonitor;

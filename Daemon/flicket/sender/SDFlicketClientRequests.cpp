@@ -81,19 +81,19 @@ void SDFlicketClient::sendRequest(std::string_view operation) {
     if (operation != kFlicketOperationAsk)
         request->headers.add(std::string(kHTTPHeaderConnection), std::string(kHTTPClose));
 
-    HttpTaskEvents events{
-        .head =
-            [weak = weak_from_this(), operation](const HttpResponseHead& head) {
-                const auto self = weak.lock();
-                return self && self->didReceiveResponse(operation, head);
-            },
-        .data = weakly(this, std::mem_fn(&SDFlicketClient::didReceiveData)),
-        .timing = weakly(this, std::mem_fn(&SDFlicketClient::didFinishCollectingMetrics)),
-        .done = weakly(this, [operation](SDFlicketClient& self, const Error& error) {
-            if (self.hasEnded()) return;
-            error ? self.didFail(error) : self.didFinishLoading(operation);
-        })};
-    if (operation == kFlicketOperationAsk) events.bodySent = weakly(this, std::mem_fn(&SDFlicketClient::didSendAskData));
+    HttpTaskEvents events{.head =
+                              [weak = weak_from_this(), operation](const HttpResponseHead& head) {
+                                  const auto self = weak.lock();
+                                  return self && self->didReceiveResponse(operation, head);
+                              },
+                          .data = weakly(this, std::mem_fn(&SDFlicketClient::didReceiveData)),
+                          .timing = weakly(this, std::mem_fn(&SDFlicketClient::didFinishCollectingMetrics)),
+                          .done = weakly(this, [operation](SDFlicketClient& self, const Error& error) {
+                              if (self.hasEnded()) return;
+                              error ? self.didFail(error) : self.didFinishLoading(operation);
+                          })};
+    if (operation == kFlicketOperationAsk)
+        events.bodySent = weakly(this, std::mem_fn(&SDFlicketClient::didSendAskData));
     session_->send(std::move(*request), std::move(events));
 }
 

@@ -5,9 +5,11 @@
 #include "Daemon/flicket/sender/TestSender.h"
 #include "Daemon/metrics/FlicketMetrics.h"
 #include "Daemon/status/TestMonitor.h"
-#include "platform/keys/crypto/CertificateAuthority.h"
-#include "platform/log/metrics/Interactions.h"
-#include "platform/log/metrics/RecordedMetrics.h"
+#include "platform/crypto/CertificateAuthority.h"
+#include "platform/metrics/Interactions.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/settings/ScreenFacts.h"
+#include "platform/testing/RecordedMetrics.h"
 #include "platform/values/Json.h"
 #include "platform/values/PropertyList.h"
 
@@ -83,7 +85,7 @@ TEST_F(Client, APipelinedUploadDoesNotWaitForTheAnswer) {
     send(sofa.node, {makeFile("a", "0123456789")});
     EXPECT_EQ(events(), "11 3");
     EXPECT_FALSE(sofa.request("/Upload").headers.expectsContinue());
-    EXPECT_EQ(sofa.request("/Upload").headers.find("Content-Type"), "application/x-dvzip");
+    EXPECT_EQ(sofa.request("/Upload").headers.find("Content-Type"), "application/x-blockzip");
     answer(sofa, "/Ask");
     EXPECT_EQ(events(), "11 3 6 5 7 9");
     EXPECT_EQ(bytesReported(), (std::vector<std::int64_t>{2, 4, 6, 8, 10}));
@@ -94,7 +96,7 @@ TEST_F(Client, APipelinedUploadDoesNotWaitForTheAnswer) {
     EXPECT_GT(sofa.request("/Upload").body.size(), 8u << 20);
 
     for (const auto key : {"DisablePipelining", "EnableXML"}) phone.setPreference(key, true);
-    phone.setPreference("EnableDVZip", false);
+    phone.setPreference("EnableBlockZip", false);
     send(sofa.node, {makeFile("a")});
     EXPECT_EQ(sofa.request("/Ask").headers.find("Content-Type"), "text/xml");
     EXPECT_TRUE(sofa.request("/Upload").headers.expectsContinue());

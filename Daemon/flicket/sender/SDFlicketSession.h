@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Daemon/flicket/OperationWorkers.h"
+#include "Daemon/core/OperationWorkers.h"
 #include "Daemon/flicket/sender/SDFlicketClient.h"
 
 // An app's request to send items to a person. It asks each of the person's devices through a client of its own, also

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/home/progress/Progress.h"
+#include "platform/progress/Progress.h"
 #include "platform/values/Value.h"
 #include "vuvidir/OperationKeys.h"
 

@@ -7,10 +7,11 @@
 #include "Daemon/flicket/sender/SenderRows.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "platform/log/Log.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/Archive.h"
 #include "platform/values/PropertyList.h"
 #include "platform/values/Text.h"
-#include "platform/values/urls/Urls.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 
 #include "Daemon/flicket/peers/TestPeers.h"
 #include "Daemon/flicket/sender/SDFlicketSession.h"
-#include "platform/streams/http/HttpServer.h"
+#include "platform/http/HttpServer.h"
 
 // A receiver on a host of its own that answers as a test tells it to.
 struct ScriptedReceiver {
@@ -59,7 +59,7 @@ protected:
     // Forgets the events so far, and lets time pass.
     SDFlicketSession& send(const SFNode& person, Array items, Duration time = 10s);
     void stop(SDFlicketSession& session);
-    std::string events() const;  // "11 3 6 5 7 9"; a run of sevens counts once
+    std::string events() const;     // "11 3 6 5 7 9"; a run of sevens counts once
     std::string errorText() const;  // "-1 POSIX 32": the last event's code, with its cause
     const Dictionary& lastResults() const { return reported.back().second; }
 

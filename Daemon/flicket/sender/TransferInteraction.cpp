@@ -1,10 +1,10 @@
 #include "Daemon/flicket/sender/TransferInteraction.h"
 
-#include "platform/log/metrics/Interactions.h"
+#include "platform/filetypes/Types.h"
+#include "platform/metrics/Interactions.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/RegularFile.h"
 #include "platform/values/Text.h"
-#include "platform/values/types/Types.h"
-#include "platform/values/urls/Urls.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -31,7 +31,8 @@ void donateTransferInteractionToBrennick(const std::string& bundleID, const SFNo
     for (const Path& file : files)
         interaction.attachments.push_back({.type = types::forFileName(file), .contentText = contentTextOf(file)});
     for (const std::string& link : textsIn(otherStuff))
-        if (!schemeOfURL(link).empty()) interaction.attachments.push_back({.type = std::string(types::url), .contentURL = link});
+        if (!schemeOfURL(link).empty())
+            interaction.attachments.push_back({.type = std::string(types::url), .contentURL = link});
     if (const auto recorded = recordInteraction(interaction); !recorded)
         flicket_log.error("recordInteraction failed with error %@", recorded.error());
 }

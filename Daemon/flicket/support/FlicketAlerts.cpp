@@ -4,9 +4,9 @@
 
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "platform/home/alerts/UserAlerts.h"
+#include "platform/accounts/AccountStore.h"
+#include "platform/alerts/UserAlerts.h"
 #include "platform/queues/Program.h"
-#include "platform/settings/AccountStore.h"
 #include "vuvidir/Localized.h"
 #include "vuvidir/Logs.h"
 

@@ -6,8 +6,8 @@
 
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/status/FileHelpers.h"
+#include "platform/filetypes/FileNames.h"
 #include "platform/queues/Device.h"
-#include "platform/values/types/FileNames.h"
 #include "vuvidir/Logs.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/values/urls/Urls.h"
+#include "platform/urls/Urls.h"
 
 // The file-system helpers of beaming. For any queue of the program.
 

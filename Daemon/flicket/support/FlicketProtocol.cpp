@@ -8,7 +8,7 @@ namespace {
 constexpr std::pair<std::string_view, std::string_view> contentAndCompressionTypes[] = {
     {kHTTPMimeTypeZip, kHTTPCompressionTypeZip},
     {kHTTPMimeTypeCPIO, kHTTPCompressionTypeGZip},
-    {kHTTPMimeTypeDVZip, kHTTPCompressionTypeDVZip},
+    {kHTTPMimeTypeBlockZip, kHTTPCompressionTypeBlockZip},
 };
 
 // A service's name may have 15 characters.

@@ -25,11 +25,11 @@ inline constexpr std::string_view kHTTPMimeTypeBinary = "application/octet-strea
 inline constexpr std::string_view kHTTPMimeTypeXML = "text/xml";
 inline constexpr std::string_view kHTTPMimeTypeZip = "application/zip";
 inline constexpr std::string_view kHTTPMimeTypeCPIO = "application/x-cpio";
-inline constexpr std::string_view kHTTPMimeTypeDVZip = "application/x-dvzip";
+inline constexpr std::string_view kHTTPMimeTypeBlockZip = "application/x-blockzip";
 
 inline constexpr std::string_view kHTTPCompressionTypeZip = "zip";
 inline constexpr std::string_view kHTTPCompressionTypeGZip = "gzip";
-inline constexpr std::string_view kHTTPCompressionTypeDVZip = "dvzip";
+inline constexpr std::string_view kHTTPCompressionTypeBlockZip = "blockzip";
 
 std::string_view compressionTypeForContentType(std::string_view contentType);      // empty for any other
 std::string_view contentTypeForCompressionType(std::string_view compressionType);  // cpio for any other
@@ -56,7 +56,7 @@ std::string flicketServiceType();
 inline constexpr std::string_view kFlicketTXTFlagsKey = "flags";
 enum FlicketFlag : std::int64_t {
     kFlicketFlagURLs = 0x1,
-    kFlicketFlagDVZip = 0x2,
+    kFlicketFlagBlockZip = 0x2,
     kFlicketFlagPipelining = 0x4,
     kFlicketFlagMixedTypes = 0x8,
     kFlicketFlagWallet = 0x10,

@@ -7,9 +7,10 @@
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/status/FileHelpers.h"
-#include "platform/home/alerts/UserAlerts.h"
+#include "platform/accounts/AccountStore.h"
+#include "platform/alerts/UserAlerts.h"
 #include "platform/notices/NotificationCenter.h"
-#include "platform/settings/AccountStore.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/testing/TestWorld.h"
 #include "vuvidir/OperationKeys.h"
 
@@ -83,7 +84,8 @@ TEST_F(FlicketSupport, TheServiceTypeFollowsThePreferences) {
 TEST(FlicketUtilities, FilesCopiedNeverPointsPastTheLastFile) {
     const struct {
         Value files, copied, stored;
-    } cases[] = {{Array(3), 1, 1}, {Array(3), 3, 2}, {Array(), 0, 0}, {Array(3), {}, {}}, {Array(3), "1", 99}, {{}, 1, 99}};
+    } cases[] = {{Array(3), 1, 1},   {Array(3), 3, 2},    {Array(), 0, 0},
+                 {Array(3), {}, {}}, {Array(3), "1", 99}, {{}, 1, 99}};
     for (const auto& c : cases) {
         Dictionary source, destination{{kSFOperationFilesKey, c.files}, {kSFOperationFilesCopiedKey, 99}};
         if (!c.copied.isNull()) source[kSFOperationFilesCopiedKey] = c.copied;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/launch/power/PowerAssertions.h"
+#include "platform/power/PowerAssertions.h"
 #include "platform/queues/Queue.h"
 
 // What the sending and the receiving side share inside one daemon. For any queue of the program.

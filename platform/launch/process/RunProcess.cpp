@@ -11,8 +11,10 @@
 #include "platform/launch/process/SocketChannel.h"
 #include "platform/log/FileLog.h"
 #include "platform/queues/Device.h"
+#include "platform/queues/MainLoop.h"
 #include "platform/queues/Signals.h"
 #include "platform/queues/ThreadEngine.h"
+#include "platform/values/Check.h"
 
 namespace launch {
 namespace {
@@ -46,16 +48,19 @@ bool claimInheritedLine() {
 
 }  // namespace
 
-void runProcess(std::string name, Path folder, Task begin) {
+void runProcess(std::string name, Path folder, Task begin, const MainLoopHost& host) {
     Signals::blockInProcess();
     fillStandardDescriptors();
     ThreadEngine engine;
     Device device(engine, std::move(folder));
-    Program program(device, std::move(name), endProcess);
+    const auto loop = host ? std::make_unique<MainLoop>(engine) : nullptr;
+    Program program(device, std::move(name), endProcess, loop.get());
     program.publish<LogSink>(
         std::make_shared<FileLog>(FileLog::pathIn(device.folder), FileLog::optionsFromEnvironment()));
     program.mainQueue->async(std::move(begin));
-    engine.lendThread();
+    if (!host) engine.lendThread();
+    host(*loop);
+    fatal("the host of the main loop has returned");
 }
 
 Result<void> joinDevice() {
@@ -72,14 +77,17 @@ void failProcess(std::string_view name, const Error& error) {
 
 }  // namespace launch
 
-void runProgram(int argc, char** argv, StartFunction start, const std::function<Result<Path>()>& findDevice) {
+namespace {
+
+[[noreturn]] void enter(int argc, char** argv, const StartFunction& start,
+                        const std::function<Result<Path>()>& findDevice, const MainLoopHost& host) {
     using namespace launch;
     const bool startedByLauncher = claimInheritedLine();
     const std::string name = Path(argv[0]).filename();
     const Result<Path> folder = findDevice && !startedByLauncher ? findDevice() : deviceFolderFromEnvironment();
     if (!folder) failProcess(name, folder.error());
 
-    runProcess(name, *folder, [&, arguments = Arguments(argv + 1, argv + argc)] {
+    const Task begin = [&, arguments = Arguments(argv + 1, argv + argc)] {
         // A daemon's early signals wait for its handlers; a person's Ctrl-C does not wait.
         const auto signals = Program::current().shared<Signals>();
         if (!startedByLauncher) signals->listenToProcess();
@@ -87,5 +95,16 @@ void runProgram(int argc, char** argv, StartFunction start, const std::function<
         if (!joined) failProcess(name, joined.error());
         start.run(arguments);
         if (startedByLauncher) signals->listenToProcess();
-    });
+    };
+    runProcess(name, *folder, begin, host);
+}
+
+}  // namespace
+
+void runProgram(int argc, char** argv, StartFunction start, const std::function<Result<Path>()>& findDevice) {
+    enter(argc, argv, start, findDevice, {});
+}
+
+void runHostedProgram(int argc, char** argv, StartFunction start, const MainLoopHost& host) {
+    enter(argc, argv, start, {}, host);
 }

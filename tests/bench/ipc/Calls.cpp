@@ -10,16 +10,11 @@ struct Echo {
     virtual void echo(int number, kondu::Reply<int, Error> reply) = 0;
 };
 
-template <>
-const kondu::Interface& kondu::interfaceOf<Echo>();
+KONDU_INTERFACE(Echo, "Echo", (echo))
 
 namespace {
 
 constexpr const char* serviceName = "com.velmar.bench.echo";
-
-struct EchoProxy final : kondu::Proxy<Echo> {
-    void echo(int number, kondu::Reply<int, Error> reply) override { send<&Echo::echo>(number, std::move(reply)); }
-};
 
 struct EchoService final : Echo {
     void echo(int number, kondu::Reply<int, Error> reply) override { reply(number, {}); }
@@ -64,12 +59,6 @@ struct Caller {
 };
 
 }  // namespace
-
-template <>
-const kondu::Interface& kondu::interfaceOf<Echo>() {
-    static const Interface interface = describe<EchoProxy>(serviceName, {method<&Echo::echo>()});
-    return interface;
-}
 
 int main(int argc, char** argv) {
     runProgram(argc, argv, [](const Arguments& arguments) {

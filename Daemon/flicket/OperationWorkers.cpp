@@ -1,6 +1,0 @@
-#include "Daemon/flicket/OperationWorkers.h"
-
-void OperationWorker::notifyDelegate(SFOperationEvent event, const Dictionary& results) {
-    const auto self = weak_from_this().lock();
-    if (const Delegate delegate = delegate_) delegate(event, results);
-}

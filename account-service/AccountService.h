@@ -1,0 +1,41 @@
+#pragma once
+
+#include "account-service/AccountAuthority.h"
+#include "account-service/AccountDirectory.h"
+#include "platform/http/HttpMessage.h"
+
+struct AccountRequest {
+    std::string name;  // the last piece of its path
+    HttpHeaders headers;
+    Dictionary body;
+};
+
+struct AccountAnswer {
+    int status = httpStatus::ok;
+    Dictionary body;
+};
+
+// What the account server answers; docs/accounts.md lists the requests. Remembers the certificates that it has issued
+// in the server's folder. For one queue.
+class AccountService {
+public:
+    AccountService(Device& home, AccountAuthority authority);
+
+    AccountAnswer answer(const AccountRequest& request) const;
+
+private:
+    std::optional<AccountHolder> senderOf(const AccountRequest& request) const;
+    Result<Dictionary> perform(const AccountRequest& request, const AccountHolder& sender) const;
+    Result<Dictionary> signIn(const AccountHolder& sender) const;
+    Result<Dictionary> authenticate(const AccountHolder& sender, const std::string& service) const;
+    Result<Dictionary> createCertificate(const AccountHolder& sender, const std::string& signingRequest) const;
+    Dictionary fetchCertificate(const AccountHolder& sender, const std::string& token) const;
+    Dictionary getMyInfo(const AccountHolder& sender, const std::string& serialNumber) const;
+    Dictionary findPerson(const Dictionary& search) const;
+    Dictionary certificateWith(const AccountHolder& holder, std::string_view key, const std::string& value) const;
+
+    Device& home_;
+    const AccountAuthority authority_;
+    const AccountDirectory directory_;
+    const SettingsFile certificates_;  // for each account an array of them, as they are answered
+};

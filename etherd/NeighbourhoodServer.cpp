@@ -1,0 +1,45 @@
+#include "etherd/NeighbourhoodServer.h"
+
+#include <sys/socket.h>
+
+#include "platform/ether/MeetingPlace.h"
+#include "platform/queues/Program.h"
+#include "platform/streams/SocketStream.h"
+
+namespace {
+
+// Long enough for a radio that is only made anew.
+constexpr Duration unusedTimeMax = 1s;
+
+}  // namespace
+
+NeighbourhoodServer::NeighbourhoodServer(Path folder, Descriptor listener)
+    : folder_(std::move(folder)),
+      unused_(Program::current().mainQueue, [this] { endIfUnused(); }),
+      neighbourhood_(Program::current().mainQueue, [this] { unused_.arm(unusedTimeMax); }) {
+    Program& program = Program::current();
+    const Task accept = lifetime_.guard([this] { acceptRadios(); });
+    listener_ = program.engine.watch(std::move(listener), Watch::Event::readable, [queue = program.mainQueue, accept] {
+        queue->async(accept);
+        return false;
+    });
+    listener_->arm();
+    unused_.arm(unusedTimeMax);
+}
+
+void NeighbourhoodServer::acceptRadios() {
+    while (Descriptor radio{accept4(listener_->descriptor(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK)})
+        neighbourhood_.join(makeSocketStream(Program::current().engine, std::move(radio)));
+    listener_->arm();
+}
+
+void NeighbourhoodServer::endIfUnused() {
+    // A folder that was taken away is not made again just to be left.
+    std::error_code ignored;
+    const auto place =
+        std::filesystem::exists(folder_, ignored) ? ether::MeetingPlace::enter(folder_) : posixError(posix::noSuchFile);
+    acceptRadios();
+    if (!neighbourhood_.empty()) return;
+    if (place) place->removeSocket();
+    Program::current().exit(0);
+}

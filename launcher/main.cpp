@@ -1,0 +1,17 @@
+#include "launcher/LauncherProgram.h"
+#include "platform/launch/process/DeviceFolder.h"
+#include "platform/launch/process/RunProcess.h"
+#include "platform/queues/Program.h"
+
+// Whoever has started the launcher reads its standard output to the end: nothing when all is well, else what is wrong.
+int main(int argc, char** argv) {
+    const Result<Path> folder = launch::deviceFolderFromEnvironment();
+    if (!folder) launch::failProcess("launcher", folder.error());
+    launch::runProcess("launcher", *folder, [=] {
+        Program& program = Program::current();
+        const Result<void> started = program.shared<launch::LauncherProgram>()->start(Arguments(argv + 1, argv + argc));
+        if (started) return void(dup2(STDERR_FILENO, STDOUT_FILENO));
+        std::puts(started.error().text.c_str());
+        program.exit(1);
+    });
+}

@@ -1,0 +1,99 @@
+#include "platform/accounts/AccountAuthenticator.h"
+
+#include "platform/accounts/AccountServerBag.h"
+#include "platform/accounts/AccountSession.h"
+#include "platform/keychain/Keychain.h"
+#include "platform/queues/Program.h"
+#include "platform/queues/Semaphore.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/values/Json.h"
+
+namespace {
+
+constexpr std::string_view accountTokenService = "com.velmar.krds.account";
+
+Error failure(authenticationError::Code code, std::string text) {
+    return {std::string(authenticationErrorDomain), code, std::move(text)};
+}
+
+Result<Dictionary> contentOf(const Result<AccountServerAnswer>& answered) {
+    const AccountServerAnswer answer = TRY(answered);
+    if (answer.status == httpStatus::unauthorized)
+        return failure(authenticationError::refused, "the account server does not accept this name and password");
+    const auto content = json::readDictionary(asText(answer.body));
+    if (answer.status == httpStatus::ok && content) return content;
+    return failure(authenticationError::badAnswer, "the account server answers " + std::to_string(answer.status));
+}
+
+// On a queue of its own, so that the caller may wait.
+void ask(std::string_view key, Dictionary body, Connectivity connectivity,
+         std::function<void(Result<Dictionary>)> completion) {
+    const auto queue = Program::current().makeQueue("authentication");
+    const auto url = HttpUrl::parse(AccountServerBag().urlForKey(key).value_or(""));
+    queue->async([=, body = std::move(body), completion = std::move(completion)] {
+        if (!url) return completion(failure(authenticationError::noServer, "this device has no account server"));
+        const HttpClientRequest request{
+            .url = *url, .headers = {{"Content-Type", "application/json"}}, .body = toBytes(json::write(body))};
+        sendToAccountServer(queue, request, connectivity,
+                            [completion](const Result<AccountServerAnswer>& answer) { completion(contentOf(answer)); });
+    });
+}
+
+Result<AuthenticationResults> keepToken(const AuthenticationContext& context, const Result<Dictionary>& answered) {
+    const Dictionary answer = TRY(answered);
+    const AuthenticationResults results{answer.get("altQsId", ""), answer.get("tokens", Dictionary())};
+    const auto* token = results.tokens.find<std::string>(context.serviceIdentifier);
+    const bool stillSignedIn = Facts().get(facts::accountName) == context.username;
+    if (token && stillSignedIn) TRY(Keychain().setToken(context.username, context.serviceIdentifier, *token));
+    return results;
+}
+
+class ServerAuthenticator final : public AccountAuthenticator {
+public:
+    void authenticate(const AuthenticationContext& context, Completion completion) override {
+        const auto accountToken = Keychain().token(context.username, accountTokenService);
+        if (!accountToken)
+            return completion(failure(authenticationError::refused, "the account has to be signed in again"));
+        ask("authenticate",
+            {{"name", context.username}, {"accountToken", *accountToken}, {"service", context.serviceIdentifier}},
+            Connectivity::awaited,
+            [context, completion](const Result<Dictionary>& answer) { completion(keepToken(context, answer)); });
+    }
+};
+
+}  // namespace
+
+std::shared_ptr<AccountAuthenticator> AccountAuthenticator::current() {
+    const auto published = Program::current().find<AccountAuthenticator>();
+    return published ? published : std::make_shared<ServerAuthenticator>();
+}
+
+Result<void> signInAccount(const std::string& username, std::string_view password) {
+    const auto answered = std::make_shared<Result<Dictionary>>(Dictionary());
+    const Semaphore done;
+    ask("signIn", {{"name", username}, {"password", password}}, Connectivity::required,
+        [answered, done](Result<Dictionary> answer) {
+            *answered = std::move(answer);
+            done.signal();
+        });
+    done.wait();
+
+    const Dictionary answer = TRY(*answered);
+    const Account account{username, answer.get("qsId", ""), answer.get("altQsId", ""),
+                          textsIn(answer.at("validatedEmails")), textsIn(answer.at("validatedPhones"))};
+    const std::string token = answer.get("accountToken", "");
+    if (account.altQSID.empty() || token.empty())
+        return failure(authenticationError::badAnswer, "the account server's answer is incomplete");
+    TRY(Keychain().removeAll(Keychain::Kind::token, username));
+    TRY(Keychain().setToken(username, accountTokenService, token));
+    return AccountStore().setPrimaryAccount(account);
+}
+
+Result<void> signOutAccount() {
+    const auto account = AccountStore().primaryAccount();
+    if (!account) return {};
+    TRY(AccountStore().setPrimaryAccount({}));
+    using enum Keychain::Kind;
+    for (const auto kind : {token, privateKey, certificate}) TRY(Keychain().removeAll(kind, account->username));
+    return {};
+}

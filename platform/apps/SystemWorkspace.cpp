@@ -1,0 +1,117 @@
+#include "platform/apps/SystemWorkspace.h"
+
+#include <sys/wait.h>
+
+#include "platform/apps/AppsLog.h"
+#include "platform/apps/MoveItem.h"
+#include "platform/apps/ShippedApps.h"
+#include "platform/launch/process/Spawn.h"
+#include "platform/queues/Device.h"
+#include "platform/queues/Program.h"
+#include "platform/settings/UserFolders.h"
+#include "platform/urls/Urls.h"
+#include "platform/values/Text.h"
+
+namespace {
+
+using Done = std::function<void(Error)>;
+
+// A program may stay for as long as its window does. One that has not failed by then has opened its URL.
+constexpr Duration failureLimit = 3s;
+
+Error noApplication() { return statusError(kApplicationNotFound, "no app opens this"); }
+
+std::optional<Path> findProgram(const Path& program) {
+    const char* searched = std::getenv("PATH");
+    if (program.empty()) return {};
+    for (const Path folder : split(searched ? searched : "", ':')) {
+        const Path candidate = folder / program;
+        if (candidate.is_absolute() && access(candidate.c_str(), X_OK) == 0) return candidate;
+    }
+    return {};
+}
+
+Error waitForSuccess(int process) {
+    int status = 0;
+    while (waitpid(process, &status, 0) < 0)
+        if (errno != EINTR) return errnoError(errno);
+    return status == 0 ? Error{} : posixError(posix::inputOutput, "the app's program has failed");
+}
+
+void answerLater(Done done, Error error) {
+    Program::current().mainQueue->async([done = std::move(done), error = std::move(error)] { done(error); });
+}
+
+// The URL begins with its scheme, so the program cannot take it for an option.
+void startApp(const AppRef& app, const std::string& url, Done done) {
+    if (!app || app->restricted) return answerLater(std::move(done), noApplication());
+    const auto file = findProgram(app->program);
+    if (!file) return answerLater(std::move(done), {});
+    const Result<int> process = launch::spawnProcess({.program = *file, .arguments = {url}, .ownSession = true});
+    if (!process) return answerLater(std::move(done), process.error());
+
+    const Done answerOnce = [pending = std::make_shared<Done>(std::move(done))](const Error& error) {
+        if (const Done answer = std::exchange(*pending, nullptr)) answer(error);
+    };
+    Program& program = Program::current();
+    program.mainQueue->after(failureLimit, [answerOnce] { answerOnce({}); });
+    program.background([&program, process = *process, answerOnce] {
+        Error error;
+        program.engine.blocking([&] { error = waitForSuccess(process); });
+        answerLater(answerOnce, error);
+    });
+}
+
+Path homeOfDocuments(const AppRecord& app) {
+    if (app.bundleIdentifier == kFilesAppBundleID) return downloadsFolder();
+    return Device::current().libraryFolder() / "Apps" / app.bundleIdentifier / "Inbox";
+}
+
+Result<std::string> handOver(const std::string& url, const AppRef& app, Workspace::MoveOnOpen move) {
+    const auto path = pathOfFileURL(url);
+    if (!path) return posixError(posix::invalidArgument, "not the URL of a file");
+    if (!app || app->restricted) return noApplication();
+    if (move == Workspace::MoveOnOpen::no) return url;
+    const Path home = homeOfDocuments(*app);
+    TRY(makeFolders(home));
+    return fileURLForPath(TRY(moveUnderFreeName(*path, home)));
+}
+
+}  // namespace
+
+void SystemWorkspace::openURL(const std::string& url, Sensitive sensitive, std::function<void(Error)> done) {
+    const auto registry = AppRegistry::current();
+    apps_log.info("Opening %@", sensitive == Sensitive::yes ? schemeOfURL(url) : url);
+    if (const auto path = pathOfFileURL(url)) {
+        const auto apps = registry->applicationsForDocument({.name = path->filename()});
+        return startApp(apps.empty() ? nullptr : apps.front(), url, std::move(done));
+    }
+    const std::string target = registry->overrideURL(url);
+    const AppRef linked = registry->applicationForAppLink(target);
+    startApp(linked ? linked : registry->firstApplicationForURL(target), target, std::move(done));
+}
+
+void SystemWorkspace::openDocument(const std::string& url, const std::string& bundleIdentifier, MoveOnOpen move,
+                                   std::function<void(Result<std::string>)> done) {
+    Program& program = Program::current();
+    program.background([&program, url, move, done, app = AppRegistry::current()->bundleRecord(bundleIdentifier)] {
+        std::optional<Result<std::string>> handed;
+        program.engine.blocking([&] { handed = handOver(url, app, move); });
+        program.mainQueue->async([app, move, done, handed = *handed] {
+            if (!handed) return done(handed);
+            // A document that was moved is safe with its app, and the caller must learn where, however the start goes.
+            startApp(app, *handed, [=](const Error& error) { done(error && move == MoveOnOpen::no ? error : handed); });
+        });
+    });
+}
+
+void SystemWorkspace::reportFailedOpen(const std::string& url, const std::string& bundleIdentifier) {
+    apps_log.error("%@ was not opened: %{public}@ is missing or restricted", url, bundleIdentifier);
+}
+
+void SystemWorkspace::findAppLink(const std::string& url, std::function<void(Result<AppRef>)> done) {
+    Program::current().background([url, done = std::move(done)] {
+        const AppRef app = AppRegistry::current()->applicationForAppLink(url);
+        done(app ? Result<AppRef>(app) : noApplication());
+    });
+}

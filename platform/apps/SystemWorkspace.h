@@ -1,0 +1,15 @@
+#pragma once
+
+#include "platform/apps/Workspace.h"
+
+// The workspace of a Linux computer. An app's program gets the URL as its one argument, never through a shell; an app
+// without a program here opens by doing nothing. The Files app keeps documents in Downloads, any other in
+// Library/Apps/<identifier>/Inbox.
+class SystemWorkspace : public Workspace {
+public:
+    void openURL(const std::string& url, Sensitive sensitive, std::function<void(Error)> done) override;
+    void openDocument(const std::string& url, const std::string& bundleIdentifier, MoveOnOpen move,
+                      std::function<void(Result<std::string>)> done) override;
+    void reportFailedOpen(const std::string& url, const std::string& bundleIdentifier) override;
+    void findAppLink(const std::string& url, std::function<void(Result<AppRef>)> done) override;
+};

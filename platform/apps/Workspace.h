@@ -1,0 +1,28 @@
+#pragma once
+
+#include "platform/apps/AppRegistry.h"
+
+// The status with which the workspace says that no app takes something.
+inline constexpr std::int64_t kApplicationNotFound = -10814;
+
+// Opens URLs and documents in the device's apps. Called on the main queue. Every open can fail; its completion comes
+// later, on the main queue.
+class Workspace {
+public:
+    enum class Sensitive { no, yes };  // a sensitive URL leads into the user's own data and is not for the log
+    enum class MoveOnOpen { no, yes };
+
+    virtual ~Workspace() = default;
+
+    static std::shared_ptr<Workspace> current();  // the one that a test has published, else the system's
+
+    virtual void openURL(const std::string& url, Sensitive sensitive, std::function<void(Error)> done) = 0;
+    // Answers the URL that the document has afterwards. One that is moved belongs to the app from then on.
+    virtual void openDocument(const std::string& url, const std::string& bundleIdentifier, MoveOnOpen move,
+                              std::function<void(Result<std::string>)> done) = 0;
+    // The app that was to open the URL is missing, or may not be started.
+    virtual void reportFailedOpen(const std::string& url, const std::string& bundleIdentifier) = 0;
+
+    // The app that opens a web link in place of the browser. Answers on another queue, so the caller may wait.
+    virtual void findAppLink(const std::string& url, std::function<void(Result<AppRef>)> done) = 0;
+};

@@ -1,0 +1,110 @@
+#include "platform/database/Database.h"
+
+#include <fcntl.h>
+#include <sqlite3.h>
+
+#include "platform/queues/Lifetime.h"
+
+namespace sql {
+namespace {
+
+constexpr int busyTimeoutMillis = 20'000;
+
+Error lastError(sqlite3* connection) {
+    return {std::string(errorDomain), sqlite3_errcode(connection), sqlite3_errmsg(connection)};
+}
+
+}  // namespace
+
+Statement::Statement(sqlite3_stmt* statement) : statement_(statement, sqlite3_finalize) {}
+
+int Statement::bind(int place, const Value& argument) {
+    sqlite3_stmt* statement = statement_.get();
+    if (const auto* text = argument.as<std::string>())
+        return sqlite3_bind_text64(statement, place, text->data(), text->size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+    if (const auto* bytes = argument.as<Bytes>())
+        return sqlite3_bind_blob64(statement, place, bytes->data(), bytes->size(), SQLITE_TRANSIENT);
+    return sqlite3_bind_int64(statement, place, argument.to<std::int64_t>().value());
+}
+
+Result<void> Statement::run(const Array& arguments, const RowHandler& handle) {
+    sqlite3* connection = sqlite3_db_handle(statement_.get());
+    const Subscription resetAtEnd([this] { sqlite3_reset(statement_.get()); });
+    int place = 0;
+    for (const Value& argument : arguments)
+        if (bind(++place, argument) != SQLITE_OK) return lastError(connection);
+
+    for (;;) {
+        const int status = sqlite3_step(statement_.get());
+        if (status == SQLITE_DONE) return {};
+        if (status != SQLITE_ROW) return lastError(connection);
+        if (handle && !TRY(handle(*this))) return {};
+    }
+}
+
+std::int64_t Statement::integer(int column) const { return sqlite3_column_int64(statement_.get(), column); }
+
+std::string Statement::text(int column) const { return std::string(asText(bytes(column))); }
+
+Bytes Statement::bytes(int column) const {
+    const auto* data = static_cast<const std::uint8_t*>(sqlite3_column_blob(statement_.get(), column));
+    return Bytes(data, data + sqlite3_column_bytes(statement_.get(), column));
+}
+
+Database::Database(sqlite3* connection) : connection_(connection, sqlite3_close) {}
+
+Result<Database> Database::open(const Path& file, const char* schema) {
+    TRY(makeFolders(file.parent_path()));
+    // Going over to the write-ahead log does not wait for other programs, but fails.
+    const Descriptor oneAtATime = TRY(lockFile(file.native() + ".lock"));
+    // Closing a descriptor of a file that is in use would drop this process's locks on it.
+    if (std::error_code problem; !std::filesystem::exists(file, problem)) TRY(openFile(file, O_WRONLY | O_CREAT));
+
+    sqlite3* connection = nullptr;
+    const int status = sqlite3_open_v2(file.c_str(), &connection, SQLITE_OPEN_READWRITE, nullptr);
+    Database database(connection);
+    if (status != SQLITE_OK) return lastError(connection);
+    sqlite3_busy_timeout(connection, busyTimeoutMillis);
+    TRY(database.execute("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL"));
+    if (!TRY(database.findsRow("SELECT 1 FROM sqlite_master", {})))
+        TRY(database.transaction(Access::write, [&] { return database.execute(schema); }));
+    return database;
+}
+
+Result<void> Database::execute(const char* script) {
+    if (sqlite3_exec(connection_.get(), script, nullptr, nullptr, nullptr) != SQLITE_OK)
+        return lastError(connection_.get());
+    return {};
+}
+
+Result<Statement> Database::prepare(const std::string& text) {
+    sqlite3_stmt* statement = nullptr;
+    if (sqlite3_prepare_v2(connection_.get(), text.c_str(), -1, &statement, nullptr) != SQLITE_OK)
+        return lastError(connection_.get());
+    return Statement(statement);
+}
+
+Result<void> Database::run(const std::string& text, const Array& arguments, const Statement::RowHandler& handle) {
+    return TRY(prepare(text)).run(arguments, handle);
+}
+
+Result<bool> Database::findsRow(const std::string& text, const Array& arguments,
+                                const std::function<void(const Statement&)>& read) {
+    bool found = false;
+    TRY(run(text, arguments, [&](const Statement& row) {
+        found = true;
+        if (read) read(row);
+        return false;
+    }));
+    return found;
+}
+
+Result<void> Database::transaction(Access access, const std::function<Result<void>()>& body) {
+    TRY(execute(access == Access::write ? "BEGIN IMMEDIATE" : "BEGIN"));
+    Result<void> result = body();
+    if (result) result = execute("COMMIT");
+    if (!result) (void)execute("ROLLBACK");
+    return result;
+}
+
+}  // namespace sql

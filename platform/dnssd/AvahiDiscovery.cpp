@@ -1,0 +1,46 @@
+#include "platform/dnssd/AvahiDiscovery.h"
+
+#include "platform/dnssd/AvahiLookups.h"
+#include "platform/dnssd/AvahiPublication.h"
+#include "platform/queues/Program.h"
+
+AvahiDiscovery::AvahiDiscovery() : atExit_(Program::current().atExit([this] { sayGoodbye(); })) {}
+
+Result<std::shared_ptr<AvahiResponder>> AvahiDiscovery::responder() {
+    std::lock_guard lock(mutex_);
+    if (auto running = responder_.lock()) return running;
+    auto started = std::make_shared<AvahiResponder>();
+    TRY(started->start());
+    responder_ = started;
+    return started;
+}
+
+// Without it the others would list our services for minutes after the program has ended.
+void AvahiDiscovery::sayGoodbye() {
+    std::lock_guard lock(mutex_);
+    if (const auto running = responder_.lock()) running->stop();
+}
+
+Result<std::unique_ptr<Publication>> AvahiDiscovery::publish(const ServiceInstance& service, std::uint16_t port,
+                                                             const TxtRecord& txt, unsigned interface,
+                                                             Handler<Error> handler) {
+    auto publication =
+        std::make_unique<AvahiPublication>(TRY(responder()), service, port, txt, interface, std::move(handler));
+    TRY(publication->start());
+    return publication;
+}
+
+Result<Subscription> AvahiDiscovery::browse(const std::string& type, const std::string& domain, unsigned interface,
+                                            Handler<Result<BrowseEvent>> handler) {
+    return browseWithAvahi(TRY(responder()), {{}, type, domain}, interface, std::move(handler));
+}
+
+Result<Subscription> AvahiDiscovery::resolve(const ServiceInstance& service, unsigned interface,
+                                             Handler<Result<ResolvedService>> handler) {
+    return resolveWithAvahi(TRY(responder()), service, interface, std::move(handler));
+}
+
+Result<Subscription> AvahiDiscovery::followTxtRecord(const ServiceInstance& service, unsigned interface,
+                                                     Handler<Result<TxtRecord>> handler) {
+    return followTxtWithAvahi(TRY(responder()), service, interface, std::move(handler));
+}

@@ -1,0 +1,204 @@
+#include "platform/dnssd/AvahiDiscovery.h"
+
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <net/if.h>
+#include <sched.h>
+#include <sys/ioctl.h>
+
+#include <cstring>
+
+#include "platform/queues/Device.h"
+#include "platform/queues/Program.h"
+#include "platform/queues/Semaphore.h"
+#include "platform/queues/ThreadEngine.h"
+#include "platform/values/Text.h"
+
+namespace {
+
+const ServiceInstance sofa{"Sofa. 1", "_flicket._tcp.", "local"};
+
+// Leaves the machine's network for one with nothing but a loopback. Only possible while the process has one thread.
+bool enterOwnNetwork() {
+    if (unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) return false;
+    ifreq request{};
+    std::strcpy(request.ifr_name, "lo");
+    request.ifr_flags = IFF_UP;
+    return ioctl(Descriptor(socket(AF_INET, SOCK_DGRAM, 0)).get(), SIOCSIFFLAGS, &request) == 0;
+}
+
+Bytes dnsName(std::string_view name) {
+    Bytes encoded;
+    for (const std::string& label : split(name, '.')) {  // the empty one after the last dot ends it
+        encoded.push_back(label.size());
+        append(encoded, asBytes(label));
+    }
+    return encoded;
+}
+
+enum RecordType { alias = 5, pointer = 12 };
+
+// Tells the network, as anybody can, that one name leads to another.
+void announce(std::string_view name, RecordType type, std::string_view target) {
+    Bytes packet = *fromHex("000084000000000100000000");  // a response with one answer
+    append(packet, dnsName(name));
+    appendBigEndian(packet, type, 2);
+    append(packet, *fromHex("000100000078"));  // IN, for 120 s
+    appendBigEndian(packet, dnsName(target).size(), 2);
+    append(packet, dnsName(target));
+
+    const Descriptor out(socket(AF_INET, SOCK_DGRAM, 0));
+    const int yes = 1;
+    setsockopt(out.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+    const sockaddr_in from{AF_INET, htons(5353), {inet_addr("127.0.0.1")}, {}};
+    const sockaddr_in to{AF_INET, htons(5353), {inet_addr("224.0.0.251")}, {}};
+    ASSERT_EQ(bind(out.get(), reinterpret_cast<const sockaddr*>(&from), sizeof from), 0);
+    ASSERT_GT(sendto(out.get(), packet.data(), packet.size(), 0, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
+}
+
+std::ptrdiff_t openDescriptors() { return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}); }
+
+// A program with its own Avahi, which notes what its handlers are told.
+struct Peer {
+    explicit Peer(Device& device) : program(device, "peer") {}
+    ~Peer() {
+        run([this] { endOperations(); });
+    }
+
+    void run(const Task& task) { program.mainQueue->sync(task); }
+
+    void endOperations() {
+        publication.reset();
+        lookups.clear();
+    }
+
+    void note(std::string event) {
+        events.push_back(std::move(event));
+        noted.signal();
+    }
+
+    std::string next() {
+        if (!noted.wait(60s)) return "nothing";
+        return program.mainQueue->syncValue([this] { return events[taken++]; });
+    }
+
+    void publish(std::uint16_t port) {
+        run([&] {
+            publication = *ServiceDiscovery::current()->publish(
+                sofa, port, {{"flags", "487"}}, allInterfaces,
+                [this](const Error& error) { note(error ? std::to_string(error.code) : "published"); });
+        });
+    }
+
+    void browse() {
+        run([this] {
+            lookups.push_back(*ServiceDiscovery::current()->browse(
+                sofa.type, sofa.domain, allInterfaces, [this](const Result<BrowseEvent>& event) {
+                    const auto& [name, type, domain] = event->service;
+                    note((event->added ? "+" : "-") + name + "|" + type + domain);
+                }));
+        });
+    }
+
+    Program program;
+    Semaphore noted{program.engine};
+    std::vector<std::string> events;
+    std::size_t taken = 0;
+    std::unique_ptr<Publication> publication;
+    std::vector<Subscription> lookups;
+};
+
+class Avahi : public testing::Test {
+protected:
+    void SetUp() override {
+        if (!isolated) GTEST_SKIP() << "this machine gives no network namespace";
+    }
+
+    const bool isolated = ownNetwork();
+    ThreadEngine engine;
+    Device device{engine, {}};
+    Peer receiver{device}, sender{device};
+
+private:
+    static bool ownNetwork() {
+        static const bool entered = enterOwnNetwork();
+        return entered;
+    }
+};
+
+TEST_F(Avahi, FindsResolvesAndFollowsAServiceAndLeavesNothingRunning) {
+    const auto descriptorsWhenIdle = openDescriptors();
+    sender.browse();
+    receiver.publish(8080);
+    EXPECT_EQ(receiver.next(), "published");
+    EXPECT_EQ(sender.next(), "+Sofa. 1|_flicket._tcp.local.");
+
+    ResolvedService resolved;
+    sender.run([&] {
+        sender.lookups.push_back(
+            *ServiceDiscovery::current()->resolve(sofa, allInterfaces, [&](const Result<ResolvedService>& answer) {
+                resolved = *answer;
+                sender.note("resolved");
+            }));
+    });
+    ASSERT_EQ(sender.next(), "resolved");
+    EXPECT_EQ(resolved.port, 8080);
+    EXPECT_EQ(resolved.txt, (TxtRecord{{"flags", "487"}}));
+    EXPECT_EQ(resolved.interface, if_nametoindex("lo"));
+    EXPECT_TRUE(resolved.hostName.ends_with(".local."));
+    ASSERT_FALSE(resolved.addresses.empty());
+    EXPECT_EQ(resolved.addresses.front(), (NetworkAddress{"127.0.0.1", 8080, ""}));
+
+    sender.run([&] {
+        sender.lookups.push_back(*ServiceDiscovery::current()->followTxtRecord(
+            sofa, allInterfaces, [&](const Result<TxtRecord>& txt) { sender.note(txt->at("flags")); }));
+    });
+    EXPECT_EQ(sender.next(), "487");
+    receiver.run([&] { *receiver.publication->setTxtRecord({{"flags", "359"}}); });
+    EXPECT_EQ(sender.next(), "359");
+
+    receiver.run([&] { receiver.endOperations(); });
+    EXPECT_EQ(sender.next(), "-Sofa. 1|_flicket._tcp.local.");
+    sender.run([&] { sender.endOperations(); });
+    EXPECT_EQ(openDescriptors(), descriptorsWhenIdle);
+}
+
+TEST_F(Avahi, ReportsANameThatIsTakenAndSaysGoodbyeAtExit) {
+    receiver.publish(8080);
+    ASSERT_EQ(receiver.next(), "published");
+    sender.publish(8081);
+    EXPECT_EQ(sender.next(), "-72001");
+
+    sender.browse();
+    EXPECT_EQ(sender.next(), "+Sofa. 1|_flicket._tcp.local.");
+    receiver.run([&] { receiver.program.exit(0); });
+    EXPECT_EQ(sender.next(), "-Sofa. 1|_flicket._tcp.local.");
+}
+
+TEST_F(Avahi, FindsOnlyWhatItBrowsesForAndSurvivesALoopOfAliases) {
+    sender.browse();
+    receiver.publish(8080);
+    ASSERT_EQ(sender.next(), "+Sofa. 1|_flicket._tcp.local.");
+    const std::string services = "_flicket._tcp.local.";
+    announce(services, alias, services);
+    for (const auto name : {"a._smb._tcp.local.", "b._flicket._tcp.example.com.", "c._FLICKET._tcp.local."})
+        announce(services, pointer, name);
+    EXPECT_EQ(sender.next(), "+c|_flicket._tcp.local.");
+}
+
+TEST_F(Avahi, RefusesWhatNoRecordCanHold) {
+    sender.run([] {
+        const auto discovery = ServiceDiscovery::current();
+        const ServiceInstance longName{std::string(64, 'a'), sofa.type, sofa.domain};
+        const Error errors[] = {
+            discovery->publish(longName, 1, {}, allInterfaces, {}).error(),
+            discovery->publish(sofa, 1, {{"key", std::string(255, 'a')}}, allInterfaces, {}).error(),
+            discovery->browse("no type", "local", allInterfaces, {}).error(),
+            discovery->resolve(longName, allInterfaces, {}).error(),
+            discovery->followTxtRecord(longName, allInterfaces, {}).error(),
+        };
+        for (const Error& error : errors) EXPECT_EQ(error.code, discoveryError::badParameter) << &error - errors;
+    });
+}
+
+}  // namespace

@@ -1,0 +1,84 @@
+#include "platform/dnssd/AvahiResponder.h"
+
+#include <avahi-common/alternative.h>
+#include <avahi-common/error.h>
+#include <avahi-common/malloc.h>
+#include <avahi-common/thread-watch.h>
+#include <avahi-core/core.h>
+#include <avahi-core/log.h>
+#include <net/if.h>
+
+#include "platform/dnssd/AvahiPublication.h"
+#include "platform/dnssd/AvahiScreen.h"
+
+Error errorFromAvahi(int code) {
+    using namespace discoveryError;
+    switch (code) {
+        case AVAHI_ERR_COLLISION: return make(nameConflict, avahi_strerror(code));
+        case AVAHI_ERR_NO_NETWORK: return make(notRunning, avahi_strerror(code));
+        case AVAHI_ERR_INVALID_DOMAIN_NAME:
+        case AVAHI_ERR_INVALID_INTERFACE:
+        case AVAHI_ERR_INVALID_RECORD:
+        case AVAHI_ERR_INVALID_SERVICE_NAME:
+        case AVAHI_ERR_INVALID_SERVICE_TYPE: return make(badParameter, avahi_strerror(code));
+        default: return make(unknown, avahi_strerror(code));
+    }
+}
+
+int avahiInterface(unsigned interface) {
+    if (interface == allInterfaces) return AVAHI_IF_UNSPEC;
+    return static_cast<int>(interface == localOnlyInterface ? if_nametoindex("lo") : interface);
+}
+
+Result<void> AvahiResponder::start() {
+    avahi_set_log_function([](AvahiLogLevel, const char*) {});  // else it writes to standard error
+    loop_ = avahi_threaded_poll_new();
+    if (!loop_) return errorFromAvahi(AVAHI_ERR_OS);
+
+    // The host name stays the machine's: two names for one address would collide, also with the system's own Avahi.
+    AvahiServerConfig config;
+    avahi_server_config_init(&config);
+    config.publish_hinfo = config.publish_workstation = config.publish_domain = 0;
+    config.enable_wide_area = 0;
+    const auto stateChanged = [](AvahiServer*, AvahiServerState state, void* self) {
+        if (state == AVAHI_SERVER_COLLISION) static_cast<AvahiResponder*>(self)->takeAnotherHostName();
+    };
+    int problem = AVAHI_OK;
+    screenedLoop_ = withoutAliasRecords(*poll());
+    server_ = avahi_server_new(screenedLoop_.get(), &config, stateChanged, this, &problem);
+    avahi_server_config_free(&config);
+
+    if (!server_) return errorFromAvahi(problem);
+    if (avahi_threaded_poll_start(loop_) < 0) return errorFromAvahi(AVAHI_ERR_OS);
+    return {};
+}
+
+AvahiResponder::~AvahiResponder() {
+    if (!loop_) return;
+    stop();
+    avahi_threaded_poll_free(loop_);  // ends the thread
+}
+
+void AvahiResponder::stop() {
+    std::lock_guard lock(*this);
+    if (server_) avahi_server_free(std::exchange(server_, nullptr));
+}
+
+void AvahiResponder::lock() { avahi_threaded_poll_lock(loop_); }
+
+void AvahiResponder::unlock() { avahi_threaded_poll_unlock(loop_); }
+
+const AvahiPoll* AvahiResponder::poll() const { return avahi_threaded_poll_get(loop_); }
+
+Error AvahiResponder::lastError() const {
+    return errorFromAvahi(server_ ? avahi_server_errno(server_) : AVAHI_ERR_NO_NETWORK);
+}
+
+// Another machine has our name, and our services would lead to it.
+void AvahiResponder::takeAnotherHostName() {
+    if (!server_) return;
+    char* name = avahi_alternative_host_name(avahi_server_get_host_name(server_));
+    avahi_server_set_host_name(server_, name);
+    avahi_free(name);
+    for (AvahiPublication* publication : publications) publication->hostNameChanged();
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <mutex>
+#include <set>
+
+#include "platform/dnssd/ServiceDiscovery.h"
+
+struct AvahiPoll;
+struct AvahiServer;
+struct AvahiThreadedPoll;
+class AvahiPublication;
+
+// Avahi's server and the thread of its loop, owned by the operations that run on it. Avahi is called, and what its
+// callbacks touch is touched, only between lock() and unlock(); the callbacks hold the lock already.
+class AvahiResponder {
+public:
+    AvahiResponder() = default;
+    AvahiResponder(const AvahiResponder&) = delete;
+    ~AvahiResponder();
+
+    Result<void> start();
+    void stop();  // withdraws all services, and frees the server with everything that was made on it
+
+    void lock();
+    void unlock();
+
+    // With the lock held.
+    AvahiServer* server() const { return server_; }  // nullptr once stopped
+    const AvahiPoll* poll() const;
+    Error lastError() const;
+    std::set<AvahiPublication*> publications;
+
+private:
+    void takeAnotherHostName();
+
+    AvahiThreadedPoll* loop_ = nullptr;
+    std::shared_ptr<const AvahiPoll> screenedLoop_;
+    AvahiServer* server_ = nullptr;
+};
+
+Error errorFromAvahi(int code);
+int avahiInterface(unsigned interface);

@@ -1,0 +1,30 @@
+#include "platform/http/HttpUrl.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(HttpUrls, AreReadAndWrittenAgain) {
+    const struct {
+        const char* text;
+        HttpUrl url;
+        const char* hostField;
+    } cases[] = {
+        {"https://accounts.example/a/b?c=d:1#part", {{"accounts.example", 443}, "/a/b?c=d:1"}, "accounts.example"},
+        {"HTTPS://127.0.0.1:8770", {{"127.0.0.1", 8770}, "/"}, "127.0.0.1:8770"},
+        {"https://[::1]?q", {{"::1", 443}, "/?q"}, "[::1]"},
+        {"https://[fe80::1%25zplk0]:8770/Ask", {{"fe80::1", 8770, "zplk0"}, "/Ask"}, "[fe80::1]:8770"},
+        {"https://[fe80::1%3]/", {{"fe80::1", 443, "3"}, "/"}, "[fe80::1]"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        EXPECT_EQ(HttpUrl::parse(c.text), c.url);
+        EXPECT_EQ(HttpUrl::parse(c.url.text()), c.url);
+        EXPECT_EQ(c.url.hostField(), c.hostField);
+    }
+    for (const char* bad : {"", "http://a/", "https://", "https://a:65536/", "https://a:/", "https://me@a/",
+                            "https://::1/", "https://[::1/", "https://a/b c", "https://a/\r\nHost:b"})
+        EXPECT_FALSE(HttpUrl::parse(bad)) << bad;
+}
+
+}  // namespace

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "platform/crypto/SecureBytes.h"
+#include "platform/queues/Device.h"
+
+// The device's own key, with which the keychain seals its secrets. For any thread.
+struct SealingKey {
+    virtual ~SealingKey() = default;
+
+    virtual Result<SecureBytes> forSealing() = 0;  // made at the first call
+    virtual Result<SecureBytes> forUnsealing() = 0;
+};
+
+// Keeps it in a file of the device that only the user can read.
+std::shared_ptr<SealingKey> sealingKeyInFile(Device& device);

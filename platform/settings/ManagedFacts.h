@@ -1,0 +1,15 @@
+#pragma once
+
+#include "platform/settings/Facts.h"
+
+// clang-format off
+#define MANAGED_FACTS(FACT) \
+    FACT(eduMode, "edu-mode", bool, false, always, "Several pupils share the device") \
+    FACT(beamingAllowed, "beaming-allowed", bool, true, always, "Managed configuration allows beaming") \
+    FACT(receivingAllowed, "receiving-allowed", bool, true, always, "Managed configuration allows receiving what others beam") \
+    FACT(lessonetEnabled, "lessonet", bool, false, always, "Managed configuration enables beaming within a class") \
+    FACT(hotspotAllowed, "hotspot-allowed", bool, true, always, "Managed configuration allows changing the personal hotspot") \
+    FACT(passwordSharingAllowed, "password-sharing-allowed", bool, true, always, "Managed configuration allows sharing Wi-Fi passwords")
+// clang-format on
+
+FACT_TOPIC(managedTopic, "Managed configuration", MANAGED_FACTS)

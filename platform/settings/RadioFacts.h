@@ -1,0 +1,18 @@
+#pragma once
+
+#include "platform/settings/Facts.h"
+
+// clang-format off
+#define RADIO_FACTS(FACT) \
+    FACT(wifi, "wifi", bool, true, always, "Wi-Fi is on") \
+    FACT(wifiCapabilities, "wifi-capabilities", Array, {}, always, "What the Wi-Fi device can do, as numbers: 58 is ranging") \
+    FACT(bluetooth, "bluetooth", bool, true, always, "Bluetooth is on") \
+    FACT(zplkState, "zplk-state", Dictionary, {}, untilRestart, "The peer-to-peer link: ZPLK_INFO, and its peers under ZPLK_PEERS") \
+    FACT(carSession, "car-session", std::string, "none", untilRestart, "In-car projection: none, wired or wireless") \
+    FACT(airplaneMode, "airplane-mode", bool, false, always, "Airplane mode is on") \
+    FACT(cellularData, "cellular-data", bool, false, always, "Cellular data is on") \
+    FACT(cellularStatus, "cellular-status", Dictionary, {}, always, "Indicator, IndicatorOverride, RadioTechnology, LTEShownAs4G, SignalStrength") \
+    FACT(simStatus, "sim", std::string, "absent", always, "absent, locked or ready")
+// clang-format on
+
+FACT_TOPIC(radioTopic, "Radios", RADIO_FACTS)

@@ -1,0 +1,104 @@
+#include "platform/tls/TlsStream.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/queues/Device.h"
+#include "platform/queues/Program.h"
+#include "platform/queues/VirtualEngine.h"
+#include "platform/streams/MemoryStream.h"
+
+namespace {
+
+struct End {
+    void start(TlsStream::Layer made, Program& program) {
+        layer = std::move(made);
+        layer.stream->received = [this](std::string_view input) {
+            if (reads) heard += input;
+            return reads ? input.size() : 0;
+        };
+        layer.stream->ended = [this] { events += "ended "; };
+        layer.stream->gone = [this] { events += "gone "; };
+        layer.stream->closed = [this](Error error) { events += "closed " + std::to_string(error.code); };
+        layer.stream->start(program.makeQueue("end"));
+    }
+    Stream* operator->() const { return layer.stream.get(); }
+
+    TlsStream::Layer layer;
+    std::string heard, events;
+    bool reads = true;
+};
+
+struct TlsStreams : testing::Test {
+    void connect(TlsClientOptions options = {.trust = [](auto) { return true; }}) {
+        MemoryWire::Ends ends = MemoryWire::connect(engine);
+        wire = ends.wire;
+        raw = ends.first.get();
+        client.start(TlsStream::connect(std::move(ends.first), options), program);
+        server.start(TlsStream::accept(std::move(ends.second), *TlsContext::server(identity)), program);
+    }
+
+    VirtualEngine engine;
+    Device device{engine, {}};
+    Program program{device, "test"};
+    const SigningIdentity identity = SigningIdentity::selfSigned("server", engine.wallTime());
+    std::shared_ptr<MemoryWire> wire;
+    Stream* raw = nullptr;  // below the client
+    End client, server;
+};
+
+TEST_F(TlsStreams, CarryBytesWithBackPressureAndHalfClose) {
+    const Bytes data = device.random.bytes(2 << 20);
+    bool left = false;
+    server.reads = false;
+    connect();
+    client->write(data);
+    client->barrier([&] { left = true; });
+    client->finish();
+    engine.runUntilIdle();
+    EXPECT_FALSE(left);
+    EXPECT_EQ(client.layer.tls->peerChain(), identity.chain);
+    EXPECT_EQ(server.layer.tls->peerChain(), CertificateChain());
+
+    server.reads = true;
+    server->resume();
+    engine.runUntilIdle();
+    EXPECT_TRUE(left && server.heard == asText(data));
+    server->write(toBytes("answer"));
+    server->finish();
+    engine.runUntilIdle();
+    EXPECT_EQ(client.heard, "answer");
+    EXPECT_EQ(client.events + ", " + server.events, "ended closed 0, ended closed 0");
+}
+
+TEST_F(TlsStreams, TrustNobodyUnlessToldTo) {
+    connect({});
+    client->write(toBytes("secret"));
+    engine.runUntilIdle();
+    EXPECT_EQ(client.events + ", " + server.events, "closed 2, closed 1");
+    EXPECT_EQ(server.heard, "");
+    EXPECT_EQ(client.layer.tls->peerChain(), CertificateChain());
+}
+
+TEST_F(TlsStreams, DeliverWhatCameBeforeAReset) {
+    server.reads = false;
+    connect();
+    client->write(toBytes("last words"));
+    engine.runUntilIdle();
+    wire->reset();
+    engine.runUntilIdle();
+    server.reads = true;
+    server->resume();
+    engine.runUntilIdle();
+    EXPECT_EQ(server.heard, "last words");
+    EXPECT_EQ(server.events, "gone closed 54");
+}
+
+TEST_F(TlsStreams, FailOnForgedBytes) {
+    connect();
+    engine.runUntilIdle();
+    raw->write(toBytes(std::string("\x17\x03\x03\x00\x20", 5) + std::string(0x20, 'x')));
+    engine.runUntilIdle();
+    EXPECT_EQ(server.heard + server.events, "closed 1");
+}
+
+}  // namespace

@@ -1,0 +1,56 @@
+# What every scene begins with. A scene is called as: scenes/NAME PROGRAMS FOLDER [ARGUMENT]...
+# It runs the programs in PROGRAMS on new devices in FOLDER. Those are stopped however the scene ends.
+set -euo pipefail
+
+fail() {
+    echo "$1" >&2
+    exit 1
+}
+
+[ $# -ge 2 ] || fail "usage: $0 PROGRAMS FOLDER [ARGUMENT]..."
+bin=$1
+mkdir -p -- "$2"
+folder=$(realpath -- "$2")
+shownFolder=$(realpath --relative-base=. -- "$2")
+shift 2
+
+export QUOLM_ETHER=$folder/ether
+unset QUOLM_ETHER_SOCKET
+devices=()
+serviceVariant=r$(od -An -N3 -tx1 /dev/urandom | tr -d ' ')
+
+# on DEVICE PROGRAM [ARGUMENT]...
+on() { QUOLM_DEVICE=$folder/$1 "$bin/$2" "${@:3}" 9<&-; }
+
+# Takes the folder, and removes what an earlier run has left of these devices. Call it once, before the first start.
+beginScene() {
+    exec 9<"$folder"
+    flock --nonblock 9 || fail "Another run is using $shownFolder."
+    trap stopDevices EXIT
+    trap 'exit 130' INT
+    devices=("$@")
+    for name in "$@" ether; do rm -rf -- "${folder:?}/$name"; done
+}
+
+# startDevice NAME [OPTION]...: the options are those of "device start".
+# Only devices with the same service type find each other, so no namesake on the network takes part.
+startDevice() {
+    on "$1" device start --until-exit-of $$ "${@:2}"
+    on "$1" device set name "$1"
+    on "$1" device prefs set --type text AlternateService "$serviceVariant"
+}
+
+stopDevices() {
+    trap '' INT TERM HUP
+    for device in "${devices[@]}"; do on "$device" device stop --now 2>/dev/null & done
+    wait
+}
+
+# eventually WHAT_WENT_WRONG COMMAND...: tries the command until it succeeds, for 30 seconds.
+eventually() {
+    local deadline=$((SECONDS + 30))
+    until "${@:2}"; do
+        [ $SECONDS -lt $deadline ] || fail "That did not work: $1"
+        sleep 0.1
+    done
+}

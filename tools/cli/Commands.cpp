@@ -1,0 +1,121 @@
+#include "tools/cli/Commands.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <numeric>
+
+#include "platform/values/Text.h"
+
+namespace cli {
+namespace {
+
+constexpr std::string_view misuseDomain = "Usage";
+
+bool isHelpOption(std::string_view word) { return word == "--help" || word == "-h"; }
+
+bool beginsWith(const Arguments& words, const Arguments& beginning) {
+    return std::ranges::mismatch(beginning, words).in1 == beginning.end();
+}
+
+std::size_t editsBetween(std::string_view from, std::string_view to) {
+    std::vector<std::size_t> edits(to.size() + 1);
+    std::iota(edits.begin(), edits.end(), 0);
+    for (const char letter : from) {
+        std::size_t diagonal = edits[0]++;
+        for (std::size_t place = 1; place < edits.size(); ++place) {
+            const std::size_t replaced = diagonal + (letter != to[place - 1]);
+            diagonal = std::exchange(edits[place], std::min({replaced, edits[place] + 1, edits[place - 1] + 1}));
+        }
+    }
+    return edits.back();
+}
+
+}  // namespace
+
+Error misuse(std::string text) { return {std::string(misuseDomain), usageStatus, std::move(text)}; }
+
+Result<Arguments> operands(Arguments arguments) {
+    const auto end = std::ranges::find(arguments, "--");
+    for (auto word = arguments.begin(); word != end; ++word)
+        if (word->starts_with("--")) return misuse("cannot make sense of " + *word);
+    if (end != arguments.end()) arguments.erase(end);
+    return arguments;
+}
+
+std::optional<std::string> didYouMean(std::string_view word, const std::vector<std::string>& choices) {
+    std::optional<std::string> best;
+    std::size_t editsMax = word.size() < 4 ? 1 : 2;
+    for (const std::string& choice : choices) {
+        const std::size_t edits = editsBetween(lowerAscii(word), lowerAscii(choice));
+        if (edits > editsMax || (best && edits == editsMax)) continue;
+        best = choice;
+        editsMax = edits;
+    }
+    return best;
+}
+
+void printLine(std::string_view text) {
+    std::fwrite(text.data(), 1, text.size(), stdout);
+    std::fputc('\n', stdout);
+}
+
+std::string Tool::callOf(const Usage& usage) const {
+    return std::string(trimmed(name_ + " " + std::string(usage.name) + " " + std::string(usage.arguments)));
+}
+
+std::optional<std::string> Tool::help(const Arguments& arguments) const {
+    if (arguments.empty()) return {};
+    const bool comesFirst = arguments[0] == "help" || isHelpOption(arguments[0]);
+    if (!comesFirst && !isHelpOption(arguments.back())) return {};
+    const Arguments topic(arguments.begin() + comesFirst, arguments.end() - !comesFirst);
+
+    std::string rows;
+    for (const Usage& usage : usages_)
+        if (beginsWith(split(usage.name, ' '), topic))
+            rows += "  " + callOf(usage) + "\n      " + std::string(usage.summary) + "\n";
+    if (rows.empty()) return comesFirst ? help({"help"}) : std::nullopt;
+    rows.pop_back();
+    return topic.empty() ? introduction_ + "\n\n" + rows : rows;
+}
+
+Result<std::size_t> Tool::takeCommand(Arguments& arguments) const {
+    std::size_t found = 0, wordCount = 0;
+    for (std::size_t row = 0; row < usages_.size(); ++row) {
+        const Arguments words = split(usages_[row].name, ' ');
+        if (words.size() <= wordCount || !beginsWith(arguments, words)) continue;
+        found = row;
+        wordCount = words.size();
+    }
+    if (wordCount == 0) return unknownCommand(arguments);
+    arguments.erase(arguments.begin(), arguments.begin() + wordCount);
+    return found;
+}
+
+Error Tool::unknownCommand(const Arguments& arguments) const {
+    const std::string advice = " \"" + name_ + " help\" lists the commands.";
+    if (arguments.empty()) return misuse("a command is missing." + advice);
+
+    Arguments firstWords, secondWords;
+    for (const Usage& usage : usages_) {
+        const Arguments words = split(usage.name, ' ');
+        firstWords.push_back(words[0]);
+        if (words[0] == arguments[0]) secondWords.push_back(words[1]);
+    }
+    if (!secondWords.empty()) return misuse(arguments[0] + " goes on with one of: " + join(secondWords, ", ") + ".");
+    const auto meant = didYouMean(arguments[0], firstWords);
+    return misuse("there is no command " + arguments[0] + "." + (meant ? " Did you mean " + *meant + "?" : advice));
+}
+
+int Tool::report(const Result<void>& result, std::optional<std::size_t> row) const {
+    std::fflush(stdout);
+    if (result) return 0;
+    const Error& error = result.error();
+    const bool misused = error.domain == misuseDomain;
+    if (!misused || !error.text.empty())
+        std::fprintf(stderr, "%s: %s\n", name_.c_str(),
+                     (error.text.empty() ? error.description() : error.text).c_str());
+    if (misused && row) std::fprintf(stderr, "usage: %s\n", callOf(usages_[*row]).c_str());
+    return misused ? usageStatus : failureStatus;
+}
+
+}  // namespace cli

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "platform/launch/Options.h"
+
+// What all command-line tools share: finding a command in a table, `help`, and how they end.
+namespace cli {
+
+inline constexpr int failureStatus = 1, usageStatus = 2;
+
+// A command line that makes no sense. The tool prints the text, if any, and how the command is called.
+Error misuse(std::string text = {});
+
+// What is left once the known options are taken: without its "--", and refused if an option stands before that.
+Result<Arguments> operands(Arguments arguments);
+
+// The choice that the word is a slip for, if one is close enough.
+std::optional<std::string> didYouMean(std::string_view word, const std::vector<std::string>& choices);
+
+void printLine(std::string_view text);
+
+class Tool {
+public:
+    // Each row has `name` (one word or several: "prefs set"), `arguments` and `summary`. The texts outlive the tool.
+    template <class Rows>
+    Tool(std::string_view name, std::string_view introduction, const Rows& rows)
+        : name_(name), introduction_(introduction) {
+        for (const auto& row : rows) usages_.push_back({row.name, row.arguments, row.summary});
+    }
+
+    // The answer to "help [COMMAND]", "-h", "--help" and "COMMAND --help"; nothing for any other command line.
+    std::optional<std::string> help(const Arguments& arguments) const;
+
+    // Takes the command's words off the front, and answers its row. The longest name wins.
+    Result<std::size_t> takeCommand(Arguments& arguments) const;
+
+    // Prints an error to standard error, and answers the exit status.
+    int report(const Result<void>& result, std::optional<std::size_t> row = {}) const;
+
+private:
+    struct Usage {
+        std::string_view name, arguments, summary;
+    };
+
+    std::string callOf(const Usage& usage) const;
+    Error unknownCommand(const Arguments& arguments) const;
+
+    std::string name_, introduction_;
+    std::vector<Usage> usages_;
+};
+
+}  // namespace cli

@@ -1,0 +1,49 @@
+#include "tools/cli/Commands.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+struct Row {
+    std::string_view name, arguments, summary;
+};
+constexpr Row rows[] = {
+    {"ring", "BELL", "Rings"}, {"ring list", "", "Lists"}, {"tower build", "", "Builds"}, {"tower sell", "", "Sells"}};
+const cli::Tool tool("bell", "Rings bells.", rows);
+
+TEST(Commands, AreFoundOrExplained) {
+    const std::pair<Arguments, std::string> cases[] = {
+        {{"ring", "big"}, "ring with 1"},
+        {{"ring", "list"}, "ring list with 0"},
+        {{"rnig"}, "there is no command rnig. Did you mean ring?"},
+        {{"melt"}, "there is no command melt. \"bell help\" lists the commands."},
+        {{"tower", "big"}, "tower goes on with one of: build, sell."},
+        {{}, "a command is missing. \"bell help\" lists the commands."},
+    };
+    for (const auto& [given, want] : cases) {
+        Arguments arguments = given;
+        const auto row = tool.takeCommand(arguments);
+        EXPECT_EQ(row ? std::string(rows[*row].name) + " with " + std::to_string(arguments.size()) : row.error().text,
+                  want);
+    }
+}
+
+TEST(Commands, HaveHelpForAllOrForATopic) {
+    for (const char* word : {"help", "-h", "--help"})
+        EXPECT_THAT(*tool.help({word}), testing::StartsWith("Rings bells.\n\n  bell ring BELL\n      Rings\n"));
+    EXPECT_EQ(tool.help({"tower", "sell", "-h"}), "  bell tower sell\n      Sells");
+    EXPECT_EQ(tool.help({"help", "tower"}), "  bell tower build\n      Builds\n  bell tower sell\n      Sells");
+    EXPECT_EQ(tool.help({"ring", "--", "--help"}), std::nullopt);
+}
+
+TEST(Commands, TakeOptionsOnlyBeforeTwoDashes) {
+    Arguments arguments{"--to=Sofa", "a", "--loud", "--by", "me", "--", "--to", "--loud", "--"};
+    EXPECT_FALSE(cli::operands(arguments));
+    EXPECT_EQ(takeOption(arguments, "--to"), "Sofa");
+    EXPECT_EQ(takeOption(arguments, "--to"), std::nullopt);
+    EXPECT_EQ(takeOption(arguments, "--by"), "me");
+    EXPECT_TRUE(takeFlag(arguments, "--loud"));
+    EXPECT_EQ(*cli::operands(arguments), (Arguments{"a", "--to", "--loud", "--"}));
+}
+
+}  // namespace

@@ -1,0 +1,79 @@
+#include "tools/cli/Terminal.h"
+
+#include "platform/queues/Program.h"
+#include "platform/values/Check.h"
+#include "platform/values/Text.h"
+#include "tools/cli/StandardTerminal.h"
+
+std::shared_ptr<Terminal> Terminal::current() {
+    Program& program = Program::current();
+    if (const auto published = program.find<Terminal>()) return published;
+    return program.shared<StandardTerminal>();
+}
+
+void Terminal::print(std::string_view line) {
+    clearStatus();
+    const std::string text = withoutControlCharacters(line) + "\n";
+    write(answer_ ? "\n" + text + question_ : text);
+}
+
+void Terminal::printStatus(std::string_view line) {
+    if (!showsStatus() || answer_) return;
+    clearStatus();
+    write(withoutControlCharacters(line));
+    statusShown_ = true;
+}
+
+void Terminal::clearStatus() {
+    constexpr std::string_view eraseLine = "\r\033[K";
+    if (std::exchange(statusShown_, false)) write(eraseLine);
+}
+
+void Terminal::fail(std::string_view text) {
+    clearStatus();
+    withdrawQuestion();
+    writeError(Program::current().name + ": " + withoutControlCharacters(text) + "\n");
+    Program::current().exit(EXIT_FAILURE);
+}
+
+void Terminal::ask(std::string_view question, Answer answer) {
+    CHECK(!answer_);
+    clearStatus();
+    question_ = withoutControlCharacters(question);
+    answer_ = std::move(answer);
+    // What was typed before the question stood there is no answer to it.
+    if (inputIsTyped()) dropTypedInput();
+    write(question_);
+
+    if (std::exchange(reading_, true)) return;
+    if (auto line = std::exchange(earlyLine_, std::nullopt))
+        Program::current().mainQueue->async([this, line = std::move(line)] { lineRead(line); });
+    else
+        readLine([this](std::optional<std::string> read) { lineRead(std::move(read)); });
+}
+
+void Terminal::lineRead(std::optional<std::string> line) {
+    reading_ = false;
+    const Answer answer = std::exchange(answer_, nullptr);
+    if (!answer) {
+        if (!inputIsTyped()) earlyLine_ = std::move(line);
+        return;
+    }
+    if (line) line = std::string(trimmed(*line));
+    if (!line || !inputIsTyped()) write(withoutControlCharacters(line.value_or("")) + "\n");
+    answer(std::move(line));
+}
+
+void Terminal::askYesOrNo(std::string question, std::function<void(std::optional<bool>)> answer) {
+    ask(question + " [y/n] ", [this, question, answer = std::move(answer)](const std::optional<std::string>& line) {
+        if (!line) return answer(std::nullopt);
+        const std::string word = lowerAscii(*line);
+        if (word == "y" || word == "yes") return answer(true);
+        if (word == "n" || word == "no") return answer(false);
+        askYesOrNo(question, answer);
+    });
+}
+
+void Terminal::withdrawQuestion() {
+    if (std::exchange(answer_, nullptr)) write("\n");
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+// The person at the other end of the standard streams. Lives on the main queue. No text gets out with its control
+// characters, so a peer's names may be printed as they came. Output that nobody reads any more raises SIGHUP.
+class Terminal {
+public:
+    using Answer = std::function<void(std::optional<std::string> line)>;  // nothing: the input has ended
+
+    virtual ~Terminal() = default;
+
+    static std::shared_ptr<Terminal> current();  // the one that a test has published, else the process's own
+
+    // While a question is open, the line is put before it.
+    void print(std::string_view line);
+    // A line that the next output replaces. Only where showsStatus(): a log cannot be rewritten.
+    void printStatus(std::string_view line);
+    virtual bool showsStatus() const = 0;
+    // "TOOL: text" on standard error, and the program exits with status 1. In tests it returns: return after it.
+    void fail(std::string_view text);
+
+    // One question at a time. The answer comes later, without the blanks around it.
+    void ask(std::string_view question, Answer answer);
+    // Asks "question [y/n] " until it gets one of them. Nothing: the input has ended.
+    void askYesOrNo(std::string question, std::function<void(std::optional<bool> yes)> answer);
+    void withdrawQuestion();  // its answer never comes
+
+protected:
+    virtual void write(std::string_view text) = 0;
+    virtual void writeError(std::string_view text) = 0;
+    // Whether someone types the input, and sees it as he does. Else it is a script: no line of it is ever dropped.
+    virtual bool inputIsTyped() const = 0;
+    virtual void dropTypedInput() = 0;
+    virtual void readLine(Answer done) = 0;  // answers later, on the main queue
+
+private:
+    void lineRead(std::optional<std::string> line);
+    void clearStatus();
+
+    std::string question_;
+    Answer answer_;
+    std::optional<std::string> earlyLine_;  // read for a question that was withdrawn
+    bool reading_ = false, statusShown_ = false;
+};

@@ -1,0 +1,35 @@
+#include "tools/device/FactTopics.h"
+
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/settings/LockFacts.h"
+#include "platform/settings/ManagedFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/settings/ScreenFacts.h"
+#include "tools/cli/Commands.h"
+
+std::span<const FactTopic> allFactTopics() {
+    // clang-format off
+    static constexpr FactTopic topics[] = {
+        facts::deviceTopic,
+        facts::lockTopic,
+        facts::screenTopic,
+        facts::radioTopic,
+        facts::accountTopic,
+        facts::managedTopic,
+    };
+    // clang-format on
+    return topics;
+}
+
+Result<const FactInfo*> factNamed(const std::string& name) {
+    std::vector<std::string> names;
+    for (const FactTopic& topic : allFactTopics())
+        for (const FactInfo* fact : topic.facts) {
+            if (fact->name == name) return fact;
+            names.emplace_back(fact->name);
+        }
+    const auto meant = cli::didYouMean(name, names);
+    return posixError(posix::invalidArgument, "there is no fact " + name + "; `device facts` lists them." +
+                                                  (meant ? " Did you mean " + *meant + "?" : ""));
+}
