@@ -1,0 +1,37 @@
+#pragma once
+
+#include "platform/kondu/Call.h"
+#include "platform/plinthos/Screen.h"
+#include "platform/queues/Lifetime.h"
+#include "platform/queues/Queue.h"
+
+// Keeps a copy of the screen, and acts for the user. Starts the home process; the program needs the entitlement
+// plinthos::viewerEntitlement. Belongs to the queue that it is given; its handlers come there.
+class ScreenViewer {
+public:
+    using Done = std::function<void(Error)>;  // after the owner of the page has answered and its changes have come
+
+    explicit ScreenViewer(std::shared_ptr<Queue> queue);
+    ~ScreenViewer();
+
+    // After the change has been applied to screen(). The first brings the whole screen, even an empty one.
+    std::function<void(const screen::ScreenChange&)> changed;
+    // The home process has ended or refused us. Nothing follows; a new viewer starts it again.
+    std::function<void(Error)> lost;
+
+    void start();
+    const screen::Screen& screen() const { return screen_; }
+
+    void act(screen::LayerNumber layer, screen::Action action, Done done = {});
+    void pressHomeButton(Done done = {});
+    void touch(Done done = {});  // wakes the screen
+    // The user has closed the window: all cards end and whatever else shows goes, so that the screen is empty.
+    void closeWindow(Done done = {});
+
+private:
+    struct Client;
+
+    screen::Screen screen_;
+    const std::shared_ptr<kondu::Connection> connection_;
+    Lifetime lifetime_;
+};
