@@ -1,5 +1,7 @@
 #include "vuvidir/SFFlicketAction.h"
 
+#include "platform/values/RecordFields.h"
+
 std::string_view SFFlicketTransferStateToString(SFFlicketTransferState state) {
     switch (state) {
         using enum SFFlicketTransferState;
@@ -20,26 +22,9 @@ bool SFFlicketAction::operator==(const SFFlicketAction& other) const {
     return transferIdentifier == other.transferIdentifier && actionIdentifier == other.actionIdentifier;
 }
 
-Dictionary SFFlicketAction::encode() const {
-    return {{"transferIdentifier", transferIdentifier},
-            {"actionIdentifier", actionIdentifier},
-            {"localizedTitle", localizedTitle},
-            {"singleItemLocalizedTitle", singleItemLocalizedTitle},
-            {"minRequiredTransferState", static_cast<std::uint64_t>(minRequiredTransferState)},
-            {"maxTransferState", static_cast<std::uint64_t>(maxTransferState)},
-            {"requiresUnlockedUI", requiresUnlockedUI},
-            {"shouldUpdateUserResponse", shouldUpdateUserResponse}};
-}
+Dictionary SFFlicketAction::encode() const { return recordFields::encode(*this); }
 
 std::optional<SFFlicketAction> SFFlicketAction::decode(const Dictionary& fields) {
     if (!fields.find<std::string>("actionIdentifier")) return {};
-    return SFFlicketAction{
-        .transferIdentifier = fields.get("transferIdentifier", ""),
-        .actionIdentifier = fields.get("actionIdentifier", ""),
-        .localizedTitle = fields.get("localizedTitle", ""),
-        .singleItemLocalizedTitle = fields.get("singleItemLocalizedTitle", ""),
-        .minRequiredTransferState = SFFlicketTransferState{fields.get("minRequiredTransferState", 0u)},
-        .maxTransferState = SFFlicketTransferState{fields.get("maxTransferState", 0u)},
-        .requiresUnlockedUI = fields.get("requiresUnlockedUI", true),
-        .shouldUpdateUserResponse = fields.get("shouldUpdateUserResponse", true)};
+    return recordFields::decode<SFFlicketAction>(fields);
 }

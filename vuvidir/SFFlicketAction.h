@@ -35,6 +35,16 @@ struct SFFlicketAction {
     std::string description() const { return actionIdentifier; }
 
     static constexpr std::string_view className = "SFFlicketAction";
+    static void fields(auto& action, auto field) {
+        field("transferIdentifier", action.transferIdentifier);
+        field("actionIdentifier", action.actionIdentifier);
+        field("localizedTitle", action.localizedTitle);
+        field("singleItemLocalizedTitle", action.singleItemLocalizedTitle);
+        field("minRequiredTransferState", action.minRequiredTransferState);
+        field("maxTransferState", action.maxTransferState);
+        field("requiresUnlockedUI", action.requiresUnlockedUI);
+        field("shouldUpdateUserResponse", action.shouldUpdateUserResponse);
+    }
     Dictionary encode() const;
     static std::optional<SFFlicketAction> decode(const Dictionary& fields);
 };

@@ -1,5 +1,6 @@
 #include "vuvidir/SFFlicketTransfer.h"
 
+#include "platform/values/RecordFields.h"
 #include "platform/log/Log.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/Archive.h"
@@ -7,7 +8,6 @@
 
 namespace {
 
-Value archiveIfAny(const std::optional<SFFlicketAction>& action) { return action ? archive(*action) : Value(); }
 
 }  // namespace
 
@@ -80,44 +80,9 @@ std::string SFFlicketTransfer::description() const {
                       SFFlicketTransferStateToString(transferState), userResponse_);
 }
 
-Dictionary SFFlicketTransfer::encode() const {
-    Array actions;
-    for (const SFFlicketAction& action : possibleActions_) actions.push_back(archive(action));
-    return {{"identifier", identifier},
-            {"metaData", metaData.encode()},
-            {"transferState", static_cast<std::uint64_t>(transferState)},
-            {"failureReason", static_cast<std::uint64_t>(failureReason)},
-            {"userResponse", static_cast<std::uint64_t>(userResponse_)},
-            {"error", error ? archive(error) : Value()},
-            {"totalBytes", totalBytes},
-            {"bytesCopied", bytesCopied},
-            {"customDestinationURL", customDestinationURL ? Value(*customDestinationURL) : Value()},
-            {"completedURLs", toArray(completedURLs)},
-            {"possibleActions", std::move(actions)},
-            {"selectedAction", archiveIfAny(selectedAction_)},
-            {"cancelAction", archiveIfAny(cancelAction)},
-            {"contentsTitle", contentsTitle},
-            {"contentsDescription", contentsDescription}};
-}
+Dictionary SFFlicketTransfer::encode() const { return recordFields::encode(*this); }
 
 std::optional<SFFlicketTransfer> SFFlicketTransfer::decode(const Dictionary& fields) {
-    SFFlicketTransfer transfer;
-    transfer.identifier = fields.get("identifier", "");
-    if (transfer.identifier.empty()) return {};
-    transfer.metaData = SFFlicketTransferMetaData::decode(fields.get("metaData", Dictionary{}));
-    transfer.transferState = SFFlicketTransferState{fields.get("transferState", 0u)};
-    transfer.failureReason = SFFlicketTransferFailureReason{fields.get("failureReason", 0u)};
-    transfer.userResponse_ = SFFlicketUserResponse{fields.get("userResponse", 0u)};
-    transfer.error = unarchive<Error>(fields.at("error")).value_or(Error{});
-    transfer.totalBytes = fields.get("totalBytes", std::int64_t{0});
-    transfer.bytesCopied = fields.get("bytesCopied", std::int64_t{0});
-    transfer.customDestinationURL = fields.at("customDestinationURL").to<std::string>();
-    transfer.completedURLs = textsIn(fields.at("completedURLs"));
-    for (const Value& entry : fields.get("possibleActions", Array{}))
-        if (auto action = unarchive<SFFlicketAction>(entry)) transfer.possibleActions_.push_back(std::move(*action));
-    transfer.selectedAction_ = unarchive<SFFlicketAction>(fields.at("selectedAction"));
-    transfer.cancelAction = unarchive<SFFlicketAction>(fields.at("cancelAction"));
-    transfer.contentsTitle = fields.get("contentsTitle", "");
-    transfer.contentsDescription = fields.get("contentsDescription", "");
-    return transfer;
+    if (fields.get("identifier", "").empty()) return {};
+    return recordFields::decode<SFFlicketTransfer>(fields);
 }

@@ -31,6 +31,23 @@ public:
     std::string description() const;
 
     static constexpr std::string_view className = "SFFlicketTransfer";
+    static void fields(auto& transfer, auto field) {
+        field("identifier", transfer.identifier);
+        field("metaData", transfer.metaData);
+        field("transferState", transfer.transferState);
+        field("failureReason", transfer.failureReason);
+        field("userResponse", transfer.userResponse_);
+        field("error", transfer.error);
+        field("totalBytes", transfer.totalBytes);
+        field("bytesCopied", transfer.bytesCopied);
+        field("customDestinationURL", transfer.customDestinationURL);
+        field("completedURLs", transfer.completedURLs);
+        field("possibleActions", transfer.possibleActions_);
+        field("selectedAction", transfer.selectedAction_);
+        field("cancelAction", transfer.cancelAction);
+        field("contentsTitle", transfer.contentsTitle);
+        field("contentsDescription", transfer.contentsDescription);
+    }
     Dictionary encode() const;
     static std::optional<SFFlicketTransfer> decode(const Dictionary& fields);
 

@@ -10,6 +10,12 @@ struct SFFlicketTransferItem {
 
     void incrementCount() { ++count; }
     bool operator==(const SFFlicketTransferItem&) const = default;
+
+    static void fields(auto& item, auto field) {
+        field("type", item.type);
+        field("isFile", item.isFile);
+        field("count", item.count);
+    }
 };
 
 // Who sends what. Its texts are the sender's own, and so a stranger's.
@@ -29,8 +35,19 @@ struct SFFlicketTransferMetaData {
     std::string itemsDescription() const;
     std::optional<Dictionary> itemsDescriptionAdvanced() const;  // where the sender's description is a JSON object
 
-    Dictionary encode() const;
-    static SFFlicketTransferMetaData decode(const Dictionary& fields);
+    static void fields(auto& metaData, auto field) {
+        field("items", metaData.items);
+        field("rawFiles", metaData.rawFiles);
+        field("rawItemsDescription", metaData.rawItemsDescription);
+        field("senderCompositeName", metaData.senderCompositeName);
+        field("senderComputerName", metaData.senderComputerName);
+        field("senderBundleID", metaData.senderBundleID);
+        field("senderIsMe", metaData.senderIsMe);
+        field("isVerifiableIdentity", metaData.isVerifiableIdentity);
+        field("canAutoAccept", metaData.canAutoAccept);
+        field("didAutoAccept", metaData.didAutoAccept);
+        field("transferTypes", metaData.transferTypes);
+    }
 };
 
 // What kind of content a transfer has, as its handler sees it.

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/values/RecordFields.h"
+
 namespace kondu {
 
 bool Peer::isDenied(std::string_view operation) const { return std::ranges::count(deniedOperations, operation) > 0; }
@@ -15,24 +17,8 @@ AuditToken Peer::auditToken() const {
     return token;
 }
 
-Dictionary Peer::encode() const {
-    return {{"bundle", bundle},
-            {"denied", toArray(deniedOperations)},
-            {"entitlements", entitlements},
-            {"number", number},
-            {"process", process},
-            {"sandboxed", sandboxed},
-            {"user", user}};
-}
+Dictionary Peer::encode() const { return recordFields::encode(*this); }
 
-std::optional<Peer> Peer::decode(const Dictionary& fields) {
-    return Peer{fields.get("process", 0),
-                fields.get("user", 0u),
-                fields.get("number", std::uint64_t{0}),
-                fields.get("bundle", ""),
-                fields.get("entitlements", Dictionary{}),
-                fields.get("sandboxed", false),
-                textsIn(fields.at("denied"))};
-}
+std::optional<Peer> Peer::decode(const Dictionary& fields) { return recordFields::decode<Peer>(fields); }
 
 }  // namespace kondu

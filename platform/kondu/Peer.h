@@ -23,6 +23,15 @@ struct Peer {
     AuditToken auditToken() const;  // made of process, user and number
 
     static constexpr std::string_view className = "KonduPeer";
+    static void fields(auto& peer, auto field) {
+        field("process", peer.process);
+        field("user", peer.user);
+        field("number", peer.number);
+        field("bundle", peer.bundle);
+        field("entitlements", peer.entitlements);
+        field("sandboxed", peer.sandboxed);
+        field("denied", peer.deniedOperations);
+    }
     Dictionary encode() const;
     static std::optional<Peer> decode(const Dictionary& fields);
 };

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/values/RecordFields.h"
+
 namespace {
 
 // The mean of a rectangle, in which a pixel counts as much as it covers.
@@ -31,10 +33,10 @@ Image Image::blank(int width, int height) {
 
 bool Image::isWhole() const { return width > 0 && height > 0 && pixels.size() == offsetOf(0, height); }
 
-Dictionary Image::encode() const { return {{"height", height}, {"pixels", pixels}, {"width", width}}; }
+Dictionary Image::encode() const { return recordFields::encode(*this); }
 
 std::optional<Image> Image::decode(const Dictionary& fields) {
-    Image image{fields.get("width", 0), fields.get("height", 0), fields.get("pixels", Bytes{})};
+    auto image = recordFields::decode<Image>(fields);
     if (!image.isWhole()) return {};
     return image;
 }

@@ -19,6 +19,11 @@ struct Image {
     bool operator==(const Image&) const = default;
 
     static constexpr std::string_view className = "Image";
+    static void fields(auto& image, auto field) {
+        field("width", image.width);
+        field("height", image.height);
+        field("pixels", image.pixels);
+    }
     Dictionary encode() const;
     static std::optional<Image> decode(const Dictionary& fields);
 
