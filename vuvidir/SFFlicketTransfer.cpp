@@ -1,15 +1,10 @@
 #include "vuvidir/SFFlicketTransfer.h"
 
-#include "platform/values/RecordFields.h"
 #include "platform/log/Log.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/Archive.h"
+#include "platform/values/RecordFields.h"
 #include "vuvidir/OperationKeys.h"
-
-namespace {
-
-
-}  // namespace
 
 std::string_view SFFlicketTransferFailureReasonToString(SFFlicketTransferFailureReason reason) {
     switch (reason) {

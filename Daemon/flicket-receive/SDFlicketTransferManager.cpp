@@ -1,6 +1,5 @@
 #include "Daemon/flicket-receive/SDFlicketTransferManager.h"
 
-#include "platform/values/RecordFields.h"
 #include "Daemon/core/ConnectionIdentity.h"
 #include "Daemon/flicket-receive/ItemTypes.h"
 #include "Daemon/flicket-receive/TransferFolders.h"
@@ -8,6 +7,7 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerUnsupportedType.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
 #include "platform/metrics/Metrics.h"
+#include "platform/values/RecordFields.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -69,7 +69,8 @@ void SDFlicketTransferManager::askEventForRecordID(const std::string& recordID, 
     dispatchQueue()->assertCurrent();
     const auto transfer = std::make_shared<SFFlicketTransfer>(recordID, results);
     transfer->metaData.items = itemTypesForTransfer(*transfer);
-    flicket_log.notice("New incoming transfer %@ with items %@", transfer, recordFields::encode(transfer->metaData).at("items"));
+    flicket_log.notice("New incoming transfer %@ with items %@", transfer,
+                       recordFields::encode(transfer->metaData).at("items"));
     if (const auto replaced = std::exchange(transferIdentifierToTransfer_[recordID], transfer))
         replaced->observer = nullptr;
 

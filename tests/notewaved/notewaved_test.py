@@ -80,7 +80,7 @@ class Notewaved(unittest.TestCase):
     def peak_memory(self):
         """Of the daemon since the last call, in bytes; 0 under a sanitizer, which keeps what is freed."""
         folder = Path(f"/proc/{self.phone.wait_for_process(DAEMON)}")
-        if "san.so" in (folder / "maps").read_text():
+        if b"__sanitizer_" in (folder / "exe").read_bytes():
             return 0
         peak = int((folder / "status").read_text().split("VmHWM:")[1].split()[0]) * 1024
         (folder / "clear_refs").write_text("5")
