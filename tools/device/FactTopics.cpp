@@ -1,5 +1,6 @@
 #include "tools/device/FactTopics.h"
 
+#include "platform/plinthos/HomeFacts.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
@@ -14,6 +15,7 @@ std::span<const FactTopic> allFactTopics() {
         facts::deviceTopic,
         facts::lockTopic,
         facts::screenTopic,
+        facts::homeTopic,
         facts::radioTopic,
         facts::accountTopic,
         facts::managedTopic,
