@@ -3,7 +3,6 @@
 #include <cstdlib>
 
 #include "platform/launch/process/DeviceFolder.h"
-#include "platform/queues/ThreadEngine.h"
 #include "platform/settings/Defaults.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/values/Text.h"
@@ -28,13 +27,11 @@ Result<Path> usersDownloadsFolder() {
 
 }  // namespace
 
-Result<void> applyDefaultProfile(const Path& folder) {
-    ThreadEngine engine;
-    const Device device(engine, folder);
+Result<void> applyDefaultProfile(const Device& device) {
     TRY(Defaults(sharingPreferencesDomain, device).stored.update([](Dictionary& preferences) {
         preferences.merge({{"DisableZPLK", true}, {"EnableDemoMode", true}, {"AlternateService", false}});
     }));
     std::error_code absent;
-    if (!equivalent(folder, launch::deviceFolder(launch::ownDeviceName).valueOr({}), absent)) return {};
+    if (!equivalent(device.folder, launch::deviceFolder(launch::ownDeviceName).valueOr({}), absent)) return {};
     return Facts(device).set(facts::downloadsFolder, TRY(usersDownloadsFolder()).native());
 }

@@ -7,6 +7,9 @@
 #include "platform/launch/process/DeviceFolder.h"
 #include "platform/launch/process/LineSocket.h"
 #include "platform/launch/process/Spawn.h"
+#include "platform/queues/ThreadEngine.h"
+#include "platform/settings/DeviceClasses.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/values/Text.h"
 
 using namespace launch;
@@ -18,6 +21,16 @@ Result<Descriptor> lockFolder(const Path& folder) {
     Descriptor opened = TRY(openFile(folder, O_RDONLY | O_DIRECTORY));
     if (TEMP_FAILURE_RETRY(flock(opened.get(), LOCK_EX))) return errnoError(errno, folder.native());
     return opened;
+}
+
+Result<void> makeDevice(const Device& device, const std::optional<std::string>& deviceClass) {
+    if (std::error_code ignored; !is_empty(device.folder, ignored))
+        return posixError(posix::notEmpty, device.folder.native() + " is no device, and is not empty");
+    TRY(replaceFile(device.folder / deviceMarkerName, {}));
+    TRY(applyDefaultProfile(device));
+    if (!deviceClass) return {};
+    TRY(applyDeviceClass(device, *deviceClass));
+    return Facts(device).set(facts::deviceName, (device.folder / "").parent_path().filename().native());
 }
 
 Result<void> awaitLaunchersEnd(const Path& folder) {
@@ -79,18 +92,19 @@ Result<void> runLauncher(const Path& folder, const DeviceOptions& options) {
 
 }  // namespace
 
-Result<void> createDevice(const Path& folder) {
+Result<void> createDevice(const Path& folder, const std::optional<std::string>& deviceClass) {
     TRY(makeFolders(folder));
     const Descriptor lock = TRY(lockFolder(folder));
-    if (isDeviceFolder(folder)) return {};
-    if (std::error_code ignored; !is_empty(folder, ignored))
-        return posixError(posix::notEmpty, folder.native() + " is no device, and is not empty");
-    TRY(replaceFile(folder / deviceMarkerName, {}));
-    return applyDefaultProfile(folder);
+    ThreadEngine engine;
+    Device device(engine, folder);
+    if (!isDeviceFolder(folder)) TRY(makeDevice(device, deviceClass));
+    if (const std::string actual = Facts(device).get(facts::deviceClass); deviceClass && actual != *deviceClass)
+        return posixError(posix::exists, "the device " + folder.native() + " is there already, of class " + actual);
+    return drawDeviceIdentifiers(device);
 }
 
 Result<bool> startDevice(const Path& folder, const DeviceOptions& options) {
-    TRY(createDevice(folder));
+    TRY(createDevice(folder, options.deviceClass));
     const Descriptor lock = TRY(lockFolder(folder));
     if (isDeviceRunning(folder)) return false;
     TRY(awaitLaunchersEnd(folder));  // one that is still stopping

@@ -8,10 +8,12 @@
 struct DeviceOptions {
     std::vector<Path> manifestFolders;  // none: "manifests" beside the running program
     std::optional<int> untilExitOf;     // the device stops when this process has ended
+    std::optional<std::string> deviceClass;
 };
 
 // Unless the folder is a device already: makes it one, with the default profile. Refuses one that holds other things.
-Result<void> createDevice(const Path& folder);
+// With a class, a new device gets that class's facts and its folder's name, and one of another class is refused.
+Result<void> createDevice(const Path& folder, const std::optional<std::string>& deviceClass = {});
 
 // Creates the device if need be. Answers whether it was started; false: it was running.
 Result<bool> startDevice(const Path& folder, const DeviceOptions& options = {});

@@ -9,7 +9,15 @@
     FACT(accountAltQSID, "account-alt-id", std::string, "", always, "Its alternate directory identifier") \
     FACT(accountEmails, "account-emails", Array, {}, always, "Its e-mail addresses, the primary one first") \
     FACT(accountPhones, "account-phones", Array, {}, always, "Its phone numbers") \
-    FACT(accountManaged, "account-managed", bool, false, always, "It belongs to a school or a firm")
+    FACT(accountManaged, "account-managed", bool, false, always, "It belongs to a school or a firm") \
+    FACT(cloudPaired, "cloud-paired", bool, true, always, "The account's other devices learn this one's Bluetooth identifier") \
+    FACT(keychainViewsOff, "keychain-views-off", Array, {}, always, "The views of the keychain that this device does not sync") \
+    FACT(serverBags, "server-bags", Dictionary, {}, always, "What the messaging servers set: a dictionary under each type, 0 and 1")
 // clang-format on
 
 FACT_TOPIC(accountTopic, "Account", ACCOUNT_FACTS)
+
+namespace facts {
+// The views in which the keys of auto-unlock travel: the older and the newer one.
+inline constexpr std::string_view kinvaleUnlockView = "KinvaleUnlock", autoUnlockView = "AutoUnlock";
+}  // namespace facts

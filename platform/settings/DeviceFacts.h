@@ -8,6 +8,16 @@
     FACT(deviceClass, "class", std::string, "phone", always, "phone, tablet, watch, tv-box, audio-accessory or computer") \
     FACT(modelCode, "model-code", std::string, "Linux1,1", always, "The hardware model as a code") \
     FACT(modelName, "model-name", std::string, "Linux computer", always, "The hardware model as people call it") \
+    FACT(modelNumber, "model-number", std::string, "", always, "The number under which the model is sold") \
+    FACT(enclosureColour, "enclosure-colour", std::string, "1", always, "The colour of its case, as a code") \
+    FACT(enclosureMaterial, "enclosure-material", std::int64_t, 1, always, "What its case is made of, as a code") \
+    FACT(systemVersion, "system-version", std::string, "5.0.0", always, "The version of its system: major, minor and patch") \
+    FACT(systemBuild, "system-build", std::string, "5A100", always, "The build of that version") \
+    FACT(deviceID, "device-id", std::string, "", always, "The UUID by which other devices know it; drawn once") \
+    FACT(bluetoothID, "bluetooth-id", std::string, "", always, "The UUID under which it is heard on the air; drawn once") \
+    FACT(bluetoothAddress, "bluetooth-address", std::string, "", always, "Six bytes in hexadecimal, with colons between; drawn once") \
+    FACT(dwelloraID, "dwellora-id", std::string, "", always, "Its identifier among the accessories of a home; empty: none") \
+    FACT(wrist, "wrist", std::string, "off", always, "Whether it is worn: on, off, or undetected while wrist detection is off") \
     FACT(multicastName, "multicast-name", std::string, "", always, "The name in multicast DNS; empty: the device's name") \
     FACT(netbiosName, "netbios-name", std::string, "", always, "The name in an SMB workgroup; empty: none") \
     FACT(picture, "picture", std::string, "", always, "The file with the picture that others may see; empty: none") \

@@ -1,18 +1,14 @@
 #include "platform/settings/Facts.h"
 
-#include "platform/kondu/LauncherLine.h"
-#include "platform/launch/NotifyName.h"
-#include "platform/queues/Program.h"
+#include <algorithm>
+
+#include "platform/settings/Announcements.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/SettingsFile.h"
 
 namespace {
 
 constexpr const char* factsChangedName = "com.velmar.device.factsChanged";
-
-SettingsFile fileFor(const FactInfo& fact, const Device& device) {
-    return SettingsFile((fact.lasts == FactInfo::Lasts::always ? device.folder : device.runFolder()) / "facts.plist");
-}
 
 template <class... Kinds>
 bool areBothOneOf(const Value& a, const Value& b) {
@@ -25,39 +21,54 @@ bool fits(const FactInfo& fact, const Value& value) {
 
 }  // namespace
 
+SettingsFile Facts::file(FactInfo::Lasts lasts) const {
+    return SettingsFile((lasts == FactInfo::Lasts::always ? device_.folder : device_.runFolder()) / "facts.plist");
+}
+
 Value Facts::value(const FactInfo& fact) const {
-    Value stored = fileFor(fact, device_).read().at(fact.name);
-    return fits(fact, stored) ? stored : fact.fallback();
+    const Dictionary stored = file(fact.lasts).read();
+    // No assertion outlives a restart, so a lock that was still deferred then has happened.
+    if (&fact == &facts::lockState && stored.get(facts::lockDeferred.name, false) && !get(facts::unlockedSinceBoot))
+        return facts::bagLocked;
+    return fits(fact, stored.at(fact.name)) ? stored.at(fact.name) : fact.fallback();
 }
 
 Result<void> Facts::set(const FactInfo& fact, Value value) const {
     if (!value.isNull() && !fits(fact, value))
         return posixError(posix::invalidArgument, "the fact " + std::string(fact.name) + " is of another kind");
-    if (&fact == &facts::lockState && wasUnlockedSinceBoot())
-        TRY(fileFor(facts::unlockedSinceBoot, device_).set(facts::unlockedSinceBoot.name, true));
-    if (&fact == &facts::lockState && get(facts::lockState) == facts::bagUnlocked)
-        TRY(fileFor(facts::escrowRecordsDropped, device_).set(facts::escrowRecordsDropped.name, {}));
-    TRY(fileFor(fact, device_).set(fact.name, std::move(value)));
+    const auto lockStatus = [&] { return std::pair(get(facts::lockState), wasUnlockedSinceBoot()); };
+    const bool ofKeyBag = std::ranges::count(facts::lockTopic.facts, &fact);
+    const auto before = ofKeyBag ? lockStatus() : std::pair<std::int64_t, bool>();
 
-    const Program* program = Program::currentOrNull();
-    if (program && program->find<kondu::LauncherLine>()) NotifyName(factsChangedName).post();
+    TRY(&fact == &facts::lockState ? setLockState(std::move(value))
+                                   : file(fact.lasts).set(fact.name, std::move(value)));
+    announce(factsChangedName);
+    if (!ofKeyBag) return {};
+    const auto now = lockStatus();
+    if (now != before) announce(kVaultineLockStatusNotifyToken);
+    if (now.second && !before.second) announce(kVaultineFirstUnlockNotifyToken);
     return {};
 }
 
-Subscription Facts::observe(const FactInfo& fact, std::shared_ptr<Queue> queue, Task changed) const {
-    const auto last = std::make_shared<Value>(value(fact));
-    const auto look = std::make_shared<Task>([facts = *this, &fact, last, changed = std::move(changed)] {
-        if (Value now = facts.value(fact); std::exchange(*last, now) != now) changed();
+Result<void> Facts::setLockState(Value state) const {
+    const SettingsFile untilRestart = file(FactInfo::Lasts::untilRestart);
+    if (wasUnlockedSinceBoot()) TRY(untilRestart.set(facts::unlockedSinceBoot.name, true));
+    if (get(facts::lockState) == facts::bagUnlocked) TRY(untilRestart.set(facts::escrowRecordsDropped.name, {}));
+    return file(FactInfo::Lasts::always).update([&](Dictionary& stored) {
+        stored.erase(facts::lockDeferred.name);
+        stored.erase(facts::lockState.name);
+        if (!state.isNull()) stored[facts::lockState.name] = std::move(state);
     });
-    const Task lookIfObserved = [weak = std::weak_ptr(look)] {
-        if (const auto held = weak.lock()) (*held)();
-    };
-    const auto posts = std::make_shared<Subscription>(NotifyName(factsChangedName).observe(queue, lookIfObserved));
-    queue->async(lookIfObserved);  // for a change between the first reading and the registration
-    return Subscription([look, posts] {});
 }
 
-bool Facts::wasUnlockedSinceBoot() const {
-    const std::int64_t state = get(facts::lockState);
-    return state == facts::bagUnlocked || state == facts::bagDisabled || get(facts::unlockedSinceBoot);
+Subscription Facts::observe(const FactInfo& fact, std::shared_ptr<Queue> queue, Task changed) const {
+    return observeAnnounced(
+        factsChangedName, std::move(queue), [facts = *this, &fact] { return facts.value(fact); }, std::move(changed));
 }
+
+bool Facts::isUnlocked() const {
+    const std::int64_t state = get(facts::lockState);
+    return state == facts::bagUnlocked || state == facts::bagDisabled;
+}
+
+bool Facts::wasUnlockedSinceBoot() const { return isUnlocked() || get(facts::unlockedSinceBoot); }

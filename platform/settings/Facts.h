@@ -4,6 +4,8 @@
 #include "platform/queues/Lifetime.h"
 #include "platform/queues/Queue.h"
 
+class SettingsFile;
+
 struct FactInfo {
     enum class Lasts { always, untilRestart };
 
@@ -54,8 +56,13 @@ public:
     // The handler comes on the queue whenever the value differs from the one before; quick changes may merge.
     Subscription observe(const FactInfo& fact, std::shared_ptr<Queue> queue, Task changed) const;
 
+    bool isUnlocked() const;            // the key bag is unlocked or disabled
     bool wasUnlockedSinceBoot() const;  // unlocked or without a passcode, now or earlier since the device started
 
+    SettingsFile file(FactInfo::Lasts lasts) const;  // who writes to it tells no observer
+
 private:
+    Result<void> setLockState(Value state) const;
+
     const Device& device_;
 };

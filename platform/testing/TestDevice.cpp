@@ -2,6 +2,7 @@
 
 #include "platform/launch/NotifyName.h"
 #include "platform/settings/Defaults.h"
+#include "platform/settings/DeviceClasses.h"
 #include "platform/testing/TestHost.h"
 #include "platform/testing/TestWorld.h"
 
@@ -10,7 +11,9 @@ TestDevice::TestDevice(TestWorld& world, std::string name, Path folder, std::uin
       name(std::move(name)),
       device(world.engine, std::move(folder), seed),
       log(std::make_shared<MemoryLog>()),
-      host_(std::make_unique<Host>(*this)) {}
+      host_(std::make_unique<Host>(*this)) {
+    CHECK(drawDeviceIdentifiers(device));
+}
 
 TestDevice::~TestDevice() = default;
 

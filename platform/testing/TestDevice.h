@@ -7,7 +7,8 @@
 class TestWorld;
 
 // A device of a TestWorld: a temporary folder, the real launcher, and programs that run inside the test's process.
-// It has no preferences, and all facts have their defaults. Used from the test's body.
+// It has no preferences, and all facts but its identifiers have their defaults.
+// Used from the test's body.
 class TestDevice {
 public:
     TestDevice(TestWorld& world, std::string name, Path folder, std::uint64_t seed);

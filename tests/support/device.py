@@ -95,10 +95,11 @@ class Device:
     preferences  likewise, in the domain com.velmar.Vuvidir
     environment  further settings for all its programs; devices hear each other's radios if they share QUOLM_ETHER
     prefix       put before every command, such as ["ip", "netns", "exec", "a"]
+    device_class as with `device start --class`
     """
 
     def __init__(self, name="phone", programs=None, manifests=(), facts=None, preferences=None, environment=None,
-                 prefix=()):
+                 prefix=(), device_class=None):
         self.scratch = Path(tempfile.mkdtemp(prefix="vuvidir-"))  # also for the test's own files
         self.folder = self.scratch / name
         self.manifest_folder = self.scratch / "manifests"
@@ -108,6 +109,7 @@ class Device:
                             "QUOLM_ETHER": str(self.scratch / "ether"),
                             **(environment or {})}
         self._facts, self._preferences = facts or {}, preferences or {}
+        self._class = device_class
         self._processes = []
 
         self.manifest_folder.mkdir(mode=0o700)
@@ -125,6 +127,10 @@ class Device:
 
     def __enter__(self):
         try:
+            if self._class:  # its programs are to find the facts and preferences at their first start
+                (no_manifests := self.scratch / "no-manifests").mkdir(mode=0o700)
+                self.tool("start", "--class", self._class, "--manifests", no_manifests)
+                self.stop()
             for name, value in self._facts.items():
                 self.set_fact(name, value)
             for key, value in self._preferences.items():

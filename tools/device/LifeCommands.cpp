@@ -1,5 +1,6 @@
 #include "tools/device/LifeCommands.h"
 
+#include <algorithm>
 #include <set>
 
 #include "platform/devices/Devices.h"
@@ -7,6 +8,7 @@
 #include "platform/launch/process/LineSocket.h"
 #include "platform/launch/process/Spawn.h"
 #include "platform/log/Log.h"
+#include "platform/settings/DeviceClasses.h"
 #include "platform/values/Text.h"
 
 namespace {
@@ -26,6 +28,10 @@ Result<void> startCommand(const Path& folder, Arguments arguments) {
         options.untilExitOf = parseNumber<int>(*process);
         if (!options.untilExitOf) return cli::misuse();
     }
+    options.deviceClass = takeOption(arguments, "--class");
+    if (const auto classes = deviceClassNames();
+        options.deviceClass && !std::ranges::count(classes, *options.deviceClass))
+        return cli::misuse("there is no class " + *options.deviceClass + "; the classes are " + join(classes, ", "));
     const Path device = TRY(chosenDevice(folder, arguments));
     if (!TRY(startDevice(device, options)))
         return posixError(posix::already, "the device " + device.native() + " is running already");
