@@ -2,6 +2,7 @@
 
 #include "platform/crypto/Ciphers.h"
 #include "platform/crypto/Digest.h"
+#include "platform/keystore/DeviceLock.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/SettingsFile.h"
 
@@ -28,11 +29,15 @@ Result<Bytes> passcodeDigest(ByteView passcode, ByteView salt) {
 class DeviceKeyBag final : public KeyBag {
 public:
     explicit DeviceKeyBag(Device& device)
-        : KeyBag(device.random), facts_(device), file_(device.libraryFolder() / "KeyStore" / "bag.plist") {}
+        : KeyBag(device.random),
+          facts_(device),
+          lock_(device),
+          file_(device.libraryFolder() / "KeyStore" / "bag.plist") {}
 
     std::int64_t lockState() const override { return facts_.get(facts::lockState); }
     bool wasUnlockedSinceBoot() const override { return facts_.wasUnlockedSinceBoot(); }
     Result<void> setLockState(std::int64_t state) override { return facts_.set(facts::lockState, state); }
+    Result<void> unlock() override { return lock_.unlockUnchecked(); }
 
 private:
     Dictionary read() const override { return file_.read(); }
@@ -41,6 +46,7 @@ private:
     Result<void> markRecordsDropped() override { return facts_.set(facts::escrowRecordsDropped, true); }
 
     const Facts facts_;
+    const DeviceLock lock_;
     const SettingsFile file_;
 };
 
@@ -55,6 +61,7 @@ public:
         lockState_ = state;
         return {};
     }
+    Result<void> unlock() override { return setLockState(facts::bagUnlocked); }
 
 private:
     Dictionary read() const override { return contents_; }
@@ -95,6 +102,8 @@ Result<Dictionary> KeyBag::contents() {
 Result<SecureBytes> KeyBag::secret() { return secureCopy(TRY(contents()).get(secretKey, Bytes{})); }
 
 Result<Uuid> KeyBag::uuid() { return *Uuid::parse(TRY(contents()).get(uuidKey, "")); }
+
+Result<bool> KeyBag::hasPasscode() { return !TRY(contents()).get(passcodeKey, Bytes{}).empty(); }
 
 Result<void> KeyBag::setPasscode(ByteView passcode) {
     TRY(contents());

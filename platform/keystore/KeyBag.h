@@ -27,7 +27,9 @@ public:
     virtual std::int64_t lockState() const = 0;  // facts::bagUnlocked and so on
     virtual bool wasUnlockedSinceBoot() const = 0;
     virtual Result<void> setLockState(std::int64_t state) = 0;
+    virtual Result<void> unlock() = 0;  // the device's bag with its screen; a disabled one stays disabled
 
+    Result<bool> hasPasscode();
     Result<void> setPasscode(ByteView passcode);      // an empty one removes it
     Result<bool> acceptsPasscode(ByteView passcode);  // a bag without one accepts none
 

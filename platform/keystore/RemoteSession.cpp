@@ -128,7 +128,7 @@ Result<void> RemoteSession::checkProof(ByteView proof) {
 Result<void> RemoteSession::grant() {
     if (kind_ == session::authorization) return contexts_.addCredential(context_, kVCMCredentialTypeKinvaleUnlock);
     if (!unlocks()) return {};
-    if (bag_.lockState() != facts::bagDisabled) TRY(bag_.setLockState(facts::bagUnlocked));
+    TRY(bag_.unlock());
     bag_.keepToken(peer(), TokenUse::toAccept, derive(unlockTokenPurpose));
     return {};
 }

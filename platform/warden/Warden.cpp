@@ -1,0 +1,5 @@
+#include "platform/warden/Warden.h"
+
+#include "platform/kondu/Proxy.h"
+
+KONDU_INTERFACE(Warden, "com.velmar.warden", (hold))

@@ -1,0 +1,20 @@
+#include "wardend/UnlockedBagKeeper.h"
+
+#include "wardend/WardendLog.h"
+
+UnlockedBagKeeper::UnlockedBagKeeper(Device& device) : lock_(device) { finishDeferredLock(); }
+
+Result<void> UnlockedBagKeeper::hold(HoldID hold, const Dictionary&) {
+    holds_.insert_or_assign(hold, TRY(lock_.holdUnlocked()));
+    return {};
+}
+
+void UnlockedBagKeeper::release(HoldID hold) {
+    holds_.erase(hold);
+    finishDeferredLock();
+}
+
+void UnlockedBagKeeper::finishDeferredLock() const {
+    if (const Error error = lock_.finishDeferredLock().error())
+        wardendLog.error("Cannot lock the key bag: %{public}s", error.description());
+}
