@@ -4,6 +4,12 @@
 
 namespace {
 
+constexpr std::size_t sealSaltSize = 16;
+
+SecureBytes keyForPlace(ByteView key, ByteView salt, ByteView place) {
+    return ciphers::deriveKey(key, "sealed in place", joined({salt, place}));
+}
+
 class KeyFile final : public SealingKey {
 public:
     explicit KeyFile(Device& device) : device_(device) {}
@@ -34,5 +40,18 @@ private:
 };
 
 }  // namespace
+
+Result<Bytes> SealingKey::seal(ByteView clear, ByteView place, Random& random) {
+    Bytes sealed = random.bytes(sealSaltSize);
+    append(sealed, ciphers::sealOnce(keyForPlace(TRY(forSealing()), sealed, place), clear));
+    return sealed;
+}
+
+Result<Bytes> SealingKey::unseal(ByteView sealed, ByteView place) {
+    const ByteView salt = sealed.first(std::min(sealed.size(), sealSaltSize));
+    const auto clear = ciphers::unseal(keyForPlace(TRY(forUnsealing()), salt, place), sealed.subspan(salt.size()));
+    if (!clear) return posixError(posix::badMessage, "what was sealed is damaged");
+    return Bytes(clear->begin(), clear->end());
+}
 
 std::shared_ptr<SealingKey> sealingKeyInFile(Device& device) { return std::make_shared<KeyFile>(device); }

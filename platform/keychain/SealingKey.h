@@ -9,6 +9,10 @@ struct SealingKey {
 
     virtual Result<SecureBytes> forSealing() = 0;  // made at the first call
     virtual Result<SecureBytes> forUnsealing() = 0;
+
+    // Seals under a key that is new each time and bound to the place, so that no stored thing can pass for another.
+    Result<Bytes> seal(ByteView clear, ByteView place, Random& random);
+    Result<Bytes> unseal(ByteView sealed, ByteView place);
 };
 
 // Keeps it in a file of the device that only the user can read.

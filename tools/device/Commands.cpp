@@ -2,16 +2,19 @@
 #include "tools/device/Command.h"
 #include "tools/device/ContactCommands.h"
 #include "tools/device/FactCommands.h"
+#include "tools/device/KeychainCommands.h"
 #include "tools/device/LifeCommands.h"
+#include "tools/device/LockCommands.h"
 #include "tools/device/LogCommand.h"
 #include "tools/device/PasscodeCommand.h"
 #include "tools/device/PreferenceCommands.h"
+#include "tools/device/StoreCommand.h"
 
 std::span<const DeviceCommand> allDeviceCommands() {
     using enum DeviceCommand::Needs;
     // clang-format off
     static constexpr DeviceCommand commands[] = {
-        {"start", "[DEVICE] [--manifests FOLDER]... [--until-exit-of PROCESS]", "Starts the device; makes it if it is new", nothing, startCommand},
+        {"start", "[DEVICE] [--class CLASS] [--manifests FOLDER]... [--until-exit-of PROCESS]", "Starts the device; makes it if it is new, with the facts of that class", nothing, startCommand},
         {"stop", "[DEVICE] [--now]", "Stops it; --now gives its programs no time before TERM", nothing, stopCommand},
         {"list", "", "Lists the devices that have a name", nothing, listCommand},
         {"programs", "", "Lists the running programs with their process numbers", nothing, programsCommand},
@@ -23,6 +26,13 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"unset", "FACT", "Puts a fact back to its default", existingDevice, unsetCommand},
         {"lock-state", "[unlocked|locked|locking|disabled|locked-since-boot]", "Prints or sets the key bag's state", device, lockStateCommand},
         {"passcode", "", "Sets the key bag's passcode to a line read from standard input; an empty line removes it", device, passcodeCommand},
+        {"lock", "", "Locks the screen and the key bag", existingDevice, lockCommand},
+        {"unlock", "", "Unlocks them; reads the passcode, if there is one, from standard input", existingDevice, unlockCommand},
+        {"keychain list", "[ITEM]", "Lists items without their data. ITEM: [--group GROUP] [--service SERVICE] [--account ACCOUNT] [--label LABEL] [--sync [VIEW]] [--when-unlocked]", existingDevice, keychainListCommand},
+        {"keychain add", "ITEM [--hex]", "Adds a password whose data is a line read from standard input", device, keychainAddCommand},
+        {"keychain read", "ITEM [--hex]", "Prints the data of the one item that matches", existingDevice, keychainReadCommand},
+        {"keychain delete", "ITEM [--no-tombstone]", "Deletes all that match; --no-tombstone: only on this device", existingDevice, keychainDeleteCommand},
+        {"store", "[KEY]", "Prints the dynamic store, or one value of it", runningDevice, storeCommand},
         {"prefs get", "[KEY] [--domain DOMAIN] [--managed]", "Prints one preference or all; without a domain, of com.velmar.Vuvidir", existingDevice, prefsGetCommand},
         {"prefs set", "KEY VALUE [--type bool|int|real|text|hex|date|json] [--domain DOMAIN] [--managed]", "Sets one; without a type, yes, no and numbers are taken as such", device, prefsSetCommand},
         {"prefs remove", "KEY [--domain DOMAIN] [--managed]", "Removes one; --managed means the copy that wins", existingDevice, prefsRemoveCommand},

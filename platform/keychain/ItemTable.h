@@ -1,0 +1,47 @@
+#pragma once
+
+#include "platform/database/Database.h"
+#include "platform/keychain/ItemAttributes.h"
+#include "platform/keychain/SealingKey.h"
+
+namespace keychain {
+
+// One identity's row. A deleted one has no data: it keeps older versions of a synced item from coming back.
+struct ItemRow {
+    Bytes reference;
+    Dictionary attributes;
+    Bytes sealed;
+    std::string origin;  // the device that has made the last change
+    bool deleted = false;
+    bool unsent = false;  // the neighbourhood does not have that change yet
+};
+
+// The file of the keychain's items, which all programs of the device share. For one thread at a time.
+class ItemTable {
+public:
+    static Result<ItemTable> open(Device& device);
+    static bool isAbsent(const Device& device);  // nothing was ever stored
+
+    sql::Database& database() { return database_; }
+
+    Result<std::vector<ItemRow>> matching(const Request& query);  // none that is deleted; the oldest first
+    Result<std::optional<ItemRow>> withIdentity(const Bytes& identity);
+    Result<std::vector<ItemRow>> where(const std::string& condition, const Array& arguments = {});
+    Result<std::size_t> travellingCount();
+
+    Result<void> put(const ItemRow& row);  // in place of the one with its identity
+    Result<void> erase(const ItemRow& row);
+
+    Result<void> seal(ItemRow& row, ByteView data) const;  // for the row's reference alone
+    Result<Bytes> unseal(const ItemRow& row) const;
+    Bytes newReference() const;
+
+private:
+    ItemTable(Device& device, sql::Database database);
+
+    Random* random_;
+    std::shared_ptr<SealingKey> key_;
+    sql::Database database_;
+};
+
+}  // namespace keychain

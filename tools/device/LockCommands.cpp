@@ -1,0 +1,18 @@
+#include "tools/device/LockCommands.h"
+
+#include "platform/keystore/DeviceLock.h"
+#include "tools/cli/SecretInput.h"
+
+Result<void> lockCommand(const Path&, Arguments arguments) {
+    if (!arguments.empty()) return cli::misuse();
+    return DeviceLock().lock();
+}
+
+Result<void> unlockCommand(const Path&, Arguments arguments) {
+    if (!arguments.empty()) return cli::misuse();
+    const DeviceLock lock;
+    if (!TRY(lock.hasPasscode())) return lock.unlock({});
+    const auto passcode = readSecretLine("Passcode: ");
+    if (!passcode) return posixError(posix::accessDenied, "the device asks for its passcode");
+    return lock.unlock(*passcode);
+}

@@ -1,0 +1,17 @@
+#include "tools/device/StoreCommand.h"
+
+#include "platform/settings/DynamicStore.h"
+#include "tools/device/TypedValues.h"
+
+Result<void> storeCommand(const Path&, Arguments arguments) {
+    arguments = TRY(cli::operands(arguments));
+    if (arguments.size() > 1) return cli::misuse();
+    if (arguments.empty()) {
+        for (const auto& [key, value] : DynamicStore().copyAll()) cli::printLine(key + " = " + showValue(value));
+        return {};
+    }
+    const Value value = DynamicStore().copy(arguments[0]);
+    if (value.isNull()) return posixError(posix::noSuchFile, "the store has no key " + arguments[0]);
+    cli::printLine(showValue(value));
+    return {};
+}
