@@ -8,17 +8,18 @@
 
 namespace {
 
-// Long enough for a radio that is only made anew.
+// Long enough for a line that is only made anew.
 constexpr Duration unusedTimeMax = 1s;
 
 }  // namespace
 
-NeighbourhoodServer::NeighbourhoodServer(Path folder, Descriptor listener)
+NeighbourhoodServer::NeighbourhoodServer(Path folder, const Path& stateFolder, Descriptor listener)
     : folder_(std::move(folder)),
       unused_(Program::current().mainQueue, [this] { endIfUnused(); }),
-      neighbourhood_(Program::current().mainQueue, [this] { unused_.arm(unusedTimeMax); }) {
+      switchboard_(Program::current().mainQueue, Program::current().device, stateFolder,
+                   [this] { unused_.arm(unusedTimeMax); }) {
     Program& program = Program::current();
-    const Task accept = lifetime_.guard([this] { acceptRadios(); });
+    const Task accept = lifetime_.guard([this] { acceptLines(); });
     listener_ = program.engine.watch(std::move(listener), Watch::Event::readable, [queue = program.mainQueue, accept] {
         queue->async(accept);
         return false;
@@ -27,9 +28,9 @@ NeighbourhoodServer::NeighbourhoodServer(Path folder, Descriptor listener)
     unused_.arm(unusedTimeMax);
 }
 
-void NeighbourhoodServer::acceptRadios() {
-    while (Descriptor radio{accept4(listener_->descriptor(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK)})
-        neighbourhood_.join(makeSocketStream(Program::current().engine, std::move(radio)));
+void NeighbourhoodServer::acceptLines() {
+    while (Descriptor line{accept4(listener_->descriptor(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK)})
+        switchboard_.join(makeSocketStream(Program::current().engine, std::move(line)));
     listener_->arm();
 }
 
@@ -38,8 +39,8 @@ void NeighbourhoodServer::endIfUnused() {
     std::error_code ignored;
     const auto place =
         std::filesystem::exists(folder_, ignored) ? ether::MeetingPlace::enter(folder_) : posixError(posix::noSuchFile);
-    acceptRadios();
-    if (!neighbourhood_.empty()) return;
+    acceptLines();
+    if (!switchboard_.empty()) return;
     if (place) place->removeSocket();
     Program::current().exit(0);
 }

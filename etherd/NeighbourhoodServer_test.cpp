@@ -4,7 +4,9 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 
+#include "platform/ether/DirectoryMessages.h"
 #include "platform/ether/Line.h"
+#include "platform/ether/LineMessages.h"
 #include "platform/ether/ProcessEther.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
@@ -12,34 +14,34 @@
 
 namespace {
 
-using ether::Message;
+using Names = std::vector<std::string>;
 
 class NeighbourhoodProcess : public testing::Test {
 protected:
     ~NeighbourhoodProcess() override { leave(); }
 
-    // Two radios of different devices connect; answers what the scanning one hears.
-    Bytes meet() {
-        Bytes heard;
-        const Semaphore hasHeard(engine);
+    // Answers the names of the devices that the directory lists, after this one has come.
+    Names enter(const std::string& name) {
+        Names names;
+        const Semaphore answered(engine);
         program.mainQueue->sync([&] {
-            const auto received = [&](Message, const Bytes& content) {
-                heard = content;
-                hasHeard.signal();
+            const auto received = [&](const ether::Frame& frame) {
+                const auto answer = frame.as<ether::directory::Answer>();
+                if (!answer) return;
+                for (const ether::Resident& resident : answer->layout.residents) names.push_back(resident.info.name);
+                answered.signal();
             };
-            for (const Message message : {Message::advertise, Message::scan}) {
-                auto stream = *ProcessEther(folder, ETHERD).connect();
-                lines.push_back(std::make_unique<ether::Line>(std::move(stream), program.mainQueue, received, [] {}));
-                lines.back()->send(Message::hello, Bytes{static_cast<std::uint8_t>(message)});
-                lines.back()->send(message, Bytes{42});
-            }
+            line = ether::Line::open(*ProcessEther(folder, ETHERD).connect(), program.mainQueue, received,
+                                     [](const Error&) {});
+            line->send(ether::Frame::of(ether::ServiceID::line, 0, ether::Hello{ether::protocolVersion, {name, name}}));
+            line->send(ether::Frame::of(ether::ServiceID::directory, 1, ether::directory::List{}));
         });
-        EXPECT_TRUE(hasHeard.wait(60s));
-        return heard;
+        EXPECT_TRUE(answered.wait(60s));
+        return names;
     }
 
     void leave() {
-        program.mainQueue->sync([this] { lines.clear(); });
+        program.mainQueue->sync([this] { line.reset(); });
     }
 
     // The process that was started for this test's folder.
@@ -64,18 +66,17 @@ protected:
     const Path folder = temporary.path() / std::string(120, 'x');  // longer than a socket's address
     ThreadEngine engine;
     Device device{engine, {}};
-    Program program{device, "radios"};
-    std::vector<std::unique_ptr<ether::Line>> lines;
+    Program program{device, "visitor"};
+    std::shared_ptr<ether::Line> line;
 };
 
 TEST_F(NeighbourhoodProcess, StartsOnDemandAlsoAfterACrashAndEndsWhenUnused) {
-    const Bytes expected{static_cast<std::uint8_t>(-45), 42};
-    EXPECT_EQ(meet(), expected);
+    EXPECT_EQ(enter("desk"), Names{"desk"});
     ASSERT_TRUE(endsAfter([](pid_t process) { kill(process, SIGKILL); }));
 
-    EXPECT_EQ(meet(), expected);
+    EXPECT_EQ(enter("sofa"), (Names{"desk", "sofa"}));
     ASSERT_TRUE(endsAfter([this](pid_t) { leave(); }));
-    EXPECT_TRUE(std::filesystem::is_empty(folder));
+    EXPECT_FALSE(exists(folder / "socket"));
 }
 
 TEST_F(NeighbourhoodProcess, IsNotMetInAFolderThatOthersCanWriteOrWithoutItsProgram) {

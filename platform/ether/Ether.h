@@ -3,7 +3,7 @@
 #include "platform/streams/Stream.h"
 #include "platform/values/Result.h"
 
-// The way to the neighbourhood, in which the devices of one machine and user hear each other's radios.
+// The way to the neighbourhood, through which all passes that goes from device to device.
 // For any queue.
 class Ether {
 public:

@@ -1,36 +1,77 @@
 #include "platform/ether/Line.h"
 
+#include "platform/queues/Lifetime.h"
+#include "platform/values/Binary.h"
+
 namespace ether {
 
 namespace {
-constexpr std::size_t sizeFieldSize = 2, headSize = 1 + sizeFieldSize;
+
+constexpr std::size_t lengthSize = 4, channelSize = 4, headSize = 2 + channelSize;
+
+std::optional<Frame> decodeFrame(ByteView bytes) {
+    Frame frame{static_cast<ServiceID>(bytes[0]), bytes[1],
+                static_cast<std::uint32_t>(readLittleEndian(bytes.subspan(2, channelSize)))};
+    if (bytes.size() == headSize) return frame;
+    std::optional<Value> content = binary::decode(bytes.subspan(headSize));
+    if (!content || !content->as<Dictionary>()) return std::nullopt;
+    frame.fields = std::move(*content->as<Dictionary>());
+    return frame;
 }
 
-Line::Line(std::unique_ptr<Stream> stream, std::shared_ptr<Queue> queue, Received received, Task lost)
-    : queue_(std::move(queue)), received_(std::move(received)), stream_(std::move(stream)) {
-    stream_->received = [this](std::string_view input) { return read(asBytes(input)); };
-    stream_->ended = [this] { stream_->close(); };
-    stream_->closed = [this, lost = std::move(lost)](const Error&) { queue_->async(lifetime_.guard(lost)); };
-    stream_->start(queue_);
+}  // namespace
+
+std::shared_ptr<Line> Line::open(std::unique_ptr<Stream> stream, std::shared_ptr<Queue> queue, Received received,
+                                 Lost lost) {
+    const std::shared_ptr<Line> line(new Line(std::move(stream), std::move(received)));
+    line->stream_->received = [weak = std::weak_ptr(line)](std::string_view input) {
+        const auto held = weak.lock();
+        return held ? held->read(asBytes(input)) : input.size();
+    };
+    line->stream_->ended = weakly(line.get(), [](Line& self) { self.stream_->close(); });
+    line->stream_->closed = weakly(line.get(), [lost = std::move(lost)](Line& self, const Error& error) {
+        lost(self.closedFor_ ? self.closedFor_ : error ? error : posixError(posix::connectionReset));
+    });
+    line->stream_->start(std::move(queue));
+    return line;
 }
 
-void Line::send(Message message, ByteView content) {
-    Bytes frame{static_cast<std::uint8_t>(message)};
-    appendBigEndian(frame, content.size(), sizeFieldSize);
-    append(frame, content);
-    if (!stream_->write(std::move(frame))) stream_->close();
+bool Line::send(const Frame& frame) {
+    Bytes bytes(lengthSize);
+    bytes.push_back(static_cast<std::uint8_t>(frame.service));
+    bytes.push_back(frame.number);
+    appendLittleEndian(bytes, frame.channel, channelSize);
+    if (!frame.fields.empty()) binary::encode(frame.fields, bytes);
+
+    const std::size_t length = bytes.size() - lengthSize;
+    if (length > frameSizeMax) return false;
+    for (std::size_t place = 0; place < lengthSize; ++place)
+        bytes[place] = static_cast<std::uint8_t>(length >> 8 * place);
+    if (unread() + bytes.size() <= unreadMax) return stream_->write(std::move(bytes));
+    stream_->close();
+    return false;
+}
+
+void Line::close(Error why) {
+    if (!closedFor_) closedFor_ = std::move(why);
+    stream_->close();
 }
 
 std::size_t Line::read(ByteView input) {
     ByteView rest = input;
-    while (rest.size() >= headSize) {
-        const std::size_t size = readBigEndian(rest.subspan(1, sizeFieldSize));
-        if (rest.size() < headSize + size) break;
-        const ByteView content = rest.subspan(headSize, size);
-        queue_->async(lifetime_.guard(
-            std::bind_front(received_, static_cast<Message>(rest.front()), Bytes(content.begin(), content.end()))));
-        rest = rest.subspan(headSize + size);
+    while (rest.size() >= lengthSize && !closedFor_) {
+        const std::size_t length = readLittleEndian(rest.first(lengthSize));
+        const bool fits = length >= headSize && length <= frameSizeMax;
+        if (fits && rest.size() < lengthSize + length) break;
+        std::optional<Frame> frame = fits ? decodeFrame(rest.subspan(lengthSize, length)) : std::nullopt;
+        if (!frame) {
+            close(posixError(posix::badMessage, "a frame is malformed"));
+            break;
+        }
+        rest = rest.subspan(lengthSize + length);
+        received_(std::move(*frame));
     }
+    if (closedFor_) return input.size();
     if (!rest.empty()) stream_->resume();
     return input.size() - rest.size();
 }

@@ -1,38 +1,38 @@
 #pragma once
 
-#include "platform/queues/Lifetime.h"
+#include "platform/ether/Frame.h"
 #include "platform/streams/Stream.h"
 
 namespace ether {
 
-inline constexpr std::size_t advertisementSizeMax = 255;
-
-// On the wire: this byte, the size of the content in two bytes, the content. Unknown ones are passed over.
-enum class Message : std::uint8_t {
-    hello = 1,  // first of all; what tells the radio's device from others
-    advertise,  // the advertisement
-    stopAdvertising,
-    scan,
-    stopScanning,
-    heard,  // from the neighbourhood: the signal strength in one signed byte, then the advertisement
-};
-
-// The connection between one radio and the neighbourhood. Lives on its queue; a handler may destroy it.
-class Line {
+// Frames over a stream, at either end. The handlers come on its queue, and may close it or let go of it. Sending is
+// for any thread.
+class Line : public std::enable_shared_from_this<Line> {
 public:
-    using Received = std::function<void(Message, const Bytes& content)>;
+    static constexpr std::size_t unreadMax = 16 << 20;  // then it is closed
 
-    Line(std::unique_ptr<Stream> stream, std::shared_ptr<Queue> queue, Received received, Task lost);
+    using Received = std::function<void(Frame)>;
+    using Lost = std::function<void(const Error&)>;  // once, last; also after close() and finish()
 
-    void send(Message message, ByteView content = {});
+    static std::shared_ptr<Line> open(std::unique_ptr<Stream> stream, std::shared_ptr<Queue> queue, Received received,
+                                      Lost lost);
+
+    bool send(const Frame& frame);  // false: too large, or the line has ended
+    std::size_t unread() const { return stream_->unsent(); }
+    void whenRead(Task handler) { stream_->barrier(std::move(handler)); }
+
+    void finish() { stream_->finish(); }  // what was sent still leaves; the other end then closes
+    void close(Error why);                // on its queue
 
 private:
+    Line(std::unique_ptr<Stream> stream, Received received)
+        : received_(std::move(received)), stream_(std::move(stream)) {}
+
     std::size_t read(ByteView input);
 
-    const std::shared_ptr<Queue> queue_;
     const Received received_;
     const std::unique_ptr<Stream> stream_;
-    Lifetime lifetime_;
+    Error closedFor_;
 };
 
 }  // namespace ether

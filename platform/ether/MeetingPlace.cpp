@@ -6,6 +6,8 @@
 #include <sys/stat.h>
 #include <sys/un.h>
 
+#include "platform/launch/process/DeviceFolder.h"
+
 namespace ether {
 
 namespace {
@@ -13,9 +15,10 @@ namespace {
 constexpr const char* socketName = "socket";
 
 // Through the folder's descriptor, since its path may be longer than an address can be.
-Result<Descriptor> openSocket(int folder, int (*attach)(int, const sockaddr*, socklen_t)) {
+Result<Descriptor> openSocket(int folder, int (*attach)(int, const sockaddr*, socklen_t),
+                              const char* name = socketName) {
     sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-    std::snprintf(address.sun_path, sizeof address.sun_path, "/proc/self/fd/%d/%s", folder, socketName);
+    std::snprintf(address.sun_path, sizeof address.sun_path, "/proc/self/fd/%d/%s", folder, name);
     Descriptor opened(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     if (!opened || attach(opened.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
         return errnoError(errno, "the neighbourhood's socket");
@@ -28,6 +31,23 @@ Path MeetingPlace::usualFolder() {
     if (const char* named = std::getenv("QUOLM_ETHER"); named && *named) return named;
     if (const char* runtime = std::getenv("XDG_RUNTIME_DIR"); runtime && *runtime) return Path(runtime) / "quolm-ether";
     return "/tmp/quolm-ether-" + std::to_string(geteuid());
+}
+
+Path MeetingPlace::usualStateFolder() {
+    const char* named = std::getenv("QUOLM_ETHER");
+    const Result<Path> devices = launch::namedDevicesFolder();
+    return (named && *named) || !devices ? usualFolder() / "state" : devices->parent_path() / "neighbourhood";
+}
+
+Path MeetingPlace::forwardedSocket() {
+    const char* named = std::getenv("QUOLM_ETHER_SOCKET");
+    return named ? named : "";
+}
+
+Result<Descriptor> MeetingPlace::connectTo(const Path& socket) {
+    const Descriptor folder =
+        TRY(openFile(socket.has_parent_path() ? socket.parent_path() : ".", O_PATH | O_DIRECTORY));
+    return openSocket(folder.get(), ::connect, socket.filename().c_str());
 }
 
 Result<MeetingPlace> MeetingPlace::enter(const Path& folder) {

@@ -17,9 +17,14 @@ Path programBesideThisOne(std::string_view name) {
 
 }  // namespace
 
-ProcessEther::ProcessEther() : ProcessEther(ether::MeetingPlace::usualFolder(), programBesideThisOne("etherd")) {}
+ProcessEther::ProcessEther()
+    : folder_(ether::MeetingPlace::usualFolder()),
+      stateFolder_(ether::MeetingPlace::usualStateFolder()),
+      program_(programBesideThisOne("etherd")),
+      forwarded_(ether::MeetingPlace::forwardedSocket()) {}
 
-ProcessEther::ProcessEther(Path folder, Path program) : folder_(std::move(folder)), program_(std::move(program)) {}
+ProcessEther::ProcessEther(Path folder, Path program)
+    : folder_(std::move(folder)), stateFolder_(folder_ / "state"), program_(std::move(program)) {}
 
 Result<std::unique_ptr<Stream>> ProcessEther::connect() {
     Engine& engine = Program::current().engine;
@@ -29,6 +34,7 @@ Result<std::unique_ptr<Stream>> ProcessEther::connect() {
 }
 
 Result<Descriptor> ProcessEther::connectSocket() const {
+    if (!forwarded_.empty()) return ether::MeetingPlace::connectTo(forwarded_);
     const auto place = TRY(ether::MeetingPlace::enter(folder_));
     Result<Descriptor> socket = place.connect();
     const Error& error = socket.error();
@@ -48,8 +54,8 @@ Result<void> ProcessEther::startProcess(const Descriptor& listener) const {
         posix_spawn_file_actions_addopen(&actions, standard, "/dev/null", O_RDWR, 0);
     posix_spawn_file_actions_addclosefrom_np(&actions, ether::inheritedListener + 1);
 
-    std::string program = program_, folder = folder_;
-    char* const arguments[] = {program.data(), folder.data(), nullptr};
+    std::string program = program_, stateFolder = stateFolder_, folder = folder_;
+    char* const arguments[] = {program.data(), stateFolder.data(), folder.data(), nullptr};
     pid_t child = 0;
     const int problem = posix_spawn(&child, program.c_str(), &actions, nullptr, arguments, environ);
     posix_spawn_file_actions_destroy(&actions);

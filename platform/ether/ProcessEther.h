@@ -6,7 +6,7 @@
 // Connects to the neighbourhood process, and starts it when there is none.
 class ProcessEther final : public Ether {
 public:
-    ProcessEther();  // the usual folder, and the etherd that lies beside this program
+    ProcessEther();  // what the environment names, and the etherd that lies beside this program
     ProcessEther(Path folder, Path program);
 
     Result<std::unique_ptr<Stream>> connect() override;
@@ -15,5 +15,5 @@ private:
     Result<Descriptor> connectSocket() const;
     Result<void> startProcess(const Descriptor& listener) const;
 
-    const Path folder_, program_;
+    const Path folder_, stateFolder_, program_, forwarded_;
 };

@@ -1,7 +1,7 @@
 #include "platform/ether/ServiceRadio.h"
 
-#include "platform/ether/Ether.h"
-#include "platform/ether/Line.h"
+#include "platform/ether/AirMessages.h"
+#include "platform/ether/Client.h"
 #include "platform/settings/RadioFacts.h"
 
 namespace {
@@ -19,13 +19,6 @@ StateWords wordsFor(RadioState state) {
     };
     const auto index = static_cast<std::size_t>(state);
     return index < std::size(words) ? words[index] : StateWords{"?", "?"};
-}
-
-// The same for all programs of a device.
-Bytes deviceName() {
-    Bytes name;
-    appendBigEndian(name, std::hash<std::string>()(Device::current().folder.native()), sizeof(std::uint64_t));
-    return name;
 }
 
 }  // namespace
@@ -50,24 +43,25 @@ void ServiceRadio::followSwitch() {
 
 void ServiceRadio::setState(RadioState state) {
     if (std::exchange(state_, state) == state) return;
-    advertising_ = scanning_ = false;
-    line_.reset();
+    advertisement_.reset();
+    scanning_ = false;
+    air_.reset();
     delegate_.zplkDidUpdateState();
 }
 
 void ServiceRadio::startAdvertising(const Bytes& advertisement) {
     queue_->assertCurrent();
     const Error error =
-        advertisement.size() > ether::advertisementSizeMax ? posixError(posix::messageTooLong) : connect();
+        advertisement.size() > ether::air::advertisementSizeMax ? posixError(posix::messageTooLong) : connect();
     if (error) return queue_->async(lifetime_.guard([this, error] { delegate_.failedToStartAdvertising(error); }));
-    advertising_ = true;
-    line_->send(ether::Message::advertise, advertisement);
+    advertisement_ = advertisement;
+    air_->send(ether::air::Advertise{advertisement});
 }
 
 void ServiceRadio::stopAdvertising() {
     queue_->assertCurrent();
-    if (!std::exchange(advertising_, false)) return;
-    line_->send(ether::Message::stopAdvertising);
+    if (!std::exchange(advertisement_, std::nullopt)) return;
+    air_->send(ether::air::StopAdvertising{});
     disconnectIfIdle();
 }
 
@@ -75,34 +69,48 @@ void ServiceRadio::startScanning() {
     queue_->assertCurrent();
     if (const Error error = connect())
         return queue_->async(lifetime_.guard([this, error] { delegate_.failedToStartScanning(error); }));
-    if (!std::exchange(scanning_, true)) line_->send(ether::Message::scan);
+    if (!std::exchange(scanning_, true)) air_->send(ether::air::Scan{});
 }
 
 void ServiceRadio::stopScanning() {
     queue_->assertCurrent();
     if (!std::exchange(scanning_, false)) return;
-    line_->send(ether::Message::stopScanning);
+    air_->send(ether::air::StopScanning{});
     disconnectIfIdle();
 }
 
 Error ServiceRadio::connect() {
     if (state_ != RadioState::poweredOn) return posixError(posix::networkDown, "Bluetooth is not powered on");
-    if (line_) return {};
+    if (air_) return {};
 
-    const auto received = [this](ether::Message message, const Bytes& content) {
-        if (message != ether::Message::heard || content.empty() || !scanning_) return;
-        delegate_.foundDevice(Bytes(content.begin() + 1, content.end()), static_cast<std::int8_t>(content.front()));
+    wasConnected_ = false;
+    const auto connected = [this] {
+        wasConnected_ = true;
+        if (advertisement_) air_->send(ether::air::Advertise{*advertisement_});
+        if (scanning_) air_->send(ether::air::Scan{});
     };
-    // The delegate starts again when the power is back, and that brings up a new neighbourhood.
-    const auto lost = [this] {
-        poweringUp_.arm(resetTime);
-        setState(RadioState::resetting);
+    const auto received = [this](const ether::Frame& frame) {
+        if (const auto heard = frame.as<ether::air::Heard>(); heard && scanning_)
+            delegate_.foundDevice(heard->data, heard->signal);
     };
-    line_ = std::make_unique<ether::Line>(TRY(Ether::current()->connect()), queue_, received, lost);
-    line_->send(ether::Message::hello, deviceName());
+    air_ = std::make_unique<ether::Client>(
+        ether::ServiceID::air, queue_,
+        ether::Client::Handlers{connected, received, [this](const Error& error) { lost(error); }});
     return {};
 }
 
+void ServiceRadio::lost(const Error& error) {
+    // The delegate starts again when the power is back, and that brings up a new neighbourhood.
+    if (wasConnected_) {
+        poweringUp_.arm(resetTime);
+        return setState(RadioState::resetting);
+    }
+    air_.reset();
+    if (std::exchange(advertisement_, std::nullopt))
+        queue_->async(lifetime_.guard([this, error] { delegate_.failedToStartAdvertising(error); }));
+    if (std::exchange(scanning_, false)) delegate_.failedToStartScanning(error);
+}
+
 void ServiceRadio::disconnectIfIdle() {
-    if (!advertising_ && !scanning_) line_.reset();
+    if (!advertisement_ && !scanning_) air_.reset();
 }

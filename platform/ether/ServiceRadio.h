@@ -5,7 +5,7 @@
 #include "platform/values/Error.h"
 
 namespace ether {
-class Line;
+class Client;
 }
 
 enum class RadioState { unknown, resetting, poweredOff, poweredOn, unsupported, unauthorized };
@@ -48,13 +48,15 @@ private:
     void followSwitch();
     void setState(RadioState state);
     Error connect();
+    void lost(const Error& error);
     void disconnectIfIdle();
 
     ServiceRadioDelegate& delegate_;
     const std::shared_ptr<Queue> queue_;
     RadioState state_ = RadioState::unknown;
-    bool advertising_ = false, scanning_ = false;
-    std::unique_ptr<ether::Line> line_;
+    std::optional<Bytes> advertisement_;
+    bool scanning_ = false, wasConnected_ = false;
+    std::unique_ptr<ether::Client> air_;
     Timer poweringUp_;
     Subscription switch_;
     Lifetime lifetime_;

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/ether/MemoryEther.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/testing/TestWorld.h"
+#include "tests/neighbourhood/MemoryEther.h"
 
 namespace {
 
@@ -51,7 +51,7 @@ protected:
     }
 
     TestWorld world;
-    std::optional<MemoryEther> ether{world.engine};
+    std::optional<MemoryEther> ether{world};
     TestProgram &desk = addProgram("desk"), &sofa = addProgram("sofa");
 };
 
@@ -60,7 +60,7 @@ TEST_F(Radios, HearWhatOtherDevicesAdvertiseBeforeAndDuringTheScan) {
     addAdvertiser(sofa, {9});
     Listener& scanner = addScanner(sofa);
     addAdvertiser(desk, {});
-    EXPECT_EQ(scanner.take(), (Events{"PoweredOn", "0102 at -45", " at -45"}));
+    EXPECT_EQ(scanner.take(), (Events{"PoweredOn", "0102 at -55", " at -55"}));
 
     sofa.run([&] { scanner.radio.stopScanning(); });
     desk.run([&] { early.radio.startAdvertising({3}); });
@@ -87,17 +87,17 @@ TEST_F(Radios, FollowTheBluetoothSwitch) {
 
 TEST_F(Radios, TellLaterThatTheyCouldNotStart) {
     EXPECT_EQ(addAdvertiser(desk, Bytes(256)).take(), (Events{"PoweredOn", "not advertising 40"}));
+    desk.kill();
     ether->setFailure(posixError(posix::accessDenied));
     EXPECT_EQ(addScanner(desk).take(), (Events{"PoweredOn", "not scanning 13"}));
 }
 
 TEST_F(Radios, ResetWhenTheNeighbourhoodIsLost) {
     Listener& scanner = addScanner(sofa);
-    ether.emplace(world.engine);
-    sofa.program().publish<Ether>(ether->entrance());
+    ether->kill();
     const Subscription stranger = ether->advertise({7});
     world.advance(2s);
-    EXPECT_EQ(scanner.take(), (Events{"PoweredOn", "Resetting", "PoweredOn", "07 at -45"}));
+    EXPECT_EQ(scanner.take(), (Events{"PoweredOn", "Resetting", "PoweredOn", "07 at -55"}));
 }
 
 }  // namespace

@@ -12,11 +12,11 @@ SecureBytes keyForPlace(ByteView key, ByteView salt, ByteView place) {
 
 class KeyFile final : public SealingKey {
 public:
-    explicit KeyFile(Device& device) : device_(device) {}
+    KeyFile(Device& device, Path folder) : device_(device), folder_(std::move(folder)) {}
 
     Result<SecureBytes> forSealing() override {
-        TRY(makeFolders(folder()));
-        const Descriptor lock = TRY(lockFile(folder() / "lock"));
+        TRY(makeFolders(folder_));
+        const Descriptor lock = TRY(lockFile(folder_ / "lock"));
         if (auto key = forUnsealing(); !key.error().is(posix::domain, posix::noSuchFile)) return key;
         SecureBytes key(ciphers::keySize);
         device_.random.fill(key);
@@ -33,10 +33,10 @@ public:
     }
 
 private:
-    Path folder() const { return device_.libraryFolder() / "KeychainKey"; }
-    Path file() const { return folder() / "key"; }
+    Path file() const { return folder_ / "key"; }
 
     Device& device_;
+    const Path folder_;
 };
 
 }  // namespace
@@ -54,4 +54,10 @@ Result<Bytes> SealingKey::unseal(ByteView sealed, ByteView place) {
     return Bytes(clear->begin(), clear->end());
 }
 
-std::shared_ptr<SealingKey> sealingKeyInFile(Device& device) { return std::make_shared<KeyFile>(device); }
+std::shared_ptr<SealingKey> sealingKeyInFile(Device& device) {
+    return sealingKeyInFile(device, device.libraryFolder() / "KeychainKey");
+}
+
+std::shared_ptr<SealingKey> sealingKeyInFile(Device& device, Path folder) {
+    return std::make_shared<KeyFile>(device, std::move(folder));
+}

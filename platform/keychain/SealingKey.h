@@ -17,3 +17,4 @@ struct SealingKey {
 
 // Keeps it in a file of the device that only the user can read.
 std::shared_ptr<SealingKey> sealingKeyInFile(Device& device);
+std::shared_ptr<SealingKey> sealingKeyInFile(Device& device, Path folder);  // another key, for other secrets

@@ -44,14 +44,14 @@ Result<Manifest> Manifest::parse(const Dictionary& fields, const Path& folder) {
         const std::string& key = entry.key;
         const Value& value = entry.value;
         const auto reads = [&](std::string_view name, auto& field) { return key == name && take(value, field); };
-        const bool understood = reads("Identifier", manifest.identifier) || reads("Program", program) ||
-                                reads("Arguments", manifest.arguments) || reads("Services", manifest.services) ||
-                                reads("NotifyNames", manifest.notifyNames) || reads("Jobs", manifest.jobs) ||
-                                reads("RunAtLoad", manifest.runAtLoad) || reads("KeepAlive", manifest.keepAlive) ||
-                                reads("Entitlements", manifest.entitlements) ||
-                                reads("Sandboxed", manifest.sandboxed) ||
-                                reads("DeniedOperations", manifest.deniedOperations) ||
-                                (key == "IdleTimeout" && take(value, manifest.idleTimeout.emplace()));
+        const bool understood =
+            reads("Identifier", manifest.identifier) || reads("Program", program) ||
+            reads("Arguments", manifest.arguments) || reads("Services", manifest.services) ||
+            reads("NotifyNames", manifest.notifyNames) || reads("Jobs", manifest.jobs) ||
+            reads("RunAtLoad", manifest.runAtLoad) || reads("KeepAlive", manifest.keepAlive) ||
+            reads("RestartAfterCrash", manifest.restartAfterCrash) || reads("Entitlements", manifest.entitlements) ||
+            reads("Sandboxed", manifest.sandboxed) || reads("DeniedOperations", manifest.deniedOperations) ||
+            (key == "IdleTimeout" && take(value, manifest.idleTimeout.emplace()));
         if (!understood) return posixError(posix::invalidArgument, "\"" + key + "\" is unknown or has a wrong value");
     }
     if (manifest.identifier.empty() || program.empty())

@@ -17,6 +17,7 @@ struct Manifest {
     std::map<std::string, Duration> jobs;       // "Jobs": so does each of these, again every so many seconds
     bool runAtLoad = false;                     // "RunAtLoad": started with the device
     bool keepAlive = false;                     // "KeepAlive": started with the device, and again after every exit
+    bool restartAfterCrash = false;             // "RestartAfterCrash": started again after an exit that is a failure
     std::optional<Duration> idleTimeout;        // "IdleTimeout": ended after so many seconds without a transaction
     Dictionary entitlements;                    // "Entitlements"
     bool sandboxed = false;                     // "Sandboxed"

@@ -58,7 +58,8 @@ void Supervisor::confirmed(std::uint64_t number) {
 }
 
 void Supervisor::startIfNeeded() {
-    if ((manifest.keepAlive || !waiting_.empty()) && !delayTimer_.armed()) startNow();
+    const bool needed = manifest.keepAlive || (manifest.restartAfterCrash && crashed_) || !waiting_.empty();
+    if (needed && !delayTimer_.armed()) startNow();
 }
 
 void Supervisor::startNow() {
@@ -103,8 +104,8 @@ void Supervisor::ended(Member& member, int status) {
     const Duration life = queue_->engine.now() - startedAt_;
     const bool didItsWork = member.endIsPlanned() && hasServed_;
     shortLives_ = life < shortLife && !didItsWork ? shortLives_ + 1 : 0;
-    const bool failed = status != 0 && !member.endIsPlanned();
-    if ((failed && life < earlyFailure) || shortLives_ >= shortLivesMax) return delayNextStart();
+    crashed_ = status != 0 && !member.endIsPlanned();
+    if ((crashed_ && life < earlyFailure) || shortLives_ >= shortLivesMax) return delayNextStart();
     delay_ = {};
     startIfNeeded();
 }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/launch/NotifyName.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/Announcements.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/SettingsFile.h"
@@ -9,6 +11,7 @@
 namespace {
 
 constexpr const char* factsChangedName = "com.velmar.device.factsChanged";
+constexpr const char* accountChangedName = "com.velmar.device.accountChanged";  // for manifests
 
 template <class... Kinds>
 bool areBothOneOf(const Value& a, const Value& b) {
@@ -43,6 +46,7 @@ Result<void> Facts::set(const FactInfo& fact, Value value) const {
     TRY(&fact == &facts::lockState ? setLockState(std::move(value))
                                    : file(fact.lasts).set(fact.name, std::move(value)));
     announce(factsChangedName);
+    if (&fact == &facts::accountName || &fact == &facts::accountIdentifier) announce(accountChangedName);
     if (!ofKeyBag) return {};
     const auto now = lockStatus();
     if (now != before) announce(kVaultineLockStatusNotifyToken);
@@ -64,6 +68,10 @@ Result<void> Facts::setLockState(Value state) const {
 Subscription Facts::observe(const FactInfo& fact, std::shared_ptr<Queue> queue, Task changed) const {
     return observeAnnounced(
         factsChangedName, std::move(queue), [facts = *this, &fact] { return facts.value(fact); }, std::move(changed));
+}
+
+Subscription Facts::observeAny(std::shared_ptr<Queue> queue, Task mayHaveChanged) const {
+    return NotifyName(factsChangedName).observe(std::move(queue), std::move(mayHaveChanged));
 }
 
 bool Facts::isUnlocked() const {

@@ -55,6 +55,7 @@ public:
 
     // The handler comes on the queue whenever the value differs from the one before; quick changes may merge.
     Subscription observe(const FactInfo& fact, std::shared_ptr<Queue> queue, Task changed) const;
+    Subscription observeAny(std::shared_ptr<Queue> queue, Task mayHaveChanged) const;
 
     bool isUnlocked() const;            // the key bag is unlocked or disabled
     bool wasUnlockedSinceBoot() const;  // unlocked or without a passcode, now or earlier since the device started

@@ -21,6 +21,8 @@ public:
 
     TestDevice& addDevice(std::string name = "phone");
 
+    const Path& folder() const { return folder_; }  // holds the devices' folders, and goes with the world
+
     void settle() { engine.runUntilIdle(); }
     void advance(Duration by) { engine.advance(by); }
     bool advanceUntil(const std::function<bool()>& holds, Duration limit) { return engine.advanceUntil(holds, limit); }

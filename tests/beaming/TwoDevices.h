@@ -3,9 +3,9 @@
 #include "platform/archive/TestArchives.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/dnssd/MemoryDiscovery.h"
-#include "platform/ether/MemoryEther.h"
 #include "platform/net/MemoryNetwork.h"
 #include "platform/testing/TestWorld.h"
+#include "tests/neighbourhood/MemoryEther.h"
 
 // What is beamed, or what has arrived.
 struct Items {
@@ -56,6 +56,6 @@ public:
     TestWorld world;
     MemoryNetwork network{world.engine};
     MemoryDiscovery discovery;
-    MemoryEther ether{world.engine};
+    MemoryEther ether{world};
     BeamingDevice desk{*this, "Desk"}, sofa{*this, "Sofa"};
 };

@@ -3,9 +3,9 @@
 #include "Daemon/flicket/peers/PeerProber.h"
 #include "platform/contacts/Contact.h"
 #include "platform/dnssd/MemoryDiscovery.h"
-#include "platform/ether/MemoryEther.h"
 #include "platform/net/MemoryNetwork.h"
 #include "platform/testing/TestWorld.h"
+#include "tests/neighbourhood/MemoryEther.h"
 
 // For tests: a phone on a memory network, among receivers and accounts that the test makes up.
 class TestPeers {
@@ -46,7 +46,7 @@ public:
     TestWorld world;
     MemoryNetwork network{world.engine};
     MemoryDiscovery discovery;
-    MemoryEther ether{world.engine};
+    MemoryEther ether{world};
     const std::shared_ptr<MemoryDiscovery::Host> phoneDiscovery = discovery.host("phone");
     TestDevice& phone = world.addDevice("phone");
 

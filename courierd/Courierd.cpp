@@ -1,0 +1,67 @@
+#include "courierd/Courierd.h"
+
+#include <algorithm>
+
+#include "platform/kondu/LauncherLine.h"
+#include "platform/launch/LaunchEvents.h"
+#include "platform/queues/Program.h"
+#include "platform/settings/AccountFacts.h"
+
+namespace courierd {
+
+namespace {
+
+std::pair<std::string, std::string> accountOf(const Device& device) {
+    return {Facts(device).get(facts::accountName), Facts(device).get(facts::accountIdentifier)};
+}
+
+}  // namespace
+
+Courierd::Courierd(std::shared_ptr<Queue> queue, Device& device, const std::vector<MakePart>& parts)
+    : account_(accountOf(device)),
+      storage_(device, device.libraryFolder() / "Courier"),
+      peers_(queue, device,
+             {.changed =
+                  [this] {
+                      for (const auto& part : parts_) part->peersChanged();
+                      reconsider();
+                  },
+              .answered =
+                  [this] {
+                      introduced_ = true;
+                      reconsider();
+                  }}),
+      context_{queue, device, storage_, peers_, [this] { reconsider(); }},
+      staying_(kondu::LauncherLine::current()->beginTransaction()),
+      accountChanges_(handleLaunchEvents(queue, [this](const LaunchEvent&) { lookAtAccount(); })) {
+    for (const MakePart make : parts) {
+        if (Result<std::unique_ptr<Part>> part = make(context_))
+            parts_.push_back(*std::move(part));
+        else
+            courierLog.error("A part cannot start: %{public}@", part.error());
+    }
+    kondu::LauncherLine::current()->endWhenIdle();
+}
+
+void Courierd::lookAtAccount() {
+    peers_.accountChanged();
+    if (const auto now = accountOf(context_.device); std::exchange(account_, now) == now) return;
+    for (const auto& part : parts_) part->accountChanged();
+    reconsider();
+}
+
+void Courierd::reconsider() {
+    const bool needed =
+        !introduced_ || !account_.first.empty() || peers_.hasPairing() || std::ranges::any_of(parts_, &Part::isNeeded);
+    if (!needed)
+        staying_.cancel();
+    else if (!staying_)
+        staying_ = kondu::LauncherLine::current()->beginTransaction();
+}
+
+void startCourierd() {
+    Program& program = Program::current();
+    program.publish<Courierd>(std::make_shared<Courierd>(program.mainQueue, program.device, allParts()));
+}
+
+}  // namespace courierd

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "courierd/Parts.h"
+
+namespace courierd {
+
+// A device's end of the neighbourhood: runs the parts, and ends its program when the device has no account, no pairing
+// and nothing waiting. Lives on the main queue.
+class Courierd {
+public:
+    Courierd(std::shared_ptr<Queue> queue, Device& device, const std::vector<MakePart>& parts);
+
+private:
+    void lookAtAccount();
+    void reconsider();
+
+    std::pair<std::string, std::string> account_;
+    ether::Storage storage_;
+    Peers peers_;
+    Context context_;
+    std::vector<std::unique_ptr<Part>> parts_;
+    bool introduced_ = false;  // each device tells the neighbourhood of itself once, so that people can name it
+    Subscription staying_, accountChanges_;
+};
+
+void startCourierd();
+
+}  // namespace courierd

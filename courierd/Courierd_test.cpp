@@ -1,0 +1,82 @@
+#include <gtest/gtest.h>
+
+#include "platform/ether/PeerList.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "tests/neighbourhood/TestNeighbourhood.h"
+
+namespace {
+
+struct Courier : testing::Test, TestNeighbourhood {
+    // "Desk near local, Sofa"
+    static std::string peersOf(const TestDevice& device) {
+        std::string text;
+        for (const ether::KnownPeer& peer : ether::PeerList::read(device.device).peers)
+            text +=
+                (text.empty() ? "" : ", ") + peer.info.name + (peer.near ? " near" : "") + (peer.local ? " local" : "");
+        return text;
+    }
+
+    TestDevice& phone = addDevice("Phone", {.account = "kim"});
+};
+
+TEST_F(Courier, RunsOnlyWhileTheDeviceHasAnAccountAndComesBackAfterACrash) {
+    TestDevice& desk = addDevice("Desk");
+    TestProgram& courier = courierOf(desk);
+    EXPECT_EQ(courier.exitStatuses(), std::vector{0});
+    EXPECT_TRUE(layout().find(idOf(desk)));
+
+    desk.setFact(facts::accountName, "kim");
+    EXPECT_EQ(peersOf(desk), "Phone near local");
+    courier.kill();
+    EXPECT_EQ(peersOf(phone), "Desk");
+    world.advance(2s);
+    EXPECT_EQ(peersOf(phone), "Desk near local");
+
+    desk.setFact(facts::accountName, "");
+    world.advance(1min);
+    EXPECT_FALSE(courier.running());
+    EXPECT_EQ(peersOf(phone) + peersOf(desk), "");
+}
+
+TEST_F(Courier, FollowsDistancesRadiosAndCuts) {
+    TestDevice& desk = addDevice("Desk", {.account = "kim"});
+    addDevice("Stranger", {.account = "eve"});
+    const std::pair<double, const char*> cases[] = {
+        {30, "Desk near local"}, {31, "Desk local"}, {101, "Desk"}, {0, "Desk near local"}};
+    for (const auto& [metres, expected] : cases) {
+        setDistance(phone, desk, metres);
+        EXPECT_EQ(peersOf(phone), expected) << metres;
+    }
+    desk.setFact(facts::bluetooth, false);
+    EXPECT_EQ(peersOf(phone), "Desk local");
+    cut(phone, desk);
+    EXPECT_EQ(peersOf(phone), "Desk");
+    EXPECT_TRUE(ether::PeerList::read(phone.device).online);
+    cut(phone);
+    EXPECT_FALSE(ether::PeerList::read(phone.device).online);
+    joinAll();
+    desk.setFact(facts::accountIdentifier, "another");
+    EXPECT_EQ(peersOf(phone), "");
+}
+
+TEST_F(Courier, KeepsItsListWhenTheNeighbourhoodIsLostOrForgetsEverything) {
+    TestDevice& desk = addDevice("Desk", {.account = "kim"});
+    setDistance(phone, desk, 50);
+    ether.setFailure(posixError(posix::connectionRefused));
+    ether.kill();
+    world.advance(1h);
+    EXPECT_EQ(peersOf(phone), "Desk");
+    ether.setFailure({});
+    world.advance(30s);
+    EXPECT_EQ(peersOf(phone), "Desk local");
+
+    desk.stop();
+    ether.loseState();
+    world.advance(1s);
+    phone.reboot();
+    EXPECT_EQ(layout().residents.size(), 1u);
+    EXPECT_EQ(peersOf(phone), "Desk");
+}
+
+}  // namespace

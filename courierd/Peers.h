@@ -1,0 +1,49 @@
+#pragma once
+
+#include "platform/ether/Client.h"
+#include "platform/ether/PeerList.h"
+#include "platform/queues/Lifetime.h"
+
+namespace courierd {
+
+// The device's own and paired devices: follows the directory, and keeps the list in its files for all programs. A lost
+// neighbourhood, or one that has lost its memory, takes no device off the list. Lives on the main queue.
+class Peers {
+public:
+    struct Handlers {
+        Task changed;   // never from inside a call
+        Task answered;  // once: the neighbourhood knows of this device, or cannot be reached
+    };
+
+    Peers(std::shared_ptr<Queue> queue, Device& device, Handlers handlers);
+
+    const ether::PeerList& list() const { return list_; }
+    bool hasPairing() const;
+
+    // All of this device's pairings, those that are being made too. The list has them when this returns, and keeps
+    // them over restarts. The description serves until the directory gives a newer one.
+    struct Paired {
+        ether::DeviceInfo info;
+        std::string pairingID;
+        bool active = false;
+    };
+    void setPairings(const std::vector<Paired>& pairings);
+
+    void accountChanged();
+
+private:
+    void watch();
+    void heard(const ether::directory::Peers& heard);
+    void lost();
+    void adopt(ether::PeerList list);
+    void tellAnswered();
+
+    const std::shared_ptr<Queue> queue_;
+    Device& device_;
+    Handlers handlers_;
+    ether::PeerList list_;
+    ether::Client directory_;
+    Lifetime lifetime_;
+};
+
+}  // namespace courierd

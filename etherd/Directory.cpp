@@ -1,0 +1,176 @@
+#include "etherd/Directory.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "etherd/EtherdLog.h"
+#include "platform/values/Binary.h"
+
+namespace etherd {
+
+using namespace ether;
+
+namespace {
+
+constexpr const char* directorySchema = "CREATE TABLE directory (only INTEGER PRIMARY KEY, content BLOB NOT NULL)";
+
+struct StoredDirectory {
+    Layout layout;
+    std::vector<DeviceID> forgotten;
+
+    static void fields(auto& stored, auto field) {
+        Layout::fields(stored.layout, field);
+        field("forgotten", stored.forgotten);
+    }
+};
+
+void removeFrom(Layout& layout, const DeviceID& device) {
+    const auto namesIt = [&](const auto& entry) { return entry.first == device || entry.second == device; };
+    std::erase_if(layout.distances, namesIt);
+    std::erase_if(layout.cuts, namesIt);
+    std::erase_if(layout.residents, [&](const Resident& resident) { return resident.info.id == device; });
+}
+
+Result<void> checkSize(const DeviceInfo& info) {
+    if (binary::extentOf(recordFields::encode(info)).size <= Directory::descriptionSizeMax) return {};
+    return posixError(posix::messageTooLong, "the device's description is too long");
+}
+
+}  // namespace
+
+Directory::Directory(Storage& storage, Handlers handlers) : handlers_(std::move(handlers)) {
+    if (const auto loaded = load(storage); !loaded) {
+        etherdLog.error("The directory cannot be read, and is kept in memory only: %{public}@", loaded.error());
+        database_.reset();
+    }
+}
+
+Result<void> Directory::load(Storage& storage) {
+    database_ = TRY(storage.open("directory", directorySchema));
+    TRY(database_->findsRow("SELECT content FROM directory", {}, [&](const auto& row) { stored_ = row.bytes(0); }));
+    auto stored = recordFields::decode<StoredDirectory>(
+        binary::decode(stored_).value_or(Value()).to<Dictionary>().value_or(Dictionary()));
+    layout_ = std::move(stored.layout);
+    forgotten_ = std::move(stored.forgotten);
+    return {};
+}
+
+// The change holds in memory whatever the disk says.
+Result<void> Directory::commit() {
+    StoredDirectory lasting{layout_, forgotten_};
+    for (Resident& resident : lasting.layout.residents) resident.running = false;
+    for (const Resident& resident : layout_.residents)
+        if (resident.info.isThing) removeFrom(lasting.layout, resident.info.id);
+
+    Result<void> written;
+    if (Bytes content = binary::encode(recordFields::encode(lasting)); content != stored_) {
+        written = database_ ? database_->run("REPLACE INTO directory VALUES (1, ?)", {content})
+                            : posixError(posix::inputOutput, "the directory has no file");
+        if (written)
+            stored_ = std::move(content);
+        else
+            etherdLog.error("The directory cannot be stored: %{public}@", written.error());
+    }
+    handlers_.changed();
+    return written;
+}
+
+Resident* Directory::find(const DeviceID& device) { return const_cast<Resident*>(layout_.find(device)); }
+
+bool Directory::wasForgotten(const DeviceID& device) const { return std::ranges::count(forgotten_, device) > 0; }
+
+Result<void> Directory::enter(const Hello& hello) {
+    const DeviceID& device = hello.device.id;
+    TRY(checkSize(hello.device));
+    if (!find(device)) {
+        if (layout_.residents.size() >= residentsMax)
+            return posixError(posix::noSpace, "there are too many devices; \"air forget\" makes room");
+        layout_.residents.push_back({hello.device});
+        std::erase(forgotten_, device);
+    }
+    ++present_[device].lines;
+    return describe(hello);
+}
+
+Result<void> Directory::describe(const Hello& hello) {
+    TRY(checkSize(hello.device));
+    Presence& presence = present_.at(hello.device.id);
+    Resident& resident = *find(hello.device.id);
+    if (hello.revision < presence.revision) return {};
+    presence.revision = hello.revision;
+    if (resident.running && resident.info == hello.device) return {};
+    resident.running = true;
+    resident.info = hello.device;
+    (void)commit();
+    return {};
+}
+
+void Directory::leave(const DeviceID& device) {
+    if (--present_.at(device).lines > 0) return;
+    present_.erase(device);
+    Resident& resident = *find(device);
+    resident.running = false;
+    if (resident.info.isThing) remove(device);
+    (void)commit();
+}
+
+void Directory::setPairings(const DeviceID& device, std::vector<Pairing> pairings) {
+    std::erase_if(pairings, [](const Pairing& pairing) {
+        return std::max(pairing.peer.size(), pairing.id.size()) > deviceIDSizeMax;
+    });
+    pairings.resize(std::min(pairings.size(), pairingsMax));
+    Resident* resident = find(device);
+    if (!resident || resident->pairings == pairings) return;
+    resident->pairings = std::move(pairings);
+    (void)commit();
+}
+
+Result<void> Directory::checkKnown(const DeviceID& first, const DeviceID& second) const {
+    if (!layout_.find(first) || (!second.empty() && !layout_.find(second)))
+        return posixError(posix::noSuchFile, "the neighbourhood knows no such device");
+    if (first == second) return posixError(posix::invalidArgument, "these are not two devices");
+    return {};
+}
+
+Result<void> Directory::setDistance(const Distance& distance) {
+    TRY(checkKnown(distance.first, distance.second));
+    if (distance.second.empty() || !std::isfinite(distance.metres) || distance.metres < 0)
+        return posixError(posix::invalidArgument, "a distance lies between two devices, and is 0 m or more");
+    std::erase_if(layout_.distances,
+                  [&](const auto& old) { return liesBetween(old, distance.first, distance.second); });
+    layout_.distances.push_back(distance);
+    return commit();
+}
+
+Result<void> Directory::cut(const Cut& cut) {
+    TRY(checkKnown(cut.first, cut.second));
+    std::erase_if(layout_.cuts,
+                  [&](const Cut& old) { return liesBetween(old, cut.first, cut.second) && old.only == cut.only; });
+    layout_.cuts.push_back(cut);
+    return commit();
+}
+
+Result<void> Directory::join(const DeviceID& first, const DeviceID& second) {
+    if (!first.empty()) TRY(checkKnown(first, second));
+    std::erase_if(layout_.cuts, [&](const Cut& cut) {
+        if (!second.empty()) return liesBetween(cut, first, second);
+        return first.empty() || cut.first == first || cut.second == first;
+    });
+    return commit();
+}
+
+Result<void> Directory::forget(const DeviceID& device) {
+    TRY(checkKnown(device, {}));
+    if (present_.contains(device)) return posixError(posix::busy, "the device is running; stop it first");
+    if (forgotten_.size() >= residentsMax) forgotten_.erase(forgotten_.begin());
+    forgotten_.push_back(device);
+    remove(device);
+    return commit();
+}
+
+void Directory::remove(const DeviceID& device) {
+    removeFrom(layout_, device);
+    handlers_.forgotten(device);
+}
+
+}  // namespace etherd

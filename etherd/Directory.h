@@ -1,0 +1,59 @@
+#pragma once
+
+#include <map>
+
+#include "platform/ether/Layout.h"
+#include "platform/ether/LineMessages.h"
+#include "platform/ether/Storage.h"
+#include "platform/queues/Time.h"
+
+namespace etherd {
+
+// Keeps the Layout: who is there, and what lies between them. All of it but the things and who runs is stored.
+// Lives on the main queue.
+class Directory {
+public:
+    static constexpr std::size_t residentsMax = 256, pairingsMax = 32, descriptionSizeMax = 4096;
+
+    struct Handlers {
+        Task changed;
+        std::function<void(const ether::DeviceID&)> forgotten;  // before the `changed` that goes with it
+    };
+
+    Directory(ether::Storage& storage, Handlers handlers);
+
+    const ether::Layout& layout() const { return layout_; }
+    bool wasForgotten(const ether::DeviceID& device) const;
+
+    // A device runs from its first line's enter() to its last line's leave().
+    Result<void> enter(const ether::Hello& hello);
+    Result<void> describe(const ether::Hello& hello);
+    void leave(const ether::DeviceID& device);
+    void setPairings(const ether::DeviceID& device, std::vector<ether::Pairing> pairings);
+
+    Result<void> setDistance(const ether::Distance& distance);
+    Result<void> cut(const ether::Cut& cut);
+    Result<void> join(const ether::DeviceID& first, const ether::DeviceID& second);
+    Result<void> forget(const ether::DeviceID& device);
+
+private:
+    struct Presence {
+        int lines = 0;
+        std::uint64_t revision = 0;
+    };
+
+    Result<void> load(ether::Storage& storage);
+    Result<void> commit();
+    ether::Resident* find(const ether::DeviceID& device);
+    Result<void> checkKnown(const ether::DeviceID& first, const ether::DeviceID& second) const;
+    void remove(const ether::DeviceID& device);
+
+    const Handlers handlers_;
+    std::optional<sql::Database> database_;
+    Bytes stored_;
+    ether::Layout layout_;
+    std::vector<ether::DeviceID> forgotten_;  // the latest, so that their peers can be told
+    std::map<ether::DeviceID, Presence> present_;
+};
+
+}  // namespace etherd

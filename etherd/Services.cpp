@@ -1,0 +1,27 @@
+#include "etherd/Services.h"
+
+#include "etherd/AirService.h"
+#include "etherd/DirectoryService.h"
+#include "etherd/TapService.h"
+
+namespace etherd {
+
+namespace {
+
+// A service whose start can fail, since it opens a file, has a `static Result<std::unique_ptr<Service>> open(...)`.
+template <class T>
+Result<std::unique_ptr<Service>> make(Neighbourhood& neighbourhood) {
+    return std::make_unique<T>(neighbourhood);
+}
+
+constexpr ServiceRow serviceRows[] = {
+    {ServiceID::directory, make<DirectoryService>, ServiceRow::Serves::onlookersToo},
+    {ServiceID::tap, make<TapService>, ServiceRow::Serves::onlookersToo},
+    {ServiceID::air, make<AirService>},
+};
+
+}  // namespace
+
+std::span<const ServiceRow> allServices() { return serviceRows; }
+
+}  // namespace etherd

@@ -1,0 +1,48 @@
+#include "platform/ether/PeerList.h"
+
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/SettingsFile.h"
+
+namespace ether {
+
+namespace {
+
+// The one in the run folder is the whole truth while it is there; the other is without what a restart ends.
+Path presentFile(const Device& device) { return device.runFolder() / "courier-devices.plist"; }
+Path lastingFile(const Device& device) { return device.libraryFolder() / "Courier/devices.plist"; }
+
+Result<void> writeList(const Path& file, const PeerList& list) {
+    return SettingsFile(file).update([&](Dictionary& content) { content = recordFields::encode(list); });
+}
+
+}  // namespace
+
+PeerList PeerList::read(const Device& device) {
+    Dictionary stored = SettingsFile(presentFile(device)).read();
+    if (stored.empty()) stored = SettingsFile(lastingFile(device)).read();
+    auto list = recordFields::decode<PeerList>(stored);
+    list.keepOwnAndPaired(device);
+    return list;
+}
+
+void PeerList::keepOwnAndPaired(const Device& device) {
+    const Facts facts(device);
+    const DeviceInfo self{.account = facts.get(facts::accountName), .accountID = facts.get(facts::accountIdentifier)};
+    for (KnownPeer& peer : peers) peer.own = self.sharesAccountWith(peer.info);
+    std::erase_if(peers, [](const KnownPeer& peer) { return !peer.own && !peer.paired; });
+}
+
+Result<void> PeerList::write(const Device& device) const {
+    PeerList lasting{peers};
+    for (KnownPeer& peer : lasting.peers) peer.near = peer.local = false;
+    TRY(writeList(lastingFile(device), lasting));
+    return writeList(presentFile(device), *this);
+}
+
+const KnownPeer* PeerList::find(const DeviceID& device) const {
+    for (const KnownPeer& peer : peers)
+        if (peer.info.id == device) return &peer;
+    return nullptr;
+}
+
+}  // namespace ether

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "platform/database/Database.h"
+
+class Device;
+struct SealingKey;
+
+namespace ether {
+
+// Where etherd or courierd keep what lasts: a folder of SQLite files, and the key that seals the secrets in them.
+// Lives on its program's main queue.
+class Storage {
+public:
+    Storage(Device& device, Path folder);
+
+    // NAME.sqlite. A write outlives the program's death at once, and a loss of power a little later.
+    Result<sql::Database> open(std::string_view name, const char* schema) const;
+
+    // The place names where the bytes will lie, so that they cannot pass for others.
+    Result<Bytes> seal(ByteView plain, std::string_view place) const;
+    Result<Bytes> unseal(ByteView sealed, std::string_view place) const;
+
+    const Path folder;
+
+private:
+    Device& device_;
+    const std::shared_ptr<SealingKey> key_;
+};
+
+}  // namespace ether
