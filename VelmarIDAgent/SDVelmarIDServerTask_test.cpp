@@ -74,6 +74,23 @@ TEST_F(ServerTasks, AreRefusedOnceThePasswordWasSetAgain) {
     EXPECT_FALSE(errorOf(Type::getMyInfo, getMyInfoBody("", "")));
 }
 
+TEST_F(ServerTasks, WrongPasswordsSlowTheirAccountDown) {
+    const auto signIn = [&](const auto& name, const auto& tried) {
+        return phone.run([&] { return signInAccount(name, tried).error().text; });
+    };
+    const std::string wrong = signIn(ann, "guess 1");
+    EXPECT_EQ(signIn(ann, "guess 2"), wrong);
+    EXPECT_EQ(signIn(ann, "guess 3"), wrong);
+    EXPECT_EQ(signIn(ann, password), "too many wrong passwords were tried; wait a while");
+    EXPECT_EQ(signIn(bob, password), "");
+    world.advance(5s);
+    EXPECT_EQ(signIn(ann, "guess 4"), wrong);
+    world.advance(5s);
+    EXPECT_NE(signIn(ann, password), "");
+    world.advance(5s);
+    EXPECT_EQ(signIn(ann, password), "");
+}
+
 constexpr Date now{1'800'000'000};
 
 TEST(ServerAnswers, CutDelaysToSecondsWithinBounds) {

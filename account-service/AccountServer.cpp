@@ -1,5 +1,6 @@
 #include "account-service/AccountServer.h"
 
+#include "platform/queues/Program.h"
 #include "platform/values/Json.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Queues.h"
@@ -31,7 +32,9 @@ void respond(HttpServerConnection& connection, const HttpServerConnection::Reque
 
 AccountServer::AccountServer(const AccountAuthority& authority, Options options)
     : options_(std::move(options)),
-      service_(Device::current(), authority),
+      service_(std::make_shared<AccountService>(Device::current(), authority)),
+      queue_(SFMainQueue()),
+      signInQueue_(queue_->program.makeQueue("sign-in")),
       script_(Device::current().folder),
       server_({.port = options_.port, .interface = options_.interface, .identity = authority.server},
               {.opened = lifetime_.guard([this](const Connection& connection) {
@@ -42,7 +45,7 @@ AccountServer::AccountServer(const AccountAuthority& authority, Options options)
 
 void AccountServer::read(const Connection& connection, const HttpServerConnection::Request& request) {
     if (request->headers.expectsContinue()) connection->respond(request, httpStatus::proceed);
-    request->readBody(requestSizeMax, SFMainQueue(),
+    request->readBody(requestSizeMax, queue_,
                       lifetime_.guard([=, this](const Result<Bytes>& body) { serve(connection, request, body); }));
 }
 
@@ -53,10 +56,15 @@ void AccountServer::serve(const Connection& connection, const HttpServerConnecti
 
     const AccountRequest asked{split(request->path(), '/').back(), request->headers, *fields};
     const ScriptedAnswer scripted = script_.take(asked.name).value_or(ScriptedAnswer());
-    AccountAnswer answer = scripted.status == httpStatus::ok ? service_.answer(asked) : AccountAnswer{scripted.status};
-    layOver(answer.body, scripted.fields);
-    if (options_.heard) options_.heard(asked, answer.status);
-
-    SFMainQueue()->after(std::chrono::milliseconds(scripted.waitMilliseconds),
-                         [connection, request, answer] { respond(*connection, request, answer); });
+    auto finish = lifetime_.guard([=, this](AccountAnswer answer) {
+        layOver(answer.body, scripted.fields);
+        if (options_.heard) options_.heard(asked, answer.status);
+        queue_->after(std::chrono::milliseconds(scripted.waitMilliseconds),
+                      [connection, request, answer] { respond(*connection, request, answer); });
+    });
+    if (scripted.status != httpStatus::ok) return finish(AccountAnswer{scripted.status});
+    if (asked.name != "signIn") return finish(service_->answer(asked));
+    signInQueue_->async([service = service_, queue = queue_, asked, finish = std::move(finish)]() mutable {
+        queue->async(std::bind_front(std::move(finish), service->answerSignIn(asked)));
+    });
 }

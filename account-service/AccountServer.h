@@ -25,7 +25,8 @@ private:
     void serve(const Connection& connection, const HttpServerConnection::Request& request, const Result<Bytes>& body);
 
     const Options options_;
-    const AccountService service_;
+    const std::shared_ptr<AccountService> service_;
+    const std::shared_ptr<Queue> queue_, signInQueue_;
     const AnswerScript script_;
     Lifetime lifetime_;  // before the server, whose callbacks it guards
     HttpServer server_;

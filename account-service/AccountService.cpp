@@ -37,8 +37,22 @@ AccountService::AccountService(Device& home, AccountAuthority authority)
       directory_(home),
       certificates_(home.folder / "certificates.plist") {}
 
+AccountAnswer AccountService::answerSignIn(const AccountRequest& request) {
+    auto holder = directory_.named(request.body.get("name", ""));
+    if (!holder) return answerTo(holder, request);
+    if (tries_.mustWait(holder->name, home_.engine.now()))
+        return refusal(httpStatus::tooManyRequests, "too many wrong passwords");
+    const bool isRight = directory_.hasPassword(*holder, request.body.get("password", ""));
+    tries_.count(holder->name, isRight, home_.engine.now());
+    return answerTo(isRight ? holder : std::nullopt, request);
+}
+
 AccountAnswer AccountService::answer(const AccountRequest& request) const {
-    const auto sender = senderOf(request);
+    return answerTo(senderOf(request), request);
+}
+
+AccountAnswer AccountService::answerTo(const std::optional<AccountHolder>& sender,
+                                       const AccountRequest& request) const {
     if (!sender) return refusal(httpStatus::unauthorized, "not authenticated");
     Result<Dictionary> body = perform(request, *sender);
     if (!body) return refusal(statusFor(body.error()), "the request cannot be served");
@@ -47,12 +61,10 @@ AccountAnswer AccountService::answer(const AccountRequest& request) const {
 }
 
 std::optional<AccountHolder> AccountService::senderOf(const AccountRequest& request) const {
-    if (request.name == "signIn" || request.name == "authenticate") {
+    if (request.name == "authenticate") {
         const auto holder = directory_.named(request.body.get("name", ""));
         const bool proved =
-            holder && (request.name == "signIn"
-                           ? directory_.hasPassword(*holder, request.body.get("password", ""))
-                           : directory_.hasToken(*holder, accountService, request.body.get("accountToken", "")));
+            holder && directory_.hasToken(*holder, accountService, request.body.get("accountToken", ""));
         return proved ? holder : std::nullopt;
     }
     const Bytes combo = fromBase64(request.headers.find("X-Velmar-PNQ-Token").value_or("")).value_or(Bytes());

@@ -2,6 +2,7 @@
 
 #include "account-service/AccountAuthority.h"
 #include "account-service/AccountDirectory.h"
+#include "account-service/PasswordTries.h"
 #include "platform/http/HttpMessage.h"
 
 struct AccountRequest {
@@ -16,14 +17,16 @@ struct AccountAnswer {
 };
 
 // What the account server answers; docs/accounts.md lists the requests. Remembers the certificates that it has issued
-// in the server's folder. For one queue.
+// in the server's folder. Signing in is slow, and has a queue of its own beside the one for all other requests.
 class AccountService {
 public:
     AccountService(Device& home, AccountAuthority authority);
 
+    AccountAnswer answerSignIn(const AccountRequest& request);
     AccountAnswer answer(const AccountRequest& request) const;
 
 private:
+    AccountAnswer answerTo(const std::optional<AccountHolder>& sender, const AccountRequest& request) const;
     std::optional<AccountHolder> senderOf(const AccountRequest& request) const;
     Result<Dictionary> perform(const AccountRequest& request, const AccountHolder& sender) const;
     Result<Dictionary> signIn(const AccountHolder& sender) const;
@@ -38,4 +41,5 @@ private:
     const AccountAuthority authority_;
     const AccountDirectory directory_;
     const SettingsFile certificates_;  // for each account an array of them, as they are answered
+    PasswordTries tries_;
 };

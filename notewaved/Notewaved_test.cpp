@@ -68,6 +68,15 @@ TEST_F(Notewaved, ATokenRegisteredAgainReplacesTheOlderAndCanBeRemoved) {
     EXPECT_EQ(deliveries.size(), 1u);
 }
 
+TEST_F(Notewaved, OnlyPostsOfTheSameObjectAreCoalesced) {
+    send("register", {{"name", "door"}, {"token", 8u}, {"options", 4u}});
+    for (const char* object : {"front", "back", "front"}) send("post", {{"name", "door"}, {"object", object}});
+    send("unsuspend");
+    ASSERT_EQ(deliveries.size(), 2u);
+    EXPECT_EQ(deliveries[0].at("object"), "back");
+    EXPECT_EQ(deliveries[1].at("object"), "front");
+}
+
 TEST_F(Notewaved, ALiveObjectInUserInfoIsRefusedAndReleased) {
     const auto object = kondu::makeTarget([](const kondu::Call&) {});
     post(Array{object});

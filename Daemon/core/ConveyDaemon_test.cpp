@@ -130,6 +130,7 @@ TEST_F(Conveyd, AnAccessoryWithTheHighPriorityQueue) {
 
     TestProgram& app = entitledClient(phone);
     EXPECT_EQ(show(app, "prox"), "prox full\n");
+    EXPECT_EQ(show(phone.client({.identifier = "plain", .entitlements = {{kSFEntitlementClient, true}}}), "prox"), "");
     EXPECT_EQ(show(app, "qdn"), "");
     const std::string brief = show(app, "ss"), full = show(app, "unlock");
     EXPECT_TRUE(has(brief, "prox brief\n") && has(brief, "unlock brief\n")) << brief;

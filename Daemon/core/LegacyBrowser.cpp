@@ -50,6 +50,10 @@ int LegacyBrowser::call(std::string_view function, const SFNodeRef& node, const 
     return posix::invalidArgument;
 }
 
+void LegacyBrowser::reportError(posix::Code code) {
+    client_.send({{legacy::nodeKey, archive(*rootNode_)}, {legacy::errorKey, int{code}}});
+}
+
 void LegacyBrowser::invalidate() {
     if (!browser_) return;
     browser_->delegate.reset();

@@ -12,6 +12,7 @@ public:
     LegacyBrowser(LegacyPeer client, std::string kind, SFNodeRef rootNode);
 
     void handle(std::string_view function, const Dictionary& message) override;
+    void reportError(posix::Code code) override;
     void invalidate() override;
 
 private:

@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "platform/kondu/Peer.h"
+#include "platform/values/Error.h"
 
 // The other end of a connection to the legacy endpoint.
 struct LegacyPeer {
@@ -15,5 +16,6 @@ struct LegacyContext {
     virtual ~LegacyContext() = default;
 
     virtual void handle(std::string_view function, const Dictionary& message) = 0;
+    virtual void reportError(posix::Code code) = 0;
     virtual void invalidate() = 0;
 };

@@ -1,5 +1,6 @@
 #include "Daemon/core/LegacyEndpoint.h"
 
+#include "Daemon/core/ConnectionIdentity.h"
 #include "Daemon/core/LegacyBrowser.h"
 #include "Daemon/core/LegacyOperation.h"
 #include "platform/kondu/Listener.h"
@@ -10,6 +11,7 @@
 #include "vuvidir/Queues.h"
 
 void LegacyEndpoint::Client::setContext(std::shared_ptr<LegacyContext> next) {
+    holdings = {};
     if (const auto previous = std::exchange(context, std::move(next))) previous->invalidate();
 }
 
@@ -78,6 +80,21 @@ void LegacyEndpoint::handleMessage(ClientNumber number, const Dictionary& messag
         handleBrowserMessage(message, client->second);
     else
         daemon_log.error("handleNewConnection unknown object %@", object);
+
+    Client& sender = client->second;
+    if (!sender.context) return;
+    sender.holdings.count(message);
+    if (heldFor(sender.peer.identity.process) <= LegacyHoldings::perProcessMax) return;
+    daemon_log.error("%{public}@ makes the daemon hold too much", clientName(sender.peer.identity));
+    sender.context->reportError(posix::noMemory);
+    sender.setContext(nullptr);
+}
+
+std::size_t LegacyEndpoint::heldFor(int process) const {
+    std::size_t size = 0;
+    for (const auto& [number, client] : clients_)
+        if (client.peer.identity.process == process) size += client.holdings.size();
+    return size;
 }
 
 void LegacyEndpoint::handleOperationMessage(const Dictionary& message, Client& client) {

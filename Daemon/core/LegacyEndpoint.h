@@ -5,6 +5,7 @@
 
 #include "Daemon/core/BrowserWorker.h"
 #include "Daemon/core/LegacyContext.h"
+#include "Daemon/core/LegacyHoldings.h"
 #include "platform/queues/Queue.h"
 #include "vuvidir/SFLocalDaemon.h"
 
@@ -32,6 +33,7 @@ private:
     struct Client {
         LegacyPeer peer;
         std::shared_ptr<LegacyContext> context;
+        LegacyHoldings holdings;
 
         void setContext(std::shared_ptr<LegacyContext> next);
     };
@@ -40,6 +42,7 @@ private:
     void removeClient(ClientNumber number);
 
     void handleMessage(ClientNumber number, const Dictionary& message);
+    std::size_t heldFor(int process) const;
     void handleOperationMessage(const Dictionary& message, Client& client);
     void handleBrowserMessage(const Dictionary& message, Client& client);
     void createOperation(const Dictionary& message, Client& client);

@@ -224,6 +224,28 @@ TEST_F(Legacy, AnOperationWhosePropertyCannotBeSentFailsWithoutRunning) {
     EXPECT_EQ(workers.takeCalls(), Texts{});
 }
 
+TEST_F(Legacy, OneProcessCannotMakeTheDaemonHoldMuch) {
+    const Bytes ballast(6 << 20);
+    SFOperation& first = start(stranger, kSFOperationKindStatus, {{"a", ballast}, {"b", ballast}, {"c", ballast}});
+    for (int round = 0; round < 4; ++round) stranger.run([&] { first.setProperty(ballast, "a"); });
+    start(app, kSFOperationKindStatus, {{"a", ballast}, {"b", ballast}, {"c", ballast}});
+    EXPECT_EQ(events.size(), 0u) << "what is replaced does not count, nor what others hold";
+
+    start(stranger, kSFOperationKindStatus, {{"a", ballast}, {"b", ballast}, {"c", ballast}});
+    ASSERT_EQ(events.size(), 1u);
+    EXPECT_EQ(events[0].error().code, posix::noMemory);
+
+    SFBrowser& browser = browse(stranger, kSFBrowserKindNetwork);
+    for (const char* name : {"one", "two", "three"}) {
+        EXPECT_EQ(changes.back().error, 0) << name;
+        const SFNodeRef node = SFNodeCreate(name, name);
+        node->iconData = ballast;
+        stranger.run([&] { browser.addNode(*node); });
+        world.settle();
+    }
+    EXPECT_EQ(changes.back().error, posix::noMemory);
+}
+
 TEST_F(Legacy, TheLibraryWorksInsideTheDaemon) {
     SFOperation& controller = start(daemon, kSFOperationKindController);
     report(workers.settings, kSFOperationEventInformation);

@@ -1,6 +1,7 @@
 #include "Daemon/core/LegacyOperation.h"
 
 #include "Daemon/core/ConnectionIdentity.h"
+#include "platform/values/Archive.h"
 #include "vuvidir/LegacyMessages.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/Names.h"
@@ -35,6 +36,11 @@ void LegacyOperation::handle(std::string_view function, const Dictionary& messag
         setProperty(message);
     else
         daemon_log.error("handleOperationMessage unknown function %@", function);
+}
+
+void LegacyOperation::reportError(posix::Code code) {
+    client_.send(
+        legacy::eventMessage(kSFOperationEventErrorOccurred, {{kSFOperationErrorKey, archive(posixError(code))}}));
 }
 
 void LegacyOperation::invalidate() {

@@ -18,6 +18,7 @@ public:
     LegacyOperation(LegacyPeer client, std::shared_ptr<SDNetworkOperation> operation);
 
     void handle(std::string_view function, const Dictionary& message) override;
+    void reportError(posix::Code code) override;
     void invalidate() override;
 
     std::shared_ptr<SDNetworkOperation> takeAnnounced(const std::string& name);  // nullptr: not one of ours

@@ -161,6 +161,11 @@ TEST_F(Hashes, AnEditIsAnsweredBeforeItIsAnnouncedAndWrittenAfterAQuietTime) {
     world.advance(1s);
     EXPECT_TRUE(!isDirty() && !fileHolds("old@x") && fileHolds("c1,new@x"));
     EXPECT_TRUE(contacts.changeHistory(ContactStoreChangeRegisterIdentifier)->changes.empty());
+
+    save("c1", {});
+    EXPECT_EQ(owner("new@x"), "");
+    forcePersist();
+    EXPECT_FALSE(fileHolds("new@x"));
 }
 
 TEST_F(Hashes, AStreamOfEditsPutsTheWriteOffOnlySoFar) {

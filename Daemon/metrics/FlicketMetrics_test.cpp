@@ -42,7 +42,7 @@ TEST_F(FlicketMetrics, FailedTransferWithoutAnError) {
 TEST_F(FlicketMetrics, SuccessfulTransfersNameOnlyOurOwnAppsAndPushOnlyRealRates) {
     run([] {
         logFileTransferSucceeded("com.velmar.files", "Phone1,1", TransferSide::sender, false, 1500.9);
-        logFileTransferSucceeded("org.example.app", {}, TransferSide::sender, false, INFINITY);
+        logFileTransferSucceeded("com.example.app", {}, TransferSide::sender, false, INFINITY);
         logFileTransferSucceeded({}, {}, TransferSide::receiver, false, -1);
         logFileTransferSucceeded({}, {}, TransferSide::receiver, false, NAN);
     });

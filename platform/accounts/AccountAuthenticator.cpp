@@ -20,6 +20,8 @@ Result<Dictionary> contentOf(const Result<AccountServerAnswer>& answered) {
     const AccountServerAnswer answer = TRY(answered);
     if (answer.status == httpStatus::unauthorized)
         return failure(authenticationError::refused, "the account server does not accept this name and password");
+    if (answer.status == httpStatus::tooManyRequests)
+        return failure(authenticationError::refused, "too many wrong passwords were tried; wait a while");
     const auto content = json::readDictionary(asText(answer.body));
     if (answer.status == httpStatus::ok && content) return content;
     return failure(authenticationError::badAnswer, "the account server answers " + std::to_string(answer.status));

@@ -16,6 +16,7 @@ enum Code : int {
     unauthorized = 401,
     notFound = 404,
     expectationFailed = 417,
+    tooManyRequests = 429,
     internalError = 500,
     insufficientStorage = 507,
 };

@@ -304,7 +304,12 @@ std::size_t Channel::read(ByteView data) {
 
 bool Channel::pauseIfBehind() {
     Lock lock(mutex_);
-    return paused_ = unhandled_ > unhandledMax && waiters_.empty();
+    if (waiters_.empty()) return paused_ = unhandled_ > unhandledMax;
+    paused_ = false;
+    if (unhandled_ <= unhandledWhileWaitingMax) return false;
+    lock.unlock();
+    drop(Failure::nonsense, "it floods a caller that waits");
+    return true;
 }
 
 void Channel::resumeReading(Lock& lock) {

@@ -216,6 +216,20 @@ TEST_F(Connections, AClientThatDoesNotReadIsDroppedAndItsBarriersRun) {
     client.queue->resume();
 }
 
+TEST_F(Connections, APeerThatFloodsAWaitingCallerIsDropped) {
+    Error error;
+    client.queue->async([&] { error = connection->sendAndWait(word("a"), 60s).error(); });
+    engine.runUntilIdle();
+    const auto toClient = peer.lock();
+    for (int i = 0; i < 40; ++i) {
+        EXPECT_FALSE(i == 20 && error);
+        toClient->send(ballast(1 << 20));
+        engine.runUntilIdle();
+    }
+    EXPECT_TRUE(isFailure(error, Failure::interrupted));
+    engine.advance(60s);
+}
+
 TEST_F(Connections, NonsenseCostsOnlyItsSendersConnection) {
     const Dictionary body = word("evil");
     const std::string method = "m";

@@ -7,8 +7,10 @@
 namespace kondu {
 
 inline constexpr std::size_t frameSizeMax = 16 << 20;
-inline constexpr std::size_t valuesPerFrameMax = 256;       // a method with its arguments, or the results
-inline constexpr std::size_t unhandledMax = 1 << 20;        // beyond it reading pauses
+inline constexpr std::size_t valuesPerFrameMax = 256;  // a method with its arguments, or the results
+inline constexpr std::size_t unhandledMax = 1 << 20;   // beyond it reading pauses
+// While a thread waits for a reply reading cannot pause. Beyond this the peer is dropped.
+inline constexpr std::size_t unhandledWhileWaitingMax = 2 * frameSizeMax;
 inline constexpr std::size_t unsentToServiceMax = 1 << 20;  // beyond it a client's send waits
 inline constexpr std::size_t connectionsPerProcessMax = 256;
 inline constexpr Duration firstWordLimit = 10s;

@@ -9,7 +9,8 @@
 namespace launch {
 namespace {
 constexpr std::size_t observedNamesMax = 4096, observedNameSizeMax = 1024;
-}
+constexpr int linesPerProcessMax = 64;
+}  // namespace
 
 Launcher::Launcher(Spawn spawn, Task stopped)
     : spawn_(std::move(spawn)),
@@ -71,6 +72,11 @@ Result<Member*> Launcher::spawn(const Manifest& manifest) {
 void Launcher::admit(Process process, const Manifest& manifest, std::optional<Message> firstWord) {
     queue_->assertCurrent();
     if (stopping_) return process.line->close();
+    const auto isItsLine = [&](const auto& entry) { return entry.second->peer.process == process.number; };
+    if (std::ranges::count_if(members_, isItsLine) >= linesPerProcessMax) {
+        launcherLog.warning("Process %d is turned away: it has too many lines", process.number);
+        return process.line->close();
+    }
     Member& member = addMember(std::move(process), Member::Origin::admitted, manifest, ++lastMember_);
     if (Supervisor* supervisor = manifest.services.empty() ? nullptr : supervisorOf(manifest.identifier))
         supervisor->takeOver(member);

@@ -1,6 +1,7 @@
 """The `device` tool as a person uses it."""
 
 import hashlib
+import os
 import plistlib
 import subprocess
 import unittest
@@ -61,6 +62,15 @@ class DeviceTool(unittest.TestCase):
                                  [["own", "stopped"], ["watch", "running"]])
                 launcher = int(tool("--device", "watch", "log").split()[-1])
             wait_for(lambda: not is_alive(launcher), "the device to stop with its owner")
+
+    def test_asking_makes_no_device_and_downloads_is_absolute(self):
+        with Device(programs=[]) as phone:
+            typo = phone.scratch / "tpyo"
+            for words in ("get name", "facts", "prefs get", "contacts list", "lock-state", "account show", "log"):
+                self.assertEqual(phone.run("device", "--device", typo, *words.split(), check=False).returncode, 1, words)
+                self.assertFalse(typo.exists(), words)
+            phone.tool("set", "downloads", "rel/../inbox")
+            self.assertEqual(phone.tool("get", "downloads"), os.path.abspath("inbox"))
 
     def test_a_folder_with_other_things_is_left_alone(self):
         with Device(programs=[]) as phone:

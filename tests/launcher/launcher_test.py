@@ -213,6 +213,17 @@ class Rights(unittest.TestCase):
             self.assertEqual(silent[0].recv(1), b"")
             self.assertGreaterEqual(time.monotonic() - began, 10)
 
+    def test_one_process_gets_only_so_many_lines(self):
+        with device(service()) as phone, contextlib.ExitStack() as lines:
+            held = []
+            for _ in range(65):
+                held.append(lines.enter_context(line.open_line(phone.folder)))
+                held[-1].send(line.encode(op="forget", name="anything"))
+                welcome = held[-1].recv(4096)
+            self.assertEqual(welcome, b"")
+            phone.wait_for_log("it has too many lines")
+            call(phone)
+
     @unittest.skipUnless(os.geteuid() == 0, "only root can be another user")
     def test_another_user_is_turned_away_even_where_the_socket_is_open_to_all(self):
         with device(service()) as phone, socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET) as foreign:

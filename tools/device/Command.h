@@ -9,7 +9,8 @@ struct DeviceCommand {
         nothing,
         // These run on the main queue of a Program of the device, and may wait through the engine (Semaphore). The
         // program has a line to the launcher if the device is running.
-        device,  // made if need be: for commands that set something
+        device,       // made if need be: for commands that set something
+        deviceToSet,  // the same, but only when there are arguments
         existingDevice,
         runningDevice,
     };

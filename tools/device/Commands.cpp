@@ -24,7 +24,7 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"get", "FACT", "Prints a fact", existingDevice, getCommand},
         {"set", "FACT VALUE", "Sets a fact: yes or no, a number, a text, or JSON, by the fact's kind", device, setCommand},
         {"unset", "FACT", "Puts a fact back to its default", existingDevice, unsetCommand},
-        {"lock-state", "[unlocked|locked|locking|disabled|locked-since-boot]", "Prints or sets the key bag's state", device, lockStateCommand},
+        {"lock-state", "[unlocked|locked|locking|disabled|locked-since-boot]", "Prints or sets the key bag's state", deviceToSet, lockStateCommand},
         {"passcode", "", "Sets the key bag's passcode to a line read from standard input; an empty line removes it", device, passcodeCommand},
         {"lock", "", "Locks the screen and the key bag", existingDevice, lockCommand},
         {"unlock", "", "Unlocks them; reads the passcode, if there is one, from standard input", existingDevice, unlockCommand},

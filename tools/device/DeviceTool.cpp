@@ -40,6 +40,10 @@ int runDeviceTool(Arguments arguments) {
     const Result<Path> folder = named ? launch::deviceFolder(*named) : launch::deviceFolderFromEnvironment();
     if (!folder) return report(folder.error());
     if (command.needs == Needs::nothing) return report(command.run(*folder, arguments));
+    // The user's own device is there as soon as it is asked for.
+    const bool sets = command.needs == Needs::device || (command.needs == Needs::deviceToSet && !arguments.empty());
+    if (!sets && !launch::isDeviceFolder(*folder) && launch::deviceFolder(launch::ownDeviceName).valueOr({}) != *folder)
+        return report(posixError(posix::noSuchFile, "there is no device " + folder->native()));
     if (command.needs != Needs::runningDevice)
         if (const Result<void> created = createDevice(*folder); !created) return report(created);
     launch::runProcess("device", *folder,

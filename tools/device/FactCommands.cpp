@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/log/Log.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "tools/device/FactTopics.h"
 #include "tools/device/TypedValues.h"
@@ -52,6 +53,9 @@ Result<void> getCommand(const Path&, Arguments arguments) {
 
 Result<void> setCommand(const Path&, Arguments arguments) {
     const FactInfo* fact = TRY(namedFact(arguments, 2));
+    // Programs do not run in the folder in which this was typed.
+    if ((fact == &facts::downloadsFolder || fact == &facts::picture) && !arguments[1].empty())
+        arguments[1] = std::filesystem::absolute(arguments[1]).lexically_normal();
     return Facts().set(*fact, TRY(parseValue(typeOf(fact->fallback()), arguments[1])));
 }
 

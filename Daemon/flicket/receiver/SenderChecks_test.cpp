@@ -1,5 +1,6 @@
 #include "Daemon/flicket/receiver/TestReceiver.h"
 #include "platform/contacts/ContactStore.h"
+#include "platform/values/Binary.h"
 
 namespace {
 
@@ -84,11 +85,16 @@ TEST_F(Senders, OtherwiseAStrangerLearnsTheNameAndIsShownByHisComputers) {
 }
 
 TEST_F(Senders, ABlockedContactGets401AndRaisesNoQuestion) {
+    phone.run([] {
+        *ContactStore().save({.identifier = "3", .phoneNumbers = {"+15550100003"}}, ContactStore::Blocked::yes);
+    });
+    const Dictionary numberOnly{{"altQsID", "id-caller"}, {"ValidatedPhoneHashes", Array{hexHashOf("15550100003")}}};
     startDaemon();
-    for (const auto path : {"/Discover", "/Ask"}) {
-        EXPECT_EQ(post(path, honest("mal@example.com")).statuses(), "401 end");
-        EXPECT_EQ(transfer().events, "10:89");
-    }
+    for (const Claim& blocked : {honest("mal@example.com"), Claim{identityOf("caller"), binary::encode(numberOnly)}})
+        for (const auto path : {"/Discover", "/Ask"}) {
+            EXPECT_EQ(post(path, blocked).statuses(), "401 end");
+            EXPECT_EQ(transfer().events, "10:89");
+        }
 }
 
 TEST_F(Senders, OnlyTheUsersOwnDevicesAreAcceptedWithoutAsking) {
