@@ -7,7 +7,7 @@ namespace plinthos {
 
 inline constexpr const char* identifier = "com.velmar.plinthos";
 
-// Who may raise cards and user alerts, ask for the passcode and show a system-UI window.
+// Who may raise cards and user alerts, and show a system-UI window.
 inline constexpr const char* alertsEntitlement = "com.velmar.plinthos.alerts";
 inline constexpr const char* notificationsEntitlement = "com.velmar.plinthos.notifications";
 // Who may see the screen and act for the user.

@@ -155,6 +155,6 @@ struct Action {
 
 // What the home process holds for one scene. One that goes beyond is ended.
 inline constexpr std::size_t pagesMax = 16, elementsMax = 4096, elementDepthMax = 16;
-inline constexpr std::size_t textSizeMax = 64 << 10, sceneSizeMax = 8 << 20;
+inline constexpr std::size_t textSizeMax = 64 << 10, sceneSizeMax = 4 << 20;
 
 }  // namespace screen

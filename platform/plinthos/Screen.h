@@ -25,6 +25,7 @@ struct LayerInfo {
     std::string owner;  // the bundle identifier of the program that it belongs to
     bool statusBarHidden = false;
     std::vector<std::string> awakeReasons;  // why it keeps the screen awake
+    double preferredHeight = 0;             // of an extension's scene; 0: as high as its page
 
     // Whether what lies below takes no input. Banners and system-UI windows leave room for it.
     bool covers() const { return kind != LayerKind::notification && kind != LayerKind::systemUI; }
@@ -37,6 +38,7 @@ struct LayerInfo {
         field("owner", info.owner);
         field("statusBarHidden", info.statusBarHidden);
         field("awakeReasons", info.awakeReasons);
+        field("preferredHeight", info.preferredHeight);
     }
 };
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "platform/plinthos/Scene.h"
 
 // The two ends of a program's own layer of the screen, be it a card, an extension, a window or an app. Both belong to
@@ -22,5 +24,7 @@ struct Content {
     // Once after each appear(), however the layer ends.
     virtual void disappear() = 0;
 };
+
+using MakeContent = std::function<std::shared_ptr<Content>(std::shared_ptr<Stage>)>;
 
 }  // namespace screen
