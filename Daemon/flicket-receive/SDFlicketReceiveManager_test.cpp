@@ -63,14 +63,14 @@ TEST_F(ReceiveManager, OtherSourcesRunFromStartToStopAndHearTheAnswer) {
         return Subscription([lessonet] { lessonet->heard.push_back("fakes stopped"); });
     };
     phone.setPreference("EnableDebugMode", true);
-    *makeFolders(downloads / "com.velmar.Flicket");
+    *makeFolders(downloads / "mine");
     start();
     daemon->run([&] { manager.lock()->start(); });
     EXPECT_EQ(workers.takeCalls(), Texts{"start"});
 
     accept();
     dismiss();
-    EXPECT_TRUE(exists(downloads / "com.velmar.Flicket")) << "an identifier is no path";
+    EXPECT_TRUE(exists(downloads / "mine")) << "an identifier is no path";
 
     daemon->run([&] { manager.lock()->stop(); });
     EXPECT_EQ(workers.takeCalls(), Texts{"stop"});

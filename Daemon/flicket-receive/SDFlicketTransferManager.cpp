@@ -258,6 +258,6 @@ void SDFlicketTransferManager::removeTransfer(const TransferRef& transfer) {
     transferIdentifierToTransfer_.erase(transfer->identifier);
     forgetUnansweredFailure(transfer);
     transfer->observer = nullptr;
-    notifyObserversOfRemovedTransfer(*transfer);
     cleanUpTransfer(*transfer);
+    notifyObserversOfRemovedTransfer(*transfer);
 }

@@ -48,7 +48,7 @@ TEST_F(TransferManager, AnAcceptedFileEndsInDownloadsUnderAFreeName) {
     EXPECT_EQ(removals.size(), 1u);
     EXPECT_EQ(filesIn(downloads), (Texts{"trip 2.mp4", "trip.mp4"}));
     EXPECT_EQ(*readFile(downloads / "trip 2.mp4"), toBytes("trip.mp4"));
-    EXPECT_FALSE(exists(incoming.folder));
+    EXPECT_FALSE(exists(incoming.folder.parent_path()));
 }
 
 TEST_F(TransferManager, OfBadEndsThatNobodyDismissesOnlyTheLatestStay) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Daemon/flicket/receiver/ReceiveFolder.h"
 #include "platform/apps/ShippedApps.h"
 #include "platform/filetypes/Types.h"
 #include "platform/urls/Urls.h"
@@ -79,15 +80,20 @@ void TestReceiving::fail(Incoming& incoming, const Error& error) {
     report(incoming, kSFOperationEventErrorOccurred, {{kSFOperationErrorKey, archive(error)}});
 }
 
-void TestReceiving::upload(Incoming& incoming) {
+Array TestReceiving::arrive(Incoming& incoming) {
     Array items = incoming.results.get(kSFOperationItemsKey, Array{});
     for (const Value& file : incoming.results.get(kSFOperationFilesKey, Array{})) {
         const std::string name = file.as<Dictionary>()->get(kSFOperationFileNameKey, "");
         *replaceFile(incoming.folder / "Files" / name, asBytes(name));
         items.push_back(fileURLForPath(incoming.folder / "Files" / name));
     }
+    *markAcceptedAndWhole(incoming.folder / "Files");
     report(incoming, kSFOperationEventProgress);
-    report(incoming, kSFOperationEventFinished, {{kSFOperationItemsKey, items}});
+    return items;
+}
+
+void TestReceiving::upload(Incoming& incoming) {
+    report(incoming, kSFOperationEventFinished, {{kSFOperationItemsKey, arrive(incoming)}});
 }
 
 void TestReceiving::choose(const SFFlicketAction& action) {

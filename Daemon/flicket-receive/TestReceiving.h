@@ -28,7 +28,8 @@ protected:
     Incoming ask(const Texts& names, const Dictionary& moreResults = {});
     void report(Incoming& incoming, SFOperationEvent event, const Dictionary& moreResults = {});
     void fail(Incoming& incoming, const Error& error);
-    void upload(Incoming& incoming);  // the files, each with its name as its content; then progress and the end
+    Array arrive(Incoming& incoming);  // the files, each with its name as its content, and progress; answers the items
+    void upload(Incoming& incoming);   // the same, and the end
 
     void choose(const SFFlicketAction& action);
     void accept() { choose(last().possibleActions().at(0)); }

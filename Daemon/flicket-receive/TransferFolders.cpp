@@ -1,5 +1,6 @@
 #include "Daemon/flicket-receive/TransferFolders.h"
 
+#include "Daemon/flicket/receiver/ReceiveFolder.h"
 #include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/status/FileHelpers.h"
 #include "vuvidir/Logs.h"
@@ -24,6 +25,34 @@ void cleanUpItemsInCustomDestination(const SFFlicketTransfer& transfer) {
     }
 }
 
+// The transfer's folder goes only once it is empty. It lies inside Downloads, so each move is a rename.
+Result<std::vector<std::string>> finishMove(const Path& transferFolder) {
+    const Path items = transferFolder / kReceiveFolderName;
+    Array urls;
+    std::error_code problem;
+    for (fs::directory_iterator entry(items, problem); entry != fs::directory_iterator(); entry.increment(problem))
+        urls.push_back(fileURLForPath(entry->path()));
+    const Array moved = moveReceivedItems(std::move(urls), transferFolder.parent_path().parent_path());
+    if (rmdir(items.c_str()) != 0 && errno != ENOENT) {
+        const Error error = errnoError(errno);
+        flicket_log.error("Keeping the received items in %@: %@", items, error);
+        return error;
+    }
+    cleanUpURL(transferFolder);
+    return textsIn(moved);
+}
+
+void saveItems(SFFlicketTransfer& transfer, const Path& folder) {
+    const auto saved = finishMove(folder);
+    if (!saved) return;
+    std::erase_if(transfer.completedURLs, [](const std::string& url) {
+        std::error_code ignored;
+        return isFileURL(url) && !exists(pathOfFileURL(url).value_or(Path()), ignored);
+    });
+    transfer.completedURLs.insert(transfer.completedURLs.end(), saved->begin(), saved->end());
+    if (!saved->empty()) transfer.transferState = SFFlicketTransferState::completed;
+}
+
 }  // namespace
 
 std::optional<Path> transferURLForTransfer(const SFFlicketTransfer& transfer) {
@@ -42,13 +71,27 @@ void loadAllPersistedTransfers() {
         const Path& path = entry->path();
         if (path.filename().native().starts_with('.') || !isDirectory(path) || access(path.c_str(), R_OK) != 0)
             continue;
+        if (isAcceptedAndWhole(path / kReceiveFolderName)) {
+            flicket_log.notice("Finishing the move of %@", path);
+            std::ignore = finishMove(path);
+            continue;
+        }
         flicket_log.error("%{public}@ receive data at %@ is not valid", "loadAllPersistedTransfers", path);
         cleanUpURL(path);
     }
+    removeTransfersFolderIfEmpty(*base);
 }
 
-void cleanUpTransfer(const SFFlicketTransfer& transfer) {
+void cleanUpTransfer(SFFlicketTransfer& transfer) {
     flicket_log.notice("Cleaning up transfer %@", transfer);
-    cleanUpItemsInCustomDestination(transfer);
-    if (const auto folder = transferURLForTransfer(transfer)) cleanUpURL(*folder);
+    const auto folder = transferURLForTransfer(transfer);
+    const bool wasTaken = transfer.transferState == SFFlicketTransferState::completed ||
+                          transfer.transferState == SFFlicketTransferState::completedAndKept;
+    if (folder && !wasTaken && isAcceptedAndWhole(*folder / kReceiveFolderName)) {
+        saveItems(transfer, *folder);
+    } else {
+        cleanUpItemsInCustomDestination(transfer);
+        if (folder) cleanUpURL(*folder);
+    }
+    if (folder) removeTransfersFolderIfEmpty(folder->parent_path());
 }

@@ -7,6 +7,9 @@
 
 namespace {
 
+constexpr std::string_view blanks = " \t";
+constexpr std::size_t extensionsSizeMax = 64;  // so that a stem always has room
+
 // The number that the whole text spells, if it is one to count on from.
 std::optional<int> copyNumber(std::string_view text) {
     int number = 0;
@@ -15,16 +18,31 @@ std::optional<int> copyNumber(std::string_view text) {
     return number;
 }
 
+// The last extension counts whatever it is, those before it only when they are declared: "Report 2.5.pdf" has one.
+std::string_view stemOf(std::string_view name) {
+    std::string_view stem = name;
+    for (std::size_t dot; (dot = stem.rfind('.')) != stem.npos && dot > 0 && name.size() - dot <= extensionsSizeMax;) {
+        const std::string_view extension = stem.substr(dot + 1);
+        const bool isLastWord = stem == name && !extension.empty() && extension.find_first_of(blanks) == stem.npos;
+        if (!isLastWord && !types::forExtension(extension)) break;
+        stem = stem.substr(0, dot);
+    }
+    return stem;
+}
+
+// Never in the middle of a character.
+std::string_view shortened(std::string_view text, std::size_t sizeMax) {
+    if (text.size() <= sizeMax) return text;
+    while (sizeMax > 1 && (text[sizeMax] & 0xC0) == 0x80) --sizeMax;
+    return text.substr(0, sizeMax);
+}
+
 }  // namespace
 
 std::string nextFileName(std::string_view name) {
-    std::string_view base = name;
-    for (std::size_t dot; (dot = base.rfind('.')) != base.npos && dot > 0 && types::forExtension(base.substr(dot + 1));)
-        base = base.substr(0, dot);
-    const std::string extensions(name.substr(base.size()));
-
-    const std::size_t blank = base.find_last_of(" \t");
-    const auto number = blank == base.npos ? std::nullopt : copyNumber(base.substr(blank + 1));
-    if (!number) return std::string(base) + " 2" + extensions;
-    return std::string(base.substr(0, blank)) + " " + std::to_string(*number + 1) + extensions;
+    const std::string_view stem = stemOf(name);
+    const std::size_t blank = stem.find_last_of(blanks);
+    const auto number = blank == stem.npos ? std::nullopt : copyNumber(stem.substr(blank + 1));
+    const std::string ending = " " + std::to_string(number.value_or(1) + 1) + std::string(name.substr(stem.size()));
+    return std::string(shortened(number ? stem.substr(0, blank) : stem, NAME_MAX - ending.size())) + ending;
 }

@@ -110,25 +110,30 @@ TEST_F(BeamReceive, DismissesWhatHasFailedAndSaysWhy) {
     EXPECT_EQ(removals.size(), 3u);
 }
 
-TEST_F(BeamReceive, FilesThatCannotBeSavedAreNotThrownAway) {
+TEST_F(BeamReceive, FilesThatCannotBeSavedAreNotThrownAwayAndAreSavedAtTheNextStart) {
     beamReceive({"--yes"});
-    const std::string longest(255, 'a');  // taken, and the next name is too long
-    Incoming incoming = ask({longest});
-    *makeFolders(downloads / longest);
+    Incoming incoming = ask({"a.txt"});
+    phone.setFact(facts::downloadsFolder, "/dev/null/gone");
     upload(incoming);
-    const Path stranded = incoming.folder / "Files" / longest;
-    EXPECT_TRUE(output().ends_with("move " + stranded.native() + "\n"));
+    phone.setFact(facts::downloadsFolder, downloads.native());
+    const Path stranded = incoming.folder / "Files/a.txt";
+    EXPECT_TRUE(output().ends_with(" " + stranded.native() + "\n"));
     beam->signal(SIGINT);
 
     beamReceive();
-    EXPECT_TRUE(output().ends_with("move " + stranded.native() + "\n"));
-    beam->signal(SIGINT);
-    ASSERT_TRUE(exists(stranded));
+    EXPECT_TRUE(output().ends_with(" " + stranded.native() + "\n"));
+    daemon->restart();
+    world.advance(5s);
+    EXPECT_EQ(filesIn(downloads), Texts{"a.txt"});
+}
 
-    rename(stranded, downloads / "saved");
-    beamReceive();
-    EXPECT_EQ(output(), banner);
-    EXPECT_FALSE(exists(incoming.folder));
+TEST_F(BeamReceive, AnEndAfterTheSenderWasToldOfSuccessKeepsTheFiles) {
+    beamReceive({"--yes"});
+    Incoming incoming = ask({"a.txt"});
+    arrive(incoming);
+    beam->signal(SIGTERM);
+    EXPECT_EQ(filesIn(downloads), Texts{"a.txt"});
+    EXPECT_TRUE(output().ends_with("Done. Saved as " + shown("a.txt") + "\n"));
 }
 
 TEST_F(BeamReceive, EveryEndPutsTheOldModeBackAndDeclinesWhatIsOpen) {
@@ -163,7 +168,7 @@ TEST_F(BeamReceive, GoesOnAfterARestartOfTheDaemon) {
     output();
     daemon->restart();
     world.advance(5s);
-    EXPECT_EQ(output(), "Stopped: conveyd has ended. What was on its way must be sent again.\n");
+    EXPECT_EQ(output(), "Stopped: conveyd has ended. What had arrived whole is saved at its next start.\n");
     Incoming incoming = ask({"a.txt"});
     upload(incoming);
     EXPECT_EQ(filesIn(downloads), Texts{"a.txt"});

@@ -167,10 +167,10 @@ void SeededRun::disturb(const Plan::Disturbance& disturbance) {
     }
 }
 
-// The sender's success was true if all was there at this moment. Links come with the question.
+// Links come with the question, and are kept nowhere until they are opened. Files have no such excuse.
 void SeededRun::noteLossOnSofa() {
     const auto& transfers = receiver_->transfers;
-    receiverLostAll_ |= !transfers.empty() && transfers[0].accepted && both_.sofa.holds(items_.files);
+    receiverLostLinks_ |= !transfers.empty() && transfers[0].accepted && items_.files.empty();
 }
 
 void SeededRun::mendAll() {
@@ -248,8 +248,8 @@ void SeededRun::checkItems() {
     const bool sent = sender_->saw(kSFOperationEventFinished);
     EXPECT_FALSE(!accepted && arrived != Items()) << "nothing was accepted";
     EXPECT_FALSE(completed && arrived != items_) << "the receiver reports success";
-    EXPECT_FALSE(sent && arrived != items_ && !receiverLostAll_) << "the sender reports success";
-    if (sent && arrived != items_) reached.insert("sent, then dismissed or lost on Sofa");
+    EXPECT_FALSE(sent && arrived != items_ && !receiverLostLinks_) << "the sender reports success";
+    if (sent && arrived != items_) reached.insert("links sent, then dismissed or lost on Sofa");
 }
 
 void SeededRun::checkAllIsReleased() {

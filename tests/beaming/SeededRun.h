@@ -43,6 +43,6 @@ private:
     std::optional<ReceivingUser> receiver_;
 
     std::vector<Task> mends_;
-    bool senderLeft_ = false;       // its app cancelled or was killed, and so hears of no end
-    bool receiverLostAll_ = false;  // Sofa had everything when its user threw it away or its daemon was ended
+    bool senderLeft_ = false;         // its app cancelled or was killed, and so hears of no end
+    bool receiverLostLinks_ = false;  // Sofa had them when its user threw them away or its daemon was ended
 };

@@ -90,16 +90,6 @@ Items BeamingDevice::arrived() const {
     return items;
 }
 
-bool BeamingDevice::holds(const testArchives::Tree& files) const {
-    const testArchives::Tree all = treeIfAny(downloads_);
-    return std::ranges::all_of(files, [&](const auto& wanted) {
-        return std::ranges::any_of(all, [&](const auto& found) {
-            const bool named = found.first == wanted.first || found.first.ends_with("/Files/" + wanted.first);
-            return named && found.second == wanted.second;
-        });
-    });
-}
-
 std::vector<std::string> BeamingDevice::stillHeld() const {
     std::vector<std::string> held;
     const auto note = [&](bool isHeld, const std::string& what) {

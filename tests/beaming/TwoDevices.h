@@ -27,8 +27,6 @@ public:
     TestProgram& daemon() const { return *daemon_; }
 
     Items arrived() const;  // what lies in Downloads, and the links that were opened
-    // Whether these files lie whole in Downloads or in the folder of a transfer.
-    bool holds(const testArchives::Tree& files) const;
     // What the daemon has taken for a transfer and not given back, in words. A connected app counts as a transaction.
     std::vector<std::string> stillHeld() const;
 

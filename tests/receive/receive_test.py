@@ -294,6 +294,24 @@ class Interruptions(unittest.TestCase):
                     self.assertEqual([name for name in kept if (name, kept[name]) not in whole], [])
                     self.assert_receives(sofa)
 
+    def test_what_was_answered_with_success_survives_the_daemon(self):
+        tree = {f"{number:04}.txt": noise(20 + number % 7) for number in range(1500)}
+        with Receiver("--yes") as sofa:
+            for ending in signal.SIGKILL, signal.SIGTERM:
+                with self.subTest(ending.name):
+                    daemon = sofa.process(CONVEYD)
+                    with Sender() as sender:
+                        sender.post("Ask", ask_body(*tree))
+                        sender.post("Upload", cpio(tree))
+                        self.assertEqual(sender.statuses(), [200, 200])
+                        os.kill(daemon, ending)
+                    sofa.beam.kill()
+                    sofa.stop()
+                    sofa.start()
+                    sofa.wait_until_kept(tree)
+                    wait_for(lambda: not (sofa.downloads / "com.velmar.Flicket").exists(), "the clean-up")
+                    empty_downloads(sofa)
+
 
 if __name__ == "__main__":
     enter_own_network()

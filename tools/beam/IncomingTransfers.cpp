@@ -48,7 +48,7 @@ void IncomingTransfers::updated(const SFFlicketTransfer& transfer) {
     incoming.transfer = transfer;
     if (!waitsForAnswer(transfer)) withdrawQuestionAbout(transfer.identifier);
 
-    // Dismissing would delete stranded files, so their transfer stays until they have been moved.
+    // A transfer with stranded files stays, so that each run reminds of them until they have been moved.
     const bool completed =
         transfer.transferState == State::completed || transfer.transferState == State::completedAndKept;
     if (completed || !strandedFiles(transfer).empty()) {
@@ -65,7 +65,8 @@ void IncomingTransfers::removed(const SFFlicketTransfer& transfer) {
 
 void IncomingTransfers::interrupted() {
     if (asked_) withdrawQuestionAbout(*asked_);
-    if (!open_.empty()) terminal_->print("Stopped: conveyd has ended. What was on its way must be sent again.");
+    if (!open_.empty())
+        terminal_->print("Stopped: conveyd has ended. What had arrived whole is saved at its next start.");
     open_.clear();
     concluded_.clear();
     endIfIdle();

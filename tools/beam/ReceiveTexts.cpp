@@ -73,7 +73,8 @@ std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer) {
         if (!hasFiles) return listing("Received, but could not open", urls);
         const std::vector<std::string> stranded = strandedFiles(transfer);
         if (stranded.empty()) return {};  // the person has moved them since
-        return listing("Not all could be saved in Downloads. Before this device starts again, move", stranded);
+        return listing("Not all could be saved in Downloads; the device's next start tries again. Until then see",
+                       stranded);
     }
     return {whyNothingWasKept(transfer) + " Nothing was kept."};
 }

@@ -1,5 +1,7 @@
 #include "Daemon/flicket/receiver/ReceiveFolder.h"
 
+#include <fcntl.h>
+
 #include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/status/FileHelpers.h"
 #include "platform/apps/MoveItem.h"
@@ -13,10 +15,13 @@ Result<Path> makeFolderOfSession(const std::string& sessionID) {
     if (!Uuid::parse(sessionID)) return posixError(posix::invalidArgument);
     const auto base = persistedTransfersBaseURL();
     if (!base) return posixError(posix::noSuchFile);
-    const Path folder = *base / sessionID / "Files";
+    const Path folder = *base / sessionID / kReceiveFolderName;
     TRY(makeFolders(folder));
     return folder;
 }
+
+// Beside the folder, where no sender can put anything.
+Path markOf(const Path& folder) { return folder.parent_path() / "Accepted"; }
 
 }  // namespace
 
@@ -31,7 +36,14 @@ void removeDestinationDirectory(const Path& folder) {
     const Error error = removeObjectAtURL(folder.parent_path()).error();
     if (error && !error.is(posix::domain, posix::noSuchFile))
         flicket_log.error("Failed to remove the receive folder %@: %@", folder, error);
+    removeTransfersFolderIfEmpty(folder.parent_path().parent_path());
 }
+
+void removeTransfersFolderIfEmpty(const Path& base) { rmdir(base.c_str()); }
+
+Result<void> markAcceptedAndWhole(const Path& folder) { return openFile(markOf(folder), O_WRONLY | O_CREAT).error(); }
+
+bool isAcceptedAndWhole(const Path& folder) { return access(markOf(folder).c_str(), F_OK) == 0; }
 
 Array moveReceivedItems(Array urls, const Path& folder) {
     for (Value& url : urls) {

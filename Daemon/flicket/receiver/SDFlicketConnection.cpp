@@ -172,6 +172,7 @@ void SDFlicketConnection::didFailToSendResponse() {
 void SDFlicketConnection::didReceiveError(const Error& error) {
     logFlicketInterfaceFailure();
     flicket_log.error("SDFlicketConnection::didReceiveError %@", error);
+    if (itemsAreKept_) return;
     if (hasSenderInformation()) {
         storeError(error);
         return notifyClientForEvent(kSFOperationEventErrorOccurred);
@@ -184,6 +185,7 @@ void SDFlicketConnection::didCloseConnection() {
     const std::string sender = properties_.get(kSFOperationSenderComputerNameKey, "");
     if (delayedFinish_) return flicket_log.notice("Connection from %@ closed but transfer is finished", sender);
     stop();
+    if (itemsAreKept_) return didSendUploadResponse();
     if (!hasSenderInformation()) {
         flicket_log.notice("Connection closed (cancel suppressed)");
         return silentlyCancelRequest();

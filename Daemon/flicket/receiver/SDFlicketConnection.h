@@ -89,6 +89,7 @@ private:
     bool thereIsEnoughFreeSpace() const;
     void refuseUploadForSpace();
     void startReceivingFile();
+    Result<void> keepItemsIfWhole();
     void didSendUploadResponse();
     void finishWithItems(const Array& urls);
     void sendUploadResponse(int code, Bytes body = {});
@@ -105,6 +106,7 @@ private:
     AskState askState_ = AskState::none;
     bool discover_ = false, upload_ = false;  // such a request was taken
     bool delayedFinish_ = false;              // all has arrived: the sender may leave before the last event
+    bool itemsAreKept_ = false;               // accepted and whole: it finishes whether or not the sender hears of it
     SFOperationEvent lastEvent_ = kSFOperationEventNewOperation;
     Dictionary properties_;
     SFNodeRef person_;

@@ -227,6 +227,7 @@ void SDFlicketConnection::handleAcceptance() {
         storeError(posixError(posix::notPermitted));
         return connection_->respond(request, kFlicketStatusFailed);
     }
+    if (!keepItemsIfWhole()) return connection_->respond(request, kFlicketStatusFailed, {}, {}, Then::end);
 
     askState_ = AskState::accepted;
     askAllowance_.cancel();

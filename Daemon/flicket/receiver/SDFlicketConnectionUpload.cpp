@@ -88,7 +88,8 @@ void SDFlicketConnection::fileZipper(SDFlicketFileZipper& zipper, SFOperationEve
         if (startTime_) notifyClientForEvent(kSFOperationEventProgress);
     } else if (event == kSFOperationEventFinished) {
         receivedItems_ = *property.as<Array>();
-        sendUploadResponse(kFlicketStatusOK);
+        const bool fine = askState_ != AskState::accepted || keepItemsIfWhole();
+        sendUploadResponse(fine ? kFlicketStatusOK : kFlicketStatusFailed);
     } else if (event == kSFOperationEventErrorOccurred) {
         const Error error = *unarchive<Error>(property);
         storeError(error);
@@ -96,6 +97,15 @@ void SDFlicketConnection::fileZipper(SDFlicketFileZipper& zipper, SFOperationEve
         if (askRequest_ && zipper.exceededAllowance()) return notifyClientForEvent(kSFOperationEventErrorOccurred);
         sendUploadResponse(isNotEnoughSpace(error) ? kFlicketStatusInsufficientStorage : kFlicketStatusFailed);
     }
+}
+
+// Before the sender can hear of success, which is when both the "Ask" and the "Upload" are answered.
+Result<void> SDFlicketConnection::keepItemsIfWhole() {
+    if (receivedItems_.empty()) return {};
+    const Result<void> marked = markAcceptedAndWhole(*destination_);
+    itemsAreKept_ = static_cast<bool>(marked);
+    if (!marked) storeError(marked.error());
+    return marked;
 }
 
 // The items have gone to the receive folder in any case, since an upload may begin before the user has chosen another.

@@ -32,6 +32,7 @@ struct Connection : TestReceiver {
     const std::string upload =
         request("/Upload", archive, {{"Content-Type", "application%2Fx-cpio"}, {"TotalBytes", "5"}});
     const Tree arrived{{"Files", "/"}, {"Files/a.txt", "alpha"}};
+    const Tree kept{{"Accepted", ""}, {"Files", "/"}, {"Files/a.txt", "alpha"}};
 };
 
 TEST_F(Connection, FilesArriveAfterTheUserHasAccepted) {
@@ -56,7 +57,7 @@ TEST_F(Connection, FilesArriveAfterTheUserHasAccepted) {
     EXPECT_EQ(sender.statuses(), "200 100 200 end");
     EXPECT_EQ(transfer().resultsOf[7].get("BytesCopied", 0), 5);
     EXPECT_EQ(transfer().resultsOf[9].at("Items"), Array{urlOfReceived("a.txt")});
-    EXPECT_EQ(received(), arrived);
+    EXPECT_EQ(received(), kept);
     expectAllReleased();
 }
 
@@ -70,7 +71,7 @@ TEST_F(Connection, APipelinedUploadIsCompleteBeforeTheAnswerAndWaitsBehindIt) {
     EXPECT_EQ(transfer().events, "2 6 5 9");
     EXPECT_EQ(sender.statuses(), "200 200 end");
     EXPECT_EQ(transfer().resultsOf[9].at("Content-Type"), "application/x-cpio");
-    EXPECT_EQ(received(), arrived);
+    EXPECT_EQ(received(), kept);
     expectAllReleased();
 }
 

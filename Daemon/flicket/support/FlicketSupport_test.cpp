@@ -23,18 +23,25 @@ struct FlicketSupport : testing::Test {
 };
 
 TEST(FlicketFiles, TheNextName) {
-    const std::pair<const char*, const char*> cases[] = {
+    const auto times = [](std::size_t count) { return std::string(count, 'a'); };
+    const std::pair<std::string, std::string> cases[] = {
         {"Photo.jpg", "Photo 2.jpg"},
         {"Photo 2.jpg", "Photo 3.jpg"},
         {"My Photo.jpg", "My Photo 2.jpg"},
         {"Report 2.5.pdf", "Report 2.5 2.pdf"},
-        {"plan.xyz123", "plan.xyz123 2"},
+        {"plan.xyz123", "plan 2.xyz123"},
+        {"a.tar.unknown", "a 2.tar.unknown"},
+        {"Dr. No", "Dr. No 2"},
         {"x 0.txt", "x 0 2.txt"},
         {"Top 10songs", "Top 10songs 2"},
         {"a.tar.gz", "a 2.tar.gz"},
         {"a\t9", "a 10"},
         {"a 2147483647", "a 2147483647 2"},
         {".png", ".png 2"},
+        {times(251) + ".bin", times(249) + " 2.bin"},
+        {times(249) + " 9.bin", times(248) + " 10.bin"},
+        {times(252) + "€", times(252) + " 2"},
+        {"a." + times(253), "a." + times(251) + " 2"},
     };
     for (const auto& [name, next] : cases) EXPECT_EQ(SDGenerateUniqueFileName(name), next);
 }
