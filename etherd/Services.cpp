@@ -2,6 +2,7 @@
 
 #include "etherd/AirService.h"
 #include "etherd/DirectoryService.h"
+#include "etherd/KeychainService.h"
 #include "etherd/TapService.h"
 
 namespace etherd {
@@ -18,6 +19,7 @@ constexpr ServiceRow serviceRows[] = {
     {ServiceID::directory, make<DirectoryService>, ServiceRow::Serves::onlookersToo},
     {ServiceID::tap, make<TapService>, ServiceRow::Serves::onlookersToo},
     {ServiceID::air, make<AirService>},
+    {ServiceID::keychain, KeychainService::open},
 };
 
 }  // namespace

@@ -27,6 +27,7 @@ struct DeviceInfo {
     bool sharesAccountWith(const DeviceInfo& other) const {
         return !account.empty() && account == other.account && accountID == other.accountID;
     }
+    bool hasNetwork() const { return (wifi || cellularData) && !airplaneMode; }
     bool hasAddress(std::string_view address) const;
     bool operator==(const DeviceInfo&) const = default;
 

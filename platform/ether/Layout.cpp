@@ -80,8 +80,7 @@ bool Layout::areLocal(const DeviceID& a, const DeviceID& b, ServiceID service) c
 
 bool Layout::isOnline(const DeviceID& device, ServiceID service) const {
     const Resident* resident = find(device);
-    return resident && resident->running && (resident->info.wifi || resident->info.cellularData) &&
-           !resident->info.airplaneMode && !isCut(*this, device, {}, service);
+    return resident && resident->running && resident->info.hasNetwork() && !isCut(*this, device, {}, service);
 }
 
 }  // namespace ether

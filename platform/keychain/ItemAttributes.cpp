@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/crypto/Digest.h"
+#include "platform/keychain/SyncRecords.h"
 #include "platform/values/Binary.h"
 
 namespace keychain {

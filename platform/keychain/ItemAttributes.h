@@ -5,9 +5,6 @@
 
 namespace keychain {
 
-// Of one synced item, data and attributes together, and of how many an account has.
-inline constexpr std::size_t syncedItemSizeMax = 64 << 10, syncedItemsMax = 4096;
-
 // A caller's dictionary, checked and taken apart.
 struct Request {
     enum class Use { query, write };

@@ -1,5 +1,6 @@
 #include "platform/keychain/ItemTable.h"
 
+#include "platform/keychain/SyncRecords.h"
 #include "platform/values/Binary.h"
 
 namespace keychain {
@@ -7,12 +8,13 @@ namespace {
 
 constexpr const char* itemSchema = R"(
     CREATE TABLE items (identity BLOB PRIMARY KEY, reference BLOB, attributes BLOB, sealed BLOB, origin TEXT,
-                        deleted INTEGER, unsent INTEGER,
-                        access_group TEXT, service TEXT, account TEXT, view TEXT, travels INTEGER);
+                        state INTEGER, unsent INTEGER,
+                        access_group TEXT, service TEXT, account TEXT, travels INTEGER);
     CREATE INDEX items_by_service ON items (service);
-    CREATE INDEX items_by_state ON items (travels, deleted);
-    CREATE INDEX items_to_send ON items (view) WHERE unsent;
+    CREATE INDEX items_by_state ON items (travels, state);
+    CREATE INDEX items_to_send ON items (unsent);
     CREATE TABLE sync (state BLOB);
+    INSERT INTO sync VALUES (NULL);
 )";
 
 // Attributes that are columns too, so that a query need not decode every row.
@@ -37,8 +39,8 @@ bool ItemTable::isAbsent(const Device& device) {
 }
 
 Result<std::vector<ItemRow>> ItemTable::matching(const Request& query) {
-    std::string condition = "NOT deleted";
-    Array arguments;
+    std::string condition = "state = ?";
+    Array arguments{int{ItemRow::live}};
     const auto narrow = [&](const std::string& column, Value value) {
         condition += " AND " + column + " = ?";
         arguments.push_back(std::move(value));
@@ -47,33 +49,41 @@ Result<std::vector<ItemRow>> ItemTable::matching(const Request& query) {
         if (query.attributes.contains(key)) narrow(column, query.attributes.at(key));
     if (query.reference) narrow("reference", *query.reference);
 
-    std::vector<ItemRow> rows = TRY(where(condition, arguments));
-    std::erase_if(rows, [&](const ItemRow& row) { return !query.matches(row.attributes); });
+    std::vector<ItemRow> rows;
+    TRY(each(condition + " ORDER BY rowid", arguments, [&](ItemRow row) {
+        if (query.matches(row.attributes)) rows.push_back(std::move(row));
+        return true;
+    }));
     return rows;
 }
 
 Result<std::optional<ItemRow>> ItemTable::withIdentity(const Bytes& identity) {
-    std::vector<ItemRow> rows = TRY(where("identity = ?", {identity}));
-    return rows.empty() ? std::nullopt : std::optional(std::move(rows.front()));
+    std::optional<ItemRow> found;
+    TRY(each("identity = ?", {identity}, [&](ItemRow row) {
+        found = std::move(row);
+        return false;
+    }));
+    return found;
 }
 
-Result<std::vector<ItemRow>> ItemTable::where(const std::string& condition, const Array& arguments) {
-    std::vector<ItemRow> rows;
-    TRY(database_.run("SELECT reference, attributes, sealed, origin, deleted, unsent FROM items WHERE " + condition +
-                          " ORDER BY rowid",
-                      arguments, [&](const sql::Statement& row) -> Result<bool> {
-                          auto attributes = binary::decode(row.bytes(1)).value_or(Value()).to<Dictionary>();
-                          if (!attributes) return posixError(posix::badMessage, "a keychain item is damaged");
-                          rows.push_back({row.bytes(0), std::move(*attributes), row.bytes(2), row.text(3),
-                                          row.integer(4) != 0, row.integer(5) != 0});
-                          return true;
-                      }));
-    return rows;
+Result<void> ItemTable::eachUnsent(const std::function<bool(ItemRow)>& wantsMore) {
+    return each("unsent = 1", {}, wantsMore);
+}
+
+Result<void> ItemTable::each(const std::string& condition, const Array& arguments,
+                             const std::function<bool(ItemRow)>& wantsMore) {
+    return database_.run("SELECT reference, attributes, sealed, origin, state, unsent FROM items WHERE " + condition,
+                         arguments, [&](const sql::Statement& row) -> Result<bool> {
+                             auto attributes = binary::decode(row.bytes(1)).value_or(Value()).to<Dictionary>();
+                             if (!attributes) return posixError(posix::badMessage, "a keychain item is damaged");
+                             return wantsMore({row.bytes(0), std::move(*attributes), row.bytes(2), row.text(3),
+                                               static_cast<ItemRow::State>(row.integer(4)), row.integer(5) != 0});
+                         });
 }
 
 Result<std::size_t> ItemTable::travellingCount() {
     std::size_t count = 0;
-    TRY(database_.findsRow("SELECT count(*) FROM items WHERE travels = 1 AND deleted = 0", {},
+    TRY(database_.findsRow("SELECT count(*) FROM items WHERE travels = 1 AND state = ?", {int{ItemRow::live}},
                            [&](const sql::Statement& row) { count = row.integer(0); }));
     return count;
 }
@@ -81,15 +91,42 @@ Result<std::size_t> ItemTable::travellingCount() {
 Result<void> ItemTable::put(const ItemRow& row) {
     const Dictionary& item = row.attributes;
     return database_.run(
-        "INSERT INTO items VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12) ON CONFLICT DO UPDATE SET"
-        " reference = ?2, attributes = ?3, sealed = ?4, origin = ?5, deleted = ?6, unsent = ?7, travels = ?12",
-        {identityOf(item), row.reference, binary::encode(item), row.sealed, row.origin, row.deleted, row.unsent,
+        "INSERT INTO items VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11) ON CONFLICT DO UPDATE SET"
+        " reference = ?2, attributes = ?3, sealed = ?4, origin = ?5, state = ?6, unsent = ?7, travels = ?11",
+        {identityOf(item), row.reference, binary::encode(item), row.sealed, row.origin, int{row.state}, row.unsent,
          item.get(kKeychainAttrAccessGroup, ""), item.get(kKeychainAttrService, ""), item.get(kKeychainAttrAccount, ""),
-         item.get(kKeychainAttrSyncViewHint, ""), travels(item)});
+         travels(item)});
 }
 
 Result<void> ItemTable::erase(const ItemRow& row) {
     return database_.run("DELETE FROM items WHERE identity = ?", {identityOf(row.attributes)});
+}
+
+Result<void> ItemTable::markAllUnsent() {
+    return database_.run("UPDATE items SET unsent = 1 WHERE travels = 1 AND state <> ?",
+                         {int{ItemRow::deletedHereOnly}});
+}
+
+Result<void> ItemTable::keepOnlyLiveOnesOf(const std::string& origin) {
+    return database_.run("DELETE FROM items WHERE travels = 1 AND (state <> ? OR origin <> ?)",
+                         {int{ItemRow::live}, origin});
+}
+
+Result<void> ItemTable::dropSurplusDeletions() {
+    return database_.run(
+        "DELETE FROM items WHERE rowid IN (SELECT rowid FROM items WHERE travels = 1 AND state = ? AND NOT unsent"
+        " ORDER BY rowid DESC LIMIT -1 OFFSET ?)",
+        {int{ItemRow::deleted}, syncedItemsMax});
+}
+
+Result<Dictionary> ItemTable::syncState() {
+    Bytes stored;
+    TRY(database_.findsRow("SELECT state FROM sync", {}, [&](const sql::Statement& row) { stored = row.bytes(0); }));
+    return binary::decode(stored).value_or(Value()).to<Dictionary>().value_or(Dictionary());
+}
+
+Result<void> ItemTable::setSyncState(const Dictionary& state) {
+    return database_.run("UPDATE sync SET state = ?1 WHERE state IS NOT ?1", {binary::encode(state)});
 }
 
 Result<void> ItemTable::seal(ItemRow& row, ByteView data) const {

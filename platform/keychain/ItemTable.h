@@ -6,13 +6,15 @@
 
 namespace keychain {
 
-// One identity's row. A deleted one has no data: it keeps older versions of a synced item from coming back.
+// One identity's row. One that is not live has no data: it keeps older versions of a synced item from coming back.
 struct ItemRow {
+    enum State { live, deleted, deletedHereOnly };
+
     Bytes reference;
     Dictionary attributes;
     Bytes sealed;
     std::string origin;  // the device that has made the last change
-    bool deleted = false;
+    State state = live;
     bool unsent = false;  // the neighbourhood does not have that change yet
 };
 
@@ -24,13 +26,21 @@ public:
 
     sql::Database& database() { return database_; }
 
-    Result<std::vector<ItemRow>> matching(const Request& query);  // none that is deleted; the oldest first
+    Result<std::vector<ItemRow>> matching(const Request& query);  // live ones, the oldest first
     Result<std::optional<ItemRow>> withIdentity(const Bytes& identity);
-    Result<std::vector<ItemRow>> where(const std::string& condition, const Array& arguments = {});
+    Result<void> eachUnsent(const std::function<bool(ItemRow)>& wantsMore);
     Result<std::size_t> travellingCount();
 
     Result<void> put(const ItemRow& row);  // in place of the one with its identity
     Result<void> erase(const ItemRow& row);
+
+    // These are about the rows that travel.
+    Result<void> markAllUnsent();
+    Result<void> keepOnlyLiveOnesOf(const std::string& origin);
+    Result<void> dropSurplusDeletions();
+
+    Result<Dictionary> syncState();
+    Result<void> setSyncState(const Dictionary& state);
 
     Result<void> seal(ItemRow& row, ByteView data) const;  // for the row's reference alone
     Result<Bytes> unseal(const ItemRow& row) const;
@@ -38,6 +48,8 @@ public:
 
 private:
     ItemTable(Device& device, sql::Database database);
+    Result<void> each(const std::string& condition, const Array& arguments,
+                      const std::function<bool(ItemRow)>& wantsMore);
 
     Random* random_;
     std::shared_ptr<SealingKey> key_;

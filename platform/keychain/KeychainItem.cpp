@@ -2,9 +2,9 @@
 
 #include "platform/keychain/ItemTable.h"
 #include "platform/keychain/KeychainLog.h"
+#include "platform/keychain/SyncRecords.h"
 #include "platform/settings/Announcements.h"
 #include "platform/settings/DeviceFacts.h"
-#include "platform/settings/LockFacts.h"
 
 using keychain::ItemRow;
 using keychain::Request;
@@ -159,7 +159,7 @@ Result<Value> KeychainItems::Calls::resultFor(const ItemRow& row, const Request&
 
 Result<void> KeychainItems::Calls::insert(ItemRow& row, ByteView data) {
     if (const auto there = TRY(table_->withIdentity(keychain::identityOf(row.attributes)))) {
-        if (!there->deleted) return statusError(kKeychainDuplicateItem);
+        if (there->state == ItemRow::live) return statusError(kKeychainDuplicateItem);
         row.attributes[kKeychainAttrModificationDate] =
             std::max(keychain::modificationDateOf(row.attributes), keychain::modificationDateOf(there->attributes));
     }
@@ -177,7 +177,7 @@ Result<void> KeychainItems::Calls::store(ItemRow& row, ByteView data) {
 
 Result<void> KeychainItems::Calls::drop(ItemRow row, const Request& query) {
     if (!keychain::travels(row.attributes)) return table_->erase(row);
-    row.deleted = true;
+    row.state = query.usesTombstones ? ItemRow::deleted : ItemRow::deletedHereOnly;
     row.unsent = false;
     row.sealed = {};
     if (query.usesTombstones) stamp(row);

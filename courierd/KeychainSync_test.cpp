@@ -1,0 +1,259 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "platform/keychain/KeychainItem.h"
+#include "platform/keychain/Loopkeep.h"
+#include "platform/keychain/SyncRecords.h"
+#include "platform/launch/NotifyName.h"
+#include "platform/settings/LockFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/testing/Seeds.h"
+#include "platform/values/Text.h"
+#include "tests/neighbourhood/TestNeighbourhood.h"
+
+namespace {
+
+constexpr const char* kim = "kim@example.com";
+
+Dictionary syncedItem(const std::string& name, const Dictionary& more = {}) {
+    Dictionary item{{kKeychainClass, kKeychainClassGenericPassword},
+                    {kKeychainAttrAccount, name},
+                    {kKeychainAttrSynchronizable, true}};
+    item.merge(more);
+    return item;
+}
+
+struct SyncWorld : TestNeighbourhood {
+    using TestNeighbourhood::TestNeighbourhood;
+
+    static KeychainStatus putUnsettled(const std::string& name, const std::string& data, Dictionary more = {}) {
+        if (KeychainItemUpdate(syncedItem(name, more), {{kKeychainValueData, toBytes(data)}}) == 0) return 0;
+        more[kKeychainValueData] = toBytes(data);
+        return KeychainItemAdd(syncedItem(name, more));
+    }
+    void put(TestDevice& device, const std::string& name, const std::string& data, const Dictionary& more = {}) {
+        EXPECT_EQ(device.run([&] { return putUnsettled(name, data, more); }), 0);
+        world.advance(1s);
+    }
+    void remove(TestDevice& device, const std::string& name, const Dictionary& more = {}) {
+        EXPECT_EQ(device.run([&] { return KeychainItemDelete(syncedItem(name, more)); }), 0);
+        world.advance(1s);
+    }
+    static Array itemsOf(TestDevice& device) {
+        Value found = Array();
+        KeychainItems(device.device)
+            .copyMatching({{kKeychainAttrSynchronizable, kKeychainAttrSynchronizableAny},
+                           {kKeychainReturnAttributes, true},
+                           {kKeychainReturnData, true},
+                           {kKeychainMatchLimit, kKeychainMatchLimitAll}},
+                          &found);
+        Array items = *found.as<Array>();
+        std::ranges::sort(items, {},
+                          [](const Value& item) { return item.as<Dictionary>()->get(kKeychainAttrAccount, ""); });
+        return items;
+    }
+    static std::string contentsOf(TestDevice& device) {
+        std::vector<std::string> texts;
+        for (const Value& value : itemsOf(device)) {
+            const Dictionary& item = *value.as<Dictionary>();
+            texts.push_back(item.get(kKeychainAttrAccount, "") + "=" +
+                            std::string(asText(item.get(kKeychainValueData, Bytes()))));
+        }
+        return join(texts, " ");
+    }
+
+    int appliedPosts = 0;
+    TestDevice& phone = addDevice("Phone", {.account = kim});
+    TestDevice& desk = addDevice("Desk", {.account = kim});
+};
+
+struct KeychainSyncing : testing::Test, SyncWorld {};
+
+TEST_F(KeychainSyncing, itemsReachTheOwnDevicesViewByViewWithTheirDates) {
+    TestDevice& watch = addDevice("Watch", {.deviceClass = "watch", .account = kim});
+    TestDevice& stranger = addDevice("Stranger", {.account = "sam@example.com"});
+    TestProgram& app = desk.client();
+    app.keep(app.run([&] {
+        return NotifyName(kKeychainSyncedChangesName).observe(Program::current().mainQueue, [&] { ++appliedPosts; });
+    }));
+
+    put(phone, "all", "1");
+    put(phone, "unlock", "2", {{kKeychainAttrSyncViewHint, kLoopkeepViewKinvaleUnlock}});
+    EXPECT_EQ(itemsOf(desk), itemsOf(phone));
+    put(phone, "here", "3", {{kKeychainAttrAccessible, kKeychainAttrAccessibleAfterFirstUnlockThisDeviceOnly}});
+    put(phone, "local", "4", {{kKeychainAttrSynchronizable, false}});
+    EXPECT_EQ(appliedPosts, 2);
+    put(watch, "wrist", "5", {{kKeychainAttrSyncViewHint, facts::autoUnlockView}});
+    EXPECT_EQ(contentsOf(desk), "all=1 unlock=2");
+    EXPECT_EQ(contentsOf(watch), "all=1 wrist=5");
+    EXPECT_EQ(contentsOf(stranger), "");
+
+    watch.setFact(facts::keychainViewsOff, {});
+    EXPECT_EQ(contentsOf(watch), "all=1 unlock=2 wrist=5");
+    EXPECT_EQ(contentsOf(desk), "all=1 unlock=2 wrist=5");
+}
+
+TEST_F(KeychainSyncing, theLaterChangeWinsThenTheGreaterDevice) {
+    cut(desk);
+    put(desk, "later", "desk");
+    put(phone, "later", "phone");
+    put(phone, "sooner", "phone");
+    put(desk, "sooner", "desk");
+    for (TestDevice* device : {&phone, &desk}) device->run([&] { putUnsettled("tie", device->name); });
+    joinAll();
+    const std::string greater = idOf(phone) > idOf(desk) ? "Phone" : "Desk";
+    EXPECT_EQ(contentsOf(phone), "later=phone sooner=desk tie=" + greater);
+    EXPECT_EQ(itemsOf(desk), itemsOf(phone));
+}
+
+TEST_F(KeychainSyncing, aDeletionTravelsUnlessItLeavesNoTombstone) {
+    put(phone, "a", "1");
+    put(phone, "b", "2");
+    remove(desk, "a");
+    remove(desk, "b", {{kKeychainUseTombstones, false}});
+    ether.loseState();
+    world.advance(1min);
+    EXPECT_EQ(contentsOf(phone), "b=2");
+    EXPECT_EQ(contentsOf(desk), "");
+    TestDevice& tablet = addDevice("Tablet", {.account = kim});
+    EXPECT_EQ(contentsOf(tablet), "b=2");
+
+    put(phone, "a", "3");
+    put(tablet, "b", "4");
+    EXPECT_EQ(contentsOf(desk), "a=3 b=4");
+}
+
+TEST_F(KeychainSyncing, aSignOutKeepsOnlyWhatIsThisDevices) {
+    put(phone, "phone", "1");
+    put(desk, "desk", "2");
+    desk.stop();
+    ASSERT_TRUE(Facts(desk.device).set(facts::accountName, {}));
+    desk.reboot();
+    world.advance(1s);
+    EXPECT_EQ(contentsOf(desk), "desk=2");
+    EXPECT_EQ(contentsOf(phone), "desk=2 phone=1");
+    EXPECT_FALSE(desk.run(LoopkeepCCIsKinvaleUnlockSyncing));
+    EXPECT_TRUE(phone.run(LoopkeepCCCopyPeerPeerInfo)->empty());
+
+    desk.setFact(facts::accountName, kim);
+    world.advance(1s);
+    EXPECT_EQ(contentsOf(desk), "desk=2 phone=1");
+    phone.setFact(facts::lockState, facts::bagLocked);
+    phone.setFact(facts::accountName, "sam@example.com");
+    EXPECT_EQ(contentsOf(phone), "phone=1");
+}
+
+TEST(KeychainSyncPending, aLockedOrOfflineDeviceNeitherSendsNorApplies) {
+    const std::pair<const FactInfo*, Value> obstacles[] = {{&facts::lockState, facts::bagLocked},
+                                                           {&facts::wifi, false}};
+    for (const auto& [fact, value] : obstacles) {
+        SCOPED_TRACE(fact->name);
+        SyncWorld w;
+        TestDevice& watch = w.addDevice("Watch", {.deviceClass = "watch", .account = kim});
+        EXPECT_FALSE(watch.run(LoopkeepCCIsKinvaleUnlockSyncing));
+        EXPECT_TRUE(w.phone.run(LoopkeepCCIsKinvaleUnlockSyncing));
+        const auto pending = [](TestDevice& device) {
+            return device.run([] {
+                const auto peers = *LoopkeepCCCopyPeerPeerInfo();
+                EXPECT_EQ(peers.size(), 1u);
+                return std::pair(*LoopkeepCCSendToPeerIsPending(peers.at(0)),
+                                 *LoopkeepCCMessageFromPeerIsPending(peers.at(0)));
+            });
+        };
+        EXPECT_EQ(pending(w.phone), std::pair(false, false));
+
+        w.phone.setFact(*fact, value);
+        w.put(w.phone, "phone", "1");
+        EXPECT_EQ(pending(w.phone), std::pair(true, false));
+        w.put(w.desk, "desk", "2");
+        EXPECT_EQ(w.contentsOf(w.phone) + " " + w.contentsOf(w.desk), "phone=1 desk=2");
+        EXPECT_EQ(pending(w.phone), std::pair(true, fact == &facts::lockState));  // offline, it hears nothing
+        EXPECT_EQ(pending(w.desk), std::pair(true, false));
+
+        w.phone.setFact(*fact, {});
+        EXPECT_EQ(w.contentsOf(w.phone), "desk=2 phone=1");
+        EXPECT_EQ(w.contentsOf(w.desk), "desk=2 phone=1");
+        EXPECT_EQ(pending(w.phone), std::pair(false, false));
+        EXPECT_EQ(pending(w.desk), std::pair(false, false));
+    }
+}
+
+TEST_F(KeychainSyncing, anItemThatFindsTheAccountFullWaitsForRoom) {
+    cut(desk);
+    put(desk, "late", "1");
+    const KeychainStatus filled = phone.run([] {
+        KeychainItems items;
+        return items.transaction([&] {
+            for (std::size_t number = 0; number < keychain::syncedItemsMax; ++number) {
+                const Bytes data(number < 40 ? 63 << 10 : 1, 'x');  // more than one frame holds
+                if (const auto status = items.add(syncedItem(std::to_string(number), {{kKeychainValueData, data}})))
+                    return status;
+            }
+            EXPECT_EQ(items.add(syncedItem("surplus")), kKeychainFull);
+            return kKeychainSuccess;
+        });
+    });
+    ASSERT_EQ(filled, 0);
+    world.settle();
+    joinAll();
+    EXPECT_EQ(itemsOf(desk).size(), keychain::syncedItemsMax + 1);
+    const auto hasLate = [] { return KeychainItemCopyMatching(syncedItem("late")) == 0; };
+    EXPECT_FALSE(phone.run(hasLate));
+    remove(desk, "7");
+    EXPECT_TRUE(phone.run(hasLate));
+}
+
+TEST(KeychainSyncAnyOrder, inTheEndEveryDeviceHasTheLastWordOnEachItem) {
+    const Seeds seeds(20);
+    for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        SyncWorld w(seed);
+        TestDevice* const devices[] = {&w.phone, &w.desk, &w.addDevice("Tablet", {.account = kim})};
+        std::mt19937_64 dice(seed);
+        std::map<std::string, std::string> lastWord;
+        for (int step = 0; step < 40; ++step) {
+            TestDevice& device = *devices[dice() % 3];
+            const std::string name(1, static_cast<char>('a' + dice() % 4)), data = std::to_string(step);
+            w.world.advance(dice() % 4 ? 10ms : 2s);
+            // What it posts is still under way when the next thing happens.
+            if (dice() % 4) {
+                if (device.run([&] { return w.putUnsettled(name, data); }) == 0) lastWord[name] = data;
+            } else if (device.run([&] { return KeychainItemDelete(syncedItem(name)); }) == 0) {
+                lastWord.erase(name);
+            }
+            TestDevice& victim = *devices[dice() % 3];
+            const auto set = [&](const FactInfo& fact, Value value) {
+                *victim.run([&] { return Facts().set(fact, value); });
+            };
+            switch (dice() % 12) {
+                case 0:
+                    if (w.layout().find(w.idOf(victim))) w.cut(victim);
+                    break;
+                case 1: w.joinAll(); break;
+                case 2: set(facts::lockState, facts::bagLocked); break;
+                case 3: set(facts::lockState, facts::bagUnlocked); break;
+                case 4: set(facts::wifi, dice() % 2 == 0); break;
+                case 5:
+                    if (w.courierOf(victim).running()) w.courierOf(victim).kill();
+                    break;
+                case 6: w.ether.kill(); break;
+                case 7: dice() % 3 ? victim.reboot() : w.ether.loseState(); break;
+                default: break;
+            }
+        }
+        w.joinAll();
+        for (TestDevice* device : devices)
+            for (const FactInfo* fact : std::initializer_list<const FactInfo*>{&facts::lockState, &facts::wifi})
+                device->setFact(*fact, {});
+        w.world.advance(5min);
+
+        std::vector<std::string> wanted;
+        for (const auto& [name, data] : lastWord) wanted.push_back(name + "=" + data);
+        EXPECT_EQ(w.contentsOf(w.phone), join(wanted, " "));
+        for (TestDevice* device : devices) EXPECT_EQ(w.itemsOf(*device), w.itemsOf(w.phone)) << device->name;
+    }
+}
+
+}  // namespace

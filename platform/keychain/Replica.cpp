@@ -1,0 +1,142 @@
+#include "platform/keychain/Replica.h"
+
+#include <algorithm>
+
+#include "platform/keychain/KeychainLog.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/Announcements.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/values/Binary.h"
+
+namespace keychain {
+namespace {
+
+std::string viewOf(const Dictionary& item) { return item.get(kKeychainAttrSyncViewHint, ""); }
+
+std::pair<Date, std::string> versionOf(const ItemRow& row) { return {modificationDateOf(row.attributes), row.origin}; }
+
+// Nothing unless the content is an item that travels, and the one that the change says it is.
+std::optional<Request> contentOf(const Change& change) {
+    const auto content = binary::decode(change.content).value_or(Value()).to<Dictionary>();
+    const Result<Request> item = Request::parse(content.value_or(Dictionary()), Request::Use::query);
+    if (!item || !travels(item->attributes) || !item->attributes.contains(kKeychainClass)) return {};
+    const bool agrees = identityOf(item->attributes) == change.key && viewOf(item->attributes) == change.view &&
+                        modificationDateOf(item->attributes) == change.modified;
+    return agrees ? std::optional(*item) : std::nullopt;
+}
+
+}  // namespace
+
+Result<Replica> Replica::open(Device& device) { return Replica(device, TRY(ItemTable::open(device))); }
+
+Result<Replica::State> Replica::state() { return recordFields::decode<State>(TRY(table_.syncState())); }
+
+Result<void> Replica::change(const std::function<Result<void>(State&)>& body) {
+    return table_.database().transaction(sql::Database::Access::write, [&]() -> Result<void> {
+        State stored = TRY(state());
+        TRY(body(stored));
+        return table_.setSyncState(recordFields::encode(stored));
+    });
+}
+
+Result<Position> Replica::followFacts() {
+    const Facts known(*device_);
+    Position now{known.get(facts::accountName), known.get(facts::accountIdentifier),
+                 textsIn(known.get(facts::keychainViewsOff))};
+    const Position before = TRY(state()).position;
+    const bool isSameAccount = before.account == now.account && before.accountID == now.accountID;
+    if (isSameAccount && before.viewsOff == now.viewsOff) return before;
+
+    // Also with other views it begins at the first change: those of a view that was off were passed over.
+    if (isSameAccount) now.epoch = before.epoch;
+    const bool leavesAccount = !isSameAccount && !before.account.empty();
+    TRY(change([&](State& stored) {
+        stored.position = now;
+        if (isSameAccount) return Result<void>();
+        stored.peers = {};
+        return table_.keepOnlyLiveOnesOf(known.get(facts::deviceID));
+    }));
+    if (leavesAccount) announce(kKeychainSyncedChangesName);
+    return now;
+}
+
+Result<void> Replica::beginEpoch(const std::string& epoch) {
+    return change([&](State& stored) {
+        stored.position.epoch = epoch;
+        stored.position.applied = 0;
+        return table_.markAllUnsent();
+    });
+}
+
+Result<bool> Replica::hasUnsent(const std::vector<std::string>& viewsOff) {
+    bool found = false;
+    TRY(table_.eachUnsent([&](const ItemRow& row) {
+        found = !std::ranges::count(viewsOff, viewOf(row.attributes));
+        return !found;
+    }));
+    return found;
+}
+
+Result<std::vector<Change>> Replica::unsent(const std::vector<std::string>& viewsOff, std::set<Bytes>& passedOver) {
+    Batch batch;
+    TRY(table_.eachUnsent([&](const ItemRow& row) {
+        const Bytes key = identityOf(row.attributes);
+        if (std::ranges::count(viewsOff, viewOf(row.attributes)) || passedOver.contains(key)) return true;
+        if (Result<Change> made = changeOf(row)) {
+            batch.add(*std::move(made));
+        } else {
+            keychainLog.error("An item cannot be sent: %{public}@", made.error());
+            passedOver.insert(key);
+        }
+        return !batch.isFull();
+    }));
+    return std::move(batch.changes);
+}
+
+Result<Change> Replica::changeOf(const ItemRow& row) {
+    const bool deleted = row.state != ItemRow::live;
+    Dictionary content = row.attributes;
+    if (!deleted) content[kKeychainValueData] = TRY(table_.unseal(row));
+    return Change{
+        identityOf(row.attributes), viewOf(row.attributes), modificationDateOf(row.attributes), row.origin, deleted,
+        binary::encode(content)};
+}
+
+Result<void> Replica::record(const Progress& progress) {
+    bool applied = false;
+    TRY(change([&](State& stored) -> Result<void> {
+        for (const Change& ours : progress.delivered) TRY(markSent(ours));
+        for (const Change& theirs : progress.received) applied |= TRY(apply(theirs));
+        stored = progress.state;
+        return progress.delivered.empty() && !applied ? Result<void>() : table_.dropSurplusDeletions();
+    }));
+    if (applied) announce(kKeychainSyncedChangesName);
+    return {};
+}
+
+Result<void> Replica::markSent(const Change& change) {
+    std::optional<ItemRow> row = TRY(table_.withIdentity(change.key));
+    if (!row || versionOf(*row) != change.version()) return {};  // changed again meanwhile
+    row->unsent = false;
+    return table_.put(*row);
+}
+
+Result<bool> Replica::apply(const Change& change) {
+    const std::optional<Request> item = contentOf(change);
+    if (!item) {
+        keychainLog.warning("Passing over a malformed item from %{public}s", change.origin);
+        return false;
+    }
+    const std::optional<ItemRow> there = TRY(table_.withIdentity(change.key));
+    if (there && (!travels(there->attributes) || versionOf(*there) >= change.version())) return false;
+
+    ItemRow row{.reference = there && there->state == ItemRow::live ? there->reference : table_.newReference(),
+                .attributes = item->attributes,
+                .origin = change.origin,
+                .state = change.deleted ? ItemRow::deleted : ItemRow::live};
+    if (!change.deleted) TRY(table_.seal(row, item->data.value_or(Bytes())));
+    TRY(table_.put(row));
+    return true;
+}
+
+}  // namespace keychain
