@@ -1,6 +1,7 @@
 #include "courierd/Parts.h"
 
 #include "courierd/KeychainSync.h"
+#include "courierd/pairing/PairingPart.h"
 
 namespace courierd {
 
@@ -8,6 +9,7 @@ namespace courierd {
 std::vector<MakePart> allParts() {
     return {
         KeychainSync::open,
+        PairingPart::open,
     };
 }
 

@@ -1,6 +1,9 @@
 #include "etherd/Services.h"
 
+#include "etherd/AffinorService.h"
 #include "etherd/AirService.h"
+#include "etherd/LinkService.h"
+#include "etherd/PairingService.h"
 #include "etherd/DirectoryService.h"
 #include "etherd/KeychainService.h"
 #include "etherd/TapService.h"
@@ -20,6 +23,9 @@ constexpr ServiceRow serviceRows[] = {
     {ServiceID::tap, make<TapService>, ServiceRow::Serves::onlookersToo},
     {ServiceID::air, make<AirService>},
     {ServiceID::keychain, KeychainService::open},
+    {ServiceID::link, make<LinkService>},
+    {ServiceID::affinor, make<AffinorService>},
+    {ServiceID::pairing, make<PairingService>},
 };
 
 }  // namespace

@@ -39,7 +39,17 @@ struct AffinorDevice {
 
     std::string description() const;
     bool operator==(const AffinorDevice&) const = default;
+    static void fields(auto& device, auto field) {
+        field("identifier", device.identifier);
+        field("qdn-identifier", device.qdnDeviceIdentifier);
+        field("effective-identifier", device.effectiveIdentifier);
+        field("name", device.name);
+        field("model", device.model);
+        field("dwellora-identifier", device.dwelloraIdentifier);
+    }
 };
+
+class AffinorSession;
 
 // Requests and responses between the user's own devices while they are local; nothing is stored. Lives on its queue,
 // and is set up before it is activated. Callbacks never come inside a call, and may destroy the client. Destroying it
@@ -73,7 +83,7 @@ public:
     void activateWithCompletion(Completion completion);
     void invalidate();  // open requests end with AffinorStatusCancelled
 
-    // The own devices that are local and have an activated client, in the order in which they were found.
+    // The own devices that are local and have an activated client, in a stable order.
     const std::vector<AffinorDevice>& activeDevices() const;
 
     // The response handler runs exactly once.
@@ -83,6 +93,5 @@ public:
     std::string description() const;
 
 private:
-    class Session;
-    const std::shared_ptr<Session> session_;
+    const std::shared_ptr<AffinorSession> session_;
 };

@@ -5,6 +5,9 @@
 
 namespace bluetooth {
 
+class LinkChannel;
+class LinkEnd;
+
 inline constexpr std::size_t packetSizeMax = 512, portSizeMax = 64;
 
 // Granted only between own or paired devices; an encrypted link ends when they no longer are.
@@ -12,7 +15,7 @@ enum class Encryption { no, yes };
 
 // One end of a connection between two programs on near devices. Packets arrive whole, once and in order.
 // Lives on its queue. Handlers and completions never run inside a call, and may destroy the link. Destroying it ends it
-// at once: nothing more is called, and packets that have not completed may be lost.
+// at once: nothing more is called, packets that have not completed may be lost, and to the other end it has died.
 class Link {
 public:
     using Completion = std::function<void(const Error&)>;
@@ -50,11 +53,10 @@ public:
 
 private:
     friend class LinkListener;
-    class End;
 
-    explicit Link(std::unique_ptr<End> end);
+    explicit Link(std::shared_ptr<LinkEnd> end) : end_(std::move(end)) {}
 
-    const std::unique_ptr<End> end_;
+    const std::shared_ptr<LinkEnd> end_;
 };
 
 // Takes the links to one port of this device, for as long as it lives; of several listeners, the newest does. Lives on
@@ -67,8 +69,7 @@ public:
     ~LinkListener();
 
 private:
-    struct State;
-    const std::unique_ptr<State> state_;
+    const std::shared_ptr<LinkChannel> channel_;
 };
 
 }  // namespace bluetooth

@@ -48,6 +48,11 @@ Result<DeviceID> Layout::resolve(std::string_view nameOrID) const {
     return posixError(posix::invalidArgument, "several devices are called " + quoted + ": " + join(named, ", "));
 }
 
+Uuid Layout::bluetoothIDOf(const DeviceID& device) const {
+    const Resident* resident = find(device);
+    return resident ? Uuid::parse(resident->info.bluetoothID).value_or(Uuid()) : Uuid();
+}
+
 bool Layout::areOwn(const DeviceID& a, const DeviceID& b) const {
     const Resident *first = find(a), *second = find(b);
     return a != b && first && second && first->info.sharesAccountWith(second->info);

@@ -65,6 +65,7 @@ struct Layout {
 
     const Resident* find(const DeviceID& device) const;
     Result<DeviceID> resolve(std::string_view nameOrID) const;  // refuses an unknown and an ambiguous name
+    Uuid bluetoothIDOf(const DeviceID& device) const;           // all zero where it has none
 
     bool areOwn(const DeviceID& a, const DeviceID& b) const;
     bool arePaired(const DeviceID& a, const DeviceID& b) const;  // both say so, under one identifier

@@ -7,7 +7,7 @@ namespace pairing {
 
 inline constexpr const char* changedName = "com.velmar.pairing.changed";  // a notify name, posted after each write
 
-// What a device tells of itself to those that it is paired with.
+// Those facts of the peer that the registry follows.
 struct Profile {
     std::string name, model, modelNumber, systemVersion;
     std::int64_t enclosureMaterial = 0;

@@ -2,7 +2,7 @@
 
 #include "etherd/AirService.h"
 #include "etherd/Switchboard.h"
-#include "platform/ether/AirMessages.h"
+#include "platform/bluetooth/AirMessages.h"
 #include "platform/streams/MemoryStream.h"
 #include "platform/testing/TestWorld.h"
 
@@ -79,7 +79,7 @@ Subscription MemoryEther::advertise(const Bytes& advertisement) {
         *entrance_->connect(), entrance_->queue().shared_from_this(), [](const Frame&) {}, [](const Error&) {});
     const DeviceInfo thing{.id = "thing " + std::to_string(++lastThing_), .isThing = true};
     line->send(Frame::of(ServiceID::line, 0, Hello{protocolVersion, thing}));
-    line->send(Frame::of(ServiceID::air, 1, air::Advertise{advertisement}));
+    line->send(Frame::of(ServiceID::air, 1, air::Advertise{bluetooth::Kind::serviceWake, advertisement}));
     return Subscription([line] {});
 }
 

@@ -2,11 +2,30 @@
 
 #include "courierd/Courierd.h"
 #include "etherd/Neighbourhood.h"
+#include "platform/kondu/Connection.h"
+#include "platform/pairing/PairingFile.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceClasses.h"
 #include "platform/settings/DeviceFacts.h"
 
 using etherd::Neighbourhood;
+
+namespace {
+
+// From a new program, which ends with the answer.
+void askRegistry(TestDevice& device, const std::shared_ptr<std::vector<Error>>& answers,
+                 const std::function<void(pairing::Control&, pairing::Control::Done)>& request) {
+    TestProgram& tool = device.client({.identifier = "com.velmar.device", .entitlements = {{pairing::manageEntitlement, true}}});
+    tool.run([&] {
+        const auto& courier = tool.keep(kondu::Connection::toService(pairing::serviceName, Program::current().mainQueue));
+        request(*courier->remote<pairing::Control>(), [answers](Error error) {
+            answers->push_back(error);
+            Program::current().exit(0);
+        });
+    });
+}
+
+}  // namespace
 
 TestDevice& TestNeighbourhood::addDevice(const std::string& name, const Profile& profile) {
     TestDevice& device = world.addDevice(name);
@@ -20,6 +39,36 @@ TestDevice& TestNeighbourhood::addDevice(const std::string& name, const Profile&
 }
 
 ether::DeviceID TestNeighbourhood::idOf(const TestDevice& device) { return Facts(device.device).get(facts::deviceID); }
+
+Uuid TestNeighbourhood::bluetoothIDOf(const TestDevice& device) {
+    return Uuid::parse(Facts(device.device).get(facts::bluetoothID)).value();
+}
+
+std::shared_ptr<std::vector<Error>> TestNeighbourhood::beginPairing(TestDevice& phone, TestDevice& watch, Duration configureTime) {
+    const auto answers = std::make_shared<std::vector<Error>>();
+    const Uuid code = phone.device.random.uuid();
+    askRegistry(watch, answers, [&](auto& registry, auto done) { registry.pairWithPhone(code, done); });
+    askRegistry(phone, answers, [&](auto& registry, auto done) { registry.pairWithWatch(code, toSeconds(configureTime), done); });
+    return answers;
+}
+
+Error TestNeighbourhood::pair(TestDevice& phone, TestDevice& watch, Duration configureTime) {
+    const auto answers = beginPairing(phone, watch, configureTime);
+    CHECK(world.advanceUntil([&] { return answers->size() == 2; }, configureTime + 2min));
+    world.settle();
+    return answers->front() ? answers->front() : answers->back();
+}
+
+Error TestNeighbourhood::changePairing(TestDevice& device, const TestDevice& peer, PairingChange change) {
+    Uuid pairingID;
+    for (const pairing::Pairing& each : pairing::readPairings(device.device))
+        if (each.peer == idOf(peer)) pairingID = each.pairingID;
+    const auto answers = std::make_shared<std::vector<Error>>();
+    askRegistry(device, answers, [&](auto& registry, auto done) { (registry.*change)(pairingID, done); });
+    CHECK(world.advanceUntil([&] { return !answers->empty(); }, 1min));
+    world.settle();
+    return answers->front();
+}
 
 void TestNeighbourhood::setDistance(const TestDevice& a, const TestDevice& b, double metres) {
     ether.inside([&](Neighbourhood& hood) { *hood.directory.setDistance({idOf(a), idOf(b), metres}); });

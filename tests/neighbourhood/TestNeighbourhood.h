@@ -3,6 +3,7 @@
 #include <map>
 
 #include "platform/ether/Layout.h"
+#include "platform/pairing/PairingControl.h"
 #include "platform/testing/TestWorld.h"
 #include "tests/neighbourhood/MemoryEther.h"
 
@@ -28,6 +29,15 @@ public:
     TestDevice& addDevice(const std::string& name, const Profile& profile = {});
     TestProgram& courierOf(const TestDevice& device) const { return *couriers_.at(device.name); }
     static ether::DeviceID idOf(const TestDevice& device);
+    static Uuid bluetoothIDOf(const TestDevice& device);
+
+    // As `device pair`: virtual time passes until they are paired, or have failed to.
+    Error pair(TestDevice& phone, TestDevice& watch, Duration configureTime = 3s);
+    // The same, but returns at once. The answers of the two sides are appended as they come.
+    std::shared_ptr<std::vector<Error>> beginPairing(TestDevice& phone, TestDevice& watch, Duration configureTime = 3s);
+    // As `device pair remove`, `activate` and `archive`: `changePairing(phone, watch, &pairing::Control::remove)`.
+    using PairingChange = void (pairing::Control::*)(Uuid, pairing::Control::Done);
+    Error changePairing(TestDevice& device, const TestDevice& peer, PairingChange change);
 
     void setDistance(const TestDevice& a, const TestDevice& b, double metres);
     void cut(const TestDevice& a, const TestDevice& b, std::optional<ether::ServiceID> only = {});

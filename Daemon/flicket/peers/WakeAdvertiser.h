@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/ether/ServiceRadio.h"
+#include "platform/bluetooth/ServiceRadio.h"
 
 // Wakes the receivers nearby for as long as it exists, by advertising the short hashes of the user's account over
 // Bluetooth LE. Lives on the main queue; owned by a beaming browser.

@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "platform/ether/ServiceRadio.h"
+#include "platform/bluetooth/ServiceRadio.h"
 
 // Scans for the advertisements by which senders wake receivers, for as long as it exists. Lives on the main queue.
 class WakeScanner final : private ServiceRadioDelegate {

@@ -1,4 +1,4 @@
-#include "platform/ether/ServiceRadio.h"
+#include "platform/bluetooth/ServiceRadio.h"
 
 #include <gtest/gtest.h>
 

@@ -1,12 +1,9 @@
 #pragma once
 
+#include "platform/bluetooth/Advertiser.h"
+#include "platform/bluetooth/Scanner.h"
 #include "platform/queues/Lifetime.h"
 #include "platform/queues/Timer.h"
-#include "platform/values/Error.h"
-
-namespace ether {
-class Client;
-}
 
 enum class RadioState { unknown, resetting, poweredOff, poweredOn, unsupported, unauthorized };
 
@@ -35,7 +32,6 @@ protected:
 class ServiceRadio {
 public:
     explicit ServiceRadio(ServiceRadioDelegate& delegate);
-    ~ServiceRadio();
 
     RadioState state() const { return state_; }
 
@@ -47,16 +43,14 @@ public:
 private:
     void followSwitch();
     void setState(RadioState state);
-    Error connect();
-    void lost(const Error& error);
-    void disconnectIfIdle();
+    Error obstacle() const;
+    void reset();
 
     ServiceRadioDelegate& delegate_;
     const std::shared_ptr<Queue> queue_;
     RadioState state_ = RadioState::unknown;
-    std::optional<Bytes> advertisement_;
-    bool scanning_ = false, wasConnected_ = false;
-    std::unique_ptr<ether::Client> air_;
+    std::unique_ptr<bluetooth::Advertiser> advertiser_;
+    bluetooth::Scanner scanner_;
     Timer poweringUp_;
     Subscription switch_;
     Lifetime lifetime_;

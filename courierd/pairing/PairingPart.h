@@ -1,0 +1,37 @@
+#pragma once
+
+#include "courierd/Part.h"
+#include "courierd/pairing/PairingAttempt.h"
+#include "platform/kondu/Listener.h"
+#include "platform/pairing/PairingControl.h"
+
+namespace courierd {
+
+// Keeps the pairing registry: does what the device's programs ask, and follows what its peers have done meanwhile.
+class PairingPart final : public Part {
+public:
+    static Result<std::unique_ptr<Part>> open(Context& context);
+    explicit PairingPart(Context& context);
+
+    bool isNeeded() const override { return attempt_ || !book_.registry().ended.empty(); }
+    void peersChanged() override;
+
+private:
+    class Requests;
+
+    void accept(const std::shared_ptr<kondu::Connection>& connection);
+    void pair(pairing::Attempt::Role role, const Uuid& code, Duration configureTime, pairing::Control::Done done);
+    void announce();
+    void state();
+    void follow(const ether::pairings::PeerState& peer);
+
+    Context& context_;
+    pairing::Book book_;
+    ether::Client client_;
+    std::unique_ptr<pairing::Attempt> attempt_;
+    std::weak_ptr<kondu::Connection> attemptOwner_;
+    const std::shared_ptr<kondu::Listener> listener_;
+    Lifetime lifetime_;
+};
+
+}  // namespace courierd

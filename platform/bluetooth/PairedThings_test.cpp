@@ -1,0 +1,37 @@
+#include "platform/bluetooth/PairedThings.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/testing/TestWorld.h"
+
+namespace bluetooth {
+namespace {
+
+TEST(PairedThingsList, LastsAndTellsTheOtherProgramsOfRealChanges) {
+    int changes = 0;
+    TestWorld world;
+    TestDevice& phone = world.addDevice();
+    TestProgram& observer = phone.client();
+    observer.run([&] { observer.keep(PairedThings().observe(Program::current().mainQueue, [&] { ++changes; })); });
+    const auto add = [&](const PairedThing& thing) {
+        phone.run([&] { *PairedThings().add(thing); });
+        world.settle();
+    };
+
+    PairedThing buds{{{1}}, "Buds", {1, 2, 3, 4, 5, 6}, 8194, 1}, box{{{2}}, "Box"};
+    add(buds);
+    add(box);
+    add(box);
+    buds.tags = {"left"};
+    add(buds);
+    EXPECT_EQ(changes, 3);
+
+    phone.reboot();
+    EXPECT_EQ(PairedThings(phone.device).all(), (std::vector{buds, box}));
+    phone.run([&] { *PairedThings().remove(buds.identifier); });
+    EXPECT_EQ(PairedThings(phone.device).find(buds.identifier), std::nullopt);
+    EXPECT_EQ(PairedThings(phone.device).find(box.identifier), box);
+}
+
+}  // namespace
+}  // namespace bluetooth
