@@ -9,7 +9,6 @@
 #include "platform/pairing/PairingFile.h"
 #include "platform/pairing/ZUDudiveDodoziDazazere.h"
 #include "platform/settings/DeviceFacts.h"
-#include "platform/testing/Seeds.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
 namespace {
@@ -265,30 +264,40 @@ TEST_F(Pairings, PropertiesFollowThePeersFacts) {
     EXPECT_EQ(onPhone.active(), "Arm");
 }
 
-// The blow falls among the last messages, where one side may be paired already.
-TEST(PairingInAnyOrder, EndsWithBothPairedOrNeither) {
-    std::set<std::string> ends;
-    for (const std::uint64_t seed : Seeds(1, 40)) {
-        SCOPED_TRACE("seed " + std::to_string(seed));
-        PairingWorld w(seed);
-        Random random(seed);
+TEST(PairingCommit, ADeathAmongTheLastMessagesLeavesBothPairedOrNeither) {
+    const struct {
+        bool watchHasCommitted, phoneDies;
+        std::string end;  // of the watch
+    } cases[] = {
+        {false, false, "failed Phone"},
+        {true, false, "active Phone"},
+        {true, true, "unpaired Phone"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.end);
+        PairingWorld w;
         w.beginPairing(w.phone, w.watch, 1s);
         w.world.settle();
-        TestProgram& victim = w.courierOf(random.below(2) ? w.phone : w.watch);
-        const auto queue = victim.program().mainQueue;
-        std::function<void(std::uint64_t)> dieAfter = [&](std::uint64_t turns) {
-            turns ? queue->async([&, turns] { dieAfter(turns - 1); }) : queue->program.exit(1);
-        };
-        queue->after(1s, [&] { dieAfter(random.below(60)); });
+        TestProgram &phone = w.courierOf(w.phone), &watch = w.courierOf(w.watch);
+        const auto phoneQueue = phone.program().mainQueue, watchQueue = watch.program().mainQueue;
+        watchQueue->suspend();
+        w.world.advance(2s);
+        phoneQueue->suspend();
+        if (!each.watchHasCommitted) watch.program().halt();
+        watchQueue->resume();
+        w.world.settle();
+        (each.phoneDies ? phone : watch).program().halt();
+        phoneQueue->resume();
+        (each.phoneDies ? phone : watch).kill();
         w.world.advance(5min);
 
-        const bool paired = w.onPhone.active() == "Watch";
-        EXPECT_EQ(w.onWatch.active(), paired ? "Phone" : "none");
+        const bool paired = each.end == "active Phone";
+        std::erase(w.onWatch.events, "status");
+        EXPECT_EQ(w.onWatch.events.back(), each.end);
+        EXPECT_EQ(w.onPhone.active(), paired ? "Watch" : "none");
         EXPECT_EQ(w.arePaired(w.phone, w.watch), paired);
-        EXPECT_EQ(w.courierOf(w.phone).running(), paired);
-        ends.insert(paired ? "paired" : w.onWatch.events.at(w.onWatch.events.size() - 2));
+        EXPECT_EQ(phone.running(), paired);
     }
-    EXPECT_EQ(ends, (std::set<std::string>{"paired", "failed Phone", "unpaired Phone"}));
 }
 
 }  // namespace
