@@ -14,7 +14,8 @@ void AffinorService::received(Caller& caller, const Frame& frame) {
         client.active = true;
         tellDevices();
     } else if (const auto wish = frame.as<affinor::Register>()) {
-        const bool hasRoom = client.registrations.size() < registrationsMax || client.registrations.contains(wish->requestID);
+        const bool hasRoom =
+            client.registrations.size() < registrationsMax || client.registrations.contains(wish->requestID);
         if (hasRoom && wish->requestID.size() <= affinor::requestIDSizeMax)
             client.registrations[wish->requestID] = {wish->time, ++lastRegistration_};
     } else if (const auto asked = frame.as<affinor::Request>()) {
@@ -32,7 +33,9 @@ void AffinorService::received(Caller& caller, const Frame& frame) {
 void AffinorService::request(Client& asker, const affinor::Request& request) {
     const DeviceID& from = asker.caller->device;
     affinor::Stamp stamp{request.to, ++lastXID_};
-    const auto refuse = [&](AffinorStatus status) { asker.caller->send(affinor::Response{request.ticket, stamp, status}); };
+    const auto refuse = [&](AffinorStatus status) {
+        asker.caller->send(affinor::Response{request.ticket, stamp, status});
+    };
     if (request.to.size() > ether::deviceIDSizeMax) stamp.sender.clear();
     if (!areLinked(from, request.to)) return refuse(AffinorStatusUnreachable);
 
@@ -65,7 +68,8 @@ void AffinorService::respond(const Client& responder, const affinor::Respond& re
     Caller& asker = *found->second.asker->caller;
     if (respond.content.size() > affinor::contentSizeMax) return finish(found, AffinorStatusTooLarge);
     if (asker.isBehind()) return finish(found, AffinorStatusBusy);
-    neighbourhood_.carried({id, responder.caller->device, asker.device, found->second.requestID, "response", respond.content});
+    neighbourhood_.carried(
+        {id, responder.caller->device, asker.device, found->second.requestID, "response", respond.content});
     finish(found, 0, respond.content);
 }
 
@@ -117,7 +121,8 @@ void AffinorService::tellDevices() {
         for (const ether::Resident& resident : neighbourhood_.layout.residents) {
             const ether::DeviceInfo& info = resident.info;
             if (activated.contains(info.id) && areLinked(client.caller->device, info.id))
-                devices.push_back({info.id, info.id, info.bluetoothID, info.name, info.modelCode, Uuid::parse(info.dwelloraID)});
+                devices.push_back(
+                    {info.id, info.id, info.bluetoothID, info.name, info.modelCode, Uuid::parse(info.dwelloraID)});
         }
         if (std::exchange(client.told, devices) != devices) client.caller->send(affinor::Devices{std::move(devices)});
     }

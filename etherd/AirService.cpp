@@ -103,8 +103,8 @@ bool AirService::wouldHear(const Scan& scan, const Advertisement& advertisement)
 void AirService::carry(const Advertisement& advertisement, const Scan& scan) {
     const ether::Layout& layout = neighbourhood_.layout;
     const DeviceID &from = advertisement.caller->device, &to = scan.caller->device;
-    scan.caller->send(
-        ether::air::Heard{{layout.bluetoothIDOf(from), advertisement.data, layout.signalBetween(from, to)}, scan.round});
+    scan.caller->send(ether::air::Heard{
+        {layout.bluetoothIDOf(from), advertisement.data, layout.signalBetween(from, to)}, scan.round});
     neighbourhood_.carried(
         {id, from, to, "advertisement", std::to_string(static_cast<int>(advertisement.kind)), advertisement.data});
 }

@@ -5,7 +5,8 @@
 
 namespace etherd {
 
-// Joins those who ask for a link to the listeners of near devices, and carries their packets for as long as they are near.
+// Joins those who ask for a link to the listeners of near devices, and carries their packets for as long as they are
+// near.
 class LinkService final : public Service {
 public:
     static constexpr ServiceID id = ServiceID::link;

@@ -2,10 +2,10 @@
 
 #include "etherd/AffinorService.h"
 #include "etherd/AirService.h"
-#include "etherd/LinkService.h"
-#include "etherd/PairingService.h"
 #include "etherd/DirectoryService.h"
 #include "etherd/KeychainService.h"
+#include "etherd/LinkService.h"
+#include "etherd/PairingService.h"
 #include "etherd/TapService.h"
 
 namespace etherd {

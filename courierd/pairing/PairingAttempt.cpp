@@ -12,7 +12,8 @@ Error failedBecause(std::string reason) { return posixError(posix::connectionAbo
 
 }  // namespace
 
-Attempt::Attempt(std::shared_ptr<Queue> queue, Book& book, Role role, const Uuid& code, Duration configureTime, Done done)
+Attempt::Attempt(std::shared_ptr<Queue> queue, Book& book, Role role, const Uuid& code, Duration configureTime,
+                 Done done)
     : book_(book),
       role_(role),
       configureTime_(configureTime),

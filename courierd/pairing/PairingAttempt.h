@@ -7,8 +7,8 @@
 
 namespace pairing {
 
-// One side of one attempt to pair. The watch takes each stage first, so it is ready for whatever the phone's programs do
-// at theirs:
+// One side of one attempt to pair. The watch takes each stage first, so it is ready for whatever the phone's programs
+// do at theirs:
 //
 //     watch   listed             configuring                      paired
 //     phone          listed ->               configuring ... committing ->      paired

@@ -85,7 +85,8 @@ Result<void> Book::begin(const Uuid& pairingID, const ether::DeviceInfo& peer) {
     Draft draft{registry_};
     for (const Pairing& each : draft.pairings)
         if (each.active) draft.activeBefore = each.pairingID;
-    Pairing& listed = draft.pairings.emplace_back(Pairing{.pairingID = pairingID, .peer = peer.id, .peerIsWatch = peer.deviceClass == "watch"});
+    Pairing& listed = draft.pairings.emplace_back(
+        Pairing{.pairingID = pairingID, .peer = peer.id, .peerIsWatch = peer.deviceClass == "watch"});
     describe(listed, peer);
     draft.makeOnlyActive(listed);
     draft.note(ZUDudiveDodoziDazazereDeviceDidBeginPairingNotification, listed);
@@ -115,7 +116,8 @@ Result<void> Book::end(const Uuid& pairingID, Origin origin) {
         const Pairing pairing = listed;
         std::erase(draft.pairings, pairing);
         // Before the phone commits, the peer cannot be paired, and undoes its side by itself.
-        if (origin == Origin::here && pairing.stage >= Stage::committing) appendKeeping(endedKept, draft.ended, pairing);
+        if (origin == Origin::here && pairing.stage >= Stage::committing)
+            appendKeeping(endedKept, draft.ended, pairing);
         draft.note(pairing.paired() ? ZUDudiveDodoziDazazereDeviceDidUnpairNotification
                                     : ZUDudiveDodoziDazazereDeviceDidFailToPairNotification,
                    pairing);

@@ -43,7 +43,8 @@ private:
             return posixError(posix::notPermitted, "the caller may not manage pairings");
         const Facts facts(part_.context_.device);
         if (neededClass && facts.get(facts::deviceClass) != *neededClass)
-            return posixError(posix::invalidArgument, ether::DeviceInfo::of(part_.context_.device).name + " is no " + *neededClass);
+            return posixError(posix::invalidArgument,
+                              ether::DeviceInfo::of(part_.context_.device).name + " is no " + *neededClass);
         return part_.attempt_ ? posixError(posix::busy, "a pairing is under way") : Error();
     }
 
@@ -64,7 +65,8 @@ PairingPart::PairingPart(Context& context)
                    }}),
       listener_(kondu::Listener::named(pairing::serviceName, context.queue)) {
     announce();
-    listener_->accepted = lifetime_.guard([this](const std::shared_ptr<kondu::Connection>& connection) { accept(connection); });
+    listener_->accepted =
+        lifetime_.guard([this](const std::shared_ptr<kondu::Connection>& connection) { accept(connection); });
     listener_->resume();
 }
 
@@ -78,11 +80,12 @@ void PairingPart::accept(const std::shared_ptr<kondu::Connection>& connection) {
 
 void PairingPart::pair(Attempt::Role role, const Uuid& code, Duration configureTime, pairing::Control::Done done) {
     attemptOwner_ = kondu::Connection::current();
-    attempt_ = std::make_unique<Attempt>(context_.queue, book_, role, code, configureTime, [this, done](const Error& error) {
-        attempt_.reset();
-        done(error);
-        context_.reconsider();
-    });
+    attempt_ =
+        std::make_unique<Attempt>(context_.queue, book_, role, code, configureTime, [this, done](const Error& error) {
+            attempt_.reset();
+            done(error);
+            context_.reconsider();
+        });
     context_.reconsider();
 }
 
@@ -129,7 +132,8 @@ void PairingPart::follow(const ether::pairings::PeerState& peer) {
                                                  : book_.followPhone(each.pairingID, claim->active);
     }
     for (const pairing::Pairing& each : registry.ended)
-        if (each.peer == peer.peer && claimOf(each) == peer.claims.end()) std::ignore = book_.peerKnowsOfEnd(each.pairingID);
+        if (each.peer == peer.peer && claimOf(each) == peer.claims.end())
+            std::ignore = book_.peerKnowsOfEnd(each.pairingID);
 }
 
 void PairingPart::peersChanged() {

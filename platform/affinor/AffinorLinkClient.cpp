@@ -8,18 +8,24 @@ namespace {
 constexpr double usualTimeoutSeconds = 10;
 }
 
-std::string AffinorDevice::description() const { return formatText("AffinorDevice %s \"%s\" (%s)", identifier, name, model); }
+std::string AffinorDevice::description() const {
+    return formatText("AffinorDevice %s \"%s\" (%s)", identifier, name, model);
+}
 
 AffinorLinkClient::AffinorLinkClient(std::shared_ptr<Queue> queue)
     : session_(std::make_shared<AffinorSession>(queue ? std::move(queue) : Program::current().mainQueue)) {}
 
 AffinorLinkClient::~AffinorLinkClient() { session_->abandon(); }
 
-void AffinorLinkClient::setDestinationDevice(AffinorDevice device) { session_->directPeer = std::move(device.identifier); }
+void AffinorLinkClient::setDestinationDevice(AffinorDevice device) {
+    session_->directPeer = std::move(device.identifier);
+}
 
 void AffinorLinkClient::setDeviceFoundHandler(DeviceHandler handler) { session_->handlers.found = std::move(handler); }
 
-void AffinorLinkClient::setDeviceChangedHandler(DeviceHandler handler) { session_->handlers.changed = std::move(handler); }
+void AffinorLinkClient::setDeviceChangedHandler(DeviceHandler handler) {
+    session_->handlers.changed = std::move(handler);
+}
 
 void AffinorLinkClient::setDeviceLostHandler(DeviceHandler handler) { session_->handlers.lost = std::move(handler); }
 

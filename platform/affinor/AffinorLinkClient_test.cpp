@@ -16,7 +16,8 @@ using Respond = AffinorLinkClient::ResponseHandler;
 
 // A client, and what it was told.
 struct User {
-    void ask(std::string_view requestID, const std::string& destination, Dictionary options = {}, Dictionary request = {}) {
+    void ask(std::string_view requestID, const std::string& destination, Dictionary options = {},
+             Dictionary request = {}) {
         program.run([&] {
             client->sendRequestID(requestID, request, destination, options,
                                   [this](std::optional<Dictionary> response, Dictionary stamps, const Error& error) {
@@ -60,10 +61,12 @@ struct AffinorWorld : Users, TestNeighbourhood {
                     respond(Dictionary{{"from", name}}, {{AffinorOptionSenderQDNDeviceID, "forged"}}, {});
                     respond(Dictionary{{"from", "again"}}, {}, {});
                 });
-                client.registerRequestID("wait", {}, [&](Dictionary, Dictionary, Respond respond) { user.unanswered.push_back(respond); });
+                client.registerRequestID(
+                    "wait", {}, [&](Dictionary, Dictionary, Respond respond) { user.unanswered.push_back(respond); });
             }
             client.activateWithCompletion([&](const Error& error) {
-                user.events.push_back(error ? "failed" : "active with " + std::to_string(client.activeDevices().size()));
+                user.events.push_back(error ? "failed"
+                                            : "active with " + std::to_string(client.activeDevices().size()));
             });
         });
         world.advance(1ms);
@@ -154,17 +157,39 @@ TEST(AffinorRequest, EndsExactlyOnce) {
         Events events;
     } cases[] = {
         {"unregistered", [](World& w) { w.asker.ask("other", w.idOf(w.desk)); }, {"-6714"}},
-        {"a stranger", [](World& w) { w.asker.ask("who", w.idOf(w.addUser(w.addDevice("S", {.account = "lee"}), "s").program.device)); }, {"-6753"}},
-        {"too large", [](World& w) { w.asker.ask("who", w.idOf(w.desk), {}, {{"data", Bytes(AffinorMessageSizeMax)}}); }, {"-6743"}},
-        {"late but in time", [&](World& w) { wait(w), w.world.advance(9s), answer(w, {{"from", "late"}}); }, {"late"}},
+        {"a stranger",
+         [](World& w) {
+             w.asker.ask("who", w.idOf(w.addUser(w.addDevice("S", {.account = "lee"}), "s").program.device));
+         },
+         {"-6753"}},
+        {"too large",
+         [](World& w) {
+             w.asker.ask("who", w.idOf(w.desk), {}, {{"data", Bytes(AffinorMessageSizeMax)}});
+         },
+         {"-6743"}},
+        {"late but in time",
+         [&](World& w) {
+             wait(w), w.world.advance(9s), answer(w, {{"from", "late"}});
+         },
+         {"late"}},
         {"too late", [&](World& w) { wait(w), w.world.advance(10s), answer(w, {}); }, {"-6722"}},
-        {"its own limit", [&](World& w) { wait(w, {{AffinorOptionTimeoutSeconds, 2}}), w.world.advance(2s), answer(w, {}); }, {"-6722"}},
+        {"its own limit",
+         [&](World& w) {
+             wait(w, {{AffinorOptionTimeoutSeconds, 2}}), w.world.advance(2s), answer(w, {});
+         },
+         {"-6722"}},
         {"refused", [&](World& w) { wait(w), answer(w, {}, statusError(-6708)); }, {"-6708"}},
-        {"answer too large", [&](World& w) { wait(w), answer(w, {{"data", Bytes(AffinorMessageSizeMax)}}); }, {"-6743"}},
+        {"answer too large",
+         [&](World& w) {
+             wait(w), answer(w, {{"data", Bytes(AffinorMessageSizeMax)}});
+         },
+         {"-6743"}},
         {"cut", [&](World& w) { wait(w), w.cut(w.desk, w.phone), answer(w, {}); }, {"-6753", "lost Desk"}},
         {"responder dies", [&](World& w) { wait(w), w.server.program.kill(); }, {"-6753", "lost Desk"}},
         {"an answer from before a loss fits no later request",
-         [&](World& w) { wait(w), w.ether.kill(), w.world.advance(1s), wait(w), answer(w, {{"from", "stale"}}); },
+         [&](World& w) {
+             wait(w), w.ether.kill(), w.world.advance(1s), wait(w), answer(w, {{"from", "stale"}});
+         },
          {"-6753", "lost Desk", "interrupted", "found Desk", "-6722"}},
         {"invalidated",
          [&](World& w) {

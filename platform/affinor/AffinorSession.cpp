@@ -74,7 +74,8 @@ void AffinorSession::activate(Completion completion) {
     }
     state_ = State::activating;
     activated_ = std::move(completion);
-    account_ = Facts().observe(facts::accountName, queue_, weakly(this, [](AffinorSession& self) { self.followAccount(); }));
+    account_ =
+        Facts().observe(facts::accountName, queue_, weakly(this, [](AffinorSession& self) { self.followAccount(); }));
     later([](AffinorSession& self) { self.followAccount(); });
 }
 
@@ -154,10 +155,10 @@ void AffinorSession::send(affinor::Request request, const affinor::Content& cont
     open.handler = std::move(handler);
 
     std::optional<Bytes> packed = pack(content);
-    const int refusal = isOver()                                                    ? AffinorStatusCancelled
-                        : state_ == State::created                                  ? AffinorStatusNotActivated
+    const int refusal = isOver()                                                          ? AffinorStatusCancelled
+                        : state_ == State::created                                        ? AffinorStatusNotActivated
                         : !packed || request.requestID.size() > affinor::requestIDSizeMax ? AffinorStatusTooLarge
-                                                                                    : 0;
+                                                                                          : 0;
     if (refusal) return later([ticket, refusal](AffinorSession& self) { self.finish(ticket, failure(refusal)); });
 
     open.deadline.emplace(queue_, weakly(this, [ticket](AffinorSession& self) {
@@ -201,8 +202,8 @@ void AffinorSession::serve(const affinor::Incoming& incoming) {
     if (!content.body) return respond(incoming.stamp.xid, {.error = posixError(posix::badMessage)});
 
     // Of several answers etherd takes the first.
-    const auto answer = weakly(this, [xid = incoming.stamp.xid, connection = connection_](AffinorSession& self,
-                                                                                        const affinor::Content& content) {
+    const auto answer = weakly(this, [xid = incoming.stamp.xid, connection = connection_](
+                                         AffinorSession& self, const affinor::Content& content) {
         if (connection == self.connection_) self.respond(xid, content);
     });
     const RequestHandler handler = found->second.handler;

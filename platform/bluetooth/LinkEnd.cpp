@@ -111,7 +111,8 @@ void LinkEnd::finish(const Error& error) {
     for (Outgoing& outgoing : std::exchange(outgoing_, {})) call(std::move(outgoing.done), loss);
     // Behind the completions that were posted earlier.
     if (!std::exchange(finished_, true))
-        queue_->async(weakly(this, [error](LinkEnd& self) { self.call(std::exchange(self.handlers, {}).ended, error); }));
+        queue_->async(
+            weakly(this, [error](LinkEnd& self) { self.call(std::exchange(self.handlers, {}).ended, error); }));
 }
 
 }  // namespace bluetooth

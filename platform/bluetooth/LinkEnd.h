@@ -7,8 +7,8 @@
 
 namespace bluetooth {
 
-// What stands behind a Link. It is held while it calls out, so that a handler may destroy the Link. Lives on the queue of
-// its channel.
+// What stands behind a Link. It is held while it calls out, so that a handler may destroy the Link. Lives on the queue
+// of its channel.
 class LinkEnd : public std::enable_shared_from_this<LinkEnd> {
 public:
     LinkEnd(std::shared_ptr<LinkChannel> channel, const Uuid& peer);

@@ -2,7 +2,8 @@
 
 #include "platform/ether/Frame.h"
 
-// The messages of ServiceID::link. A channel listens on one port and has the links that come to it, or asks for one link.
+// The messages of ServiceID::link. A channel listens on one port and has the links that come to it, or asks for one
+// link.
 namespace ether::link {
 
 using Number = std::uint64_t;  // of a link, from 1; the same at both ends
@@ -76,7 +77,7 @@ struct AboutLink {
     static void fields(auto& message, auto field) { field("link", message.link); }
 };
 
-using Encrypt = AboutLink<7>;    // answered with Encrypted, which the other end gets too if that is news, or Stranger
+using Encrypt = AboutLink<7>;  // answered with Encrypted, which the other end gets too if that is news, or Stranger
 using Encrypted = AboutLink<8>;
 using Stranger = AboutLink<9>;
 

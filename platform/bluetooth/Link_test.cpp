@@ -4,7 +4,7 @@
 
 #include <list>
 
-#include "etherd/LinkService.h"
+#include "platform/bluetooth/LinkMessages.h"
 #include "platform/ether/Client.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
@@ -22,7 +22,9 @@ struct Side {
                 [this] { events.push_back("encrypted"); }, note("ended")};
     }
     Link::Completion note(const std::string& what) {
-        return [this, what](const Error& error) { events.push_back(error ? what + " " + std::to_string(error.code) : what); };
+        return [this, what](const Error& error) {
+            events.push_back(error ? what + " " + std::to_string(error.code) : what);
+        };
     }
     Events take() { return std::exchange(events, {}); }
 
@@ -40,11 +42,12 @@ struct Links : LinkWorld, TestNeighbourhood {
     std::unique_ptr<LinkListener>& listen(TestProgram& program) {
         auto& listener = program.keep(std::unique_ptr<LinkListener>());
         program.run([&] {
-            listener = std::make_unique<LinkListener>(program.program().mainQueue, "port", [&](std::unique_ptr<Link> link) {
-                Side& side = *called.emplace_back(&sides.emplace_back());
-                link->setHandlers(side.handlers());
-                side.link = program.keep(std::move(link)).get();
-            });
+            listener =
+                std::make_unique<LinkListener>(program.program().mainQueue, "port", [&](std::unique_ptr<Link> link) {
+                    Side& side = *called.emplace_back(&sides.emplace_back());
+                    link->setHandlers(side.handlers());
+                    side.link = program.keep(std::move(link)).get();
+                });
         });
         world.settle();
         return listener;
@@ -52,7 +55,10 @@ struct Links : LinkWorld, TestNeighbourhood {
     Side& connect(TestProgram& program, Encryption encryption = Encryption::no) {
         Side& side = sides.emplace_back();
         program.run([&] {
-            side.link = program.keep(Link::connect(program.program().mainQueue, bluetoothIDOf(desk), "port", encryption, side.handlers())).get();
+            side.link = program
+                            .keep(Link::connect(program.program().mainQueue, bluetoothIDOf(desk), "port", encryption,
+                                                side.handlers()))
+                            .get();
         });
         world.settle();
         return side;
@@ -83,8 +89,9 @@ TEST_F(LinkTest, WaitsForAListenerInReachAndSendsAllInOrderBeforeItCloses) {
     world.advance(1s);
     EXPECT_EQ(asker.take(), Events{"sent 40"});
 
-    sides.front().link->setHandlers({.connected = [&] { asker.link->close(), asker.link->send({1}, asker.note("sent")); },
-                                     .ended = asker.note("ended")});
+    sides.front().link->setHandlers(
+        {.connected = [&] { asker.link->close(), asker.link->send({1}, asker.note("sent")); },
+         .ended = asker.note("ended")});
     setDistance(desk, phone, 5);
     ASSERT_EQ(called.size(), 1u);
     EXPECT_EQ(called[0]->link->peer(), bluetoothIDOf(phone));
@@ -113,7 +120,7 @@ TEST(LinkLoss, EachEndHearsOfItOnceAndEachSendCompletes) {
         Links links;
         const auto slow = links.server.program().makeQueue("slow");
         std::unique_ptr<Link>& accepted = links.server.keep(std::unique_ptr<Link>());
-        Side &called = links.sides.emplace_back();
+        Side& called = links.sides.emplace_back();
         slow->sync([&] {
             links.server.keep(std::make_unique<LinkListener>(slow, "port", [&](std::unique_ptr<Link> link) {
                 (accepted = std::move(link))->setHandlers(called.handlers());
@@ -159,8 +166,9 @@ TEST_F(LinkTest, LinksOutliveTheirListenerAndAHandlerMayDestroyItsLink) {
     auto& link = client.keep(std::unique_ptr<Link>());
     int received = 0;
     client.run([&] {
-        link = Link::connect(client.program().mainQueue, bluetoothIDOf(desk), "port", Encryption::no,
-                             {.received = [&](const Bytes&) { ++received, link.reset(); }, .ended = [](const Error&) { FAIL(); }});
+        link = Link::connect(
+            client.program().mainQueue, bluetoothIDOf(desk), "port", Encryption::no,
+            {.received = [&](const Bytes&) { ++received, link.reset(); }, .ended = [](const Error&) { FAIL(); }});
     });
     world.settle();
     Side& side = *called.at(0);
@@ -182,9 +190,12 @@ TEST_F(LinkTest, AStrangerCanNeitherFloodNorTouchTheLinksOfOthers) {
     listen(server);
     Side& own = connect(client);
     TestProgram& stranger = addDevice("Stranger").client();
-    auto& raw = stranger.run([&] {
-        return std::ref(*stranger.keep(std::make_unique<ether::Client>(ether::ServiceID::link, stranger.program().mainQueue, ether::Client::Handlers())));
-    }).get();
+    auto& raw = stranger
+                    .run([&] {
+                        return std::ref(*stranger.keep(std::make_unique<ether::Client>(
+                            ether::ServiceID::link, stranger.program().mainQueue, ether::Client::Handlers())));
+                    })
+                    .get();
     world.settle();
     stranger.run([&] {
         raw.send(ether::link::Packet{1, {6}});
@@ -193,7 +204,7 @@ TEST_F(LinkTest, AStrangerCanNeitherFloodNorTouchTheLinksOfOthers) {
         for (int count = 0; count < 100; ++count) raw.send(ether::link::Packet{2, {}});
     });
     world.settle();
-    EXPECT_EQ(called.size(), 1 + etherd::LinkService::linksFromOneDeviceMax);
+    EXPECT_EQ(called.size(), 1u + 32u);
     EXPECT_EQ(called[1]->take(), Events{"ended 100"});
     EXPECT_TRUE(called[0]->packets.empty());
     EXPECT_EQ(own.take(), Events{"connected"});

@@ -33,8 +33,8 @@ struct Air : testing::Test, TestNeighbourhood {
     std::vector<Sighting> sightings;
     TestDevice &desk = addDevice("Desk"), &phone = addDevice("Phone");
     TestProgram &hearer = desk.client(), &sender = phone.client();
-    Scanner& scanner = *hearer.keep(std::make_unique<Scanner>(hearer.program().mainQueue, Kind::nearbyInfo,
-                                                              [this](const Sighting& each) { sightings.push_back(each); }));
+    Scanner& scanner = *hearer.keep(std::make_unique<Scanner>(
+        hearer.program().mainQueue, Kind::nearbyInfo, [this](const Sighting& each) { sightings.push_back(each); }));
 };
 
 TEST_F(Air, WithoutDuplicatesBytesAreHeardOnceAfterEachStartChangeAndComingIntoReach) {
@@ -114,7 +114,8 @@ TEST_F(Air, AThingWithoutALauncherIsHeardUnderItsOwnIdentifier) {
     TestProgram& thing = world.addDevice("host").client();
     thing.run([&] {
         Program::current().publish<Ether>(ether.entrance());
-        Program::current().publish<ether::ProgramLine>(ether::thingLine({.id = "Buds", .bluetoothID = identifier.text()}));
+        Program::current().publish<ether::ProgramLine>(
+            ether::thingLine({.id = "Buds", .bluetoothID = identifier.text()}));
     });
     Advertiser& advertiser = advertise(thing, Bytes(advertisementSizeMax));
     EXPECT_FALSE(thing.run([&] { return advertiser.start(Bytes(advertisementSizeMax + 1)); }));

@@ -65,11 +65,12 @@ Error ServiceRadio::obstacle() const {
 
 // Each start is an advertisement of its own, which is heard also if its bytes are those of the one before.
 void ServiceRadio::startAdvertising(const Bytes& advertisement) {
-    auto next = std::make_unique<bluetooth::Advertiser>(queue_, bluetooth::Kind::serviceWake, [this](const Error& error) {
-        if (error.is(posix::domain, posix::connectionReset)) return reset();
-        advertiser_.reset();
-        delegate_.failedToStartAdvertising(error);
-    });
+    auto next =
+        std::make_unique<bluetooth::Advertiser>(queue_, bluetooth::Kind::serviceWake, [this](const Error& error) {
+            if (error.is(posix::domain, posix::connectionReset)) return reset();
+            advertiser_.reset();
+            delegate_.failedToStartAdvertising(error);
+        });
     Error error = obstacle();
     if (!error) error = next->start(advertisement).error();
     if (error) return queue_->async(lifetime_.guard([this, error] { delegate_.failedToStartAdvertising(error); }));

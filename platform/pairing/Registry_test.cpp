@@ -36,13 +36,15 @@ struct Observer {
         program.run([&] {
             registry = Registry::sharedInstance().get();
             for (const auto& entry : words)
-                program.keep(NotificationCenter::current()->observe(entry.first, [this, word = std::string(entry.second)](const Notification& note) {
-                    last = note.userInfo.at(ZUDudiveDodoziDazazereDevice).object<PairedRegistryDevice>();
-                    const int state = note.userInfo.get(ZUDudiveDodoziDazazereCompatibilityState, -1);
-                    events.push_back(word == "status"  ? word
-                                     : word == "state" ? "state " + std::to_string(state)
-                                                       : word + " " + textOf(*last, PairedRegistryDevicePropertyName));
-                }));
+                program.keep(NotificationCenter::current()->observe(
+                    entry.first, [this, word = std::string(entry.second)](const Notification& note) {
+                        last = note.userInfo.at(ZUDudiveDodoziDazazereDevice).object<PairedRegistryDevice>();
+                        const int state = note.userInfo.get(ZUDudiveDodoziDazazereCompatibilityState, -1);
+                        events.push_back(word == "status" ? word
+                                         : word == "state"
+                                             ? "state " + std::to_string(state)
+                                             : word + " " + textOf(*last, PairedRegistryDevicePropertyName));
+                    }));
         });
     }
     Events take() { return std::exchange(events, {}); }
@@ -119,8 +121,10 @@ TEST(PairingFailure, UndoesBothSidesAndBringsBackTheWatchThatWasActive) {
         std::function<void(World&)> act;
         std::string reason;
     } cases[] = {
-        {[](World& w) { w.onPhone.program.run([&] { w.onPhone.registry->abortPairingWithReason("no key"); }); }, "no key"},
-        {[](World& w) { w.onWatch.program.run([&] { w.onWatch.registry->abortPairingWithReason("no way"); }); }, "no way"},
+        {[](World& w) { w.onPhone.program.run([&] { w.onPhone.registry->abortPairingWithReason("no key"); }); },
+         "no key"},
+        {[](World& w) { w.onWatch.program.run([&] { w.onWatch.registry->abortPairingWithReason("no way"); }); },
+         "no way"},
         {[](World& w) { w.setDistance(w.phone, w.watch, 40); }, "the devices are out of each other's reach"},
         {[](World& w) { w.courierOf(w.watch).kill(); }, "the other device has gone"},
         {[](World& w) { w.courierOf(w.phone).kill(); }, "the other device has gone"},

@@ -15,10 +15,14 @@ struct Presence final : QDNKinvaleDelegate {
     void kinvaleDidUpdateState(QDNKinvale& object) override { note("state", object.state()); }
     void didStartAdvertisingOfType(QDNKinvale&, Type type) override { note("advertising", type); }
     void didStopAdvertisingOfType(QDNKinvale&, Type type) override { note("not advertising", type); }
-    void didFailToStartAdvertisingOfType(QDNKinvale&, Type, const Error& error) override { note("cannot advertise", error.code); }
+    void didFailToStartAdvertisingOfType(QDNKinvale&, Type, const Error& error) override {
+        note("cannot advertise", error.code);
+    }
     void didStartScanningForType(QDNKinvale&, Type type) override { note("scanning", type); }
     void didStopScanningForType(QDNKinvale&, Type type) override { note("not scanning", type); }
-    void didFailToStartScanningForType(QDNKinvale&, Type, const Error& error) override { note("cannot scan", error.code); }
+    void didFailToStartScanningForType(QDNKinvale&, Type, const Error& error) override {
+        note("cannot scan", error.code);
+    }
     void didDiscoverType(QDNKinvale&, Type type, const Bytes& data, const Uuid& from) override {
         note(toHex(data) + " of", type);
         peer = from;
@@ -68,7 +72,8 @@ TEST_F(Kinvale, ObjectsScanIndependentlyForTheirTypeAndPeers) {
     run(onDesk, [&] {
         always.kinvale.stopScanningForType(QDNKinvaleTypeActivity);
         once.kinvale.startScanningForType(QDNKinvaleTypeActivity, {.peers = peers});
-        once.kinvale.startScanningForType(QDNKinvaleTypeTetheringTargetPresence, {.data = {3}, .mask = {2}, .peers = peers});
+        once.kinvale.startScanningForType(QDNKinvaleTypeTetheringTargetPresence,
+                                          {.data = {3}, .mask = {2}, .peers = peers});
     });
     world.advance(5s);
     EXPECT_EQ(once.take(), (Events{"scanning 0", "scanning 1", "01 of 0", "02 of 1"}));
@@ -86,12 +91,14 @@ TEST_F(Kinvale, EachCallIsAnsweredLaterAndPowerOffEndsAll) {
         kinvale.startScanningForType(QDNKinvaleTypeActivity, {});
         EXPECT_EQ(presence.events, Events{});
     });
-    EXPECT_EQ(presence.take(), (Events{"cannot advertise 40", "cannot scan 22", "not advertising 0", "advertising 2", "scanning 0"}));
+    EXPECT_EQ(presence.take(),
+              (Events{"cannot advertise 40", "cannot scan 22", "not advertising 0", "advertising 2", "scanning 0"}));
 
     phone.setFact(facts::bluetooth, false);
     run(onPhone, [&] { kinvale.startAdvertisingOfType(QDNKinvaleTypeActivity, {1}); });
     phone.setFact(facts::bluetooth, true);
-    EXPECT_EQ(presence.take(), (Events{"not scanning 0", "not advertising 2", "state 2", "cannot advertise 50", "state 3"}));
+    EXPECT_EQ(presence.take(),
+              (Events{"not scanning 0", "not advertising 2", "state 2", "cannot advertise 50", "state 3"}));
     EXPECT_TRUE(ether.advertisements().empty());
     EXPECT_EQ(ether.scannerCount(), 0u);
 }

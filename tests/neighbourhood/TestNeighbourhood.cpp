@@ -15,9 +15,11 @@ namespace {
 // From a new program, which ends with the answer.
 void askRegistry(TestDevice& device, const std::shared_ptr<std::vector<Error>>& answers,
                  const std::function<void(pairing::Control&, pairing::Control::Done)>& request) {
-    TestProgram& tool = device.client({.identifier = "com.velmar.device", .entitlements = {{pairing::manageEntitlement, true}}});
+    TestProgram& tool =
+        device.client({.identifier = "com.velmar.device", .entitlements = {{pairing::manageEntitlement, true}}});
     tool.run([&] {
-        const auto& courier = tool.keep(kondu::Connection::toService(pairing::serviceName, Program::current().mainQueue));
+        const auto& courier =
+            tool.keep(kondu::Connection::toService(pairing::serviceName, Program::current().mainQueue));
         request(*courier->remote<pairing::Control>(), [answers](Error error) {
             answers->push_back(error);
             Program::current().exit(0);
@@ -44,11 +46,13 @@ Uuid TestNeighbourhood::bluetoothIDOf(const TestDevice& device) {
     return Uuid::parse(Facts(device.device).get(facts::bluetoothID)).value();
 }
 
-std::shared_ptr<std::vector<Error>> TestNeighbourhood::beginPairing(TestDevice& phone, TestDevice& watch, Duration configureTime) {
+std::shared_ptr<std::vector<Error>> TestNeighbourhood::beginPairing(TestDevice& phone, TestDevice& watch,
+                                                                    Duration configureTime) {
     const auto answers = std::make_shared<std::vector<Error>>();
     const Uuid code = phone.device.random.uuid();
     askRegistry(watch, answers, [&](auto& registry, auto done) { registry.pairWithPhone(code, done); });
-    askRegistry(phone, answers, [&](auto& registry, auto done) { registry.pairWithWatch(code, toSeconds(configureTime), done); });
+    askRegistry(phone, answers,
+                [&](auto& registry, auto done) { registry.pairWithWatch(code, toSeconds(configureTime), done); });
     return answers;
 }
 
