@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/apps/AppInstalls.h"
 #include "platform/apps/AppsLog.h"
 #include "platform/apps/ShippedApps.h"
 #include "platform/filetypes/Types.h"
@@ -31,7 +32,9 @@ Result<std::vector<AppRecord>> parseApps(ByteView propertyList) {
                         .urlSchemes = textsIn(fields.at("URLSchemes")),
                         .appLinkHosts = textsIn(fields.at("AppLinkHosts")),
                         .urlOverrides = fields.get("URLOverrides", Dictionary{}),
-                        .program = fields.get("Program", "")});
+                        .program = fields.get("Program", ""),
+                        .service = fields.get("Service", ""),
+                        .needsScreen = fields.get("NeedsScreen", false)});
     }
     return apps;
 }
@@ -64,7 +67,22 @@ AppRegistry::AppRegistry(std::vector<AppRecord> apps) {
         if (!applicationRecord(app.bundleIdentifier)) apps_.push_back(std::make_shared<AppRecord>(std::move(app)));
 }
 
-std::shared_ptr<AppRegistry> AppRegistry::current() { return Program::current().shared<AppRegistry>(); }
+std::shared_ptr<AppRegistry> AppRegistry::current() {
+    Program& program = Program::current();
+    const auto known = program.shared<AppRegistry>();
+    Dictionary installs = recordedAppInstalls();
+    if (installs == known->installs_) return known;
+
+    const auto fresh = std::make_shared<AppRegistry>(*known);
+    for (AppRef& app : fresh->apps_) {
+        AppRecord changed = *app;
+        changed.installed = installs.get(app->bundleIdentifier, app->installed);
+        if (changed.installed != app->installed) app = std::make_shared<AppRecord>(std::move(changed));
+    }
+    fresh->installs_ = std::move(installs);
+    program.publish<AppRegistry>(fresh);
+    return fresh;
+}
 
 AppRef AppRegistry::applicationRecord(std::string_view bundleIdentifier) const {
     const auto found = std::ranges::find(apps_, bundleIdentifier, &AppRecord::bundleIdentifier);

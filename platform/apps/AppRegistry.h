@@ -20,6 +20,10 @@ struct AppRecord {
 
     // "Program", a path or a name in PATH: started with the URL of what is opened, where the computer has it.
     std::string program;
+
+    // Where there is no such program the home process shows the app, as a plain page unless it has a service.
+    std::string service;       // "Service": the one in the manifest of a program that is an Application
+    bool needsScreen = false;  // "NeedsScreen": its addresses start the home process, and do not just use a running one
 };
 using AppRef = std::shared_ptr<const AppRecord>;
 
@@ -36,10 +40,13 @@ public:
     AppRegistry();
     explicit AppRegistry(std::vector<AppRecord> apps);  // and the shipped ones
 
+    // Another one after each install or removal (AppInstalls.h).
     static std::shared_ptr<AppRegistry> current();
 
     AppRef applicationRecord(std::string_view bundleIdentifier) const;  // a placeholder too
     AppRef bundleRecord(std::string_view bundleIdentifier) const;       // nullptr unless it is installed
+
+    const std::vector<AppRef>& allApplications() const { return apps_; }  // placeholders too
 
     std::vector<AppRef> applicationsForDocument(const DocumentRecord& document) const;
     std::vector<AppRef> applicationsForBeamedDocument(const DocumentRecord& document) const;
@@ -52,6 +59,7 @@ private:
     std::vector<AppRef> installedApps(const std::function<bool(const AppRecord&)>& wanted) const;
 
     std::vector<AppRef> apps_;
+    Dictionary installs_;  // those that apps_ reflects
 };
 
 bool SFRemovableSystemAppAvailable(std::string_view bundleIdentifier);

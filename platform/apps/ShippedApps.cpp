@@ -15,6 +15,30 @@ std::string_view shippedAppsPropertyList() {
         <key>URLSchemes</key><array><string>http</string><string>https</string></array>
         <key>Program</key><string>xdg-open</string>
     </dict>
+    <dict>
+        <key>Identifier</key><string>com.velmar.Preferences</string>
+        <key>Name</key><string>Settings</string>
+        <key>URLSchemes</key><array><string>settings</string></array>
+        <key>NeedsScreen</key><true/>
+    </dict>
+    <dict>
+        <key>Identifier</key><string>com.velmar.Home</string>
+        <key>Name</key><string>Home</string>
+        <key>URLSchemes</key><array><string>com.velmar.home</string></array>
+        <key>NeedsScreen</key><true/>
+    </dict>
+    <dict>
+        <key>Identifier</key><string>com.velmar.Zuzuza</string>
+        <key>Name</key><string>Watch</string>
+        <key>URLSchemes</key><array><string>watchsetup</string></array>
+        <key>NeedsScreen</key><true/>
+    </dict>
+    <dict>
+        <key>Identifier</key><string>com.velmar.Bugloft</string>
+        <key>Name</key><string>Bugloft</string>
+        <key>URLSchemes</key><array><string>bugloft</string></array>
+        <key>NeedsScreen</key><true/>
+    </dict>
 </array>
 </plist>
 )";

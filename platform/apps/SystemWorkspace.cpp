@@ -6,6 +6,8 @@
 #include "platform/apps/MoveItem.h"
 #include "platform/apps/ShippedApps.h"
 #include "platform/launch/process/Spawn.h"
+#include "platform/plinthos/HomeProcess.h"
+#include "platform/plinthos/PlinthosServices.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
 #include "platform/settings/UserFolders.h"
@@ -62,6 +64,20 @@ void startApp(const AppRef& app, const std::string& url, Done done) {
     });
 }
 
+AppRef applicationOpening(const AppRegistry& registry, const std::string& url) {
+    if (const auto path = pathOfFileURL(url)) {
+        const auto apps = registry.applicationsForDocument({.name = path->filename()});
+        return apps.empty() ? nullptr : apps.front();
+    }
+    const AppRef linked = registry.applicationForAppLink(url);
+    return linked ? linked : registry.firstApplicationForURL(url);
+}
+
+bool opensOnScreen(const AppRecord& app, const Workspace::OpenOptions& options) {
+    if (findProgram(app.program) || !plinthos::checkHomeScreen()) return false;
+    return options.needsScreen || app.needsScreen || plinthos::isRunning();
+}
+
 Path homeOfDocuments(const AppRecord& app) {
     if (app.bundleIdentifier == kFilesAppBundleID) return downloadsFolder();
     return Device::current().libraryFolder() / "Apps" / app.bundleIdentifier / "Inbox";
@@ -80,15 +96,23 @@ Result<std::string> handOver(const std::string& url, const AppRef& app, Workspac
 }  // namespace
 
 void SystemWorkspace::openURL(const std::string& url, Sensitive sensitive, std::function<void(Error)> done) {
+    openURLWithOptions(url, {sensitive}, std::move(done));
+}
+
+void SystemWorkspace::openURLWithOptions(const std::string& url, OpenOptions options, std::function<void(Error)> done) {
     const auto registry = AppRegistry::current();
-    apps_log.info("Opening %@", sensitive == Sensitive::yes ? schemeOfURL(url) : url);
-    if (const auto path = pathOfFileURL(url)) {
-        const auto apps = registry->applicationsForDocument({.name = path->filename()});
-        return startApp(apps.empty() ? nullptr : apps.front(), url, std::move(done));
-    }
-    const std::string target = registry->overrideURL(url);
-    const AppRef linked = registry->applicationForAppLink(target);
-    startApp(linked ? linked : registry->firstApplicationForURL(target), target, std::move(done));
+    apps_log.info("Opening %@", options.sensitive == Sensitive::yes ? schemeOfURL(url) : url);
+    const std::string target = pathOfFileURL(url) ? url : registry->overrideURL(url);
+    const AppRef app = applicationOpening(*registry, target);
+    if (!app || app->restricted) return answerLater(std::move(done), noApplication());
+
+    const auto open = [=] {
+        if (opensOnScreen(*app, options)) return PLSOpenURLInApplication(app->bundleIdentifier, target, done);
+        startApp(app, target, done);
+    };
+    if (!options.promptUnlock || !PLSGetScreenLockStatus().locked) return open();
+    PLSRequestPasscodeUnlockUI(
+        [=](bool unlocked) { unlocked ? open() : done(posixError(posix::cancelled, "the device was not unlocked")); });
 }
 
 void SystemWorkspace::openDocument(const std::string& url, const std::string& bundleIdentifier, MoveOnOpen move,

@@ -12,11 +12,20 @@ public:
     enum class Sensitive { no, yes };  // a sensitive URL leads into the user's own data and is not for the log
     enum class MoveOnOpen { no, yes };
 
+    struct OpenOptions {
+        Sensitive sensitive = Sensitive::no;
+        bool promptUnlock = false;  // a locked device asks for its passcode first; without it nothing is opened
+        bool needsScreen = false;   // an app without a program is shown even if that starts the home process
+    };
+
     virtual ~Workspace() = default;
 
     static std::shared_ptr<Workspace> current();  // the one that a test has published, else the system's
 
     virtual void openURL(const std::string& url, Sensitive sensitive, std::function<void(Error)> done) = 0;
+    virtual void openURLWithOptions(const std::string& url, OpenOptions options, std::function<void(Error)> done) {
+        openURL(url, options.sensitive, std::move(done));
+    }
     // Answers the URL that the document has afterwards. One that is moved belongs to the app from then on.
     virtual void openDocument(const std::string& url, const std::string& bundleIdentifier, MoveOnOpen move,
                               std::function<void(Result<std::string>)> done) = 0;

@@ -99,7 +99,11 @@ void Log::write(int level, std::string_view format, std::initializer_list<LogArg
     const auto sink = program ? program->find<LogSink>() : nullptr;
     if (level < (sink ? sink->options.levelMin : logLevel::error)) return;
 
-    std::string text = expand(format, arguments, sink && sink->options.showsPrivate ? Shown::all : Shown::markedPublic);
+    const LogOptions options = sink ? sink->options : LogOptions();
+    const Shown shown = options.showsPrivate    ? Shown::all
+                        : options.showsUnmarked ? Shown::allButPrivate
+                                                : Shown::markedPublic;
+    std::string text = expand(format, arguments, shown);
     while (text.ends_with('\n')) text.pop_back();
     if (sink)
         sink->write({program->engine.wallTime(), program->name, std::string(category), level, std::move(text)});

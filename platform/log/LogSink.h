@@ -20,6 +20,7 @@ struct LogEntry {
 struct LogOptions {
     int levelMin = logLevel::info;
     bool showsPrivate = false;
+    bool showsUnmarked = false;  // texts count as public unless they are marked private
 };
 
 // Where a program's log goes; published in the Program by whoever starts it. Written to from any thread.

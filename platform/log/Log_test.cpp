@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/log/FileLog.h"
+#include "platform/log/LogControl.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/VirtualEngine.h"
@@ -31,6 +32,18 @@ TEST(Log, HidesWhatIsNotMarkedPublic) {
     ASSERT_EQ(hiding.size(), 1u);
     EXPECT_EQ(hiding[0].text, "<private> open <private> 5 <private> OSStatus -1");
     EXPECT_EQ(showing.at(0).text, "secret open [1] 5 6 OSStatus -1 (path)");
+}
+
+TEST(Log, AControlOpensAllButWhatIsMarkedPrivate) {
+    const auto entries = logged({}, [] {
+        EXPECT_FALSE(LogControl(".*:flags=public,.*:level=loud"));
+        testLog.info("%@", "refused");
+        EXPECT_TRUE(LogControl("?.*:level=chatty,.*:flags=public"));
+        testLog.debug("%@ %{private}@ %{private}d", "name", "secret", 7);
+    });
+    ASSERT_EQ(entries.size(), 2u);
+    EXPECT_EQ(entries[0].text, "<private>");
+    EXPECT_EQ(entries[1].text, "name <private> <private>");
 }
 
 TEST(Log, ShowsArgumentsByTheirOwnType) {

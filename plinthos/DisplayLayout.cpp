@@ -1,0 +1,48 @@
+#include "plinthos/DisplayLayout.h"
+
+#include <algorithm>
+
+#include "platform/plinthos/HomeLog.h"
+#include "platform/queues/Program.h"
+#include "platform/settings/ScreenFacts.h"
+
+namespace {
+constexpr const char* ownElementsKey = "elements";
+}
+
+DisplayLayout::DisplayLayout()
+    : program_(Program::current()),
+      notes_(program_.device.runFolder() / "plinthos-layout.plist"),
+      own_(textsIn(notes_.read().at(ownElementsKey))) {
+    if (!own_.empty()) write();
+}
+
+Subscription DisplayLayout::hold(std::string element) {
+    const auto held = wanted_.insert(std::move(element));
+    write();
+    return Subscription([this, held] {
+        wanted_.erase(held);
+        if (!program_.ended()) write();
+    });
+}
+
+void DisplayLayout::write() {
+    const Facts state(program_.device);
+    std::vector<std::string> layout = textsIn(state.value(facts::displayLayout));
+    for (const std::string& element : own_)
+        if (!wanted_.contains(element)) std::erase(layout, element);
+    for (const std::string& element : wanted_) {
+        if (std::ranges::count(layout, element)) continue;
+        layout.push_back(element);
+        own_.push_back(element);
+    }
+
+    // An element is noted for as long as it may be in the fact.
+    const auto store = [&]() -> Result<void> {
+        TRY(notes_.set(ownElementsKey, toArray(own_)));
+        TRY(state.set(facts::displayLayout, toArray(layout)));
+        std::erase_if(own_, [this](const std::string& element) { return !wanted_.contains(element); });
+        return notes_.set(ownElementsKey, toArray(own_));
+    };
+    if (const Error error = store().error()) home_log.error("Cannot write the display layout: %{public}@", error);
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <set>
+
+#include "platform/settings/Facts.h"
+#include "platform/settings/SettingsFile.h"
+
+// The home process's share of the fact `display-layout`. It notes which elements are its own, so that its next life
+// can remove them; those that somebody else has put there are never touched.
+class DisplayLayout {
+public:
+    DisplayLayout();
+
+    Subscription hold(std::string element);
+
+private:
+    void write();
+
+    Program& program_;
+    const SettingsFile notes_;
+    std::multiset<std::string> wanted_;
+    std::vector<std::string> own_;
+};

@@ -1,0 +1,104 @@
+#include "plinthos/Plinthos.h"
+
+#include "platform/kondu/Listener.h"
+#include "platform/launch/NotifyName.h"
+#include "platform/launch/process/Spawn.h"
+#include "platform/plinthos/HomeLog.h"
+#include "plinthos/Clients.h"
+#include "plinthos/ViewerClient.h"
+
+namespace {
+
+struct HomeService {
+    const char* name;
+    const char* entitlement;  // nullptr: for every program
+    void (*serve)(Home&, kondu::Connection&);
+};
+
+constexpr HomeService homeServices[] = {
+    {plinthos::HomeRequests::service, nullptr, serveHomeClient},
+    {plinthos::AlertRequests::service, plinthos::alertsEntitlement, serveAlertClient},
+    {usernotes::CenterRequests::service, plinthos::notificationsEntitlement, serveCenterClient},
+    {plinthos::ViewerRequests::service, plinthos::viewerEntitlement, serveViewer},
+    {plinthos::SceneHost::windowService, plinthos::alertsEntitlement,
+     [](Home& home, kondu::Connection& connection) { home.windows.open(connection.shared_from_this()); }},
+};
+
+// Each call is answered with the reason.
+void refuseClient(kondu::Connection& connection, const char* entitlement) {
+    home_log.error("Refusing process %d, which lacks %{public}s", connection.peer().process, entitlement);
+    const Error refusal =
+        makeError(plinthos::Failure::notEntitled, formatText("the entitlement %s is missing", entitlement));
+    connection.exportTarget(kondu::makeTarget([refusal](const kondu::Call& call) { call.reply.fail(refusal); }));
+}
+
+class HomeProcess {
+public:
+    HomeProcess(const PlinthosOptions& options, Descriptor runningMark)
+        : runningMark_(std::move(runningMark)), home_(options.hasDisplay, options.watchProcess) {
+        for (const HomeService& service : homeServices) {
+            const auto listener = kondu::Listener::named(service.name, Program::current().mainQueue);
+            listener->accepted = [this, &service](const auto& connection) { accept(service, *connection); };
+            listener->resume();
+            listeners_.push_back(listener);
+        }
+    }
+
+private:
+    void accept(const HomeService& service, kondu::Connection& connection) {
+        if (service.entitlement && !connection.peer().hasEntitlement(service.entitlement)) {
+            refuseClient(connection, service.entitlement);
+        } else {
+            service.serve(home_, connection);
+            connection.incoming = [this](const std::shared_ptr<kondu::Target>& object, kondu::Call call) {
+                home_.state.refresh();
+                object->receive(std::move(call));
+            };
+        }
+        connection.resume();
+    }
+
+    const Descriptor runningMark_;
+    Home home_;
+    std::vector<std::shared_ptr<kondu::Listener>> listeners_;
+};
+
+Subscription watchRealProcess(int process, Task ended) {
+    Program& program = Program::current();
+    const auto pending = std::make_shared<Task>(std::move(ended));
+    const auto tell = [queue = program.mainQueue, weak = std::weak_ptr(pending)] {
+        queue->async([weak] {
+            if (const auto held = weak.lock()) (*held)();
+        });
+        return false;
+    };
+    std::shared_ptr<Watch> watch;
+    if (Result<Descriptor> handle = launch::watchableProcess(process)) {
+        watch = program.engine.watch(std::move(*handle), Watch::Event::readable, tell);
+        watch->arm();
+    } else {
+        tell();
+    }
+    return Subscription([pending, watch] {});
+}
+
+}  // namespace
+
+PlinthosOptions optionsOfThisComputer() {
+    const auto isSet = [](const char* name) { return std::getenv(name) && *std::getenv(name); };
+    return {.hasDisplay = isSet("DISPLAY") || isSet("WAYLAND_DISPLAY"), .watchProcess = watchRealProcess};
+}
+
+void startPlinthos(const PlinthosOptions& options) {
+    Program& program = Program::current();
+    const NotifyName started(plinthos::startedName);
+    started.setState(started.state() + 1);
+    Result<Descriptor> mark = plinthos::markAsRunning();
+    if (!mark) {
+        home_log.fault("Cannot start: %{public}@", mark.error());
+        return program.exit(1);
+    }
+    program.publish<HomeProcess>(std::make_shared<HomeProcess>(options, std::move(*mark)));
+    home_log.notice("The home process has started");
+    started.post();
+}
