@@ -43,6 +43,10 @@ inline constexpr std::string_view kSFOperationFileIconKey = "FileIcon";
 inline constexpr std::string_view kSFOperationSmallFileIconKey = "SmallFileIcon";
 inline constexpr std::string_view kSFOperationConvertMediaFormatsKey = "ConvertMediaFormats";
 inline constexpr std::string_view kSFOperationUseZip = "UseZip";
+// The size of the files as the sending app gives it, for the question. Nothing is decided by it.
+inline constexpr std::string_view kSFOperationAnnouncedBytesKey = "AnnouncedBytes";
+// SFLeftOutItems, in the last event of a transfer that has finished without some. It goes to no other device.
+inline constexpr std::string_view kSFOperationLeftOutKey = "LeftOut";
 
 // Progress.
 inline constexpr std::string_view kSFOperationTotalBytesKey = "TotalBytes";
@@ -52,6 +56,7 @@ inline constexpr std::string_view kSFOperationTimeRemainingKey = "TimeRemaining"
 
 // Who sends.
 inline constexpr std::string_view kSFOperationSenderIDKey = "SenderID";
+inline constexpr std::string_view kSFOperationSenderAddressKey = "SenderAddress";  // as the receiver sees it
 inline constexpr std::string_view kSFOperationSenderFirstNameKey = "SenderFirstName";
 inline constexpr std::string_view kSFOperationSenderLastNameKey = "SenderLastName";
 inline constexpr std::string_view kSFOperationSenderCompositeNameKey = "SenderCompositeName";
@@ -85,6 +90,8 @@ inline constexpr std::string_view kSFOperationExtractStirpicImagesKey = "Extract
 
 // Device and radios.
 inline constexpr std::string_view kSFOperationDiscoverableModeKey = "DiscoverableMode";
+// "Everyone" or "ContactsOnly", in place of the stored mode for as long as the controller that set it runs.
+inline constexpr std::string_view kSFOperationHeldDiscoverableModeKey = "HeldDiscoverableMode";
 inline constexpr std::string_view kSFOperationLegacyModeEnabledKey = "LegacyModeEnabled";
 inline constexpr std::string_view kSFOperationLegacyModeSettableKey = "LegacyModeSettable";
 inline constexpr std::string_view kSFOperationLegacyDeviceKey = "LegacyDevice";

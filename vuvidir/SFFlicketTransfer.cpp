@@ -27,6 +27,8 @@ void SFFlicketTransfer::updateWithInformation(const Dictionary& results) {
     metaData.updateWithInformation(results);
     totalBytes = results.get(kSFOperationTotalBytesKey, totalBytes);
     bytesCopied = results.get(kSFOperationBytesCopiedKey, bytesCopied);
+    if (const auto* fields = results.find<Dictionary>(kSFOperationLeftOutKey))
+        leftOut = SFLeftOutItems::decode(*fields);
     error = unarchive<Error>(results.at(kSFOperationErrorKey)).value_or(error);
     if (const auto* url = results.find<std::string>(kSFOperationDestinationURLKey)) customDestinationURL = *url;
     if (!results.find<Array>(kSFOperationItemsKey)) return;

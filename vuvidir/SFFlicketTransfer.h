@@ -3,6 +3,7 @@
 #include "platform/values/Error.h"
 #include "vuvidir/SFFlicketAction.h"
 #include "vuvidir/SFFlicketTransferMetaData.h"
+#include "vuvidir/SFLeftOutItems.h"
 
 enum class SFFlicketTransferFailureReason : std::uint64_t { none, transferFailed, noHandler, handlerFailed };
 std::string_view SFFlicketTransferFailureReasonToString(SFFlicketTransferFailureReason reason);
@@ -40,6 +41,7 @@ public:
         field("error", transfer.error);
         field("totalBytes", transfer.totalBytes);
         field("bytesCopied", transfer.bytesCopied);
+        field("leftOut", transfer.leftOut);
         field("customDestinationURL", transfer.customDestinationURL);
         field("completedURLs", transfer.completedURLs);
         field("possibleActions", transfer.possibleActions_);
@@ -57,6 +59,7 @@ public:
     SFFlicketTransferFailureReason failureReason = SFFlicketTransferFailureReason::none;
     Error error;
     std::int64_t totalBytes = 0, bytesCopied = 0;  // 0: not known
+    SFLeftOutItems leftOut;
     std::optional<std::string> customDestinationURL;
     // The links from the start; the files once they are received, and where they went once an app has taken them.
     std::vector<std::string> completedURLs;

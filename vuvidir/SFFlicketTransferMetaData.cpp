@@ -19,9 +19,11 @@ std::vector<Dictionary> dictionariesIn(const Array& array) {
 void SFFlicketTransferMetaData::updateWithInformation(const Dictionary& results) {
     const auto take = [&](auto& field, std::string_view key) { field = results.get(key, field); };
     take(rawItemsDescription, kSFOperationItemsDescriptionKey);
+    take(announcedBytes, kSFOperationAnnouncedBytesKey);
     take(senderCompositeName, kSFOperationSenderCompositeNameKey);
     take(senderComputerName, kSFOperationSenderComputerNameKey);
     take(senderBundleID, kSFOperationBundleIDKey);
+    take(senderAddress, kSFOperationSenderAddressKey);
     take(senderIsMe, kSFOperationSenderIsMeKey);
     take(isVerifiableIdentity, kSFOperationVerifiableIdentityKey);
     take(canAutoAccept, kSFOperationAutoAcceptKey);

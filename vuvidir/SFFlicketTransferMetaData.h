@@ -24,8 +24,10 @@ struct SFFlicketTransferMetaData {
     std::vector<Dictionary> rawFiles;  // as announced: kSFOperationFileNameKey, kSFOperationFileTypeKey and others
     // Stays a text: unfolded, it could be too deep or too large for the record to reach an observer.
     std::string rawItemsDescription;
+    std::int64_t announcedBytes = 0;  // 0: not told
 
     std::string senderCompositeName, senderComputerName, senderBundleID;
+    std::string senderAddress;  // empty for a transfer that has not come over the network
     bool senderIsMe = false, isVerifiableIdentity = false;
     bool canAutoAccept = false, didAutoAccept = false;
     std::int64_t transferTypes = 0;  // SFFlicketTransferType bits
@@ -39,9 +41,11 @@ struct SFFlicketTransferMetaData {
         field("items", metaData.items);
         field("rawFiles", metaData.rawFiles);
         field("rawItemsDescription", metaData.rawItemsDescription);
+        field("announcedBytes", metaData.announcedBytes);
         field("senderCompositeName", metaData.senderCompositeName);
         field("senderComputerName", metaData.senderComputerName);
         field("senderBundleID", metaData.senderBundleID);
+        field("senderAddress", metaData.senderAddress);
         field("senderIsMe", metaData.senderIsMe);
         field("isVerifiableIdentity", metaData.isVerifiableIdentity);
         field("canAutoAccept", metaData.canAutoAccept);

@@ -12,8 +12,12 @@ constexpr Duration retryDelay = 1s;
 struct SFFlicketTransferObserver::Receiver final : SFFlicketTransferObserverProtocol {
     void updatedTransfer(const SFFlicketTransfer& transfer) override { updated(transfer); }
     void removedTransfer(const SFFlicketTransfer& transfer) override { removed(transfer); }
+    void progressOfTransfer(const std::string& identifier, const Dictionary& progress) override {
+        if (progressed) progressed(identifier, progress);
+    }
 
     std::function<void(const SFFlicketTransfer&)> updated, removed;
+    decltype(Handlers::progressed) progressed;
 };
 
 SFFlicketTransferObserver::SFFlicketTransferObserver(Handlers handlers, std::shared_ptr<Queue> queue)
@@ -23,6 +27,7 @@ SFFlicketTransferObserver::SFFlicketTransferObserver(Handlers handlers, std::sha
     const auto receiver = std::make_shared<Receiver>();
     receiver->updated = lifetime_.guard(std::move(handlers.updated));
     receiver->removed = lifetime_.guard(std::move(handlers.removed));
+    if (handlers.progressed) receiver->progressed = lifetime_.guard(std::move(handlers.progressed));
     connection_->exportObject<SFFlicketTransferObserverProtocol>(receiver);
     connection_->interrupted = lifetime_.guard([this, interrupted = std::move(handlers.interrupted)] {
         retry_.arm(retryDelay);

@@ -13,6 +13,7 @@ public:
     struct Handlers {
         std::function<void(const SFFlicketTransfer&)> updated, removed;
         Task interrupted;  // optional: the daemon was lost, and its transfers with it
+        std::function<void(const std::string& identifier, const Dictionary& progress)> progressed;  // optional
     };
 
     explicit SFFlicketTransferObserver(Handlers handlers, std::shared_ptr<Queue> queue = SFMainQueue());

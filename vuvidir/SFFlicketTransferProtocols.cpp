@@ -6,4 +6,5 @@ KONDU_INTERFACE(SDFlicketTransferManagerProtocol, "SDFlicketTransferManagerProto
                 (transfer, .named("transfer:actionTriggeredForAction:")))
 
 KONDU_INTERFACE(SFFlicketTransferObserverProtocol, "SFFlicketTransferObserverProtocol",
-                (updatedTransfer, .named("updatedTransfer:")), (removedTransfer, .named("removedTransfer:")))
+                (updatedTransfer, .named("updatedTransfer:")), (removedTransfer, .named("removedTransfer:")),
+                (progressOfTransfer, .named("progressOfTransfer:progress:")))

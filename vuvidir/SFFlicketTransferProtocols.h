@@ -21,6 +21,9 @@ struct SFFlicketTransferObserverProtocol {
     virtual ~SFFlicketTransferObserverProtocol() = default;
     virtual void updatedTransfer(const SFFlicketTransfer& transfer) = 0;
     virtual void removedTransfer(const SFFlicketTransfer& transfer) = 0;
+    // While it is received, without the record, which may be large: the three keys of an operation's progress,
+    // kSFOperationBytesCopiedKey, kSFOperationTotalBytesKey and kSFOperationTimeRemainingKey.
+    virtual void progressOfTransfer(const std::string& identifier, const Dictionary& progress) = 0;
 };
 template <>
 const kondu::Interface& kondu::interfaceOf<SFFlicketTransferObserverProtocol>();

@@ -10,8 +10,9 @@
 namespace {
 
 bool changesSettings(std::string_view key) {
-    return key == kSFOperationDiscoverableModeKey || key == kSFOperationLegacyModeEnabledKey ||
-           key == kSFOperationWirelessEnabledKey || key == kSFOperationBluetoothEnabledKey;
+    return key == kSFOperationDiscoverableModeKey || key == kSFOperationHeldDiscoverableModeKey ||
+           key == kSFOperationLegacyModeEnabledKey || key == kSFOperationWirelessEnabledKey ||
+           key == kSFOperationBluetoothEnabledKey;
 }
 
 bool holdsImage(std::string_view key) { return key == kSFOperationFileIconKey || key == kSFOperationSmallFileIconKey; }

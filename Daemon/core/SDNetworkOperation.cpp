@@ -107,7 +107,7 @@ void SDNetworkOperation::resumeSender() {
 
     const auto session = factories_->sender(*person, std::move(*items), std::move(sandboxExtensions));
     for (const auto key : {kSFOperationFileIconKey, kSFOperationSessionIDKey, kSFOperationSmallFileIconKey,
-                           kSFOperationItemsDescriptionKey})
+                           kSFOperationItemsDescriptionKey, kSFOperationAnnouncedBytesKey})
         session->setProperty(properties_.at(key), key);
     session->clientBundleID = properties_.get(kSFOperationBundleIDKey, "");
     if (connection) {

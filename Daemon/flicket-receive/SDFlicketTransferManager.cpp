@@ -9,6 +9,7 @@
 #include "platform/metrics/Metrics.h"
 #include "platform/values/RecordFields.h"
 #include "vuvidir/Logs.h"
+#include "vuvidir/OperationKeys.h"
 
 namespace {
 
@@ -110,8 +111,14 @@ SDFlicketTransferManager::TransferRef SDFlicketTransferManager::refreshedTransfe
 
 void SDFlicketTransferManager::progressEventForRecordID(const std::string& recordID, const Dictionary& results) {
     const TransferRef transfer = refreshedTransfer(__func__, recordID, results);
-    if (transfer && transfer->transferState == State::waitingForAnswer)
-        setTransferState(State::receiving, transfer, Notify::yes);
+    if (!transfer) return;
+    if (transfer->transferState == State::waitingForAnswer) setTransferState(State::receiving, transfer, Notify::yes);
+
+    Dictionary progress;
+    for (const auto key : {kSFOperationBytesCopiedKey, kSFOperationTotalBytesKey, kSFOperationTimeRemainingKey})
+        progress[key] = results.get(key, std::int64_t{0});
+    enumerateRemoteObjectProxiesUsingBlock<Observer>(
+        [recordID, progress](Observer& observer, bool&) { observer.progressOfTransfer(recordID, progress); });
 }
 
 void SDFlicketTransferManager::cancelEventForRecordID(const std::string& recordID, const Dictionary& results) {

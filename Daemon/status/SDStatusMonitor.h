@@ -5,6 +5,7 @@
 #include "Daemon/status/SDVelmarIDVerifiedIdentity.h"
 #include "Daemon/status/StatusNames.h"
 #include "Daemon/status/SystemUI.h"
+#include "platform/queues/Lifetime.h"
 
 struct FactInfo;
 
@@ -162,6 +163,8 @@ public:
     // Beaming (StatusBeaming.cpp). A mode is one of the kSFOperationDiscoverableMode texts.
     std::string discoverableMode() const;  // the one in effect, which may be less than the stored one
     void setDiscoverableMode(std::string_view mode);
+    // "Everyone" or "ContactsOnly" in place of the stored mode, and stored nowhere. Of several the narrowest holds.
+    Subscription holdDiscoverableMode(std::string_view mode);
     int discoverableLevel() const;  // 2 everyone, 1 contacts only, else 0
     void setLegacyModeEnabled(bool enabled);
     void flicketTransactionBegin();

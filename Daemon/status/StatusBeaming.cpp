@@ -34,9 +34,11 @@ std::string_view SDStatusMonitor::State::effectiveDiscoverableMode() const {
         return kSFOperationDiscoverableModeOff;
 
     const auto stored = Defaults(daemonDefaultsDomain).text(kSFOperationDiscoverableModeKey);
-    if (stored == kSFOperationDiscoverableModeEveryone) return kSFOperationDiscoverableModeEveryone;
     if (stored == kSFOperationDiscoverableModeDisabled) return kSFOperationDiscoverableModeDisabled;
-    const bool contactsOnly = !stored || stored == kSFOperationDiscoverableModeContactsOnly;
+    const bool narrowed = contactsOnlyHolds > 0;
+    if (!narrowed && (everyoneHolds > 0 || stored == kSFOperationDiscoverableModeEveryone))
+        return kSFOperationDiscoverableModeEveryone;
+    const bool contactsOnly = narrowed || !stored || stored == kSFOperationDiscoverableModeContactsOnly;
     if (contactsOnly && !monitor.eduModeEnabled() && monitor.velmarIDAccountState() == SFVelmarIDAccountState::allGood)
         return kSFOperationDiscoverableModeContactsOnly;
     return kSFOperationDiscoverableModeOff;
@@ -73,6 +75,17 @@ std::string SDStatusMonitor::discoverableMode() const {
 void SDStatusMonitor::setDiscoverableMode(std::string_view mode) {
     store(kSFOperationDiscoverableModeKey, mode);
     state_->updateDiscoverableMode();
+}
+
+Subscription SDStatusMonitor::holdDiscoverableMode(std::string_view mode) {
+    State& state = *state_;
+    auto& holds = mode == kSFOperationDiscoverableModeEveryone ? state.everyoneHolds : state.contactsOnlyHolds;
+    ++holds;
+    state.updateDiscoverableMode();
+    return Subscription(state.whileAlive([&state, &holds] {
+        --holds;
+        state.updateDiscoverableMode();
+    }));
 }
 
 int SDStatusMonitor::discoverableLevel() const {

@@ -100,6 +100,7 @@ struct SDStatusMonitor::State {
     void updateDiscoverableMode();
 
     std::optional<std::string_view> discoverableMode;
+    std::atomic<int> everyoneHolds = 0, contactsOnlyHolds = 0;
     std::uint64_t modeUpdatesBegun = 0, modeUpdateStored = 0;
     int transactions = 0;
     std::weak_ptr<void> filewellServer;

@@ -8,6 +8,7 @@
 namespace {
 
 constexpr Duration connectivityPause = 5s;
+constexpr Duration handshakePatience = 5s;  // while the host has another address
 
 bool lacksConnectivity(const Error& error) {
     return error.domain == hostLookupErrorDomain || error.is(posix::domain, posix::networkDown) ||
@@ -28,9 +29,15 @@ HttpClientChannel::HttpClientChannel(NetworkAddress address, HttpClientOptions o
       options_(std::move(options)),
       clientQueue_(std::move(clientQueue)),
       inactivity_(queue, [this] { failAll(makeUrlError(urlError::timedOut)); }),
-      continueWait_(queue, [this] { stopAwaitingContinue(); }) {}
+      continueWait_(queue, [this] { stopAwaitingContinue(); }),
+      handshakeWait_(queue, [this] { handshakeStalled(); }) {}
 
 void HttpClientChannel::add(std::shared_ptr<HttpTask> task, HttpClientRequest request) {
+    if (candidates_.empty() || (!line_ && !request.otherAddresses.empty())) {
+        candidates_ = request.otherAddresses;
+        changesLeft_ = candidates_.size();
+        candidates_.insert(candidates_.begin(), address_);
+    }
     jobs_.push_back({std::move(task), std::move(request), {.fetchStart = queue->engine.now()}});
     advance();
 }
@@ -56,12 +63,12 @@ void HttpClientChannel::advance() {
 
 void HttpClientChannel::connect() {
     line_ = std::make_unique<Line>();
-    line_->connecting =
-        Network::current()->connect(address_, options_.route, queue, whileLineLasts(&HttpClientChannel::connected));
+    line_->connecting.emplace(Network::current(), candidates_, options_.route, queue,
+                              whileLineLasts(&HttpClientChannel::connected));
     noteActivity();
 }
 
-void HttpClientChannel::connected(Result<NetworkConnection> connection) {
+void HttpClientChannel::connected(Result<NetworkConnection> connection, std::size_t place) {
     if (const Error& error = connection.error()) {
         if (!options_.waitsForConnectivity || !lacksConnectivity(error))
             return failAll(makeUrlError(
@@ -70,6 +77,8 @@ void HttpClientChannel::connected(Result<NetworkConnection> connection) {
         queue->after(connectivityPause, whileLineLasts(&HttpClientChannel::connect));
         return;
     }
+    std::swap(candidates_.front(), candidates_[place]);
+    if (changesLeft_ > 0) handshakeWait_.arm(handshakePatience);
     jobs_.front().timing.secureConnectionStart = queue->engine.now();
     line_->local = connection->local;
     line_->remote = connection->remote;
@@ -92,7 +101,17 @@ void HttpClientChannel::connected(Result<NetworkConnection> connection) {
     noteActivity();
 }
 
+// No byte of a request has left yet. The address is not given up, for it may only be slow.
+void HttpClientChannel::handshakeStalled() {
+    --changesLeft_;
+    std::rotate(candidates_.begin(), candidates_.begin() + 1, candidates_.end());
+    connect();
+}
+
 void HttpClientChannel::established() {
+    handshakeWait_.cancel();
+    changesLeft_ = 0;
+    candidates_.resize(1);
     line_->established = true;
     if (HttpTiming& timing = jobs_.front().timing; timing.secureConnectionStart)
         timing.secureConnectionEnd = queue->engine.now();
@@ -124,6 +143,7 @@ void HttpClientChannel::complete(const Job& job, const Error& error) {
 void HttpClientChannel::endLine(const Error& error) {
     line_.reset();
     continueWait_.cancel();
+    handshakeWait_.cancel();
     for (; !jobs_.empty() && jobs_.front().stage != Stage::waiting; jobs_.pop_front()) complete(jobs_.front(), error);
     advance();
 }

@@ -4,6 +4,7 @@
 
 #include "platform/http/HttpClient.h"
 #include "platform/http/HttpParser.h"
+#include "platform/net/ConnectionRace.h"
 #include "platform/queues/Timer.h"
 #include "platform/tls/TlsStream.h"
 
@@ -30,7 +31,7 @@ private:
     };
     // What lasts as long as one connection, from the attempt to make it.
     struct Line {
-        Subscription connecting;
+        std::optional<ConnectionRace> connecting;
         std::unique_ptr<Stream> stream;
         NetworkAddress local, remote;
         bool established = false, writing = false, reusable = true;
@@ -46,7 +47,8 @@ private:
     }
 
     void connect();
-    void connected(Result<NetworkConnection> connection);
+    void connected(Result<NetworkConnection> connection, std::size_t place);
+    void handshakeStalled();
     void established();
     void streamEnded();
     void streamClosed(const Error& error);
@@ -71,9 +73,11 @@ private:
     void noteActivity();
 
     const NetworkAddress address_;
+    std::vector<NetworkAddress> candidates_;  // the one that has connected last comes first
+    std::size_t changesLeft_ = 0;             // to another candidate, when a handshake stalls
     const HttpClientOptions options_;
     const std::shared_ptr<Queue> clientQueue_;
     std::deque<Job> jobs_;  // those on the wire come first
     std::unique_ptr<Line> line_;
-    Timer inactivity_, continueWait_;
+    Timer inactivity_, continueWait_, handshakeWait_;
 };

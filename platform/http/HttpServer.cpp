@@ -1,5 +1,8 @@
 #include "platform/http/HttpServer.h"
 
+#include <algorithm>
+#include <map>
+
 #include "platform/http/HttpServerChannel.h"
 #include "platform/queues/Program.h"
 
@@ -32,25 +35,32 @@ Result<void> HttpServer::listen() {
 }
 
 void HttpServer::accept(NetworkConnection incoming) {
-    if (!makeRoom()) return;
+    if (!makeRoom(incoming.remote.host)) return;
     const auto connection = std::make_shared<HttpServerConnection>(incoming.remote, events_.closed);
     const auto channel =
         std::make_shared<HttpServerChannel>(connection, TlsStream::accept(std::move(incoming.stream), *tls_), options_);
     connection->attach(channel);
-    channels_.push_back(channel);
+    channels_.push_back({incoming.remote.host, channel});
     if (const auto opened = events_.opened) opened(connection);
 }
 
-// Peers that say nothing, or say it slowly, must not keep the others out.
-bool HttpServer::makeRoom() {
-    std::erase_if(channels_, [](const auto& channel) { return channel.expired(); });
-    if (channels_.size() < options_.connectionsMax) return true;
-    for (auto place = channels_.begin(); place != channels_.end(); ++place) {
-        const auto channel = place->lock();
-        if (channel && channel->isServing()) continue;
-        if (channel) channel->queue->async([channel] { channel->abort(posixError(posix::noBuffers)); });
-        channels_.erase(place);
-        return true;
+// Peers that say nothing, say it slowly or come in great numbers must not keep the others out.
+bool HttpServer::makeRoom(const std::string& address) {
+    std::erase_if(channels_, [](const Open& open) { return open.channel.expired(); });
+    std::map<std::string_view, std::size_t> held;
+    for (const Open& open : channels_) ++held[open.address];
+    const bool hasItsShare = held[address] >= options_.connectionsOfAnAddressMax;
+    if (!hasItsShare && channels_.size() < options_.connectionsMax) return true;
+
+    const auto loser = std::ranges::max_element(channels_, {}, [&](const Open& open) {
+        const auto channel = open.channel.lock();
+        return std::tuple(hasItsShare && open.address == address, held[open.address], !channel || !channel->isWanted(),
+                          !channel || !channel->isServing());
+    });
+    if (const auto channel = loser->channel.lock()) {
+        if (channel->isWanted() && held[loser->address] <= held[address]) return false;
+        channel->queue->async([channel] { channel->abort(posixError(posix::noBuffers)); });
     }
-    return false;
+    channels_.erase(loser);
+    return true;
 }

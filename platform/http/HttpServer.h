@@ -14,8 +14,10 @@ struct HttpServerOptions {
     std::optional<SigningIdentity> identity;  // nothing: a throw-away, self-signed one
     Duration idleTimeout = 300s;              // without a byte in either direction
     Duration watchdogTimeout = 20s;           // for the handshake, a request's head, and an answer that cannot leave
-    // One more ends the oldest connection that has not brought a whole request yet, or else is turned away.
-    std::size_t connectionsMax = 128;
+    // One more ends a connection of the address that holds most, or of its own when that has its share: the oldest
+    // that has not brought a whole request yet, else the oldest that is not marked as wanted. A wanted one gives way
+    // only to an address that holds fewer; else the newcomer is turned away.
+    std::size_t connectionsMax = 128, connectionsOfAnAddressMax = connectionsMax;
 };
 
 // All on the main queue, never from inside a call; each is optional. `closed` and `invalidated` also come after the
@@ -39,16 +41,21 @@ public:
     void invalidate();                          // stops accepting; open connections go on
 
 private:
+    struct Open {
+        std::string address;
+        std::weak_ptr<HttpServerChannel> channel;
+    };
+
     Result<void> listen();
     void accept(NetworkConnection incoming);
-    bool makeRoom();
+    bool makeRoom(const std::string& address);
 
     const std::shared_ptr<Queue> queue_;
     const HttpServerOptions options_;
     const HttpServerEvents events_;
     std::optional<TlsContext> tls_;
     std::optional<Network::Listener> listener_;
-    std::vector<std::weak_ptr<HttpServerChannel>> channels_;  // the oldest first
+    std::vector<Open> channels_;  // the oldest first
     bool invalidated_ = false;
     Lifetime lifetime_;
 };

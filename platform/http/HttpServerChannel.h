@@ -26,6 +26,8 @@ public:
     void watchTime();
 
     bool isServing() const { return serving_; }  // it has brought a whole request and is still open; for any thread
+    bool isWanted() const { return wanted_ && serving_; }
+    void markWanted() { wanted_ = true; }
 
     const std::shared_ptr<Queue> queue;
 
@@ -67,7 +69,7 @@ private:
     TlsStream::Layer layer_;
     std::size_t requestBufferSize_ = 0;
     Phase phase_ = Phase::unread;
-    std::atomic<bool> serving_ = false;
+    std::atomic<bool> serving_ = false, wanted_ = false;
     bool chainTold_ = false, peerEnded_ = false;
 
     HttpParser parser_{HttpParser::Kind::request};

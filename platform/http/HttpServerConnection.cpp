@@ -65,6 +65,10 @@ void HttpServerConnection::invalidate() {
     onChannel([](HttpServerChannel& channel) { channel.windDown(); });
 }
 
+void HttpServerConnection::markWanted() {
+    if (const auto channel = channel_.lock()) channel->markWanted();
+}
+
 void HttpServerConnection::attach(const std::shared_ptr<HttpServerChannel>& channel) {
     channel_ = channel;
     onChannel([](HttpServerChannel& opened) { opened.watchTime(); });

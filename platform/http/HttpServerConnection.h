@@ -54,6 +54,7 @@ public:
                  Then then = Then::goOn);
     // No more requests come. Answers whose turn has come still leave, and then the connection ends.
     void invalidate();
+    void markWanted();  // it is the last to give way when the server is full
 
     // Leaf first, and not judged in any way; empty without a client certificate. Known from the first request on.
     const CertificateChain& peerChain() const { return peerChain_; }

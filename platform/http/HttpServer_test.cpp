@@ -23,7 +23,7 @@ struct HttpServers : HttpTestWorld {
     Peer& connect(Tls tls = Tls::yes) {
         Peer& peer = peers.emplace_back();
         const Subscription attempt =
-            network.host("here")->connect({"there", port}, {}, here.mainQueue, [&](Result<NetworkConnection> made) {
+            network.host(peerHost)->connect({"there", port}, {}, here.mainQueue, [&](Result<NetworkConnection> made) {
                 peer.stream = std::move(made->stream);
                 if (tls == Tls::yes)
                     peer.stream =
@@ -47,6 +47,7 @@ struct HttpServers : HttpTestWorld {
         return peer;
     }
 
+    std::string peerHost = "here";
     std::deque<Peer> peers;
 };
 
@@ -193,12 +194,28 @@ TEST_F(HttpServers, GiveEachPhaseItsTime) {
     }
 }
 
-TEST_F(HttpServers, MakeRoomAtTheCostOfPeersThatBringNoRequest) {
-    serve({.port = port, .connectionsMax = 2});
-    Peer &first = connectAndSay(ask), &silent = connect(), &second = connectAndSay(ask), &late = connect();
-    EXPECT_EQ(first.heard + second.heard, "");
-    EXPECT_NE(silent.heard, "");
-    EXPECT_NE(late.heard, "");
+TEST_F(HttpServers, MakeRoomAtTheCostOfTheAddressThatHoldsMost) {
+    serve({.port = port, .connectionsMax = 4, .connectionsOfAnAddressMax = 3});
+    const struct {
+        const char* from;
+        bool asks, wanted;
+        const char* open;  // afterwards, one sign for each so far
+    } steps[] = {
+        {"a", true, true, "+"},          {"a", true, false, "++"},
+        {"a", false, false, "+++"},      {"a", true, true, "++-+"},         // beyond its share: the silent one
+        {"a", true, true, "+--++"},                                         // then the oldest that is not wanted
+        {"a", false, false, "+--++-"},                                      // then the newcomer
+        {"b", false, false, "+--++-+"},  {"c", true, false, "---++-++"},    // full
+        {"d", true, false, "----+-+++"}, {"e", true, false, "----+--+++"},  // among equals the silent one
+    };
+    for (const auto& step : steps) {
+        peerHost = step.from;
+        step.asks ? connectAndSay(ask) : connect();
+        if (step.wanted) run(there, [&] { connection->markWanted(); });
+        std::string open;
+        for (const Peer& peer : peers) open += peer.heard.empty() ? '+' : '-';
+        EXPECT_EQ(open, step.open);
+    }
 }
 
 TEST_F(HttpServers, TellThatTheirPortIsTaken) {

@@ -32,6 +32,8 @@ Error makeUrlError(urlError::Code code, const Error& cause = {});
 struct HttpClientRequest {
     std::string method = "POST";
     HttpUrl url;
+    // Of the same host. Whichever connects first serves this request and all later ones to that URL's host.
+    std::vector<NetworkAddress> otherAddresses;
     // "Host" and the body's framing are added. With "Expect: 100-continue" the body waits some seconds for the server.
     HttpHeaders headers;
     Bytes body;

@@ -28,7 +28,7 @@ struct MemoryNetwork::Machine {
     std::string name;
     std::vector<NetworkInterface> interfaces;  // each with one address
     std::set<std::string> down;
-    bool refusing = false;
+    bool refusing = false, ignoring = false;
     std::map<std::uint16_t, std::shared_ptr<Port>> ports;
     std::uint16_t nextPort = firstChosenPort;
     std::vector<Line> lines;
@@ -132,7 +132,9 @@ public:
                          Connected connected) override {
         const Queue::Delayed attempt =
             queue->after(2 * world_->latency, [world = world_, &machine = machine_, address, route, connected] {
-                connected(world->connect(machine, address, route));
+                const auto called = world->machines.find(address.host);
+                if (called == world->machines.end() || !called->second.ignoring)
+                    connected(world->connect(machine, address, route));
             });
         return Subscription([queue, attempt] { queue->cancel(attempt); });
     }
@@ -159,6 +161,8 @@ std::shared_ptr<Network> MemoryNetwork::host(const std::string& name) {
 void MemoryNetwork::setLatency(Duration oneWay) { world_->latency = oneWay; }
 
 void MemoryNetwork::setRefusing(const std::string& host, bool refusing) { world_->machine(host).refusing = refusing; }
+
+void MemoryNetwork::setIgnoring(const std::string& host, bool ignoring) { world_->machine(host).ignoring = ignoring; }
 
 void MemoryNetwork::setLinkUp(const std::string& host, const std::string& interface, bool up) {
     Machine& machine = world_->machine(host);

@@ -9,6 +9,7 @@
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/Defaults.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/urls/Urls.h"
 #include "tools/beam/Command.h"
 #include "tools/cli/ScriptedTerminal.h"
 
@@ -169,6 +170,7 @@ TEST_F(BeamReceive, GoesOnAfterARestartOfTheDaemon) {
     daemon->restart();
     world.advance(5s);
     EXPECT_EQ(output(), "Stopped: conveyd has ended. What had arrived whole is saved at its next start.\n");
+    EXPECT_EQ(mode(), "Everyone");
     Incoming incoming = ask({"a.txt"});
     upload(incoming);
     EXPECT_EQ(filesIn(downloads), Texts{"a.txt"});
@@ -176,12 +178,62 @@ TEST_F(BeamReceive, GoesOnAfterARestartOfTheDaemon) {
     EXPECT_EQ(mode(), "Off");
 }
 
-TEST_F(BeamReceive, TheOldModeIsStoredAgainWhenTheDeviceStops) {
+TEST_F(BeamReceive, TheModeLastsUntilTheLastOneEndsHoweverItEndsAndIsNeverStored) {
     beamReceive();
-    EXPECT_EQ(storedMode(), Value("Everyone"));
-    phone.stop();
-    world.advance(60s);
+    TestProgram& first = *beam;
+    beamReceive();
     EXPECT_TRUE(storedMode().isNull());
+    first.signal(SIGINT);
+    EXPECT_EQ(mode(), "Everyone");
+    beam->kill();
+    world.settle();
+    EXPECT_EQ(mode(), "Off");
+}
+
+TEST_F(BeamReceive, SaysAtItsStartWhatIsWrongWithTheFolder) {
+    *makeFolders(downloads);
+    *replaceFile(downloads / "com.velmar.Flicket", {});
+    const std::pair<std::string, std::string> cases[] = {
+        {"/dev/null/in", "/dev/null/in: Not a directory"},
+        {"/proc", "/proc: No such file or directory"},
+        {"rel", "rel: The path is not absolute"},
+        {downloads, shown("com.velmar.Flicket") + ": Not a directory"}};
+    for (const auto& [folder, complaint] : cases) {
+        phone.setFact(facts::downloadsFolder, folder);
+        beamReceive();
+        EXPECT_EQ(output(),
+                  "beam: cannot write into " + complaint + ". \"device set downloads FOLDER\" chooses another place\n");
+        EXPECT_EQ(beam->exitStatuses(), std::vector{1});
+    }
+}
+
+TEST_F(BeamReceive, ShowsSizeFoldersAndProgressAndNamesWhatDidNotCome) {
+    beamReceive({"--yes"});
+    output();
+    const Array folders{Dictionary{{"FileName", "a"}, {"FileType", "base.folder"}, {"FileIsDirectory", true}},
+                        Dictionary{{"FileName", "b"}, {"FileType", "base.folder"}, {"FileIsDirectory", true}}};
+    Incoming incoming = ask({}, {{"Files", folders}, {"AnnouncedBytes", 80'000'000}});
+    for (const int bytes : {1, 30'000'000, 31'000'000, 40'000'000})
+        report(incoming, kSFOperationEventProgress,
+               {{"TotalBytes", 80'000'000}, {"BytesCopied", bytes}, {"TimeRemaining", 3}});
+    incoming.results.merge({{"LeftOut", Dictionary{{"count", 1}, {"firstNames", Array{"b"}}}}});
+    *makeFolders(incoming.folder / "Files/a");
+    report(incoming, kSFOperationEventFinished, {{"Items", Array{fileURLForPath(incoming.folder / "Files/a")}}});
+    EXPECT_EQ(output(),
+              "Desk wants to send you 2 files (folders, 80 MB).\nReceiving 2 files from Desk.\n"
+              "25 % received, 3 seconds left\n50 % received, 3 seconds left\n"
+              "Only a part has come. Saved as " +
+                  shown("a") + "\n1 item was announced, but did not come: b\n");
+    beam->signal(SIGINT);
+    EXPECT_EQ(beam->exitStatuses(), std::vector{1});
+}
+
+TEST_F(BeamReceive, AsksFirstAboutTheAddressWithTheFewestQuestions) {
+    beamReceive();
+    for (int count = 0; count < 3; ++count) ask({"spam.txt"}, {{"SenderAddress", "192.0.2.6"}});
+    ask({"real.txt"}, {{"SenderAddress", "192.0.2.7"}});
+    type("n");
+    EXPECT_NE(output().find("n\nDesk wants to send you real.txt. Accept?"), std::string::npos);
 }
 
 TEST_F(BeamReceive, WithAnAccountContactsOnlyIsSetAndPutBack) {

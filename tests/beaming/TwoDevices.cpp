@@ -12,13 +12,12 @@
 #include "platform/notices/NotificationCenter.h"
 #include "platform/progress/Progress.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/settings/UserFolders.h"
 #include "vuvidir/OperationKeys.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-const std::string transfersFolderName = "com.velmar.Flicket";
 
 // Starts no web browser.
 class NotingWorkspace final : public SystemWorkspace {

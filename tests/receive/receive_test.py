@@ -3,6 +3,7 @@
 With FULL_SIZE=1 in the environment the heavy cases run at their full size, which takes minutes.
 """
 
+import contextlib
 import gzip
 import os
 import plistlib
@@ -293,6 +294,20 @@ class Interruptions(unittest.TestCase):
                     whole = {**arrived, **older}.items()
                     self.assertEqual([name for name in kept if (name, kept[name]) not in whole], [])
                     self.assert_receives(sofa)
+
+    def test_silent_askers_keep_nobody_out_and_a_killed_beam_lets_nobody_in(self):
+        with Receiver("--yes") as sofa:
+            for _ in range(130):
+                with contextlib.suppress(OSError):  # turned away
+                    self.enterContext(Sender("127.0.0.2")).post("Ask", ask_body("never.bin"))
+            self.assertEqual(sofa.curl(ask_body("real.bin"), cpio({"real.bin": b"real"})), [200, 200])
+            sofa.beam.wait_for_output("Done. Saved as")
+
+            with Sender() as early:
+                sofa.beam.kill()
+                wait_for(lambda: not is_listening(), "the device to be hidden")
+                early.post("Ask", ask_body("late.bin"))
+                self.assertEqual(early.statuses(), [401])
 
     def test_what_was_answered_with_success_survives_the_daemon(self):
         tree = {f"{number:04}.txt": noise(20 + number % 7) for number in range(1500)}

@@ -66,11 +66,11 @@ class Receiver(Device):
 class Sender:
     """One connection, written by hand."""
 
-    def __init__(self):
+    def __init__(self, source="127.0.0.1"):
         context = ssl.SSLContext(ssl.PROTOCOL_TLS_CLIENT)
         context.check_hostname, context.verify_mode = False, ssl.CERT_NONE
         context.maximum_version = ssl.TLSVersion.TLSv1_2
-        self.socket = context.wrap_socket(socket.create_connection(("127.0.0.1", PORT), LIMIT))
+        self.socket = context.wrap_socket(socket.create_connection(("127.0.0.1", PORT), LIMIT, (source, 0)))
 
     def __enter__(self):
         return self

@@ -29,6 +29,8 @@ protected:
         EXPECT_EQ(terminal_->takeOutput(), output);
     }
 
+    void type(const std::string& line) { terminal_->type(line); }
+
     ScriptedReceiver& sofa = addScripted("Sofa");
     const std::string file = *makeFile("a.txt").as<std::string>();
     const std::string asking = "Asking Sofa to accept a.txt (7 bytes).\n";
@@ -42,7 +44,28 @@ TEST_F(BeamSend, ANameThatNobodyHasIsNotSentToTheOnlyDevice) {
     beamSend({file, "--to", "Couch"});
     expectFailure(30s,
                   "Looking for devices nearby. Press Ctrl-C to end.\n"
-                  "beam: found no device called Couch nearby. Is \"beam receive\" running there?\n");
+                  "beam: found no device called Couch nearby, only Sofa. Is \"beam receive\" running there?\n");
+    beamSend({"--to=Sofaa", "--", file});
+    expectFailure(30s,
+                  "Looking for devices nearby. Press Ctrl-C to end.\n"
+                  "beam: found no device called Sofaa nearby, only Sofa. Did you mean Sofa?\n");
+}
+
+TEST_F(BeamSend, ToWhomTakesANameThatOnlyOneHas) {
+    addScripted("Twin");
+    addScripted("twin");
+    beamSend({file});
+    type("twin");
+    type("SOFA");
+    world.advance(10s);
+    EXPECT_EQ(sofa.count("/Upload"), 1u);
+    EXPECT_EQ(sofa.bodyOf("/Ask").at("AnnouncedBytes"), 7);
+}
+
+TEST_F(BeamSend, WhatWasNotOfferedIsNamed) {
+    sofa.answers["/Ask"].status = 401;
+    beamSend({file, *makeFile("b.pdf").as<std::string>(), "https://example.com/"});
+    expectFailure(10s, asking + "Sofa did not accept a.txt.\nNot offered: b.pdf, https://example.com/\n");
 }
 
 TEST_F(BeamSend, AContactsNameIsNotSentToThoseWhoOnlyCallTheirDeviceSo) {
@@ -115,6 +138,27 @@ TEST_F(BeamSend, AFileThatWentMissingMeanwhileIsNoSuccess) {
     expectFailure(1s,
                   "Asking Sofa to accept trip (0 bytes).\nSofa accepted.\n"
                   "Sofa may have only a part of trip, which changed while it was sent.\n");
+}
+
+TEST_F(BeamSend, WhatTheDaemonLeftOutIsNamedThoughItIsBack) {
+    sofa.answers["/Ask"].held = true;
+    Arguments arguments{file, "--to", "Sofa"};
+    for (char name = 'b'; name <= 'h'; ++name)
+        arguments.push_back(*makeFile(name + std::string(".txt"), "").as<std::string>());
+    const auto renameOthers = [&](const std::string& from, const std::string& to) {
+        for (char name = 'b'; name <= 'h'; ++name) std::filesystem::rename(files / (name + from), files / (name + to));
+    };
+    beamSend(arguments);
+    world.advance(2s);
+    renameOthers(".txt", ".away");
+    sofa.program->run(sofa.request("/Ask").respond);
+    world.advance(100ms);
+    renameOthers(".away", ".txt");
+    expectFailure(2s,
+                  "Asking Sofa to accept 8 items (7 bytes).\nSofa accepted.\n"
+                  "25 % sent, 0 seconds left\n50 % sent, 0 seconds left\n75 % sent, 0 seconds left\n"
+                  "Sofa has only a part of 8 items. 7 items could not be read: "
+                  "b.txt, c.txt, d.txt, e.txt, f.txt and 2 more\n");
 }
 
 }  // namespace

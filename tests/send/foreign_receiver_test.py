@@ -68,7 +68,7 @@ class ForeignReceiver(unittest.TestCase):
                 self.tester.ask_status = answer
                 start = len(self.desk.log())
                 status, lines = self.send("a.txt", "https://example.com/", "--to", "Tester")
-                self.assertEqual((status, lines[1:]), (1, [text]))
+                self.assertEqual((status, lines[1:]), (1, [text, "Not offered: https://example.com/"]))
                 if logged:
                     wait_for(lambda: re.search(f"ended with .*{logged}", self.desk.log()[start:]), logged)
 

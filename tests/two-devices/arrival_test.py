@@ -35,7 +35,7 @@ class PeerToPeer(BeamingTest):
         listing.wait_for_output("Sofa is here")
         folder = mixed_folder(desk)
         sender = desk.spawn("beam", "send", folder)
-        receiver.wait_for_output(f"Desk wants to send you {folder.name}. Accept? [y/n]")
+        receiver.wait_for_output(f"Desk wants to send you {folder.name} (folder, 4.3 MB). Accept? [y/n]")
         sofa.wait_for_log("Flicket received upload request")  # pipelined: it has not waited for the answer
         self.assertFalse((sofa.folder / "Downloads" / folder.name).exists())
         receiver.type("y\n")
@@ -44,6 +44,17 @@ class PeerToPeer(BeamingTest):
 
         receiver.send_signal(signal.SIGINT)
         listing.wait_for_output("Sofa has gone")
+
+
+class SeveralAddresses(BeamingTest):
+    def test_one_that_never_answers_costs_a_moment(self):
+        here, there = self.connect_machines(addresses=(None, None))
+        here.run("ip address add 10.0.0.1/24 dev eth0")
+        there.run("ip address add 10.0.0.2/24 dev eth0")
+        here.run("ip neighbour replace 10.0.0.2 lladdr 02:00:00:00:00:01 dev eth0 nud permanent")
+        desk, sofa = self.start_device("Desk", here), self.start_device("Sofa", there)
+        start_receiving(sofa, "--yes")
+        self.assert_ends(desk.spawn("beam", "send", random_file(desk, "a.bin", MIB)), 0, "^Done. ")
 
 
 class OneMachine(BeamingTest):
@@ -83,7 +94,7 @@ class NewUsers(BeamingTest):
         receiver = start_receiving(bob)
         file = random_file(ann, "trip.mp4", 5 * MIB)
         sender = ann.spawn("beam", "send", file)
-        receiver.wait_for_output("wants to send you trip.mp4. Accept? [y/n]")
+        receiver.wait_for_output("wants to send you trip.mp4 (5.2 MB). Accept? [y/n]")
         receiver.type("y\n")
         self.assert_ends(sender, 0, r"^Done\. .* has trip\.mp4 \(5\.2 MB in \d+ seconds?\)\.$")
         receiver.wait_for_output("Done. Saved as ~/Downloads/trip.mp4")

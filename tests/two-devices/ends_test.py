@@ -95,6 +95,19 @@ class Failures(TwoMachines):
         self.here.send_freely()
         self.assert_a_retry_works()
 
+    def test_files_are_renamed_before_their_turn(self):
+        files = [random_file(self.desk, f"trip/{name}", 30 * MIB) for name in "abc"]
+        self.here.slow_down()
+        sender = self.desk.spawn("beam", "send", "--to", "Sofa", files[0].parent)
+        self.receiver.wait_for_output("trip (folder, 94 MB). " + QUESTION)
+        self.receiver.type("y\n")
+        wait_for(lambda: any(self.downloads.glob("com.velmar.Flicket/*/Files/.*/*/trip/*")), "the first file")
+        for file in files:
+            file.rename(file.with_suffix(".old"))
+        self.here.send_freely()
+        self.assert_ends(sender, 1, r"^Sofa has only a part of trip\. 2 items could not be read: trip/., trip/.$")
+        self.receiver.wait_for_output("25 % received")
+
     def test_the_disk_is_full(self):
         self.downloads.mkdir(exist_ok=True)
         subprocess.run(["mount", "-t", "tmpfs", "-o", "size=40m", "small", self.downloads], check=True)

@@ -80,7 +80,7 @@ class BeamingTest(unittest.TestCase):
         """No part of a transfer has stayed behind, however deep."""
         def others():
             return [os.path.join(folder, name) for folder, folders, files in os.walk(downloads)
-                    for name in folders + files if name not in (*names, "com.velmar.Flicket")]
+                    for name in folders + files if name not in names]
 
         try:
             wait_for(lambda: not others())

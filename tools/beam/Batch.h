@@ -15,7 +15,7 @@ struct Batch {
 
     Array urls() const;
     std::string text() const;  // "trip.mp4", "3 items", "2 links"
-    // Fails for anything, at any depth, that would not arrive: the daemon leaves such things out without a word.
+    // Fails for anything, at any depth, that would not arrive: the daemon would leave it out.
     Result<Contents> survey() const;
 };
 

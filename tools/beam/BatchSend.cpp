@@ -18,7 +18,6 @@ namespace {
 constexpr Duration reachTimeMax = 30s;
 // The daemon does not tell its clients why a transfer failed, but gives up a question after this long.
 constexpr Duration answerTimeMax = 115s;
-constexpr int loggedPercentages[] = {25, 50, 75};
 
 Instant now() { return Device::current().engine.now(); }
 
@@ -35,6 +34,7 @@ BatchSend::BatchSend(Batch batch, Batch::Contents contents, const SFNodeRef& rec
     operation_.setProperty(receiver, kSFOperationNodeKey);
     operation_.setProperty(Dictionary{{kSFOperationItemsKey, batch_.urls()}}, kSFOperationItemsKey);
     operation_.setProperty(Device::current().random.uuid().text(), kSFOperationSessionIDKey);
+    if (contents_.bytes > 0) operation_.setProperty(contents_.bytes, kSFOperationAnnouncedBytesKey);
     operation_.resume();
 }
 
@@ -47,34 +47,26 @@ void BatchSend::handle(SFOperationEvent event, const Dictionary& results) {
         case kSFOperationEventPreprocess:
             if (!std::exchange(acceptedAt_, now())) Terminal::current()->print(receiver_ + " accepted.");
             return;
-        case kSFOperationEventProgress: return showProgress(results);
-        case kSFOperationEventFinished: return finish();
+        case kSFOperationEventProgress:
+            if (!batch_.files.empty()) progress_.show(results);
+            return;
+        case kSFOperationEventFinished:
+            return finish(SFLeftOutItems::decode(results.get(kSFOperationLeftOutKey, Dictionary{})));
         case kSFOperationEventCancelled:
-            return end(acceptedAt_
-                           ? formatText("Stopped at %d %%: cancelled there, or the connection was lost.", percent_)
-                           : formatText("%s did not accept %s.", receiver_, batch_.text()));
+            return end(acceptedAt_ ? formatText("Stopped at %d %%: cancelled there, or the connection was lost.",
+                                                progress_.percent())
+                                   : formatText("%s did not accept %s.", receiver_, batch_.text()));
         case kSFOperationEventErrorOccurred:
             return end(failureText(unarchive<Error>(results.at(kSFOperationErrorKey)).value_or(Error{})));
         default: return;
     }
 }
 
-void BatchSend::showProgress(const Dictionary& results) {
-    const double total = results.get(kSFOperationTotalBytesKey, 0.0);
-    if (batch_.files.empty() || total <= 0) return;
-    const double fraction = std::clamp(results.get(kSFOperationBytesCopiedKey, 0.0) / total, 0.0, 1.0);
-    const int before = std::exchange(percent_, static_cast<int>(100 * fraction));
-    const std::string timeLeft = countText(results.get(kSFOperationTimeRemainingKey, std::uint64_t{0}), "second");
-    const auto line = [&](int percent) { return formatText("%d %% sent, %s left", percent, timeLeft); };
-
-    const auto terminal = Terminal::current();
-    if (terminal->showsStatus()) return terminal->printStatus(line(percent_));
-    for (const int mark : loggedPercentages)
-        if (before < mark && mark <= percent_) terminal->print(line(mark));
-}
-
-// What went missing while the question was open has been left out of the archive, and the receiver cannot know.
-void BatchSend::finish() {
+void BatchSend::finish(const SFLeftOutItems& leftOut) {
+    if (leftOut.count > 0)
+        return end(formatText("%s has only a part of %s. %s could not be read: %s", receiver_, batch_.text(),
+                              countText(leftOut.count, "item"), namesText(leftOut)));
+    // What left a folder before the daemon listed it is missed by nobody else.
     if (const auto present = batch_.survey(); !present || present->entries < contents_.entries)
         return end(
             formatText("%s may have only a part of %s, which changed while it was sent.", receiver_, batch_.text()));
@@ -86,7 +78,7 @@ void BatchSend::finish() {
 std::string BatchSend::failureText(const Error& error) const {
     if (error.is(SFOperationErrorDomain, kSFOperationErrorNotEnoughSpace))
         return formatText("%s has too little free space for %s. Nothing was kept there.", receiver_, offerText());
-    if (acceptedAt_) return formatText("Stopped at %d %%. %s", percent_, error.text);
+    if (acceptedAt_) return formatText("Stopped at %d %%. %s", progress_.percent(), error.text);
     if (askedAt_ && now() - *askedAt_ >= answerTimeMax) return receiver_ + " did not answer.";
     return formatText("%s did not get %s. %s", receiver_, batch_.text(), error.text);
 }

@@ -2,6 +2,8 @@
 
 #include "platform/queues/Timer.h"
 #include "tools/beam/Batch.h"
+#include "tools/beam/ProgressLine.h"
+#include "vuvidir/SFLeftOutItems.h"
 #include "vuvidir/SFNode.h"
 #include "vuvidir/SFOperation.h"
 
@@ -14,8 +16,7 @@ public:
 
 private:
     void handle(SFOperationEvent event, const Dictionary& results);
-    void showProgress(const Dictionary& results);
-    void finish();
+    void finish(const SFLeftOutItems& leftOut);
     std::string failureText(const Error& error) const;
     std::string offerText() const;
     void end(std::string_view text, bool receiverHasAll = false);
@@ -25,7 +26,7 @@ private:
     const std::string receiver_;
     const Ended ended_;
     std::optional<Instant> askedAt_, acceptedAt_;
-    int percent_ = 0;
+    ProgressLine progress_{"sent"};
     Timer reachLimit_;
     SFOperation operation_;
 };

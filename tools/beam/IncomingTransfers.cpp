@@ -1,13 +1,17 @@
 #include "tools/beam/IncomingTransfers.h"
 
 #include <algorithm>
+#include <map>
 
 #include "platform/apps/ShippedApps.h"
 #include "tools/beam/ReceiveTexts.h"
+#include "vuvidir/OperationKeys.h"
 
 namespace {
 
 using State = SFFlicketTransferState;
+
+constexpr double loggedProgressBytesMin = 20e6;  // less is over before anybody has read of it
 
 // The action that keeps the items as files; else the first that accepts them.
 const SFFlicketAction* acceptingAction(const SFFlicketTransfer& transfer) {
@@ -33,7 +37,8 @@ IncomingTransfers::IncomingTransfers(Accept accept, Task inputEnded)
       inputEnded_(std::move(inputEnded)),
       observer_({.updated = std::bind_front(&IncomingTransfers::updated, this),
                  .removed = std::bind_front(&IncomingTransfers::removed, this),
-                 .interrupted = [this] { interrupted(); }}) {}
+                 .interrupted = [this] { interrupted(); },
+                 .progressed = std::bind_front(&IncomingTransfers::progressed, this)}) {}
 
 IncomingTransfers::Incoming* IncomingTransfers::find(const std::string& identifier) {
     const auto found =
@@ -63,6 +68,13 @@ void IncomingTransfers::removed(const SFFlicketTransfer& transfer) {
     if (!concluded_.erase(transfer.identifier)) conclude(transfer);
 }
 
+void IncomingTransfers::progressed(const std::string& identifier, const Dictionary& progress) {
+    Incoming* incoming = find(identifier);
+    if (!incoming || incoming->transfer.metaData.rawFiles.empty()) return;
+    if (terminal_->showsStatus() || progress.get(kSFOperationTotalBytesKey, 0.0) >= loggedProgressBytesMin)
+        incoming->progress.show(progress);
+}
+
 void IncomingTransfers::interrupted() {
     if (asked_) withdrawQuestionAbout(*asked_);
     if (!open_.empty())
@@ -88,7 +100,7 @@ void IncomingTransfers::advance(Incoming& incoming) {
 void IncomingTransfers::offer(Incoming& incoming) {
     const bool acceptable = acceptingAction(incoming.transfer) != nullptr;
     if (incoming.answered || (acceptable && accept_ == Accept::onAnswer)) return;
-    terminal_->print(descriptionText(incoming.transfer));
+    terminal_->print(offerText(incoming.transfer));
     answer(incoming, acceptable);
 }
 
@@ -103,18 +115,31 @@ void IncomingTransfers::answer(Incoming& incoming, bool accepted) {
 void IncomingTransfers::conclude(const SFFlicketTransfer& transfer) {
     withdrawQuestionAbout(transfer.identifier);
     for (const std::string& line : outcomeLines(transfer)) terminal_->print(line);
+    someCameInPart_ |= transfer.leftOut.count > 0;
     open_.remove_if([&](const Incoming& open) { return open.transfer.identifier == transfer.identifier; });
     askNextQuestion();
     endIfIdle();
 }
 
+// The oldest of the address with the fewest, so that nobody has to wait behind somebody else's flood of questions.
+IncomingTransfers::Incoming* IncomingTransfers::nextToAsk() {
+    std::vector<Incoming*> waiting;
+    std::map<std::string_view, int> counts;
+    for (Incoming& open : open_) {
+        if (open.answered || !waitsForAnswer(open.transfer)) continue;
+        waiting.push_back(&open);
+        ++counts[open.transfer.metaData.senderAddress];
+    }
+    if (waiting.empty()) return nullptr;
+    return std::ranges::min(waiting, {}, [&](Incoming* open) { return counts[open->transfer.metaData.senderAddress]; });
+}
+
 void IncomingTransfers::askNextQuestion() {
-    const auto next = std::ranges::find_if(
-        open_, [](const Incoming& open) { return !open.answered && waitsForAnswer(open.transfer); });
-    if (asked_ || ending_ || next == open_.end()) return;
+    Incoming* next = asked_ || ending_ ? nullptr : nextToAsk();
+    if (!next) return;
 
     asked_ = next->transfer.identifier;
-    terminal_->askYesOrNo(descriptionText(next->transfer) + " Accept?", [this, next](std::optional<bool> yes) {
+    terminal_->askYesOrNo(offerText(next->transfer) + " Accept?", [this, next](std::optional<bool> yes) {
         asked_.reset();
         if (!yes) return inputEnded_();
         answer(*next, *yes);

@@ -3,6 +3,7 @@
 #include <list>
 #include <set>
 
+#include "tools/beam/ProgressLine.h"
 #include "tools/cli/Terminal.h"
 #include "vuvidir/SFFlicketTransferObserver.h"
 
@@ -16,15 +17,18 @@ public:
 
     // Declines the transfers that are not complete yet, and those that still come. `done` comes when none is left.
     void end(Task done);
+    bool someCameInPart() const { return someCameInPart_; }
 
 private:
     struct Incoming {
         SFFlicketTransfer transfer;
         bool answered = false, toldOfProgress = false;
+        ProgressLine progress{"received"};
     };
 
     void updated(const SFFlicketTransfer& transfer);
     void removed(const SFFlicketTransfer& transfer);
+    void progressed(const std::string& identifier, const Dictionary& progress);
     void interrupted();
 
     Incoming* find(const std::string& identifier);
@@ -32,6 +36,7 @@ private:
     void offer(Incoming& incoming);
     void answer(Incoming& incoming, bool accepted);
     void conclude(const SFFlicketTransfer& transfer);
+    Incoming* nextToAsk();
     void askNextQuestion();
     void withdrawQuestionAbout(const std::string& identifier);
     void endIfIdle();
@@ -42,7 +47,7 @@ private:
     std::list<Incoming> open_;          // in the order of their arrival
     std::set<std::string> concluded_;   // told, but not yet removed
     std::optional<std::string> asked_;  // the one that the open question is about
-    bool ending_ = false;
+    bool ending_ = false, someCameInPart_ = false;
     Task ended_;
     SFFlicketTransferObserver observer_;
 };

@@ -3,6 +3,7 @@
 #include <csignal>
 
 #include "platform/queues/Signals.h"
+#include "tools/beam/DownloadsCheck.h"
 #include "tools/beam/IncomingTransfers.h"
 #include "tools/beam/TemporaryMode.h"
 
@@ -21,11 +22,12 @@ struct ReceiveOptions {
 class Receiving {
 public:
     void start(const ReceiveOptions& options) {
+        if (const auto usable = checkDownloadsFolder(); !usable) return Terminal::current()->fail(usable.error().text);
         options_ = options;
         for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM})
             signals_.push_back(
                 Program::current().shared<Signals>()->handle(signal, SFMainQueue(), [this] { end({}); }));
-        mode_.begin(options.mode, [this](const Error& error) { error ? end(error) : askForName(); });
+        mode_.emplace(options.mode, [this](const Error& error) { error ? end(error) : askForName(); });
     }
 
 private:
@@ -46,22 +48,22 @@ private:
         });
     }
 
-    // The mode goes back first, so that nobody new finds the device while the last transfers end.
     void end(const Error& error) {
         if (std::exchange(ending_, true)) return;
         error_ = error;
         information_.reset();
-        mode_.end([this] {
-            if (!transfers_) return exit();
-            lastTransfers_.arm(lastTransfersLimit);
-            transfers_->end([this] { exit(); });
-        });
+        if (!transfers_) return exit();
+        lastTransfers_.arm(lastTransfersLimit);
+        transfers_->end([this] { exit(); });
     }
 
-    void exit() { error_ ? Terminal::current()->fail(error_.text) : Program::current().exit(EXIT_SUCCESS); }
+    void exit() {
+        if (error_) return Terminal::current()->fail(error_.text);
+        Program::current().exit(transfers_ && transfers_->someCameInPart() ? EXIT_FAILURE : EXIT_SUCCESS);
+    }
 
     ReceiveOptions options_{};
-    TemporaryMode mode_;
+    std::optional<TemporaryMode> mode_;
     std::optional<SFOperation> information_;
     std::optional<IncomingTransfers> transfers_;
     std::vector<Subscription> signals_;

@@ -53,6 +53,22 @@ std::string whyNothingWasKept(const SFFlicketTransfer& transfer) {
 
 std::string descriptionText(const SFFlicketTransfer& transfer) { return withPlainBlanks(transfer.contentsDescription); }
 
+std::string offerText(const SFFlicketTransfer& transfer) {
+    const std::vector<Dictionary>& files = transfer.metaData.rawFiles;
+    const auto folders = std::ranges::count_if(
+        files, [](const Dictionary& file) { return file.get(kSFOperationFileIsDirectoryKey, false); });
+    std::vector<std::string> details;
+    if (folders > 0)
+        details.push_back(folders < std::ssize(files) ? countText(folders, "folder")
+                          : folders > 1               ? "folders"
+                                                      : "folder");
+    if (transfer.metaData.announcedBytes > 0) details.push_back(sizeText(transfer.metaData.announcedBytes));
+
+    std::string text = descriptionText(transfer);
+    if (!details.empty()) text.insert(text.size() - text.ends_with('.'), " (" + join(details, ", ") + ")");
+    return text;
+}
+
 std::vector<std::string> strandedFiles(const SFFlicketTransfer& transfer) {
     if (transfer.failureReason != SFFlicketTransferFailureReason::handlerFailed) return {};
     std::vector<std::string> urls = transfer.completedURLs;
@@ -67,8 +83,14 @@ std::vector<std::string> strandedFiles(const SFFlicketTransfer& transfer) {
 std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer) {
     const std::vector<std::string>& urls = transfer.completedURLs;
     const bool hasFiles = !transfer.metaData.rawFiles.empty();
-    if (transfer.transferState == State::completed || transfer.transferState == State::completedAndKept)
-        return listing(hasFiles ? "Done. Saved as" : "Done. Received", urls);
+    if (transfer.transferState == State::completed || transfer.transferState == State::completedAndKept) {
+        const SFLeftOutItems& missing = transfer.leftOut;
+        if (missing.count == 0) return listing(hasFiles ? "Done. Saved as" : "Done. Received", urls);
+        std::vector<std::string> lines = listing("Only a part has come. Saved as", urls);
+        lines.push_back(countText(missing.count, "item") + (missing.count == 1 ? " was" : " were") +
+                        " announced, but did not come: " + namesText(missing));
+        return lines;
+    }
     if (transfer.failureReason == SFFlicketTransferFailureReason::handlerFailed) {
         if (!hasFiles) return listing("Received, but could not open", urls);
         const std::vector<std::string> stranded = strandedFiles(transfer);

@@ -5,6 +5,7 @@
 #include "platform/contacts/ContactStore.h"
 #include "platform/log/Log.h"
 #include "platform/values/Text.h"
+#include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
 #include "vuvidir/NodeKinds.h"
 
@@ -26,6 +27,20 @@ bool isNameOfContact(std::string_view name) {
     return searched && found;
 }
 
+SFNodeList namedAmong(const SFNodeList& nodes, std::string_view name, bool namesContact) {
+    const auto isName = [name](std::string_view text) { return equalIgnoringCase(text, name); };
+    SFNodeList named;
+    for (const SFNodeRef& node : nodes) {
+        if (!isStranger(node) && (isName(node->displayName) || isName(deviceText(*node)))) {
+            named.push_back(node);
+        } else if (!namesContact) {
+            for (const SFNodeRef& device : node->siblingNodes.value_or(SFNodeList{node}))
+                if (isName(device->computerName)) named.push_back(device);
+        }
+    }
+    return named;
+}
+
 }  // namespace
 
 ReceiverChoice::ReceiverChoice(std::optional<std::string> name, Chosen chosen)
@@ -41,24 +56,12 @@ ReceiverChoice::ReceiverChoice(std::optional<std::string> name, Chosen chosen)
 }
 
 void ReceiverChoice::devicesChanged(const SFNodeList& nodes) {
-    candidates_ = name_ ? namedAmong(nodes) : nodes;
+    seenNames_.clear();
+    for (const SFNodeRef& node : nodes) seenNames_.push_back(deviceText(*node));
+    candidates_ = name_ ? namedAmong(nodes, *name_, namesContact_) : nodes;
     if (candidates_.empty()) return decision_.cancel();
     hint_.cancel();
     if (!decision_.armed()) decision_.arm(waitForOthers);
-}
-
-SFNodeList ReceiverChoice::namedAmong(const SFNodeList& nodes) const {
-    const auto isName = [this](std::string_view text) { return equalIgnoringCase(text, *name_); };
-    SFNodeList named;
-    for (const SFNodeRef& node : nodes) {
-        if (!isStranger(node) && (isName(node->displayName) || isName(deviceText(*node)))) {
-            named.push_back(node);
-        } else if (!namesContact_) {
-            for (const SFNodeRef& device : node->siblingNodes.value_or(SFNodeList{node}))
-                if (isName(device->computerName)) named.push_back(device);
-        }
-    }
-    return named;
 }
 
 void ReceiverChoice::decide() {
@@ -79,11 +82,17 @@ void ReceiverChoice::ask() {
     Terminal::current()->ask(question, [this](const std::optional<std::string>& answer) {
         if (!answer) return Terminal::current()->fail("several devices are near; name one with --to");
         const std::size_t number = parseNumber<std::size_t>(*answer).value_or(0);
-        number >= 1 && number <= candidates_.size() ? chosen_(candidates_[number - 1]) : ask();
+        if (number >= 1 && number <= candidates_.size()) return chosen_(candidates_[number - 1]);
+        const SFNodeList named = namedAmong(candidates_, *answer, isNameOfContact(*answer));
+        named.size() == 1 && !answer->empty() ? chosen_(named.front()) : ask();
     });
 }
 
 void ReceiverChoice::giveUp() const {
     const std::string which = !name_ ? "" : (namesContact_ ? " of your contact " : " called ") + *name_;
-    Terminal::current()->fail(formatText("found no device%s nearby. Is \"beam receive\" running there?", which));
+    const std::string seen = seenNames_.empty() ? "" : ", only " + join(seenNames_, ", ");
+    // A stranger who has taken a contact's name is not recommended.
+    const auto meant = name_ && !namesContact_ ? cli::didYouMean(*name_, seenNames_) : std::nullopt;
+    const std::string advice = meant ? "Did you mean " + *meant + "?" : "Is \"beam receive\" running there?";
+    Terminal::current()->fail(formatText("found no device%s nearby%s. %s", which, seen, advice));
 }

@@ -14,7 +14,6 @@ public:
 
 private:
     void devicesChanged(const SFNodeList& nodes);
-    SFNodeList namedAmong(const SFNodeList& nodes) const;
     void decide();
     void ask();
     void giveUp() const;
@@ -23,6 +22,7 @@ private:
     const bool namesContact_;
     const Chosen chosen_;
     SFNodeList candidates_;
+    std::vector<std::string> seenNames_;
     Timer hint_, decision_, limit_;
     NearbyDevices devices_;
 };

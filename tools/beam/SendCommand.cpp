@@ -7,6 +7,7 @@
 #include "platform/queues/Signals.h"
 #include "tools/beam/BatchSend.h"
 #include "tools/beam/ReceiverChoice.h"
+#include "tools/beam/Texts.h"
 #include "tools/cli/Terminal.h"
 
 namespace {
@@ -30,8 +31,18 @@ private:
         if (index == batches_.size()) return Program::current().exit(EXIT_SUCCESS);
         const auto& [batch, contents] = batches_[index];
         send_.emplace(batch, contents, receiver, [=, this](bool receiverHasAll) {
-            receiverHasAll ? sendFrom(index + 1, receiver) : Program::current().exit(EXIT_FAILURE);
+            receiverHasAll ? sendFrom(index + 1, receiver) : giveUp(index + 1);
         });
+    }
+
+    void giveUp(std::size_t firstUnoffered) const {
+        SFLeftOutItems rest;
+        for (const auto& [batch, contents] : std::span(batches_).subspan(firstUnoffered)) {
+            for (const Path& file : batch.files) rest.add(file.filename().native());
+            for (const std::string& link : batch.links) rest.add(link);
+        }
+        if (rest.count > 0) Terminal::current()->print("Not offered: " + namesText(rest));
+        Program::current().exit(EXIT_FAILURE);
     }
 
     // The daemon ends the send when this program has gone.
@@ -52,8 +63,7 @@ private:
 
 Result<Task> parseSendCommand(Arguments arguments) {
     const auto receiverName = takeOption(arguments, "--to");
-    for (const std::string& word : arguments)
-        if (word.starts_with("--")) return cli::misuse("cannot make sense of " + word);
+    arguments = TRY(cli::operands(std::move(arguments)));
     if (arguments.empty()) return cli::misuse("there is nothing to send");
     return Task([arguments, receiverName] {
         if (const auto started = Program::current().shared<Sending>()->start(arguments, receiverName); !started)

@@ -3,26 +3,22 @@
 #include "platform/queues/Timer.h"
 #include "vuvidir/SFOperation.h"
 
-// Changes who can see the device for as long as this program runs. Lives on the main queue.
+// Changes who can see the device for as long as this object lives. The daemon holds the mode for our connection and
+// stores nothing, so it ends however this program does; a restarted daemon is asked again. Lives on the main queue.
 class TemporaryMode {
 public:
-    TemporaryMode();
-
-    // `done` comes once the mode is in effect, or with the reason why it is not; never after end().
-    void begin(std::string_view mode, std::function<void(Error)> done);
-    // Puts the old mode back. `done` comes when the daemon says so, or has had its time.
-    void end(Task done);
+    // `done` comes once the mode is in effect, or with the reason why it is not.
+    TemporaryMode(std::string_view mode, std::function<void(Error)> done);
 
 private:
     void connect();
     void heard(SFOperationEvent event, const Dictionary& results);
-    void changeFrom(const std::string& mode);
+    Error whyNotInEffect() const;
     void answer(const Error& error);
 
-    std::unique_ptr<SFOperation> controller_;
-    std::string wanted_;
-    std::optional<std::string> old_;  // from the moment it was changed
+    const std::string wanted_;
+    std::string inEffect_;  // empty until the daemon has told
     std::function<void(Error)> done_;
-    Timer limit_;
-    Subscription storedModeAtExit_;
+    std::unique_ptr<SFOperation> controller_;
+    Timer limit_, retry_;
 };

@@ -1,6 +1,7 @@
 #include "tools/beam/Texts.h"
 
 #include "platform/log/Log.h"
+#include "platform/values/Text.h"
 
 std::string countText(std::uint64_t count, std::string_view noun) {
     return formatText("%llu %s%s", count, noun, count == 1 ? "" : "s");
@@ -15,6 +16,12 @@ std::string sizeText(std::uint64_t bytes) {
     double amount = static_cast<double>(bytes) / step;
     for (; amount >= roundsToNextUnit; ++unit) amount /= step;
     return formatText(amount < roundsToTen ? "%.1f %s" : "%.0f %s", amount, *unit);
+}
+
+std::string namesText(const SFLeftOutItems& items) {
+    const std::string names = join(items.firstNames, ", ");
+    const std::size_t named = items.firstNames.size();
+    return items.count > named ? formatText("%s and %llu more", names, items.count - named) : names;
 }
 
 std::string pathText(const Path& path, const Path& home) {

@@ -60,7 +60,12 @@ Result<void> ArchivingJob::initQuelbWithFiles() {
         const std::string path = createRelativePath(file, base_);
         const std::vector<std::string> folders = foldersAbove(path);
         const bool liesInAnother = std::ranges::any_of(folders, [&](auto& folder) { return sources.contains(folder); });
-        if (liesInAnother || !mayRead(file) || !added.insert(path).second) continue;
+        if (liesInAnother) continue;
+        if (!mayRead(file)) {
+            leaveOut(path);
+            continue;
+        }
+        if (!added.insert(path).second) continue;
         for (const std::string& folder : folders)
             if (added.insert(folder).second) manifest_.push_back(folder);
         addFileURLToQuelb(file, path);
@@ -74,7 +79,8 @@ bool ArchivingJob::mayRead(const Path& file) const {
 
 void ArchivingJob::addFileURLToQuelb(const Path& file, const std::string& path) {
     struct stat status;
-    if (!quelbCopier_.checkNotCancelled() || lstat(file.c_str(), &status)) return;
+    if (!quelbCopier_.checkNotCancelled()) return;
+    if (lstat(file.c_str(), &status)) return leaveOut(path);
     manifest_.push_back(path);
     if (S_ISREG(status.st_mode)) {
         totalBytes_ += status.st_size;
@@ -83,11 +89,20 @@ void ArchivingJob::addFileURLToQuelb(const Path& file, const std::string& path) 
     if (!S_ISDIR(status.st_mode)) return;
 
     // Of a symbolic link only its own text is sent, wherever it leads.
-    std::error_code ignored;
-    for (std::filesystem::directory_iterator child(file, ignored), end; child != end; child.increment(ignored))
-        if (child->is_symlink(ignored) || mayRead(*child))
-            addFileURLToQuelb(*child, path + "/" + child->path().filename().native());
+    std::error_code problem, ignored;
+    for (std::filesystem::directory_iterator child(file, problem), end; child != end; child.increment(problem)) {
+        const std::string childPath = path + "/" + child->path().filename().native();
+        child->is_symlink(ignored) || mayRead(*child) ? addFileURLToQuelb(*child, childPath) : leaveOut(childPath);
+    }
+    if (problem) leaveOut(path);
 }
+
+void ArchivingJob::fileError(const std::string& path, const Error& error) {
+    ZipperJob::fileError(path, error);
+    if (path != ".") leaveOut(path);  // the folder above the items is not one of them
+}
+
+void ArchivingJob::leaveOut(std::string_view path) { leftOut_.add(path.starts_with("./") ? path.substr(2) : path); }
 
 Result<void> ArchivingJob::writeThroughCodec() {
     startCodec();

@@ -5,7 +5,8 @@
 #include "Daemon/flicket/archive/ZipperJob.h"
 #include "platform/kondu/Peer.h"
 
-// Lists what the sending app may read of its items, and writes that as an archive into the stream.
+// Lists what the sending app may read of its items, and writes that as an archive into the stream. Whatever
+// cannot be listed or opened is left out, and counted.
 class ArchivingJob final : public ZipperJob {
 public:
     struct Order {
@@ -21,6 +22,8 @@ public:
 private:
     Result<std::vector<Path>> copy() override;
     void fileFinished(const std::string& path, ArchiveEntry::Type type, std::int64_t size) override;
+    void fileError(const std::string& path, const Error& error) override;
+    void leaveOut(std::string_view path);
 
     Result<void> initQuelbWithFiles();
     bool mayRead(const Path& file) const;

@@ -41,6 +41,7 @@ Result<std::vector<Path>> ExtractionJob::receive(const Path& tempFolder) {
     TRY(extract(tempFolder));
     std::vector<Path> items = TRY(items_->moveFilesToDestination(tempFolder));
     if (items.empty()) return noFilesWereFound();
+    leftOut_ = items_->missingItems();
     return items;
 }
 

@@ -89,6 +89,13 @@ bool ReceivedItems::entryArrived(const std::string& path, ArchiveEntry::Type typ
     return true;
 }
 
+SFLeftOutItems ReceivedItems::missingItems() const {
+    SFLeftOutItems missing;
+    for (const Item& item : items_)
+        if (!item.arrivedAs) missing.add(item.name);
+    return missing;
+}
+
 bool ReceivedItems::liesInAnother(const Item& item) const {
     for (Path folder = Path(item.path).parent_path(); folder != "."; folder = folder.parent_path())
         if (arrivedPaths_.contains(folder)) return true;

@@ -5,6 +5,7 @@
 
 #include "Daemon/flicket/support/FlicketFiles.h"
 #include "platform/archive/ArchiveEntry.h"
+#include "vuvidir/SFLeftOutItems.h"
 
 // The items that a sender announced, on their way from placeholders in the receive folder to the real thing. Nothing
 // else gets there, and nothing that lay there before is touched. Stays on one thread.
@@ -23,6 +24,8 @@ public:
 
     // The extractor has made this entry. Answers whether it is an announced item that was still missing.
     bool entryArrived(const std::string& path, ArchiveEntry::Type type);
+
+    SFLeftOutItems missingItems() const;
 
     // Answers where the items that arrived now lie, in the announced order.
     Result<std::vector<Path>> moveFilesToDestination(const Path& tempFolder);

@@ -15,8 +15,8 @@ std::shared_ptr<ZipperEvents> eventsFor(SDFlicketFileZipper* zipper) {
 
 }  // namespace
 
-SDFlicketFileZipper::SDFlicketFileZipper()
-    : budget_(std::make_shared<SpaceBudget>(Program::current().shared<UnacceptedAllowance>())) {}
+SDFlicketFileZipper::SDFlicketFileZipper(Allowance::Claimant sender)
+    : budget_(std::make_shared<SpaceBudget>(Program::current().shared<UnacceptedAllowance>(), std::move(sender))) {}
 
 SDFlicketFileZipper::~SDFlicketFileZipper() {
     stop();
@@ -76,6 +76,8 @@ void SDFlicketFileZipper::start(std::shared_ptr<ZipperJob> job) {
     });
     program.background([&program, job, tellEnd] { program.engine.blocking([&] { job->run(); }); });
 }
+
+const SFLeftOutItems& SDFlicketFileZipper::leftOut() const { return job_->leftOut(); }
 
 void SDFlicketFileZipper::stop() {
     if (job_) job_->cancel();

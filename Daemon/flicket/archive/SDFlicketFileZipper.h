@@ -2,10 +2,12 @@
 
 #include <set>
 
+#include "Daemon/flicket/archive/Allowance.h"
 #include "platform/kondu/Peer.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/values/Files.h"
 #include "vuvidir/OperationKeys.h"
+#include "vuvidir/SFLeftOutItems.h"
 
 class BoundPair;
 class SDFlicketFileZipper;
@@ -31,8 +33,8 @@ class SDFlicketFileZipper : public std::enable_shared_from_this<SDFlicketFileZip
 public:
     using CreationCompletionHandler = std::function<void(const Array& placeholderFiles)>;
 
-    SDFlicketFileZipper();
-    ~SDFlicketFileZipper();  // stops
+    explicit SDFlicketFileZipper(Allowance::Claimant sender = {});  // whose claim an extraction is until its acceptance
+    ~SDFlicketFileZipper();                                         // stops
 
     std::weak_ptr<SDFlicketFileZipperDelegate> delegate;
     std::string compressionType;  // a kHTTPCompressionType..., or empty
@@ -63,6 +65,8 @@ public:
 
     // After a failure the destination holds no placeholder and no part of an item.
     void unzip();
+
+    const SFLeftOutItems& leftOut() const;  // in either role, after the Finished event
 
     // Ends the work and fails the stream. When extracting it waits for that: once it has returned, nothing in the
     // destination is written, moved or removed any more, and the folder may be deleted. A delegate that is still set

@@ -243,8 +243,8 @@ TEST_F(Zipper, BombsEndAtTheAllowanceWhateverWasAnnounced) {
 
 TEST_F(Zipper, UnacceptedTransfersShareTheAllowanceUntilAcceptedOrDropped) {
     setAllowance(1 << 20);
-    const std::string body = cpioEntry("a", std::string(600000, 'a')) + cpioEnd();
-    Side& first = receiveAll({file("a")}, body);
+    const std::string body = cpioEntry("a", std::string(700000, 'a')) + cpioEnd();
+    Side& first = receiveAll({file("a")}, cpioEntry("a", std::string(400000, 'a')) + cpioEnd());
     EXPECT_FALSE(first.error);
     EXPECT_TRUE(isNotEnoughSpace(receiveAll({file("a")}, body).error));
 

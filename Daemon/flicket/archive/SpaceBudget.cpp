@@ -9,18 +9,6 @@ constexpr std::int64_t bytesBetweenLooks = 1 << 20;
 
 }  // namespace
 
-bool UnacceptedAllowance::take(std::int64_t bytes) {
-    std::lock_guard lock(mutex_);
-    if (bytes > left_) return false;
-    left_ -= bytes;
-    return true;
-}
-
-void UnacceptedAllowance::giveBack(std::int64_t bytes) {
-    std::lock_guard lock(mutex_);
-    left_ += bytes;
-}
-
 Result<void> SpaceBudget::spend(const Path& folder, std::int64_t bytes) {
     if (bytes > knownRoom_) {
         const std::int64_t wanted = std::max(bytes, bytesBetweenLooks);
@@ -34,13 +22,11 @@ Result<void> SpaceBudget::spend(const Path& folder, std::int64_t bytes) {
 bool SpaceBudget::takeFromAllowance(std::int64_t bytes) {
     std::lock_guard lock(mutex_);
     if (!allowance_) return true;
-    exceededAllowance_ = !allowance_->take(bytes);
-    if (exceededAllowance_) return false;
-    taken_ += bytes;
-    return true;
+    exceededAllowance_ = !allowance_->take(claim_, bytes);
+    return !exceededAllowance_;
 }
 
 void SpaceBudget::leaveAllowance() {
     std::lock_guard lock(mutex_);
-    if (const auto allowance = std::exchange(allowance_, nullptr)) allowance->giveBack(taken_);
+    if (const auto allowance = std::exchange(allowance_, nullptr)) allowance->close(claim_);
 }

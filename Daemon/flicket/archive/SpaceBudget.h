@@ -3,31 +3,14 @@
 #include <atomic>
 #include <mutex>
 
-#include "Daemon/flicket/support/FlicketProtocol.h"
+#include "Daemon/flicket/archive/Allowance.h"
 #include "platform/values/Files.h"
-
-// What all transfers of a daemon together may have on the disk before the user has accepted them. For any thread.
-class UnacceptedAllowance {
-public:
-    explicit UnacceptedAllowance(std::int64_t bytes = kFlicketUnacceptedBytesMax) : left_(bytes) {}
-
-    bool take(std::int64_t bytes);  // all of them, or none
-    void giveBack(std::int64_t bytes);
-
-private:
-    std::mutex mutex_;
-    std::int64_t left_;
-};
-
-// The same for the memory that their announcements take. One that fills it still fits into a message to an observer.
-struct AskAllowance : UnacceptedAllowance {
-    explicit AskAllowance(std::int64_t bytes = 12 << 20) : UnacceptedAllowance(bytes) {}
-};
 
 // Grants one incoming transfer its room on the disk, by what it really writes and whatever it announced.
 class SpaceBudget {
 public:
-    explicit SpaceBudget(std::shared_ptr<UnacceptedAllowance> allowance) : allowance_(std::move(allowance)) {}
+    explicit SpaceBudget(std::shared_ptr<Allowance> allowance, Allowance::Claimant claimant = {})
+        : allowance_(std::move(allowance)), claim_(allowance_ ? allowance_->open(std::move(claimant)) : 0) {}
 
     // From one thread. POSIX 28 when the allowance is used up, or the volume of the folder is down to its reserve.
     Result<void> spend(const Path& folder, std::int64_t bytes);
@@ -41,8 +24,8 @@ private:
     bool takeFromAllowance(std::int64_t bytes);
 
     std::mutex mutex_;
-    std::shared_ptr<UnacceptedAllowance> allowance_;
-    std::int64_t taken_ = 0;
+    std::shared_ptr<Allowance> allowance_;
+    const Allowance::ClaimID claim_;
     std::atomic<bool> exceededAllowance_ = false;
     std::int64_t knownRoom_ = 0;  // may be written before the volume is asked again
 };

@@ -3,13 +3,15 @@
 #include "Daemon/flicket/archive/SDFlicketCompressor.h"
 #include "Daemon/flicket/archive/ZipperEvents.h"
 #include "platform/archive/ArchiveCopier.h"
+#include "vuvidir/SFLeftOutItems.h"
 
 // The work of one zipper, in one of its two roles. It is made on the main queue, runs as one blocking task in the
 // background, and never waits for the main queue.
 class ZipperJob : protected ArchiveObserver {
 public:
-    void run();     // ends with exactly one of the two last events
-    void cancel();  // from any thread
+    void run();                                                 // ends with exactly one of the two last events
+    void cancel();                                              // from any thread
+    const SFLeftOutItems& leftOut() const { return leftOut_; }  // after the last event
 
 protected:
     using Direction = SDFlicketCompressor::Direction;
@@ -30,6 +32,7 @@ protected:
     const std::shared_ptr<SDFlicketCompressor> compressionEngine_;  // idle unless the type is "blockzip"
     const std::shared_ptr<ZipperEvents> events_;
     ArchiveCopier quelbCopier_{*this};
+    SFLeftOutItems leftOut_;
 };
 
 Error noFilesWereFound();

@@ -87,6 +87,8 @@ Dictionary parseAskRequest(ByteView body) {
                            kSFOperationItemsDescriptionKey, kSFOperationSenderComputerNameKey})
         store<std::string>(taken, message, key, "String");
     store<Bytes>(taken, message, kSFOperationSenderRecordDataKey, "Data");
+    if (const auto size = message.get(kSFOperationAnnouncedBytesKey, std::int64_t{0}); size > 0)
+        taken[kSFOperationAnnouncedBytesKey] = size;
     for (const auto key : {kSFOperationFileIconKey, kSFOperationSmallFileIconKey}) storeIconValue(taken, message, key);
     return taken;
 }

@@ -29,7 +29,8 @@ SDFlicketConnection::SDFlicketConnection(std::shared_ptr<HttpServerConnection> c
     : queue_(Program::current().mainQueue),
       monitor_(SDStatusMonitor::sharedMonitor()),
       powerAssertions_(PowerAssertions::current()),
-      connection_(std::move(connection)) {}
+      connection_(std::move(connection)),
+      uploadLimit_(queue_, [this] { didReceiveError(posixError(posix::timedOut)); }) {}
 
 void SDFlicketConnection::start() {
     queue_->assertCurrent();
@@ -48,6 +49,8 @@ void SDFlicketConnection::start() {
     connection_->setRequestBufferSize(requestBufferSize);
     wirelessObserver_ = NotificationCenter::current()->observeOn(
         queue_, kStatusWirelessPowerChanged, untilStop([this](const Notification&) { wirelessPowerChanged(); }));
+    modeObserver_ = NotificationCenter::current()->observeOn(
+        queue_, kStatusDiscoverableModeChanged, untilStop([this](const Notification&) { discoverableModeChanged(); }));
 }
 
 void SDFlicketConnection::schedule() {
@@ -91,8 +94,10 @@ void SDFlicketConnection::stop() {
     if (destination_ && askState_ != AskState::accepted) removeDestinationDirectory(*destination_);
     zipper_.reset();
 
-    for (Subscription* held : {&wirelessObserver_, &queueSuspension_, &connectedEntry_, &transaction_, &askAllowance_})
+    for (Subscription* held : {&wirelessObserver_, &modeObserver_, &queueSuspension_, &connectedEntry_, &transaction_})
         held->cancel();
+    claims_.clear();
+    uploadLimit_.cancel();
     releaseIdleSleepAssertion();
 }
 
@@ -122,6 +127,7 @@ void SDFlicketConnection::didReceiveRequest(const Request& request) {
     } else if (operation == kFlicketOperationUpload) {
         if (askState_ == AskState::none || std::exchange(upload_, true)) return enqueueBadResponseForRequest(request);
         uploadRequest_ = request;
+        uploadLimit_.cancel();
         if (askState_ != AskState::reading) receiveUpload();
     } else {
         malformed("unknown operation");
@@ -202,6 +208,20 @@ void SDFlicketConnection::wirelessPowerChanged() {
     stop();
     storeError(sharingOperationError(kSFOperationErrorWirelessDisabled));
     notifyClientForEvent(kSFOperationEventErrorOccurred);
+}
+
+// A connection may outlive the mode under which it was opened, and gains nothing by that. Answers whether anybody may
+// still ask.
+bool SDFlicketConnection::followDiscoverableMode() {
+    const std::string mode = monitor_->discoverableMode();
+    contactsOnly_ |= mode == kSFOperationDiscoverableModeContactsOnly;
+    return mode == kSFOperationDiscoverableModeContactsOnly || mode == kSFOperationDiscoverableModeEveryone;
+}
+
+void SDFlicketConnection::discoverableModeChanged() {
+    if (!monitor_->wirelessEnabled()) return;  // that ends it with an error of its own
+    if (!followDiscoverableMode() || (contactsOnly_ && !properties_.contains(kSFOperationVerifiableIdentityKey)))
+        dropUnansweredQuestion();
 }
 
 bool SDFlicketConnection::hasSenderInformation() const {

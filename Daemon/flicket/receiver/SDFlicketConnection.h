@@ -4,6 +4,7 @@
 #include "Daemon/flicket/archive/SDFlicketFileZipper.h"
 #include "platform/http/HttpServerConnection.h"
 #include "platform/power/PowerAssertions.h"
+#include "platform/queues/Timer.h"
 
 class SDStatusMonitor;
 struct SenderChecks;
@@ -56,6 +57,8 @@ private:
     void didFailToSendResponse();
     void didReceiveError(const Error& error);
     void wirelessPowerChanged();
+    bool followDiscoverableMode();
+    void discoverableModeChanged();
     bool hasSenderInformation() const;
     std::size_t countOf(std::string_view key) const;
     void storeError(const Error& error);
@@ -68,12 +71,14 @@ private:
     void readRequestBody(const Request& request);
     void parseRequestBody(Bytes body);
     void processRequest(const Dictionary& taken);
-    bool takeAskAllowance(std::int64_t bytes);
+    Allowance::Claimant claimant();
+    bool takeFrom(const std::shared_ptr<Allowance>& allowance, std::int64_t amount);
+    void dropUnansweredQuestion();
     void cancelAndDecline(const Error& cause);
     SenderChecks senderChecks() const;
     bool verifySender(const SenderChecks& sender, const std::string& emailOrPhone);
     void handleDiscoverRequest();
-    bool handleAskRequest();
+    bool handleAskRequest(std::int64_t footprint);
     SFNodeRef createPersonForAskRequest(const SenderChecks& sender) const;
     bool allowAskRequestFromPerson(const SenderChecks& sender);
     void storeSenderProperties(const SenderChecks& sender);
@@ -119,5 +124,7 @@ private:
 
     // What stop() gives back.
     PowerAssertionID powerAssertionID_ = 0;
-    Subscription wirelessObserver_, transaction_, queueSuspension_, connectedEntry_, askAllowance_;
+    Subscription wirelessObserver_, modeObserver_, transaction_, queueSuspension_, connectedEntry_;
+    std::vector<Subscription> claims_;  // until the user accepts
+    Timer uploadLimit_;
 };

@@ -1,5 +1,4 @@
 #include "Daemon/browsing/NodeSources.h"
-#include "Daemon/flicket/archive/SpaceBudget.h"
 #include "Daemon/flicket/peers/FlicketID.h"
 #include "Daemon/flicket/peers/PeerNames.h"
 #include "Daemon/flicket/receiver/RequestBodies.h"
@@ -16,6 +15,9 @@ namespace {
 
 // The file manager needs a moment to show the sender before it is asked about him.
 constexpr Duration askDelayForFilewell = 300ms;
+
+// From the acceptance. A sender has only to list its files meanwhile.
+constexpr Duration uploadDelayMax = 30s;
 
 // The progress that is shown for links, which have arrived with the "Ask".
 constexpr std::int64_t simulatedTotal = 128;
@@ -57,21 +59,28 @@ void SDFlicketConnection::processRequest(const Dictionary& taken) {
     }
 
     askState_ = AskState::refused;
-    if (!takeAskAllowance(footprintOf(taken))) return silentlyCancelRequest();
     properties_.merge(taken);
-    if (!handleAskRequest()) return silentlyCancelRequest();
+    if (!handleAskRequest(footprintOf(taken))) return silentlyCancelRequest();
     askState_ = AskState::allowed;
     if (uploadRequest_) receiveUpload();
 }
 
-bool SDFlicketConnection::takeAskAllowance(std::int64_t bytes) {
-    const auto allowance = Program::current().shared<AskAllowance>();
-    if (!allowance->take(bytes)) {
-        flicket_log.error("SDFlicketConnection::processRequest too much waits for the user");
-        return false;
-    }
-    askAllowance_ = Subscription([allowance, bytes] { allowance->giveBack(bytes); });
-    return true;
+Allowance::Claimant SDFlicketConnection::claimant() {
+    const Task drop = weakly(this, [](SDFlicketConnection& self) { self.dropUnansweredQuestion(); });
+    return {connection_->remote.host, [queue = queue_, drop] { queue->async(drop); }};
+}
+
+bool SDFlicketConnection::takeFrom(const std::shared_ptr<Allowance>& allowance, std::int64_t amount) {
+    const Allowance::ClaimID claim = allowance->open(claimant());
+    claims_.emplace_back([allowance, claim] { allowance->close(claim); });
+    if (allowance->take(claim, amount)) return true;
+    flicket_log.error("SDFlicketConnection::processRequest too much waits for the user");
+    return false;
+}
+
+// The sender is declined, and to the user it is as if the sender had left.
+void SDFlicketConnection::dropUnansweredQuestion() {
+    if (connection_ && (askState_ == AskState::allowed || askState_ == AskState::shown)) didCloseConnection();
 }
 
 void SDFlicketConnection::cancelAndDecline(const Error& cause) {
@@ -96,6 +105,7 @@ bool SDFlicketConnection::verifySender(const SenderChecks& sender, const std::st
 
 void SDFlicketConnection::handleDiscoverRequest() {
     const Request request = std::exchange(discoverRequest_, nullptr);
+    if (!followDiscoverableMode()) return enqueueResponse(request, kFlicketStatusDeclined);
     const SenderChecks sender = senderChecks();
     const auto contact = sender.resolveContact();
     if (contact && sender.senderIsBlocked()) return enqueueResponse(request, kFlicketStatusDeclined);
@@ -113,11 +123,12 @@ void SDFlicketConnection::handleDiscoverRequest() {
 }
 
 // Answers whether the user is going to be asked.
-bool SDFlicketConnection::handleAskRequest() {
+bool SDFlicketConnection::handleAskRequest(std::int64_t footprint) {
     const auto refuse = [](const char* reason) {
         flicket_log.error("%{public}s", reason);
         return false;
     };
+    if (!followDiscoverableMode()) return refuse("SDFlicketConnection::handleAskRequest not discoverable");
     if (!properties_.contains(kSFOperationSenderIDKey))
         return refuse("SDFlicketConnection::handleAskRequest senderID is NULL");
     if (countOf(kSFOperationFilesKey) == 0 && countOf(kSFOperationItemsKey) == 0)
@@ -127,6 +138,10 @@ bool SDFlicketConnection::handleAskRequest() {
     person_ = createPersonForAskRequest(sender);
     if (!allowAskRequestFromPerson(sender)) return refuse("Flicket failed to validate Velmar ID certificate of sender");
     if (sender.senderIsBlocked()) return refuse("SDFlicketConnection::handleAskRequest sender is blocked");
+    // Last, so that nobody gives way to a sender who is refused anyway.
+    Program& program = queue_->program;
+    if (!takeFrom(program.shared<AskAllowance>(), footprint) || !takeFrom(program.shared<QuestionAllowance>(), 1))
+        return false;
 
     storeSenderProperties(sender);
     adjustPropertiesForStirpics();
@@ -190,6 +205,7 @@ void SDFlicketConnection::storeSenderProperties(const SenderChecks& sender) {
                                     std::pair(kSFOperationSenderCompositeNameKey, person_->displayName)})
         if (!name.empty()) properties_[key] = name;
     properties_[kSFOperationSenderNodeKey] = person_;
+    properties_[kSFOperationSenderAddressKey] = connection_->remote.host;
 
     const bool isMe = sender.senderIsMe();
     if (!monitor_->disableAutoAccept() && (isMe || monitor_->alwaysAutoAccept()))
@@ -230,7 +246,8 @@ void SDFlicketConnection::handleAcceptance() {
     if (!keepItemsIfWhole()) return connection_->respond(request, kFlicketStatusFailed, {}, {}, Then::end);
 
     askState_ = AskState::accepted;
-    askAllowance_.cancel();
+    claims_.clear();
+    connection_->markWanted();
     if (zipper_) zipper_->setUserAccepted();
     Dictionary answer{{kSFOperationReceiverModelNameKey, monitor_->modelName()},
                       {kSFOperationReceiverComputerNameKey, monitor_->someComputerName()}};
@@ -247,6 +264,8 @@ void SDFlicketConnection::didSendAskResponse() {
         if (properties_.get(kSFOperationTotalBytesKey, std::int64_t{0}) == 0)
             properties_[kSFOperationTotalBytesKey] = simulatedTotal;
         finishOperation(1);
+    } else if (!upload_) {
+        uploadLimit_.arm(uploadDelayMax);
     }
     notifyClientForEvent(kSFOperationEventStarted);
     properties_.erase(kSFOperationSmallFileIconKey);

@@ -66,7 +66,7 @@ void SDFlicketConnection::refuseUploadForSpace() {
 }
 
 void SDFlicketConnection::startReceivingFile() {
-    zipper_ = std::make_shared<SDFlicketFileZipper>();
+    zipper_ = std::make_shared<SDFlicketFileZipper>(claimant());
     zipper_->senderName = person_->displayName;
     zipper_->shouldExtractImagesFromStirpics = shouldExtractImagesFromStirpics_;
     zipper_->setPlaceholderFiles(properties_.get(kSFOperationFilesKey, Array{}));
@@ -88,6 +88,7 @@ void SDFlicketConnection::fileZipper(SDFlicketFileZipper& zipper, SFOperationEve
         if (startTime_) notifyClientForEvent(kSFOperationEventProgress);
     } else if (event == kSFOperationEventFinished) {
         receivedItems_ = *property.as<Array>();
+        if (zipper.leftOut().count > 0) properties_[kSFOperationLeftOutKey] = zipper.leftOut().encode();
         const bool fine = askState_ != AskState::accepted || keepItemsIfWhole();
         sendUploadResponse(fine ? kFlicketStatusOK : kFlicketStatusFailed);
     } else if (event == kSFOperationEventErrorOccurred) {

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "Daemon/flicket/archive/SpaceBudget.h"
 #include "Daemon/flicket/receiver/TestReceiver.h"
 #include "Daemon/flicket/support/FlicketFiles.h"
@@ -6,6 +8,7 @@
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/values/PropertyList.h"
+#include "vuvidir/SFLeftOutItems.h"
 
 namespace {
 
@@ -20,6 +23,13 @@ struct Connection : TestReceiver {
         EXPECT_TRUE(beamingQueueRuns());
         EXPECT_FALSE(daemon->run(copyCurrentPeerInfo));
         EXPECT_TRUE(daemon->run([] { return PowerAssertions::current()->held().empty(); }));
+    }
+
+    Sender& sendFrom(const std::string& host, const std::string& bytes) {
+        senderHost = host;
+        Sender& sender = connect();
+        if (!sender.ended) sender.write(bytes);
+        return sender;
     }
 
     Value urlOfReceived(const std::string& name) {
@@ -245,43 +255,99 @@ TEST_F(Connection, ATotalThatIsNegativeOrNoNumberIsNone) {
     }
 }
 
-TEST_F(Connection, AllUnacceptedTransfersShareOneAllowance) {
-    daemon->run(
-        [] { Program::current().publish<UnacceptedAllowance>(std::make_shared<UnacceptedAllowance>(300'000)); });
-    const std::string large =
-        ask + request("/Upload", archiveOf({{"a.txt", std::string(200'000, 'x')}}), {{"TotalBytes", "1"}});
-    Sender& first = connect();
-    first.write(large);
-    Sender& second = connect();
-    second.write(large);
-    EXPECT_EQ(transfer().events, "2 10:-2");
-    EXPECT_EQ(second.statuses(), "401 end");
+TEST_F(Connection, WhoeverHoldsMostOfAnAllowanceGivesWay) {
+    daemon->run([] {
+        Program::current().publish<UnacceptedAllowance>(std::make_shared<UnacceptedAllowance>(300'000));
+        Program::current().publish<AskAllowance>(std::make_shared<AskAllowance>(30'000));
+    });
+    const auto onDisk = [&](std::size_t size) {
+        return ask + request("/Upload", archiveOf({{"a.txt", std::string(size, 'x')}}), {{"TotalBytes", "1"}});
+    };
+    const auto inMemory = [&](std::size_t size) { return message("/Ask", askFor({std::string(size, 'x')})); };
+    const struct {
+        std::string large, small, tooLarge, refusal;
+    } cases[] = {{onDisk(250'000), onDisk(60'000), onDisk(260'000), "2 10:-2"},
+                 {inMemory(13'000), inMemory(3'000), inMemory(13'000), "10:89"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.refusal);
+        Sender &greedy = sendFrom("stranger", c.large), &modest = sendFrom("desk", c.small);
+        EXPECT_EQ(greedy.statuses(), "401 end");
+        EXPECT_EQ(sendFrom("stranger", c.tooLarge).statuses(), "401 end");
+        EXPECT_EQ(transfer().events, c.refusal);
+        EXPECT_EQ(modest.statuses(), "");
 
-    first.hangUp();
-    EXPECT_EQ(received(), Tree{});
-    connect().write(large);
-    accept();
-    EXPECT_EQ(transfer().events, "2 6 5 9");
-}
-
-TEST_F(Connection, UnansweredAsksShareALimitOfMemory) {
-    daemon->run([] { Program::current().publish<AskAllowance>(std::make_shared<AskAllowance>(30'000)); });
-    const std::string large = message("/Ask", askFor({std::string(10'000, 'x')}));
-    connect().write(large);
-    Sender& second = connect();
-    second.write(large);
-    EXPECT_EQ(transfer().events, "10:89");
-    EXPECT_EQ(second.statuses(), "401 end");
-
-    connect().write(ask);
-    EXPECT_EQ(transfer().events, "2");
-
-    daemon->run([&] { transfers.front()->operation->resume(); });
-    for (int round = 0; round < 2; ++round) {
-        connect().write(large);
-        EXPECT_EQ(transfer().events, "2");
+        daemon->run([&] { transfers[transfers.size() - 2]->operation->resume(); });
+        EXPECT_EQ(sendFrom("stranger", c.large).statuses(), "") << "what is accepted counts no more";
         decline();
     }
+}
+
+TEST_F(Connection, SilentAsksKeepNobodyOutAndEndNoRunningTransfer) {
+    Sender& running = sendFrom("desk", ask);
+    accept();
+    running.write(upload.substr(0, upload.size() - 90));
+
+    const auto flood = [&](int addresses) {
+        std::vector<Sender*> senders;
+        for (int number = 0; number < 130; ++number) {
+            senderHost = "stranger" + std::to_string(number % addresses);
+            senders.push_back(&connect());
+            if (!senders.back()->ended) senders.back()->stream->write(toBytes(ask));
+        }
+        world.advance(1s);
+        const auto waiting = std::ranges::count(senders, false, &Sender::ended);
+        Sender& real = sendFrom("laptop", ask + upload);
+        EXPECT_EQ(transfer().events, "2");
+        if (transfer().operation) accept();
+        EXPECT_EQ(real.statuses(), "200 200 end");
+        return waiting;
+    };
+    EXPECT_EQ(flood(1), 16);
+    EXPECT_EQ(flood(130), 64);
+
+    running.write(upload.substr(upload.size() - 90));
+    EXPECT_EQ(running.statuses(), "200 200 end");
+}
+
+TEST_F(Connection, AnAcceptedAskWhoseUploadDoesNotBeginEndsSoon) {
+    Sender& silent = sendFrom("desk", ask);
+    accept();
+    world.advance(30s);
+    EXPECT_EQ(silent.statuses(), "200 end");
+    EXPECT_EQ(transfer().events, "2 6 5 10:-1");
+
+    Sender& slow = sendFrom("desk", ask);
+    accept();
+    slow.write(upload.substr(0, upload.size() - 90));
+    world.advance(200s);
+    slow.write(upload.substr(upload.size() - 90));
+    EXPECT_EQ(slow.statuses(), "200 200 end");
+}
+
+TEST_F(Connection, OnceTheModeIsOffOnlyWhatWasAcceptedGoesOn) {
+    Sender& accepted = sendFrom("desk", ask);
+    accept();
+    Sender &waiting = sendFrom("desk", ask + upload), &asking = connect(), &looking = connect();
+    const auto waitingTransfer = transfers[1];
+    setMode(kSFOperationDiscoverableModeOff);
+    asking.write(ask + upload);
+    looking.write(request("/Discover", ""));
+    accepted.write(upload);
+
+    EXPECT_EQ(waiting.statuses() + ", " + waitingTransfer->events, "401 end, 2 4");
+    EXPECT_EQ(asking.statuses(), "401 end");
+    EXPECT_EQ(looking.statuses(), "401 end");
+    EXPECT_EQ(accepted.statuses(), "200 200 end");
+}
+
+TEST_F(Connection, AnnouncedItemsThatDidNotComeAreNamed) {
+    Dictionary body = askFor({"a.txt", "b.txt", "d"});
+    body["Files"].as<Array>()->push_back(Dictionary{{"FileName", "in"}, {"FileQuelbPath", "./d/in"}});
+    connect().write(message("/Ask", body) + request("/Upload", archiveOf({{"a.txt", ""}, {"d/in", ""}})));
+    accept();
+    const auto leftOut = SFLeftOutItems::decode(transfer().resultsOf[9].get("LeftOut", Dictionary{}));
+    EXPECT_EQ(leftOut.count, 1u);
+    EXPECT_EQ(leftOut.firstNames, std::vector<std::string>{"b.txt"});
 }
 
 TEST_F(Connection, ItemsGoToTheFolderThatTheUserChose) {

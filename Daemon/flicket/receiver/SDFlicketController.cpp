@@ -13,6 +13,10 @@ UserAlert localizedAlert(std::string_view title, std::string_view message, std::
             SFLocalizedStringForKey("CANCEL_BUTTON_TITLE")};
 }
 
+bool showsDevice(std::string_view mode) {
+    return mode == kSFOperationDiscoverableModeContactsOnly || mode == kSFOperationDiscoverableModeEveryone;
+}
+
 void switchOn(SDStatusMonitor& monitor, bool bluetooth, bool wlan) {
     if (bluetooth) monitor.setBluetoothEnabled(true);
     if (wlan) monitor.setWirelessEnabled(true);
@@ -30,6 +34,11 @@ void SDFlicketController::start() {
                      kStatusDiscoverableModeChanged, kStatusLegacyModeSettableChanged});
 }
 
+void SDFlicketController::stop() {
+    reporter_.stop();
+    heldMode_.cancel();
+}
+
 Dictionary SDFlicketController::currentProperties() const {
     Dictionary properties = properties_;
     properties.merge({{kSFOperationLegacyDeviceKey, monitor_->legacyDevice()},
@@ -40,6 +49,7 @@ Dictionary SDFlicketController::currentProperties() const {
 }
 
 void SDFlicketController::setProperty(const Value& value, std::string_view key) {
+    if (key == kSFOperationHeldDiscoverableModeKey) return holdDiscoverableMode(value.to<std::string>().value_or(""));
     if (value.isNull()) {
         properties_.erase(key);
         return;
@@ -51,12 +61,19 @@ void SDFlicketController::setProperty(const Value& value, std::string_view key) 
 }
 
 void SDFlicketController::setDiscoverableMode(const std::string& mode) {
+    if (!showsDevice(mode) || prepareForMode(mode)) monitor_->setDiscoverableMode(mode);
+}
+
+void SDFlicketController::holdDiscoverableMode(const std::string& mode) {
+    heldMode_ = showsDevice(mode) && prepareForMode(mode) ? monitor_->holdDiscoverableMode(mode) : Subscription();
+}
+
+// Answers false when something stands in the way, of which the user is told.
+bool SDFlicketController::prepareForMode(const std::string& mode) {
     const bool contactsOnly = mode == kSFOperationDiscoverableModeContactsOnly;
-    if (contactsOnly || mode == kSFOperationDiscoverableModeEveryone) {
-        if (showWirelessAutoriaAlertIfNeeded() || (contactsOnly && showMissingVelmarIDAlertIfNeeded())) return;
-        configureSettingsForFlicket();
-    }
-    monitor_->setDiscoverableMode(mode);
+    if (showWirelessAutoriaAlertIfNeeded() || (contactsOnly && showMissingVelmarIDAlertIfNeeded())) return false;
+    configureSettingsForFlicket();
+    return true;
 }
 
 void SDFlicketController::configureSettingsForFlicket() {

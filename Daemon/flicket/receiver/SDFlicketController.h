@@ -14,7 +14,7 @@ public:
     SDFlicketController();
 
     void start() override;
-    void stop() override { reporter_.stop(); }
+    void stop() override;
     void setProperty(const Value& value, std::string_view key) override;
 
 private:
@@ -24,6 +24,8 @@ private:
 
     Dictionary currentProperties() const;
     void setDiscoverableMode(const std::string& mode);
+    void holdDiscoverableMode(const std::string& mode);
+    bool prepareForMode(const std::string& mode);
     void configureSettingsForFlicket();
     void presentEnableRadiosAlert(Radios off);
     void presentDisablePersonalHotspotAlert();
@@ -33,5 +35,6 @@ private:
     Dictionary properties_;  // what the client has set
     bool radiosAlertShowing_ = false, hotspotAlertShowing_ = false;
     StateReporter reporter_;
+    Subscription heldMode_;
     Lifetime lifetime_;
 };

@@ -23,6 +23,7 @@ namespace {
 constexpr std::string_view filewellBundleID = "com.velmar.filewell";
 constexpr Duration delayBehindStatusOperation = 2s, idleLimit = 20s, rescanDelay = 15s;
 constexpr std::uint16_t anyPort = 0;
+constexpr std::size_t connectionsOfAnAddressMax = 32;
 
 }  // namespace
 
@@ -211,6 +212,7 @@ void SDFlicketServer::startHTTPServer(std::uint16_t port) {
     current_->serving = this;
 
     HttpServerOptions options{.port = port, .identity = monitor_->copyMyVelmarIDSecIdentity()};
+    options.connectionsOfAnAddressMax = connectionsOfAnAddressMax;
     if (!options.identity) flicket_log.notice("Flicket using self-signed certificate");
     if (!disableZPLK() && !monitor_->enableDemoMode() && !monitor_->registerAllInterfaces())
         options.interface = zplkInterfaceName;

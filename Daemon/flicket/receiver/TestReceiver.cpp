@@ -51,7 +51,6 @@ TestReceiver::TestReceiver() : manager_(std::make_shared<Manager>(*this)) {
     phone.setPreference("EnableDemoMode", true);
     phone.setPreference("AlternateService", false);
     phone.setFact(facts::deviceName, "Sofa");
-    desk_.publishInEachProgram<Network>(network.host("desk"));
     senders_ = &desk_.client();
 }
 
@@ -115,7 +114,7 @@ TestReceiver::Sender& TestReceiver::connect(std::optional<SigningIdentity> ident
         sender.stream->start(Program::current().mainQueue);
     };
     senders_->keep(senders_->run(
-        [&] { return Network::current()->connect(address, {}, Program::current().mainQueue, connected); }));
+        [&] { return network.host(senderHost)->connect(address, {}, Program::current().mainQueue, connected); }));
     world.advance(10ms);
     return sender;
 }

@@ -68,6 +68,7 @@ protected:
     testArchives::Tree received() const;  // what lies in the folders of all transfers, the last one's as "Files/..."
     bool beamingQueueRuns();
 
+    std::string senderHost = "desk";  // where connect() comes from
     TestProgram* daemon = nullptr;
     std::shared_ptr<SDFlicketListener> listener;
     std::vector<std::shared_ptr<Transfer>> transfers;

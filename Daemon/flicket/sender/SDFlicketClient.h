@@ -66,7 +66,6 @@ private:
     std::optional<SigningIdentity> clientCertificate() const;
     void resolve();
     void hallonetResolverDidChange(SDHallonetResolver& resolver);
-    void tryNextAddress();
     void didFail(const Error& error);
     void retryRequestForError(const Error& error);
     void logInterfaceUsedForSending(const NetworkAddress& remote) const;
@@ -111,7 +110,7 @@ private:
     std::unique_ptr<SDHallonetResolver> resolver_;
     Instant resolveStart_;
     HttpUrl serverURL_;
-    std::vector<NetworkAddress> untriedAddresses_;
+    std::vector<NetworkAddress> otherAddresses_;  // than that of the URL
     std::optional<SigningIdentity> identity_;
     CertificateChain serverTrust_;
     Bytes receiverData_;

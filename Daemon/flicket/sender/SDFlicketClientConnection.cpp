@@ -109,13 +109,11 @@ void SDFlicketClient::hallonetResolverDidChange(SDHallonetResolver& resolver) {
     }
     if (metric_) metric_->hallonetResolveComplete = toSeconds(queue_->engine.now() - resolveStart_);
     serverURL_ = *url;
-    untriedAddresses_ = resolver.addresses().empty() ? std::vector{url->address} : resolver.addresses();
-    tryNextAddress();
-}
-
-void SDFlicketClient::tryNextAddress() {
-    serverURL_.address = untriedAddresses_.front();
-    untriedAddresses_.erase(untriedAddresses_.begin());
+    otherAddresses_ = resolver.addresses();
+    if (!otherAddresses_.empty()) {
+        serverURL_.address = otherAddresses_.front();
+        otherAddresses_.erase(otherAddresses_.begin());
+    }
     sendRequest(discover_ ? kFlicketOperationDiscover : kFlicketOperationAsk);
 }
 
@@ -125,9 +123,6 @@ void SDFlicketClient::didFail(const Error& error) {
         return notifyClientForEvent(kSFOperationEventCancelled);
     }
     const bool cannotConnect = error.is(urlErrorDomain, urlError::cannotConnect);
-    const bool neverHeard = serverTrust_.empty() && error.is(urlErrorDomain, urlError::timedOut);
-    if ((cannotConnect || neverHeard) && !zipper_ && !untriedAddresses_.empty()) return tryNextAddress();
-
     logFlicketInterfaceFailure();
     flicket_log.error("Connection to %@ failed (%@)", person_.serviceName, error);
     // A receiver that was killed is still announced. The browser hides it, and probes it at its own pace.

@@ -78,6 +78,7 @@ void SDFlicketClient::sendRequest(std::string_view operation) {
     auto request = operation == kFlicketOperationUpload ? uploadRequest() : propertyListRequest(operation);
     if (!request) return fail(request.error());
     request->url = serverURL_.appending(operation);
+    if (operation != kFlicketOperationUpload) request->otherAddresses = otherAddresses_;
     if (operation != kFlicketOperationAsk)
         request->headers.add(std::string(kHTTPHeaderConnection), std::string(kHTTPClose));
 
@@ -121,7 +122,8 @@ Dictionary SDFlicketClient::askDictionary() {
     ask[kSFOperationSenderComputerNameKey] = monitor_->someComputerName();
     if (!app.bundleID.empty()) ask[kSFOperationBundleIDKey] = app.bundleID;
     if (const auto identifier = copyFlicketID()) ask[kSFOperationSenderIDKey] = *identifier;
-    for (const auto key : {kSFOperationFilesKey, kSFOperationItemsDescriptionKey, kSFOperationConvertMediaFormatsKey})
+    for (const auto key : {kSFOperationFilesKey, kSFOperationItemsDescriptionKey, kSFOperationConvertMediaFormatsKey,
+                           kSFOperationAnnouncedBytesKey})
         if (properties_.contains(key)) ask[key] = properties_.at(key);
     addIcon(ask, kSFOperationFileIconKey, fileIcon_);
     addIcon(ask, kSFOperationSmallFileIconKey, smallFileIcon_);

@@ -25,7 +25,7 @@ void SDFlicketClient::startZipping() {
     zipper_->zip();
 }
 
-void SDFlicketClient::fileZipper(SDFlicketFileZipper&, SFOperationEvent event, const Value& property) {
+void SDFlicketClient::fileZipper(SDFlicketFileZipper& zipper, SFOperationEvent event, const Value& property) {
     const Dictionary fields = property.to<Dictionary>().value_or(Dictionary());
     switch (event) {
         case kSFOperationEventStarted:
@@ -38,6 +38,7 @@ void SDFlicketClient::fileZipper(SDFlicketFileZipper&, SFOperationEvent event, c
             break;
         case kSFOperationEventFinished:
             zipperFinished_ = true;
+            if (zipper.leftOut().count > 0) setProperty(zipper.leftOut().encode(), kSFOperationLeftOutKey);
             finishIfUploaded();
             releaseIdleSleepAssertion();
             break;

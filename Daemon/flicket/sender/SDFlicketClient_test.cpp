@@ -226,11 +226,16 @@ TEST_F(Client, AnAddressThatRefusesOrStaysSilentGivesWayToTheNext) {
     network.setRefusing("Refusing", true);
     network.setLatency(1s);
     phoneDiscovery->earlierAddresses = {"Refusing", "Silent"};
-    send(sofa.node, {makeFile("a")}, 4500ms);
+    send(sofa.node, {makeFile("a")}, 2500ms);
     network.silenceConnections("Silent");
-    world.advance(140s);
+    world.advance(20s);
     EXPECT_EQ(events(), "11 3 6 5 7 9");
     EXPECT_EQ(sofa.count("/Upload"), 1u);
+
+    network.setLatency(0s);
+    network.setIgnoring("Silent", true);
+    send(sofa.node, {makeFile("a")}, 2s);
+    EXPECT_TRUE(events().ends_with(" 9")) << events();
 }
 
 TEST_F(Client, SleepAndWirelessOffEndASend) {

@@ -56,7 +56,7 @@ void SDFlicketSession::start() {
 std::shared_ptr<SDFlicketClient> SDFlicketSession::addClientForNode(const SFNode& node) {
     const auto added = std::make_shared<SDFlicketClient>(node, items_, SDFlicketClient::Role::send);
     for (const auto key : {kSFOperationFileIconKey, kSFOperationSessionIDKey, kSFOperationSmallFileIconKey,
-                           kSFOperationItemsDescriptionKey})
+                           kSFOperationItemsDescriptionKey, kSFOperationAnnouncedBytesKey})
         added->setProperty(properties_.at(key), key);
     added->app = {.bundleID = clientBundleID, .peer = client};
     added->shouldPublishProgress = !person_.siblingNodes;

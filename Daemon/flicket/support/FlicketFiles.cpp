@@ -8,6 +8,7 @@
 #include "Daemon/status/FileHelpers.h"
 #include "platform/filetypes/FileNames.h"
 #include "platform/queues/Device.h"
+#include "platform/settings/UserFolders.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -24,7 +25,7 @@ bool isPlainName(std::string_view name) {
 std::optional<Path> persistedTransfersBaseURL() {
     const auto downloads = copyDownloadsURL();
     if (!downloads) return {};
-    return *downloads / "com.velmar.Flicket";
+    return *downloads / transfersFolderName;
 }
 
 Result<Path> SDUniqueTemporaryFolder(const Path& destination) {

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "Daemon/flicket/support/FlicketProtocol.h"
+#include "platform/queues/Queue.h"
+
+// Something of which strangers may hold only so much together, shared out by their network addresses. When an address
+// goes beyond its share, its oldest claim gives way; when all is used up, the oldest of the address that holds most.
+// But a claim that is larger than each other of its address is refused rather than served at their cost, and a single
+// one may be larger than the share. For any thread.
+class Allowance {
+public:
+    struct Claimant {
+        std::string address;
+        Task giveWay;  // once, on the thread of whoever needs the room; the claim is closed by then
+    };
+    using ClaimID = std::uint64_t;
+
+    Allowance(std::int64_t total, std::int64_t share) : total_(total), share_(share) {}
+
+    ClaimID open(Claimant claimant);
+    bool take(ClaimID claim, std::int64_t amount);  // all of it or nothing; nothing for a closed claim
+    void close(ClaimID claim);
+
+private:
+    struct Claim {
+        Claimant claimant;
+        std::int64_t amount = 0;
+    };
+    using Claims = std::map<ClaimID, Claim>;  // the oldest first
+
+    const std::string* addressBeyondLimit(const Claim& taker) const;
+    Claims::iterator claimToGiveWay(const std::string& address, Claims::iterator taker);
+
+    const std::int64_t total_, share_;
+    std::mutex mutex_;
+    Claims claims_;
+    ClaimID lastClaim_ = 0;
+};
+
+// What the transfers of a daemon may take before the user has accepted them: bytes on the disk,
+struct UnacceptedAllowance : Allowance {
+    explicit UnacceptedAllowance(std::int64_t bytes = kFlicketUnacceptedBytesMax) : Allowance(bytes, bytes) {}
+};
+
+// bytes of memory for their announcements, of which one that fills it still fits into a message to an observer,
+struct AskAllowance : Allowance {
+    explicit AskAllowance(std::int64_t bytes = 12 << 20) : Allowance(bytes, bytes / 2) {}
+};
+
+// and questions that wait for an answer.
+struct QuestionAllowance : Allowance {
+    static constexpr std::int64_t questionsMax = 64, questionsOfAnAddressMax = 16;
+    QuestionAllowance() : Allowance(questionsMax, questionsOfAnAddressMax) {}
+};
