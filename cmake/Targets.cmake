@@ -8,6 +8,9 @@ if(WITH_TESTS)
     find_package(GTest REQUIRED)
     include(GoogleTest)
     enable_testing()
+    # Unit tests find the resources beside themselves, as programs do.
+    file(MAKE_DIRECTORY ${PROJECT_BINARY_DIR}/unit ${BIN_DIR}/resources)
+    file(CREATE_LINK ${BIN_DIR}/resources ${PROJECT_BINARY_DIR}/unit/resources SYMBOLIC)
 endif()
 
 # project_tests(NAME SOURCES a_test.cpp ... LINK ...): the test program NAME_test; its tests carry the label NAME.
@@ -62,6 +65,33 @@ function(project_program name)
         file(CHMOD ${folder} PERMISSIONS OWNER_READ OWNER_WRITE OWNER_EXECUTE GROUP_READ GROUP_EXECUTE WORLD_READ WORLD_EXECUTE)
     endforeach()
 endfunction()
+
+# project_resources(FOLDER DESTINATION): copies all that lies in the folder to BIN_DIR/resources/DESTINATION.
+function(project_resources folder destination)
+    cmake_path(ABSOLUTE_PATH folder)
+    file(GLOB_RECURSE files RELATIVE ${folder} CONFIGURE_DEPENDS ${folder}/*)
+    foreach(file IN LISTS files)
+        configure_file(${folder}/${file} ${BIN_DIR}/resources/${destination}/${file} COPYONLY NO_SOURCE_PERMISSIONS)
+    endforeach()
+endfunction()
+
+# project_pagebook(BUNDLE NAME FOLDER [SHOWN_BY test programs]): the folder is the pagebook NAME of a program's bundle.
+# scripts/contact-sheet runs those tests, which between them reach all its pages.
+function(project_pagebook bundle name folder)
+    cmake_parse_arguments(arg "" "" "SHOWN_BY" ${ARGN})
+    cmake_path(ABSOLUTE_PATH folder)
+    set(destination bundles/${bundle}/${name})
+    file(GLOB copies RELATIVE ${BIN_DIR}/resources/${destination} ${BIN_DIR}/resources/${destination}/*)
+    foreach(copy IN LISTS copies)
+        if(NOT EXISTS ${folder}/${copy})
+            file(REMOVE ${BIN_DIR}/resources/${destination}/${copy})
+        endif()
+    endforeach()
+    project_resources(${folder} ${destination})
+    list(JOIN arg_SHOWN_BY " " tests)
+    file(APPEND ${PROJECT_BINARY_DIR}/pagebooks.txt "${bundle} ${name} ${tests}\n")
+endfunction()
+file(WRITE ${PROJECT_BINARY_DIR}/pagebooks.txt "")
 
 # project_scenario(NAME script.py): Python tests that drive the real programs, which they find in $BIN_DIR.
 function(project_scenario name script)
