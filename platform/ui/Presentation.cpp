@@ -38,13 +38,13 @@ void Presentation::dismiss(Animated animated, Task completion) {
     if (std::exchange(state_, State::dismissing) == State::dismissing) return;
     const auto delegate = presented->transitioningDelegate();
     beginTransition(animated, delegate ? delegate->animationControllerForDismissedController() : nullptr);
-    presented->endPresentation();
-    presented->beginAppearance(ViewController::Towards::hidden);
+    const auto held = presented;
+    held->endPresentation();
+    held->beginAppearance(ViewController::Towards::hidden);
 }
 
 void Presentation::endNow() {
     if (state_ == State::presenting) return transitionEnded(false);
-    const auto held = presented;
     if (state_ == State::presented) dismiss(Animated::no, {});
     transitionEnded(true);
 }
@@ -95,7 +95,7 @@ void Presentation::transitionEnded(bool finished) {
         state_ = State::presented;
         held->beginAppearance(ViewController::Towards::visible);
     } else {
-        Task(ended_)();  // destroys this
+        std::exchange(ended_, nullptr)();  // destroys this
         held->endPresentation();
         held->beginAppearance(ViewController::Towards::hidden);
     }

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <string>
+
+#include "platform/log/Log.h"
+
+// Leaving a card for another app. On the main queue.
+
+// As a sensitive URL. A failure is only logged.
+void CSGOpenSettings(const Log& log, const std::string& url);
+
+// What the report app is told of a failure, on internal builds.
+struct ProblemReport {
+    std::string title;
+    std::string componentName;
+    std::string componentID = "1001";
+    std::string classification = "Major";
+    std::string extensionIdentifiers = "com.velmar.DiagnosticExtensions.Bluetooth";
+
+    std::string url() const;
+    void open(const Log& log) const;  // the card stays up
+};

@@ -1,0 +1,55 @@
+#include "Cardstage/kit/StartPage.h"
+
+#include "Cardstage/kit/CSGBaseMainController.h"
+#include "platform/notices/DistributedCenter.h"
+
+StartPage::StartPage(ui::Page page, StartPageValues values)
+    : CSGBaseViewController(std::move(page), values.logWord), values_(std::move(values)) {
+    this->page.on(values_.action, [this] { handleStartButton(); });
+    this->page.addTapRecognizer({
+        .shouldReceiveTouch = [this](const ui::View& touched) { return !started_ && touched == view(); },
+        .action = [this] { handleTapOutsideView(); },
+    });
+}
+
+void StartPage::viewWillAppear() {
+    CSGBaseViewController::viewWillAppear();
+    if (const auto main = mainController()) main->_remoteViewControllerProxy->setStatusBarHidden(true, 0s);
+    containerView.setSwipeDismissible(true);
+    if (!values_.whenSetupStartsElsewhere) return;
+    deviceSetup_ = DistributedCenter::current()->observe(
+        {.name = "com.velmar.sharing.DeviceSetup", .behaviour = DistributedCenter::WhileSuspended::deliverImmediately},
+        [this](const DistributedNotification& notification) { handleDeviceSetupNotification(notification.userInfo); });
+}
+
+void StartPage::viewDidDisappear() {
+    CSGBaseViewController::viewDidDisappear();
+    deviceSetup_.cancel();
+}
+
+void StartPage::handleStartButton() {
+    if (std::exchange(started_, true)) return;
+    log().info("%{public}s", values_.buttonLogText);
+    containerView.setSwipeDismissible(false);
+    showProgressInPlaceOf(startButton_);
+    start();
+}
+
+void StartPage::armAgain() {
+    started_ = false;
+    containerView.setSwipeDismissible(true);
+    hideProgressInPlaceOf(startButton_);
+}
+
+void StartPage::handleTapOutsideView() {
+    log().info("Dismissing on tap outside view");
+    if (const auto main = mainController()) main->dismiss(CSGDismissReasonTapOutside);
+}
+
+void StartPage::handleDeviceSetupNotification(const Dictionary& userInfo) {
+    const auto main = mainController();
+    if (started_ || !main || userInfo.get("needsSetup", 0) != 0) return;
+    if (!main->deviceIdentifier || main->deviceIdentifier != Uuid::parse(userInfo.get("deviceID", ""))) return;
+    log().info("Auto-dismissing on setup started");
+    main->dismiss(*values_.whenSetupStartsElsewhere);
+}
