@@ -2,7 +2,9 @@
 
 #include "vuvidir/SFDeviceModel.h"
 
-double SFUIViewExtensions::borderWidth() const { return get("borderWidth").to<float>().value_or(0) * CSGMainScreenScale; }
+double SFUIViewExtensions::borderWidth() const {
+    return get("borderWidth").to<float>().value_or(0) * CSGMainScreenScale;
+}
 
 void SFUIViewExtensions::setBorderWidth(double pixels) const { set("borderWidth", pixels / CSGMainScreenScale); }
 

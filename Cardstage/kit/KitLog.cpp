@@ -8,7 +8,8 @@ constexpr std::string_view secretKeys[] = {"activationCode", "pin", "profileData
 
 Value valueWithoutSecrets(const Value& value) {
     if (const auto* dictionary = value.as<Dictionary>()) return CSGWithoutSecrets(*dictionary);
-    if (const auto* object = value.as<Archived>()) return Archived{object->className, CSGWithoutSecrets(object->fields)};
+    if (const auto* object = value.as<Archived>())
+        return Archived{object->className, CSGWithoutSecrets(object->fields)};
     if (!value.as<Array>()) return value;
     Array shown;
     for (const Value& each : *value.as<Array>()) shown.push_back(valueWithoutSecrets(each));

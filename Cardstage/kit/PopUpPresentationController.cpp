@@ -31,4 +31,6 @@ void PopUpPresentationController::dismissalTransitionDidEnd(bool completed) {
 
 void PopUpPresentationController::containerViewWillLayoutSubviews() { dimmingView().setFrame(containerView().frame()); }
 
-void PopUpPresentationController::removeDimmingView() { containerView().removeSubview(std::exchange(dimmingView_, {})); }
+void PopUpPresentationController::removeDimmingView() {
+    containerView().removeSubview(std::exchange(dimmingView_, {}));
+}

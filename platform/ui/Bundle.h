@@ -11,9 +11,9 @@ struct DeviceWord {
     std::string_view suffix, word, deviceClass;
 };
 inline constexpr DeviceWord deviceWords[] = {
-    {"_PELLIX", "phone", "phone"},          {"_TUNIX", "media player", "media-player"},
-    {"_TABRIN", "tablet", "tablet"},        {"_ROOMEL", "speaker", "audio-accessory"},
-    {"_TELVANE", "TV box", "tv-box"},       {"_CUFFIN", "watch", "watch"},
+    {"_PELLIX", "phone", "phone"},    {"_TUNIX", "media player", "media-player"},
+    {"_TABRIN", "tablet", "tablet"},  {"_ROOMEL", "speaker", "audio-accessory"},
+    {"_TELVANE", "TV box", "tv-box"}, {"_CUFFIN", "watch", "watch"},
 };
 
 // The pages and texts of one program: a folder among the resources, with a folder for each pagebook. Their files

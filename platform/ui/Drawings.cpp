@@ -24,7 +24,8 @@ std::optional<Path> Drawings::find(std::string_view name) const {
         return findResource(file.parent_path(), file.filename().native());
     }
     const std::string stem(resourceStem(name));
-    return findResource(resources_ / "drawings", sharedNames_.get(stem, stem.starts_with("app:") ? "App" : stem) + ".svg");
+    return findResource(resources_ / "drawings",
+                        sharedNames_.get(stem, stem.starts_with("app:") ? "App" : stem) + ".svg");
 }
 
 }  // namespace ui

@@ -28,7 +28,8 @@ Page Pagebook::load(std::string_view identifier) const {
         stored.remove_suffix(small.size());
 
     Page page(std::string(identifier), name);
-    const Result<void> read = readPageFile(fileOf(stored), page, {.text = [&](auto key) { return bundle_->localized(key); }});
+    const Result<void> read =
+        readPageFile(fileOf(stored), page, {.text = [&](auto key) { return bundle_->localized(key); }});
     return read ? std::move(page) : Page::broken(std::string(identifier), read.error());
 }
 

@@ -67,7 +67,8 @@ struct TransitioningDelegate {
 
 enum class Animated { no, yes };
 
-// One controller lying over its presenter, which owns this. It keeps the controller alive until the dismissal has ended.
+// One controller lying over its presenter, which owns this. It keeps the controller alive until the dismissal has
+// ended.
 class Presentation {
 public:
     Presentation(std::shared_ptr<ViewController> presented, Task ended);

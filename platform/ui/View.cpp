@@ -128,7 +128,8 @@ double Label::fittedHeight(double width) const {
     if (text().empty()) return 0;
     constexpr double characterWidth = 0.68, lineHeight = 1.3;  // in points of the font
     const double growth = static_cast<double>(std::clamp<std::int64_t>(Facts().get(facts::textSize), 100, 200)) / 100;
-    const double points = font().value_or(Font{.points = node()->kind == screen::kinds::title ? 26. : 17.}).points * growth;
+    const double points =
+        font().value_or(Font{.points = node()->kind == screen::kinds::title ? 26. : 17.}).points * growth;
     const double perLine = std::max(1.0, std::floor(width / (points * characterWidth)));
     double lines = 0;
     for (const std::string& paragraph : split(text(), '\n'))

@@ -4,8 +4,8 @@
 #include "platform/ui/Style.h"
 #include "platform/values/Value.h"
 
-// Handles on the elements of a page: `ui::Button pairButton_{page, "pairButton"};`. Copies are the same element. One for
-// an outlet that the page lacks reads as false, takes every write and does nothing. All belong to the main queue.
+// Handles on the elements of a page: `ui::Button pairButton_{page, "pairButton"};`. Copies are the same element. One
+// for an outlet that the page lacks reads as false, takes every write and does nothing. All belong to the main queue.
 namespace ui {
 
 class Page;
