@@ -6,6 +6,15 @@ namespace etherd {
 
 namespace pairings = ether::pairings;
 
+namespace {
+
+const char* wordFor(::pairing::Stage stage) {
+    using enum ::pairing::Stage;
+    return stage == listed ? "listed" : stage == configuring ? "configuring" : stage == paired ? "paired" : "unknown";
+}
+
+}  // namespace
+
 void PairingService::received(Caller& caller, const Frame& frame) {
     if (auto stated = frame.as<pairings::State>()) return state(caller, std::move(*stated));
     if (const auto offered = frame.as<pairings::Offer>()) return offer(caller, offered->code);
@@ -17,7 +26,7 @@ void PairingService::received(Caller& caller, const Frame& frame) {
     if (!step || side == sides_.end() || !side->second.other) return;
     const Caller& other = *side->second.other->caller;
     other.send(*step);
-    neighbourhood_.carried({id, caller.device, other.device, "step", std::to_string(static_cast<int>(step->stage))});
+    neighbourhood_.carried({id, caller.device, other.device, "step", wordFor(step->stage)});
 }
 
 void PairingService::left(Caller& caller) {

@@ -6,6 +6,7 @@
 #include "tools/device/LifeCommands.h"
 #include "tools/device/LockCommands.h"
 #include "tools/device/LogCommand.h"
+#include "tools/device/PairCommands.h"
 #include "tools/device/PasscodeCommand.h"
 #include "tools/device/PreferenceCommands.h"
 #include "tools/device/StoreCommand.h"
@@ -28,6 +29,11 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"passcode", "", "Sets the key bag's passcode to a line read from standard input; an empty line removes it", device, passcodeCommand},
         {"lock", "", "Locks the screen and the key bag", existingDevice, lockCommand},
         {"unlock", "", "Unlocks them; reads the passcode, if there is one, from standard input", existingDevice, unlockCommand},
+        {"pair", "PHONE WATCH [--configure SECONDS]", "Pairs two running devices that are near each other; they take 3 s to configure", nothing, pairCommand},
+        {"pair list", "", "Lists the pairings: peer, standing, model, system version, pairing ID", existingDevice, pairListCommand},
+        {"pair remove", "WATCH", "Unpairs; the other side follows when it is near. On a watch, name its phone", nothing, pairRemoveCommand},
+        {"pair activate", "WATCH", "Makes it the phone's active watch", nothing, pairActivateCommand},
+        {"pair archive", "WATCH", "Puts it out of use, and keeps its pairing", nothing, pairArchiveCommand},
         {"keychain list", "[ITEM]", "Lists items without their data. ITEM: [--group GROUP] [--service SERVICE] [--account ACCOUNT] [--label LABEL] [--sync [VIEW]] [--when-unlocked]", existingDevice, keychainListCommand},
         {"keychain add", "ITEM [--hex]", "Adds a password whose data is a line read from standard input", device, keychainAddCommand},
         {"keychain read", "ITEM [--hex]", "Prints the data of the one item that matches", existingDevice, keychainReadCommand},

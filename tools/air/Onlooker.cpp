@@ -1,0 +1,56 @@
+#include "tools/air/Onlooker.h"
+
+#include "platform/queues/Semaphore.h"
+
+namespace {
+
+constexpr Duration onlookerPatience = 30s, arrivalLimit = 3s, arrivalPause = 50ms;
+
+}  // namespace
+
+Error neighbourhoodOutOfReach(const Error& cause) {
+    return posixError(posix::hostUnreachable,
+                      "cannot reach the neighbourhood" + (cause.text.empty() ? "" : ": " + cause.text));
+}
+
+Onlooker::~Onlooker() {
+    queue_->sync([this] { client_.reset(); });
+}
+
+Result<ether::Frame> Onlooker::exchange(ether::ServiceID service, std::function<bool(ether::Client&)> send) {
+    const auto outcome = std::make_shared<std::optional<Result<ether::Frame>>>();
+    const Semaphore ended;
+    const auto end = [outcome, ended](Result<ether::Frame> result) {
+        if (!*outcome) outcome->emplace(std::move(result));
+        ended.signal();
+    };
+    const auto connected = [this, outcome, send, end] {
+        if (!*outcome && !send(*client_)) end(posixError(posix::messageTooLong));
+    };
+    const auto lost = [end](const Error& error) { end(neighbourhoodOutOfReach(error)); };
+    queue_->sync([&] {
+        client_ =
+            std::make_unique<ether::Client>(service, queue_, ether::Client::Handlers{connected, end, lost}, line_);
+    });
+    ended.wait(onlookerPatience);
+    return queue_->syncValue([&] {
+        end(posixError(posix::timedOut, "the neighbourhood does not answer"));
+        return **outcome;
+    });
+}
+
+Result<std::vector<ether::DeviceID>> Onlooker::resolve(const std::vector<std::string>& names) {
+    const Instant limit = queue_->engine.now() + arrivalLimit;
+    std::vector<ether::DeviceID> devices;
+    while (devices.size() < names.size()) {
+        const Result<ether::DeviceID> device =
+            TRY(askDirectory(ether::directory::List{})).resolve(names[devices.size()]);
+        if (device)
+            devices.push_back(*device);
+        else if (device.error().code == posix::noSuchFile && queue_->engine.now() < limit)
+            Semaphore().wait(arrivalPause);
+        else
+            return device.error();
+    }
+    return devices;
+}

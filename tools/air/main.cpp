@@ -1,0 +1,3 @@
+#include "tools/air/AirTool.h"
+
+int main(int argc, char** argv) { return runAirTool(Arguments(argv + 1, argv + argc)); }
