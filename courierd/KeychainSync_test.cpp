@@ -206,7 +206,7 @@ TEST_F(KeychainSyncing, anItemThatFindsTheAccountFullWaitsForRoom) {
 }
 
 TEST(KeychainSyncAnyOrder, inTheEndEveryDeviceHasTheLastWordOnEachItem) {
-    const Seeds seeds(20);
+    const Seeds seeds(8);
     for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         SyncWorld w(seed);

@@ -1,9 +1,9 @@
 #include "wardend/Wardend.h"
 
-#include "platform/kondu/LauncherLine.h"
 #include "platform/kondu/Listener.h"
 #include "platform/queues/Program.h"
 #include "wardend/Holder.h"
+#include "wardend/PowerSourceKeeper.h"
 #include "wardend/UnlockedBagKeeper.h"
 
 namespace {
@@ -11,6 +11,7 @@ namespace {
 Keepers makeKeepers(Device& device) {
     return {
         {heldKind::unlockedBag, std::make_shared<UnlockedBagKeeper>(device)},
+        {heldKind::powerSource, std::make_shared<PowerSourceKeeper>(device)},
     };
 }
 
@@ -18,8 +19,7 @@ Keepers makeKeepers(Device& device) {
 class Wardend {
 public:
     explicit Wardend(Program& program)
-        : line_(kondu::LauncherLine::of(program)),
-          keepers_(makeKeepers(program.device)),
+        : keepers_(makeKeepers(program.device)),
           listener_(kondu::Listener::named(std::string(wardenServiceName), program.mainQueue)) {
         listener_->accepted = [this](const std::shared_ptr<kondu::Connection>& connection) { accept(*connection); };
         listener_->resume();
@@ -27,13 +27,12 @@ public:
 
 private:
     void accept(kondu::Connection& connection) {
-        const auto holder = std::make_shared<Holder>(connection, ++lastHold_, keepers_, line_->beginTransaction());
+        const auto holder = std::make_shared<Holder>(connection, ++lastHold_, keepers_);
         connection.exportObject<Warden>(holder);
         connection.invalidated = [holder] { holder->release(); };
         connection.resume();
     }
 
-    const std::shared_ptr<kondu::LauncherLine> line_;
     const Keepers keepers_;
     const std::shared_ptr<kondu::Listener> listener_;
     Keeper::HoldID lastHold_ = 0;

@@ -32,7 +32,7 @@ std::vector<std::string> addressesOf(const Facts& facts) {
 }  // namespace
 
 DeviceInfo DeviceInfo::of(const Device& device) {
-    const Facts facts(device);
+    const Facts facts = Facts(device).snapshot();
     const std::string name = facts.get(facts::deviceName);
     return {
         .id = facts.get(facts::deviceID),

@@ -40,7 +40,7 @@ Result<void> Replica::change(const std::function<Result<void>(State&)>& body) {
 }
 
 Result<Position> Replica::followFacts() {
-    const Facts known(*device_);
+    const Facts known = Facts(*device_).snapshot();
     Position now{known.get(facts::accountName), known.get(facts::accountIdentifier),
                  textsIn(known.get(facts::keychainViewsOff))};
     const Position before = TRY(state()).position;

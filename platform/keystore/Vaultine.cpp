@@ -2,6 +2,7 @@
 
 #include "platform/keystore/DeviceLock.h"
 #include "platform/log/Log.h"
+#include "platform/queues/Program.h"
 #include "platform/warden/WardenHold.h"
 
 namespace {
@@ -23,10 +24,11 @@ Result<Subscription> VTNDeviceLockAssertion(const Dictionary& options) {
         return posixError(posix::invalidArgument, "a lock assertion needs its kind and a time-out");
 
     // A wardend that has died cannot see to the lock that it had put off.
-    const auto hold = std::make_shared<WardenHold>(heldKind::unlockedBag, [] {
-        if (const Error error = DeviceLock().finishDeferredLock().error())
-            vaultineLog.error("Cannot lock the key bag: %{public}s", error.description());
-    });
+    const auto hold =
+        std::make_shared<WardenHold>(heldKind::unlockedBag, Program::current().makeQueue("lock assertion"), [] {
+            if (const Error error = DeviceLock().finishDeferredLock().error())
+                vaultineLog.error("Cannot lock the key bag: %{public}s", error.description());
+        });
     TRY(hold->hold({}, timeout));
     return Subscription([hold] {});
 }

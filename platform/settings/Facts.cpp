@@ -29,11 +29,19 @@ SettingsFile Facts::file(FactInfo::Lasts lasts) const {
 }
 
 Value Facts::value(const FactInfo& fact) const {
-    const Dictionary stored = file(fact.lasts).read();
+    const bool isKept = lasting_ && fact.lasts == FactInfo::Lasts::always;
+    const Dictionary fresh = isKept ? Dictionary() : file(fact.lasts).read();
+    const Dictionary& stored = isKept ? *lasting_ : fresh;
     // No assertion outlives a restart, so a lock that was still deferred then has happened.
     if (&fact == &facts::lockState && stored.get(facts::lockDeferred.name, false) && !get(facts::unlockedSinceBoot))
         return facts::bagLocked;
     return fits(fact, stored.at(fact.name)) ? stored.at(fact.name) : fact.fallback();
+}
+
+Facts Facts::snapshot() const {
+    Facts kept(device_);
+    kept.lasting_ = file(FactInfo::Lasts::always).read();
+    return kept;
 }
 
 Result<void> Facts::set(const FactInfo& fact, Value value) const {

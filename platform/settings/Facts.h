@@ -48,6 +48,7 @@ public:
         return *value(fact).template to<T>();
     }
     Value value(const FactInfo& fact) const;
+    Facts snapshot() const;  // for reading many: answers those that last `always` as they are now, without the file
 
     // Null goes back to the default; a value of another kind is refused. On a queue of a program that has a line to
     // the launcher the observers are told.
@@ -66,4 +67,5 @@ private:
     Result<void> setLockState(Value state) const;
 
     const Device& device_;
+    std::optional<Dictionary> lasting_;  // of a snapshot
 };

@@ -6,7 +6,7 @@ inline constexpr std::string_view wardenServiceName = "com.velmar.wardend";
 
 // What wardend can hold.
 namespace heldKind {
-inline constexpr std::string_view unlockedBag = "unlocked-bag";
+inline constexpr std::string_view unlockedBag = "unlocked-bag", powerSource = "power-source";
 }
 
 // wardend's service. One connection holds one thing, and the two end together.

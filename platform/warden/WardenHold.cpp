@@ -1,16 +1,13 @@
 #include "platform/warden/WardenHold.h"
 
 #include "platform/kondu/Connection.h"
-#include "platform/queues/Program.h"
 
 namespace {
 constexpr Duration wardenAnswerTimeout = 30s;
 }
 
-WardenHold::WardenHold(std::string_view kind, Task lost)
-    : kind_(kind),
-      connection_(
-          kondu::Connection::toService(std::string(wardenServiceName), Program::current().makeQueue("warden hold"))) {
+WardenHold::WardenHold(std::string_view kind, std::shared_ptr<Queue> queue, Task lost)
+    : kind_(kind), connection_(kondu::Connection::toService(std::string(wardenServiceName), std::move(queue))) {
     connection_->interrupted = std::move(lost);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/queues/Time.h"
+#include "platform/queues/Queue.h"
 #include "platform/values/Result.h"
 #include "platform/warden/Warden.h"
 
@@ -12,8 +12,8 @@ class Connection;
 // for any thread. Nothing is started before the first hold().
 class WardenHold {
 public:
-    // `lost` comes on a queue of the hold's own, when the time is up or wardend has died.
-    WardenHold(std::string_view kind, Task lost);
+    // `lost` comes on the queue, when the time is up or wardend has died.
+    WardenHold(std::string_view kind, std::shared_ptr<Queue> queue, Task lost);
     WardenHold(const WardenHold&) = delete;
     ~WardenHold();
 

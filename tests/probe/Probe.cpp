@@ -9,6 +9,7 @@
 #include "platform/values/Archive.h"
 #include "platform/values/Json.h"
 #include "platform/values/Text.h"
+#include "tests/probe/HoldCommands.h"
 #include "vuvidir/LegacyMessages.h"
 #include "vuvidir/Names.h"
 #include "vuvidir/SFClient.h"
@@ -24,6 +25,8 @@ constexpr std::string_view usage = R"(usage: probe COMMAND
   list                 print the requests of the client service
   request NAME         make one of them, and print the code of its error
   hold ASSERTION       take the assertion and stay
+  hold-unlocked [SECONDS]       keep the key bag unlocked, and stay
+  power-source NAME [PERCENT]   publish a power source, and stay
   legacy JSON...       send these messages on one connection, and print what comes back; "Node": "root" is a root node
   raw SERVICE FILE     send the file's bytes, and wait until the service hangs up
   churn COUNT          connect to both services and leave again, so many times)";
@@ -48,6 +51,8 @@ public:
         if (command == "list") return list();
         if (command == "request" && rest.size() == 1) return request(rest[0]);
         if (command == "hold" && rest.size() == 1) return hold(rest[0]);
+        if (command == "hold-unlocked") return holdUnlockedCommand(rest);
+        if (command == "power-source" && !rest.empty()) return powerSourceCommand(rest);
         if (command == "legacy") return sendLegacy(rest);
         if (command == "raw" && rest.size() == 2) return sendRaw(rest[0], rest[1]);
         if (command == "churn" && rest.size() == 1) return churn(parseNumber<int>(rest[0]).value_or(0));

@@ -8,6 +8,7 @@
 #include "tools/device/LogCommand.h"
 #include "tools/device/PairCommands.h"
 #include "tools/device/PasscodeCommand.h"
+#include "tools/device/PowerCommand.h"
 #include "tools/device/PreferenceCommands.h"
 #include "tools/device/StoreCommand.h"
 
@@ -34,6 +35,7 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"pair remove", "WATCH", "Unpairs; the other side follows when it is near. On a watch, name its phone", nothing, pairRemoveCommand},
         {"pair activate", "WATCH", "Makes it the phone's active watch", nothing, pairActivateCommand},
         {"pair archive", "WATCH", "Puts it out of use, and keeps its pairing", nothing, pairArchiveCommand},
+        {"power", "[--level PERCENT] [--plugged|--unplugged]", "Sets the battery; without options lists all power sources", existingDevice, powerCommand},
         {"keychain list", "[ITEM]", "Lists items without their data. ITEM: [--group GROUP] [--service SERVICE] [--account ACCOUNT] [--label LABEL] [--sync [VIEW]] [--when-unlocked]", existingDevice, keychainListCommand},
         {"keychain add", "ITEM [--hex]", "Adds a password whose data is a line read from standard input", device, keychainAddCommand},
         {"keychain read", "ITEM [--hex]", "Prints the data of the one item that matches", existingDevice, keychainReadCommand},

@@ -1,6 +1,8 @@
 #include "tools/device/FactTopics.h"
 
 #include "platform/plinthos/HomeFacts.h"
+#include "platform/power/PowerFacts.h"
+#include "platform/sensors/SystemFacts.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
@@ -17,7 +19,9 @@ std::span<const FactTopic> allFactTopics() {
         facts::screenTopic,
         facts::homeTopic,
         facts::radioTopic,
+        facts::powerTopic,
         facts::accountTopic,
+        facts::systemTopic,
         facts::managedTopic,
     };
     // clang-format on

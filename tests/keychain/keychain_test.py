@@ -1,0 +1,100 @@
+"""Classes, locking, and the keychain with its sync, through `device`."""
+
+import signal
+import sqlite3
+import unittest
+from contextlib import closing
+from pathlib import Path
+
+from device import Device, wait_for
+
+COURIERD, WARDEND = "com.velmar.courierd", "com.velmar.wardend"
+SECRET = "planted-9f3b-secret"
+
+
+def attempt(device, *arguments, typed=""):
+    """What `device ARGUMENTS` prints, or its complaint."""
+    done = device.run("device", *arguments, input=typed + "\n", check=False)
+    return done.stdout.rstrip("\n") if done.returncode == 0 else f"failed: {done.stderr}"
+
+
+def read(device, service):
+    return attempt(device, "keychain", "read", "--service", service, "--sync")
+
+
+def check_sync(test, phone, desk):
+    """Both run, with one account."""
+    test.assertEqual(attempt(phone, "keychain", "add", "--service", "lax", "--sync", typed=SECRET), "")
+    attempt(phone, "keychain", "add", "--service", "strict", "--sync", "Mail", "--when-unlocked", typed=SECRET)
+    attempt(phone, "keychain", "add", "--service", "brief", "--sync", typed=SECRET)
+    wait_for(lambda: all(read(desk, service) == SECRET for service in ("lax", "strict", "brief")), "the items")
+    desk.tool("keychain", "delete", "--service", "brief", "--sync")
+    wait_for(lambda: "-41001" in read(phone, "brief"), "the deletion")
+    test.assertEqual(sorted(desk.tool("keychain", "list").splitlines()), sorted(phone.tool("keychain", "list").splitlines()))
+    test.assertNotIn(SECRET, desk.tool("keychain", "list"))
+
+
+class Keychain(unittest.TestCase):
+    def test_items_travel_sealed_and_follow_the_lock(self):
+        options = {"programs": [COURIERD], "facts": {"account": "kim@example.com"}}
+        private = {"QUOLM_LOG_PRIVATE": "1"}
+        with Device(environment=private, **options) as phone:
+            ether = phone.environment["QUOLM_ETHER"]
+            with Device("desk", environment={**private, "QUOLM_ETHER": ether}, **options) as desk:
+                check_sync(self, phone, desk)
+
+                attempt(desk, "passcode", typed="1234")
+                desk.tool("lock")
+                self.assertEqual(read(desk, "lax"), SECRET)
+                self.assertIn("-41002", read(desk, "strict"))
+                desk.stop()
+                desk.start()
+                self.assertIn("-41002", read(desk, "lax"))
+                self.assertIn("-41002", attempt(desk, "keychain", "add", "--service", "new", typed="x"))
+                self.assertEqual(len(desk.tool("keychain", "list").splitlines()), 2)
+                desk.tool("keychain", "delete", "--service", "lax", "--sync")
+
+                for wrong in ("4321", ""):
+                    self.assertIn("failed", attempt(desk, "unlock", typed=wrong))
+                self.assertEqual((desk.tool("lock-state"), desk.tool("get", "ui-locked")), ("locked-since-boot", "yes"))
+                self.assertEqual(read(phone, "lax"), SECRET)
+                self.assertEqual(attempt(desk, "unlock", typed="1234"), "")
+                self.assertEqual(read(desk, "strict"), SECRET)
+                wait_for(lambda: "-41001" in read(phone, "lax"), "the deletion that has waited for the unlock")
+
+                files = [file for folder in (phone.folder, desk.folder, Path(ether)) for file in folder.rglob("*")]
+                databases = [file for file in files if file.suffix in (".db", ".sqlite")]
+                self.assertLessEqual({"items.db", "keychain.sqlite"}, {file.name for file in databases})
+                for file in filter(Path.is_file, files):
+                    self.assertNotIn(SECRET.encode(), file.read_bytes(), file)
+                for file in databases:
+                    with closing(sqlite3.connect(file)) as database:
+                        self.assertEqual(database.execute("PRAGMA integrity_check").fetchone(), ("ok",))
+
+    def test_an_assertion_puts_the_lock_off_until_its_holder_or_wardend_dies(self):
+        with Device(programs=[WARDEND]) as phone:
+            for victim in ("probe", "wardend"):
+                phone.tool("unlock")
+                probe = phone.spawn("probe", "hold-unlocked")
+                probe.wait_for_output("holding")
+                phone.tool("lock")
+                self.assertEqual((phone.tool("lock-state"), phone.tool("get", "ui-locked")), ("unlocked", "yes"))
+                probe.kill() if victim == "probe" else phone.signal(WARDEND, signal.SIGKILL)
+                wait_for(lambda: phone.tool("lock-state") == "locked", f"the lock after the death of {victim}")
+            self.assertEqual(phone.run("probe", "hold-unlocked", check=False).returncode, 1)
+
+    def test_a_class_is_given_once_and_identifiers_last(self):
+        with Device("Wrist", programs=[], device_class="watch") as watch:
+            facts = {fact: watch.tool("get", fact) for fact in ("name", "model-code", "wrist", "device-id")}
+            self.assertRegex(" ".join(facts.values()), r"^Wrist Watch30,1 on [0-9A-F-]{36}$")
+            watch.stop()
+            self.assertIn("of class watch", attempt(watch, "start", "--class", "phone"))
+            self.assertIn("no class", attempt(watch, "start", "--class", "toaster"))
+            watch.tool("unset", "bluetooth-address")
+            watch.start()
+            self.assertEqual(watch.tool("get", "device-id"), facts["device-id"])
+            self.assertRegex(watch.tool("get", "bluetooth-address"), r"^([0-9A-F]{2}:){5}[0-9A-F]{2}$")
+
+
+if __name__ == "__main__":
+    unittest.main()
