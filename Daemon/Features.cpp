@@ -9,7 +9,10 @@
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "VelmarIDAgent/AccountAgentRows.h"
+#include "platform/apps/WorkspaceSettingsOpener.h"
 #include "platform/keystore/SoftServices.h"
+#include "platform/plinthos/HomeUserAlerts.h"
+#include "platform/queues/Program.h"
 #include "platform/metrics/Metrics.h"
 
 namespace {
@@ -28,11 +31,19 @@ void addKeyServices(CoreRegistry& registry) {
                                  }});
 }
 
+// Unless a test has put a user of its own there.
+void connectScreen(CoreRegistry&) {
+    Program& program = Program::current();
+    if (!program.find<UserAlerts>())
+        program.publish<UserAlerts>(std::make_shared<HomeUserAlerts>(HomeUserAlerts::StartsHomeProcess::no));
+    if (!program.find<SettingsOpener>()) program.publish<SettingsOpener>(std::make_shared<WorkspaceSettingsOpener>());
+}
+
 }  // namespace
 
 std::vector<AddRows> allFeatures() {
     return {
         connectMetrics,     addKeyServices,  addAccountAgentRows,   addBrowsingRows,
-        addContactHashRows, addReceiverRows, addReceiveManagerRows, addSenderRows,
+        addContactHashRows, addReceiverRows, addReceiveManagerRows, addSenderRows, connectScreen,
     };
 }

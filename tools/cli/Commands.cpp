@@ -9,7 +9,7 @@
 namespace cli {
 namespace {
 
-constexpr std::string_view misuseDomain = "Usage";
+constexpr std::string_view misuseDomain = "Usage", refusalDomain = "Refusal";
 
 bool isHelpOption(std::string_view word) { return word == "--help" || word == "-h"; }
 
@@ -33,6 +33,8 @@ std::size_t editsBetween(std::string_view from, std::string_view to) {
 }  // namespace
 
 Error misuse(std::string text) { return {std::string(misuseDomain), usageStatus, std::move(text)}; }
+
+Error refusal(std::string text) { return {std::string(refusalDomain), failureStatus, std::move(text)}; }
 
 Result<Arguments> operands(Arguments arguments) {
     const auto end = std::ranges::find(arguments, "--");
@@ -111,7 +113,9 @@ int Tool::report(const Result<void>& result, std::optional<std::size_t> row) con
     if (result) return 0;
     const Error& error = result.error();
     const bool misused = error.domain == misuseDomain;
-    if (!misused || !error.text.empty())
+    if (error.domain == refusalDomain)
+        std::fprintf(stderr, "%s\n", error.text.c_str());
+    else if (!misused || !error.text.empty())
         std::fprintf(stderr, "%s: %s\n", name_.c_str(),
                      (error.text.empty() ? error.description() : error.text).c_str());
     if (misused && row) std::fprintf(stderr, "usage: %s\n", callOf(usages_[*row]).c_str());

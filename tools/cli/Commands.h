@@ -10,6 +10,9 @@ inline constexpr int failureStatus = 1, usageStatus = 2;
 // A command line that makes no sense. The tool prints the text, if any, and how the command is called.
 Error misuse(std::string text = {});
 
+// A failure whose text is a whole sentence for the user, and is printed without the tool's name.
+Error refusal(std::string text);
+
 // What is left once the known options are taken: without its "--", and refused if an option stands before that.
 Result<Arguments> operands(Arguments arguments);
 

@@ -13,6 +13,8 @@ struct DeviceCommand {
         deviceToSet,  // the same, but only when there are arguments
         existingDevice,
         runningDevice,
+        // A running device too, but the command has a queue of its own, and may wait for the main queue.
+        freeMainQueue,
     };
 
     std::string_view name, arguments, summary;

@@ -1,5 +1,8 @@
 #include "tools/device/AccountCommands.h"
+#include "tools/device/AlertCommands.h"
+#include "tools/device/AppCommands.h"
 #include "tools/device/Command.h"
+#include "tools/device/ScreenCommands.h"
 #include "tools/device/ContactCommands.h"
 #include "tools/device/FactCommands.h"
 #include "tools/device/KeychainCommands.h"
@@ -47,6 +50,26 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"account sign-in", "NAME [--server URL --anchor FILE] [--now]", "Signs in with a password read from standard input; the identity follows in 15 s, or --now", device, accountSignInCommand},
         {"account sign-out", "", "Signs out, and removes the account's keys and tokens", existingDevice, accountSignOutCommand},
         {"account show", "", "Prints the state of the account's identity", runningDevice, accountShowCommand},
+        {"ui look", "[--json] [--wait TEXT]", "Prints the screen from the top down; --wait waits up to 10 s for a text or a page's identifier", runningDevice, uiLookCommand},
+        {"ui tap", "TEXT|OUTLET|--beside", "Presses a button, chooses a row or enters a field; or taps beside the card", runningDevice, uiTapCommand},
+        {"ui type", "[TEXT]", "Types into the field that has the focus; without TEXT, a line of standard input", runningDevice, uiTypeCommand},
+        {"ui key", "return|backspace", "Presses a key in that field", runningDevice, uiKeyCommand},
+        {"ui drag", "POINTS [--hold]", "Drags the card down, and lets go unless --hold is given", runningDevice, uiDragCommand},
+        {"ui drop", "", "Lets go of the card", runningDevice, uiDropCommand},
+        {"ui home", "", "Presses the home button", runningDevice, uiHomeCommand},
+        {"ui touch", "", "Touches the screen, which wakes it", runningDevice, uiTouchCommand},
+        {"ui picture", "FILE", "Writes a picture of the screen, as PNG", runningDevice, uiPictureCommand},
+        {"ui alerts", "[--json]", "Lists the remote alerts with service, class and user info", runningDevice, uiAlertsCommand},
+        {"ui notifications", "[--json]", "Lists the notifications with identifier, category and user info", runningDevice, uiNotificationsCommand},
+        {"ui open", "NUMBER", "Opens a notification", runningDevice, uiOpenCommand},
+        {"ui dismiss", "[NUMBER] | --notification NUMBER", "Takes an alert down, the top one unless a number is given; or clears a notification", runningDevice, uiDismissCommand},
+        {"ui show", "CLASS [KEY[:TYPE]=VALUE]... [--service NAME]", "Raises a card, which stays when the command has ended; values and types as in `prefs set`", runningDevice, uiShowCommand},
+        {"ui test", "WORD [ARGUMENT]", "Has conveyd run one of its tests", runningDevice, uiTestCommand},
+        {"open", "ADDRESS|IDENTIFIER", "Opens an address in its app, or brings an app to the front; ends a suspension", freeMainQueue, openCommand},
+        {"app list", "", "Lists the apps with their states", runningDevice, appListCommand},
+        {"app opened", "", "Lists the addresses that were opened on the screen", runningDevice, appOpenedCommand},
+        {"app suspend", "IDENTIFIER", "Reports a running program as suspended, without stopping it", runningDevice, appSuspendCommand},
+        {"app remove", "IDENTIFIER", "Removes an app; a card can have it restored", existingDevice, appRemoveCommand},
         {"contacts list", "", "Lists the contacts: identifier, name, addresses and numbers", existingDevice, contactsListCommand},
         {"contacts set", "ID [--name NAME] [--email ADDRESS]... [--im NAME]... [--phone NUMBER]... [--blocked|--unblocked]", "Adds a contact, or replaces what is given of one; an empty value clears its kind", device, contactsSetCommand},
         {"contacts remove", "ID", "Removes a contact", existingDevice, contactsRemoveCommand},

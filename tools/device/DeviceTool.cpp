@@ -16,7 +16,7 @@ constexpr std::string_view introduction =
 Result<void> runInProgram(const DeviceCommand& command, const Path& folder, const Arguments& arguments) {
     Program::current().shared<Signals>()->listenToProcess();
     const Error error = launch::joinDevice().error();
-    if (error && (error.code != posix::notConnected || command.needs == DeviceCommand::Needs::runningDevice))
+    if (error && (error.code != posix::notConnected || command.needs >= DeviceCommand::Needs::runningDevice))
         return error;
     return command.run(folder, arguments);
 }
@@ -44,8 +44,10 @@ int runDeviceTool(Arguments arguments) {
     const bool sets = command.needs == Needs::device || (command.needs == Needs::deviceToSet && !arguments.empty());
     if (!sets && !launch::isDeviceFolder(*folder) && launch::deviceFolder(launch::ownDeviceName).valueOr({}) != *folder)
         return report(posixError(posix::noSuchFile, "there is no device " + folder->native()));
-    if (command.needs != Needs::runningDevice)
+    if (command.needs < Needs::runningDevice)
         if (const Result<void> created = createDevice(*folder); !created) return report(created);
-    launch::runProcess("device", *folder,
-                       [&] { Program::current().exit(report(runInProgram(command, *folder, arguments))); });
+    const auto run = [&] { Program::current().exit(report(runInProgram(command, *folder, arguments))); };
+    launch::runProcess("device", *folder, [&] {
+        command.needs == Needs::freeMainQueue ? Program::current().makeQueue("command")->async(run) : run();
+    });
 }

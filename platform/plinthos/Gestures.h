@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/plinthos/Screen.h"
+
+// Turns what a person says into an action on a screen. An error says what is there instead.
+namespace screen {
+
+struct Gesture {
+    LayerNumber layer = 0;
+    Action action;
+};
+
+// On a button or a picker's row or a field, by its text or outlet. The uppermost that is within reach wins.
+Result<Gesture> tapOn(const Screen& screen, std::string_view name);
+// Type, backspace or submit, in the field that has the focus.
+Result<Gesture> inFocusedField(const Screen& screen, Action::Kind kind, std::string text = {});
+// Tap beside, drag or drop, on the uppermost page that covers the screen.
+Result<Gesture> onTopPage(const Screen& screen, Action::Kind kind, double number = 0);
+
+// What a screen reader calls an element that takes taps.
+std::string nameOfButton(const Element& button);
+
+}  // namespace screen

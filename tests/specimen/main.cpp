@@ -1,0 +1,3 @@
+#include "tests/specimen/Specimen.h"
+
+int main(int argc, char** argv) { runProgram(argc, argv, startSpecimen); }

@@ -1,0 +1,89 @@
+#include "tools/device/AppCommands.h"
+
+#include "platform/apps/AppInstalls.h"
+#include "platform/apps/Workspace.h"
+#include "platform/launch/process/LineSocket.h"
+#include "platform/log/Log.h"
+#include "platform/plinthos/BLXApplicationStateMonitor.h"
+#include "platform/plinthos/HomeProcess.h"
+#include "platform/plinthos/PlinthosServices.h"
+#include "platform/queues/Program.h"
+#include "platform/urls/Urls.h"
+#include "platform/values/Text.h"
+#include "tools/device/ScreenSession.h"
+
+namespace {
+
+Result<std::vector<ApplicationInfo>> applicationStates() {
+    const auto queue = Program::current().makeQueue("apps");
+    std::optional<BLXApplicationStateMonitor> monitor;
+    std::vector<ApplicationInfo> states;
+    const Result<void> answered = waitForAnswer(*queue, [&](auto done) {
+        monitor.emplace(queue).applications([&states, done](std::vector<ApplicationInfo> all) {
+            states = std::move(all);
+            done({});
+        });
+    });
+    queue->sync([&] { monitor.reset(); });
+    TRY(answered);
+    return states;
+}
+
+const char* nameOfState(ApplicationInfo::State state) {
+    using enum ApplicationInfo::State;
+    return state == frontmost ? "frontmost" : state == suspended ? "suspended" : "background";
+}
+
+}  // namespace
+
+Result<void> openCommand(const Path&, Arguments arguments) {
+    arguments = TRY(cli::operands(arguments));
+    if (arguments.size() != 1) return cli::misuse();
+
+    const std::string& target = arguments[0];
+    const Result<void> opened = waitForAnswer(*Program::current().mainQueue, [&](auto done) {
+        if (schemeOfURL(target).empty()) return PLSLaunchApplicationWithIdentifier(target, LaunchInto::foreground, done);
+        Workspace::current()->openURLWithOptions(target, {.needsScreen = true}, done);
+    });
+    if (!opened.error().is(osStatusDomain, kApplicationNotFound)) return opened;
+    return statusError(kApplicationNotFound, formatText("%s (%d); `device app list` lists the apps", opened.error().text, kApplicationNotFound));
+}
+
+Result<void> appListCommand(const Path&, Arguments arguments) {
+    if (!arguments.empty()) return cli::misuse();
+    struct Row {
+        std::string state, name;
+    };
+    std::map<std::string, Row> rows;
+    const auto registry = AppRegistry::current();
+    for (const AppRef& app : registry->allApplications())
+        rows[app->bundleIdentifier] = {!app->installed ? "removed" : app->restricted ? "restricted" : "not running", app->localizedName};
+    for (const ApplicationInfo& info : TRY(applicationStates())) rows[info.bundleIdentifier].state = nameOfState(info.state);
+    for (const auto& [identifier, row] : rows)
+        cli::printLine(trimmed(withoutControlCharacters(formatText("%-32s %-12s %s", identifier, row.state, row.name))));
+    return {};
+}
+
+Result<void> appOpenedCommand(const Path&, Arguments arguments) {
+    if (!arguments.empty()) return cli::misuse();
+    if (!plinthos::isRunning()) return {};
+    for (const std::string& url : TRY(ScreenSession().ask(&plinthos::ViewerRequests::openedURLs)))
+        cli::printLine(withoutControlCharacters(url));
+    return {};
+}
+
+Result<void> appSuspendCommand(const Path& folder, Arguments arguments) {
+    if (arguments.size() != 1) return cli::misuse();
+    const launch::Message answer = TRY(launch::askLauncher(folder, {{"op", launch::op::programs}}));
+    int process = 0;
+    for (const Value& entry : answer.fields.get("programs", Array{}))
+        if (const auto* program = entry.as<Dictionary>(); program && program->get("identifier", "") == arguments[0])
+            process = program->get("process", 0);
+    return ScreenSession().perform(
+        [&](ScreenViewer& viewer, auto done) { viewer.requests().suspendProgram(arguments[0], process, done); });
+}
+
+Result<void> appRemoveCommand(const Path&, Arguments arguments) {
+    if (arguments.size() != 1) return cli::misuse();
+    return setAppInstalled(arguments[0], false);
+}

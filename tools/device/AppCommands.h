@@ -1,0 +1,10 @@
+#pragma once
+
+#include "tools/device/Command.h"
+
+// `device open` and `device app`.
+Result<void> openCommand(const Path& folder, Arguments arguments);
+Result<void> appListCommand(const Path& folder, Arguments arguments);
+Result<void> appOpenedCommand(const Path& folder, Arguments arguments);
+Result<void> appSuspendCommand(const Path& folder, Arguments arguments);
+Result<void> appRemoveCommand(const Path& folder, Arguments arguments);
