@@ -11,9 +11,9 @@
 #include "VelmarIDAgent/AccountAgentRows.h"
 #include "platform/apps/WorkspaceSettingsOpener.h"
 #include "platform/keystore/SoftServices.h"
+#include "platform/metrics/Metrics.h"
 #include "platform/plinthos/HomeUserAlerts.h"
 #include "platform/queues/Program.h"
-#include "platform/metrics/Metrics.h"
 
 namespace {
 
@@ -43,7 +43,7 @@ void connectScreen(CoreRegistry&) {
 
 std::vector<AddRows> allFeatures() {
     return {
-        connectMetrics,     addKeyServices,  addAccountAgentRows,   addBrowsingRows,
-        addContactHashRows, addReceiverRows, addReceiveManagerRows, addSenderRows, connectScreen,
+        connectMetrics,  addKeyServices,        addAccountAgentRows, addBrowsingRows, addContactHashRows,
+        addReceiverRows, addReceiveManagerRows, addSenderRows,       connectScreen,
     };
 }

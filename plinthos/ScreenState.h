@@ -19,8 +19,11 @@ public:
     void refresh();
 
 private:
+    void observe();
+
     const Facts facts_;
     const std::function<void(Change)> changed_;
     bool on_, locked_;
-    const Subscription onChanges_, lockChanges_;
+    Subscription onChanges_, lockChanges_;
+    Lifetime lifetime_;
 };

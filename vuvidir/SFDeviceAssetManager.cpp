@@ -59,7 +59,9 @@ SFDeviceAssetQuery SFDeviceAssetQuery::withBluetoothProductIdentifier(std::uint3
     return {formatText("accessory-%04X", productIdentifier), std::to_string(color), engagement ? "engagement" : ""};
 }
 
-SFDeviceAssetQuery SFDeviceAssetQuery::withRoomelColor(std::uint32_t color) { return {"Roomel", std::to_string(color)}; }
+SFDeviceAssetQuery SFDeviceAssetQuery::withRoomelColor(std::uint32_t color) {
+    return {"Roomel", std::to_string(color)};
+}
 
 std::string SFDeviceAssetQuery::stringIdentifier() const {
     return product_ + "+" + color_ + (variant_.empty() ? "" : "+" + variant_);

@@ -14,7 +14,9 @@ Error notThere(std::string text) { return makeError(plinthos::Failure::notFound,
 
 std::string nameOfButton(const Element& button) {
     if (!button.text().empty()) return button.text();
-    const std::string otherwise = button.kind == kinds::close ? "Close" : button.outlets.empty() ? "" : button.outlets[0];
+    const std::string otherwise = button.kind == kinds::close ? "Close"
+                                  : button.outlets.empty()    ? ""
+                                                              : button.outlets[0];
     return button.properties.get(keys::label, otherwise);
 }
 

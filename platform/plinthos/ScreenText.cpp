@@ -58,7 +58,8 @@ std::string wordsOf(const Element& element) {
         const std::size_t length = properties.get(keys::length, std::size_t{0}), typed = toCodePoints(text).size();
         const std::string blanks(std::min<std::size_t>(length - std::min(length, typed), 64), '_');
         const std::string hint = properties.get(keys::placeholder, label);
-        return joinedWithoutEmpty({hint, "<" + text + blanks + ">", element.is(keys::focused) ? "(has the focus)" : ""}, " ");
+        return joinedWithoutEmpty({hint, "<" + text + blanks + ">", element.is(keys::focused) ? "(has the focus)" : ""},
+                                  " ");
     }
     if (element.kind == kinds::picker) {
         std::vector<std::string> rows = textsIn(properties.at(keys::rows));
@@ -67,8 +68,8 @@ std::string wordsOf(const Element& element) {
         return join(rows, "\n");
     }
     if (element.kind == kinds::gauge)
-        return joinedWithoutEmpty({label, text.empty() ? percentOf(element) : text,
-                                   element.is(keys::charging) ? "charging" : ""}, ", ");
+        return joinedWithoutEmpty(
+            {label, text.empty() ? percentOf(element) : text, element.is(keys::charging) ? "charging" : ""}, ", ");
     if (element.kind == kinds::bar) return joinedWithoutEmpty({text, percentOf(element)}, " ");
     if (element.takesTaps() && element.kind != kinds::item) return "";
     return joinedWithoutEmpty({text, properties.get(keys::detail, "")}, "\n");
@@ -94,7 +95,8 @@ std::string buttonLineOf(const Element& page) {
     std::vector<std::string> buttons;
     for (const Element* element : page.visible())
         if (element->takesTaps())
-            buttons.push_back("[" + nameOfButton(*element) + (std::ranges::count(usable, element) ? "]" : ", disabled]"));
+            buttons.push_back("[" + nameOfButton(*element) +
+                              (std::ranges::count(usable, element) ? "]" : ", disabled]"));
     return join(buttons, " ");
 }
 

@@ -11,7 +11,9 @@ using testing::IsEmpty;
 
 struct Alerts : testing::Test, SpecimenWorld {};
 
-bool failedWith(const Error& error, Failure failure) { return error.is(plinthos::errorDomain, static_cast<int>(failure)); }
+bool failedWith(const Error& error, Failure failure) {
+    return error.is(plinthos::errorDomain, static_cast<int>(failure));
+}
 
 Result<void> dismissTop(SpecimenWorld& w) {
     return w.screen.perform([](auto& home, auto done) { home.dismissAlert(std::nullopt, done); });
@@ -30,9 +32,13 @@ TEST(AlertEnds, HoweverItEndsTheCardDisappearsOnceAndNothingOfItStays) {
         {"the window", [](auto& w, auto&) { *w.screen.perform(&plinthos::ViewerRequests::closeWindow); }, gone},
         {"screen off", [](auto& w, auto&) { w.phone.setFact(facts::screenOn, false); }, gone},
         {"lock", [](auto& w, auto&) { w.phone.setFact(facts::uiLocked, true); }, gone},
-        {"the handle", [](auto& w, auto& alert) { w.screen.requester().run([&] { alert.handle->invalidate(); }); }, {"activated"}},
+        {"the handle",
+         [](auto& w, auto& alert) { w.screen.requester().run([&] { alert.handle->invalidate(); }); },
+         {"activated"}},
         {"the requester's end", [](auto& w, auto&) { w.screen.requester().kill(); }, {"activated"}},
-        {"the home process's end", [](auto& w, auto&) { w.screen.home.kill(); }, {"activated", "invalidated with an error"}},
+        {"the home process's end",
+         [](auto& w, auto&) { w.screen.home.kill(); },
+         {"activated", "invalidated with an error"}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -98,7 +104,8 @@ TEST_F(Alerts, OneWaitsForTheScreenAndForItsTurnUnlessTheTopOneAllowsStacking) {
 
     takeEvents();
     ASSERT_TRUE(screen.tap("Done"));
-    EXPECT_THAT(takeEvents(), ElementsAre("above: disappeared", "above: freed", "last: configured", "last: will appear", "last: appeared"));
+    EXPECT_THAT(takeEvents(), ElementsAre("above: disappeared", "above: freed", "last: configured", "last: will appear",
+                                          "last: appeared"));
     EXPECT_THAT(layout(), ElementsAre(specimenCards));
 }
 

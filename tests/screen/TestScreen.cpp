@@ -46,8 +46,9 @@ std::shared_ptr<TestAlert> TestScreen::raise(TestProgram& requester, PLSRemoteAl
 }
 
 TestProgram& TestScreen::addRequester(std::string identifier) {
-    return device.client({.identifier = std::move(identifier),
-                          .entitlements = {{plinthos::alertsEntitlement, true}, {plinthos::notificationsEntitlement, true}}});
+    return device.client(
+        {.identifier = std::move(identifier),
+         .entitlements = {{plinthos::alertsEntitlement, true}, {plinthos::notificationsEntitlement, true}}});
 }
 
 TestProgram& TestScreen::requester() {
@@ -57,7 +58,9 @@ TestProgram& TestScreen::requester() {
 
 ScreenViewer& TestScreen::viewer() {
     device.world.settle();
-    if (!user_) user_ = &device.client({.identifier = "com.example.user", .entitlements = {{plinthos::viewerEntitlement, true}}});
+    if (!user_)
+        user_ =
+            &device.client({.identifier = "com.example.user", .entitlements = {{plinthos::viewerEntitlement, true}}});
     if (!viewer_) viewer_ = &user_->keep(std::unique_ptr<ScreenViewer>());
     if (!*viewer_) {
         if (!home.running()) home.start();

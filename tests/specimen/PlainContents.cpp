@@ -9,20 +9,40 @@ using namespace screen;
 
 constexpr Log specimen_log{"specimen"};
 
-enum PlainElement : ElementId { pageID = 1, contentID, titleID, countID, fieldID, pickerID, buttonsID, countButtonID,
-                                doneButtonID, hiddenButtonID, disabledButtonID };
+enum PlainElement : ElementId {
+    pageID = 1,
+    contentID,
+    titleID,
+    countID,
+    fieldID,
+    pickerID,
+    buttonsID,
+    countButtonID,
+    doneButtonID,
+    hiddenButtonID,
+    disabledButtonID
+};
 
 Element plainPage(const char* style, const std::string& title) {
     const auto button = [](ElementId id, const char* text, const char* flag = "plain") {
         return Element{id, kinds::button, {lowerAscii(text) + "Button"}, {{keys::text, text}, {flag, true}}};
     };
-    return {pageID, kinds::page, {}, {{keys::identifier, "Plain"}, {keys::style, style}},
-            {{contentID, kinds::content, {}, {},
+    return {pageID,
+            kinds::page,
+            {},
+            {{keys::identifier, "Plain"}, {keys::style, style}},
+            {{contentID,
+              kinds::content,
+              {},
+              {},
               {{titleID, kinds::title, {}, {{keys::text, title}}},
                {countID, kinds::text, {}, {{keys::text, "Counted 0"}}},
                {fieldID, kinds::field, {"field"}, {{keys::secure, true}, {keys::focused, true}}},
                {pickerID, kinds::picker, {}, {{keys::rows, Array{"Red", "Green"}}, {keys::selected, 0}}}}},
-             {buttonsID, kinds::buttons, {}, {},
+             {buttonsID,
+              kinds::buttons,
+              {},
+              {},
               {button(countButtonID, "Count"), button(doneButtonID, "Done"),
                button(hiddenButtonID, "Hidden", keys::hidden), button(disabledButtonID, "Disabled", keys::disabled)}}}};
 }
@@ -80,7 +100,8 @@ public:
     void configureWithContext(const PLSRemoteAlertConfigurationContext& context, Task completion) override {
         flags_ = context.userInfo;
         name_ = flags_.get("name", name_);
-        note(context.konduEndpoint ? formatText("configured with endpoint %d", context.konduEndpoint->token) : "configured");
+        note(context.konduEndpoint ? formatText("configured with endpoint %d", context.konduEndpoint->token)
+                                   : "configured");
         if (!flags_.get("silent", false)) completion();
     }
 
@@ -142,7 +163,8 @@ class PlainApp final : public ApplicationDelegate {
     static void note(const std::string& event) { specimen_log.notice("app: %{public}s", event); }
 
     void applicationWillFinishLaunching() override {
-        note(Application::current().applicationState() == ApplicationState::background ? "launches in the background" : "launches");
+        note(Application::current().applicationState() == ApplicationState::background ? "launches in the background"
+                                                                                       : "launches");
     }
     void applicationDidFinishLaunching() override {
         Application::current().setWindow(
@@ -165,7 +187,8 @@ std::shared_ptr<RemoteAlertContent> makePlainCard(std::shared_ptr<RemoteAlertPro
     return std::make_shared<PlainCard>(std::move(proxy));
 }
 
-std::shared_ptr<NotificationContentExtension> makePlainExtension(std::shared_ptr<NotificationExtensionContext> context) {
+std::shared_ptr<NotificationContentExtension> makePlainExtension(
+    std::shared_ptr<NotificationExtensionContext> context) {
     return std::make_shared<PlainExtension>(std::move(context));
 }
 

@@ -67,7 +67,8 @@ Result<void> uiDismissCommand(const Path&, Arguments arguments) {
     std::optional<std::uint64_t> number;
     if (ofNotification || !arguments.empty()) number = TRY(listedNumber(arguments));
     return ScreenSession().perform([&](ScreenViewer& viewer, auto done) {
-        ofNotification ? viewer.requests().dismissNotification(*number, done) : viewer.requests().dismissAlert(number, done);
+        ofNotification ? viewer.requests().dismissNotification(*number, done)
+                       : viewer.requests().dismissAlert(number, done);
     });
 }
 
@@ -81,10 +82,12 @@ Result<void> uiShowCommand(const Path&, Arguments arguments) {
         if (equals == 0 || equals == pair.npos) return cli::misuse("not KEY=VALUE: " + pair);
         const std::string key = pair.substr(0, equals), text = pair.substr(equals + 1);
         const std::size_t colon = key.find(':');
-        userInfo[key.substr(0, colon)] = colon == key.npos ? guessValue(text) : TRY(parseValue(key.substr(colon + 1), text));
+        userInfo[key.substr(0, colon)] =
+            colon == key.npos ? guessValue(text) : TRY(parseValue(key.substr(colon + 1), text));
     }
-    return ScreenSession().perform(
-        [&](ScreenViewer& viewer, auto done) { viewer.requests().showAlert({service, arguments[0]}, userInfo, done); });
+    return ScreenSession().perform([&](ScreenViewer& viewer, auto done) {
+        viewer.requests().showAlert({service, arguments[0]}, userInfo, done);
+    });
 }
 
 Result<void> uiTestCommand(const Path&, Arguments arguments) {

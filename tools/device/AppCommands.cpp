@@ -42,11 +42,13 @@ Result<void> openCommand(const Path&, Arguments arguments) {
 
     const std::string& target = arguments[0];
     const Result<void> opened = waitForAnswer(*Program::current().mainQueue, [&](auto done) {
-        if (schemeOfURL(target).empty()) return PLSLaunchApplicationWithIdentifier(target, LaunchInto::foreground, done);
+        if (schemeOfURL(target).empty())
+            return PLSLaunchApplicationWithIdentifier(target, LaunchInto::foreground, done);
         Workspace::current()->openURLWithOptions(target, {.needsScreen = true}, done);
     });
     if (!opened.error().is(osStatusDomain, kApplicationNotFound)) return opened;
-    return statusError(kApplicationNotFound, formatText("%s (%d); `device app list` lists the apps", opened.error().text, kApplicationNotFound));
+    return statusError(kApplicationNotFound, formatText("%s (%d); `device app list` lists the apps",
+                                                        opened.error().text, kApplicationNotFound));
 }
 
 Result<void> appListCommand(const Path&, Arguments arguments) {
@@ -57,10 +59,15 @@ Result<void> appListCommand(const Path&, Arguments arguments) {
     std::map<std::string, Row> rows;
     const auto registry = AppRegistry::current();
     for (const AppRef& app : registry->allApplications())
-        rows[app->bundleIdentifier] = {!app->installed ? "removed" : app->restricted ? "restricted" : "not running", app->localizedName};
-    for (const ApplicationInfo& info : TRY(applicationStates())) rows[info.bundleIdentifier].state = nameOfState(info.state);
+        rows[app->bundleIdentifier] = {!app->installed   ? "removed"
+                                       : app->restricted ? "restricted"
+                                                         : "not running",
+                                       app->localizedName};
+    for (const ApplicationInfo& info : TRY(applicationStates()))
+        rows[info.bundleIdentifier].state = nameOfState(info.state);
     for (const auto& [identifier, row] : rows)
-        cli::printLine(trimmed(withoutControlCharacters(formatText("%-32s %-12s %s", identifier, row.state, row.name))));
+        cli::printLine(
+            trimmed(withoutControlCharacters(formatText("%-32s %-12s %s", identifier, row.state, row.name))));
     return {};
 }
 

@@ -2,7 +2,6 @@
 #include "tools/device/AlertCommands.h"
 #include "tools/device/AppCommands.h"
 #include "tools/device/Command.h"
-#include "tools/device/ScreenCommands.h"
 #include "tools/device/ContactCommands.h"
 #include "tools/device/FactCommands.h"
 #include "tools/device/KeychainCommands.h"
@@ -13,6 +12,7 @@
 #include "tools/device/PasscodeCommand.h"
 #include "tools/device/PowerCommand.h"
 #include "tools/device/PreferenceCommands.h"
+#include "tools/device/ScreenCommands.h"
 #include "tools/device/StoreCommand.h"
 
 std::span<const DeviceCommand> allDeviceCommands() {

@@ -54,7 +54,8 @@ Result<void> uiLookCommand(const Path&, Arguments arguments) {
     } else {
         const std::vector<std::string> lines = linesOf(seen);
         for (const std::string& line : lines) cli::printLine(line);
-        if (!on || locked || lines.empty()) cli::printLine(!on ? "The screen is off." : locked ? "The screen is locked." : "The screen is empty.");
+        if (!on || locked || lines.empty())
+            cli::printLine(!on ? "The screen is off." : locked ? "The screen is locked." : "The screen is empty.");
     }
     return showsAwaited(seen) ? Error() : cli::refusal("\"" + *awaited + "\" did not show within 10 s.");
 }
@@ -102,7 +103,8 @@ Result<void> uiDragCommand(const Path&, Arguments arguments) {
     const auto points = arguments.size() == 1 ? parseNumber<double>(arguments[0]) : std::nullopt;
     if (!points) return cli::misuse();
     ScreenSession session;
-    const screen::Gesture gesture = TRY(findGesture(session, [&](const auto& now) { return screen::onTopPage(now, ActionKind::drag, *points); }));
+    const screen::Gesture gesture =
+        TRY(findGesture(session, [&](const auto& now) { return screen::onTopPage(now, ActionKind::drag, *points); }));
     TRY(session.act(gesture));
     if (holds) return {};
     // A card that was dragged all the way may have gone before the finger lets go.

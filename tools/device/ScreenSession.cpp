@@ -39,7 +39,8 @@ Result<screen::Screen> ScreenSession::look(std::function<bool(const screen::Scre
             done({});
         };
         viewer.lost = done;
-        viewer.changed = [&viewer, wanted, finish, limit, timer = std::make_shared<Timer>(queue_, finish)](const auto&) {
+        viewer.changed = [&viewer, wanted, finish, limit,
+                          timer = std::make_shared<Timer>(queue_, finish)](const auto&) {
             if (!wanted || wanted(viewer.screen())) return finish();
             if (!timer->armed()) timer->arm(limit);
         };
