@@ -6,6 +6,7 @@
 
 #include "platform/bluetooth/LinkMessages.h"
 #include "platform/ether/Client.h"
+#include "platform/ether/TapMessages.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
@@ -159,6 +160,27 @@ TEST_F(LinkTest, OnlyOwnDevicesGetEncryptionAtOnceOrLater) {
     for (const Side* side : {&plain, called[0], &raised, called[1], &encrypted, called.at(2)})
         flags.push_back(side->link->isEncrypted());
     EXPECT_EQ(flags, (std::vector{false, false, true, true, true, true}));
+}
+
+TEST_F(LinkTest, TheTapNeverShowsTheBytesOfAnEncryptedLink) {
+    Events tapped;
+    const auto received = [&](const ether::Frame& frame) {
+        if (const auto carried = frame.as<ether::tap::Carried>())
+            tapped.push_back(carried->type + " " + toHex(carried->payload.value_or(Bytes())));
+    };
+    const auto& tap = client.keep(client.run([&] {
+        return std::make_shared<ether::Client>(ether::ServiceID::tap, Program::current().mainQueue,
+                                               ether::Client::Handlers{.received = received});
+    }));
+    listen(server);
+    Link& link = *connect(client).link;
+    client.run([&] {
+        tap->send(ether::tap::Listen{.payloads = true});
+        link.send({1});
+        link.encrypt([&](const Error&) { link.send({2}); });
+    });
+    world.settle();
+    EXPECT_EQ(tapped, (Events{"plain 01", "encrypted "}));
 }
 
 TEST_F(LinkTest, LinksOutliveTheirListenerAndAHandlerMayDestroyItsLink) {

@@ -10,6 +10,7 @@
 #include "platform/values/Json.h"
 #include "platform/values/Text.h"
 #include "tests/probe/HoldCommands.h"
+#include "tests/probe/NeighbourProbe.h"
 #include "vuvidir/LegacyMessages.h"
 #include "vuvidir/Names.h"
 #include "vuvidir/SFClient.h"
@@ -27,6 +28,9 @@ constexpr std::string_view usage = R"(usage: probe COMMAND
   hold ASSERTION       take the assertion and stay
   hold-unlocked [SECONDS]       keep the key bag unlocked, and stay
   power-source NAME [PERCENT]   publish a power source, and stay
+  link serve ID        answer the Affinor requests with that identifier with what they hold
+  link ask DEVICE ID JSON   make one, and print the response
+  pairing [--abort REASON]  print the pairing registry's notifications; abort each pairing when it configures
   legacy JSON...       send these messages on one connection, and print what comes back; "Node": "root" is a root node
   raw SERVICE FILE     send the file's bytes, and wait until the service hangs up
   churn COUNT          connect to both services and leave again, so many times)";
@@ -53,6 +57,8 @@ public:
         if (command == "hold" && rest.size() == 1) return hold(rest[0]);
         if (command == "hold-unlocked") return holdUnlockedCommand(rest);
         if (command == "power-source" && !rest.empty()) return powerSourceCommand(rest);
+        if (command == "link" && linkCommand(rest)) return;
+        if (command == "pairing" && pairingCommand(rest)) return;
         if (command == "legacy") return sendLegacy(rest);
         if (command == "raw" && rest.size() == 2) return sendRaw(rest[0], rest[1]);
         if (command == "churn" && rest.size() == 1) return churn(parseNumber<int>(rest[0]).value_or(0));

@@ -1,0 +1,172 @@
+"""The tool `air`, pairing and Affinor, with real devices."""
+
+import contextlib
+import re
+import signal
+import tempfile
+import unittest
+from pathlib import Path
+
+from device import Device, wait_for
+
+PROGRAMS = ["com.velmar.courierd", "com.velmar.device", "com.velmar.probe"]
+
+
+class Neighbours(unittest.TestCase):
+    def setUp(self):
+        self.stack = self.enterContext(contextlib.ExitStack())
+        self.ether = Path(self.stack.enter_context(tempfile.TemporaryDirectory(prefix="vuvidir-", ignore_cleanup_errors=True)))
+        self.first = None
+
+    def add(self, name, device_class, facts=None, environment=None):
+        device = self.stack.enter_context(Device(name, PROGRAMS, facts=facts, device_class=device_class,
+                                                 environment={"QUOLM_ETHER": str(self.ether), **(environment or {})}))
+        self.first = self.first or device
+        return device
+
+    def air(self, *arguments):
+        return self.first.run("air", *arguments).stdout
+
+    def wait_for_list(self, piece):
+        wait_for(lambda: piece in self.air("list"), f"{piece!r} in the list")
+
+    def refusal(self, *command):
+        done = self.first.run(*command, check=False)
+        self.assertNotEqual(done.returncode, 0, command)
+        return done.stderr
+
+
+class Notifications:
+    """What a program of the device hears of its pairing registry."""
+
+    def __init__(self, device, *options):
+        self.probe = device.spawn("probe", "pairing", *options)
+        self.probe.wait_for_output("watching")
+        self.seen = 1
+
+    def expect(self, *lines):
+        wait_for(lambda: self.probe.output().count("\n") >= self.seen + len(lines), f"the notifications {lines}")
+        assert self.probe.output().splitlines()[self.seen:self.seen + len(lines)] == list(lines), self.probe.output()
+        self.seen += len(lines)
+
+    def expect_begin(self, peer):
+        self.expect(f"DeviceDidBeginPairing {peer} 0", f"StatusDidChange {peer} 0",
+                    f"DeviceDidEnterCompatibilityState {peer} 3")
+
+    def expect_pairing(self, peer):
+        self.expect_begin(peer)
+        self.expect(*(f"{name} {peer} 4" for name in
+                      ["DeviceDidPair", "StatusDidChange", "DeviceDidEnterCompatibilityState", "DeviceDidBecomeActive"]))
+
+
+class Pairing(Neighbours):
+    def test_pair_restart_abort_switch_and_unpair_while_apart(self):
+        phone, watch, second = self.add("Phone", "phone"), self.add("Watch", "watch"), self.add("Second", "watch")
+        self.assertIn("is no", self.refusal("device", "pair", watch.folder, phone.folder))
+        self.assertEqual(phone.tool("pair", phone.folder, watch.folder, "--configure", 0), "Phone and Watch are paired.")
+        pairing_id = phone.tool("pair", "list").split()[-1]
+        for device in (phone, watch):
+            device.stop()
+        for device, peer in ((phone, "Watch +active +Watch30,1"), (watch, "Phone +active +Pellix30,1")):
+            device.start()
+            self.assertRegex(device.tool("pair", "list"), f"^{peer} +5.0.0 +{pairing_id}$")
+        self.wait_for_list("paired with Watch (1 m)")
+        on_phone, on_watch = Notifications(phone), Notifications(watch)
+
+        # A program aborts; then the tool is killed.
+        aborter = Notifications(second, "--abort", "no-keys")
+        self.assertEqual(self.refusal("device", "pair", phone.folder, second.folder, "--configure", 600),
+                         "device: Phone and Second failed to pair: no-keys\n")
+        aborter.expect_begin("Phone")
+        aborter.expect("DeviceDidFailToPair Phone 0", "StatusDidChange Phone 0")
+        aborter.probe.kill()
+        undone = ["DeviceDidFailToPair Second 0", "StatusDidChange Second 0", "DeviceDidBecomeActive Watch 4"]
+        on_phone.expect_begin("Second")
+        on_phone.expect(*undone)
+        on_second = Notifications(second)
+        tool = phone.spawn("device", "pair", phone.folder, second.folder, "--configure", 600)
+        on_phone.expect_begin("Second")
+        tool.kill()
+        on_phone.expect(*undone)
+        on_second.expect_begin("Phone")
+        on_second.expect("DeviceDidFailToPair Phone 0", "StatusDidChange Phone 0")
+
+        phone.tool("pair", phone.folder, second.folder, "--configure", 0.1)
+        on_phone.expect_pairing("Second")
+        on_second.expect_pairing("Phone")
+        phone.tool("pair", "activate", "Watch")
+        on_phone.expect("DeviceDidBecomeActive Watch 4")
+        on_second.expect("StatusDidChange Phone 0")
+        for _ in range(3):
+            on_watch.expect("StatusDidChange Phone 0", "DeviceDidBecomeActive Phone 4")
+        phone.tool("pair", "archive", second.folder)
+        on_phone.expect("StatusDidChange Second 4")
+
+        self.air("distance", "Phone", "Watch", 40)
+        self.assertEqual(self.air("list"), "Phone    phone   running   paired with Watch (40 m, out of reach); paired with Second (1 m)\n"
+                                           "Second   watch   running   paired with Phone (1 m)\n"
+                                           "Watch    watch   running   paired with Phone (40 m, out of reach)\n")
+        phone.tool("pair", "remove", "Watch")
+        on_phone.expect("DeviceDidUnpair Watch 0", "StatusDidChange Watch 0")
+        self.assertRegex(phone.tool("pair", "list"), r"^Second +archived [^\n]*$")
+        self.assertIn(pairing_id, watch.tool("pair", "list"))
+        self.air("distance", "Phone", "Watch", 2)
+        on_watch.expect("DeviceDidUnpair Phone 0", "StatusDidChange Phone 0")
+        self.assertEqual(watch.tool("pair", "list"), "")
+        wait_for(lambda: not watch.process("com.velmar.courierd"), "the end of the watch's courierd")
+
+
+class Tool(Neighbours):
+    def test_cuts_and_distances_decide_what_the_tap_sees_carried(self):
+        desk, phone = self.add("Desk", "computer", {"account": "kim"}), self.add("Phone", "phone", {"account": "kim"})
+        tap, plain_tap = desk.spawn("air", "tap", "--payloads"), desk.spawn("air", "tap")
+        server = desk.spawn("probe", "link", "serve", "echo")
+        for process, piece in ((tap, "Listening"), (plain_tap, "Listening"), (server, "serving")):
+            process.wait_for_output(piece)
+
+        def ask(request_id="echo"):
+            return phone.run("probe", "link", "ask", "Desk", request_id, '{"word": "ping"}', check=False).stdout
+
+        self.assertRegex(ask(), f"^response from {desk.tool('get', 'device-id')} over link type 6: .*ping")
+        server.wait_for_output(f"request from {phone.tool('get', 'device-id')}")
+        self.assertEqual(ask("other"), "error -6714\n")
+        for process, payload in ((tap, rf"  \w*{b'ping'.hex()}\w*"), (plain_tap, "")):
+            process.wait_for_output("response")
+            self.assertRegex(process.output(), rf"\n[\d:.]{{12}}  Phone  Desk  affinor  echo  request  \d+{payload}\n"
+                                               rf"[\d:.]{{12}}  Desk  Phone  affinor  echo  response  \d+{payload}\n")
+
+        steps = [(["cut", "Phone", "Desk", "--only", "link"], True), (["cut", "Desk", "Phone"], False),
+                 (["join", "Phone", "Desk"], True), (["cut", "Desk"], False), (["join"], True),
+                 (["distance", "Desk", "Phone", 101], False), (["distance", "Desk", "Phone", 99.5], True)]
+        for command, reached in steps:
+            self.air(*command)
+            self.assertEqual(ask()[:11], "response fr" if reached else "error -6753", command)
+        tap.send_signal(signal.SIGINT)
+        self.assertEqual(tap.finish(), 0)
+
+    def test_names_refusals_and_forgetting(self):
+        one, other = self.add("Twin", "phone", {"account": "kim"}), self.add("Twin", "tablet", {"account": "kim"})
+        identifier = other.tool("get", "device-id")
+        self.wait_for_list(f"Twin   tablet   running   identifier {identifier}; signed in as kim")
+        for command, words in [(["cut", "Twin"], "several devices"), (["cut", "Nobody"], "no device"),
+                               (["forget", identifier], "running"), (["cut", identifier, "--only", "x"], "affinor"),
+                               (["distance", identifier, one.tool("get", "device-id"), "-1"], "0 m or more")]:
+            self.assertIn(words, self.refusal("air", *command))
+        other.stop()
+        self.wait_for_list("tablet   stopped")
+        self.air("forget", identifier)
+        self.assertEqual(self.air("list"), "Twin   phone   running   signed in as kim\n")
+
+    def test_serve_keeps_the_socket_that_it_names_alive(self):
+        host = self.first = self.add("Host", "computer")
+        host.stop()
+        serve = host.spawn("air", "serve")
+        serve.wait_for_output("any of your devices")
+        socket = re.search(r'-L "\$QUOLM_ETHER_SOCKET":(\S+) ', serve.output())[1]
+        self.add("Far", "tablet", {"account": "kim"}, {"QUOLM_ETHER": str(self.ether / "unused"), "QUOLM_ETHER_SOCKET": socket})
+        self.wait_for_list("tablet     running")
+        self.assertFalse((self.ether / "unused").exists())
+
+
+if __name__ == "__main__":
+    unittest.main()
