@@ -28,7 +28,7 @@ class Neighbours(unittest.TestCase):
         return self.first.run("air", *arguments).stdout
 
     def wait_for_list(self, piece):
-        wait_for(lambda: piece in self.air("list"), f"{piece!r} in the list")
+        wait_for(lambda: piece in " ".join(self.air("list").split()), f"{piece!r} in the list")
 
     def refusal(self, *command):
         done = self.first.run(*command, check=False)
@@ -147,13 +147,13 @@ class Tool(Neighbours):
     def test_names_refusals_and_forgetting(self):
         one, other = self.add("Twin", "phone", {"account": "kim"}), self.add("Twin", "tablet", {"account": "kim"})
         identifier = other.tool("get", "device-id")
-        self.wait_for_list(f"Twin   tablet   running   identifier {identifier}; signed in as kim")
+        self.wait_for_list(f"Twin tablet running identifier {identifier}; signed in as kim")
         for command, words in [(["cut", "Twin"], "several devices"), (["cut", "Nobody"], "no device"),
                                (["forget", identifier], "running"), (["cut", identifier, "--only", "x"], "affinor"),
                                (["distance", identifier, one.tool("get", "device-id"), "-1"], "0 m or more")]:
             self.assertIn(words, self.refusal("air", *command))
         other.stop()
-        self.wait_for_list("tablet   stopped")
+        self.wait_for_list("tablet stopped")
         self.air("forget", identifier)
         self.assertEqual(self.air("list"), "Twin   phone   running   signed in as kim\n")
 
@@ -164,7 +164,7 @@ class Tool(Neighbours):
         serve.wait_for_output("any of your devices")
         socket = re.search(r'-L "\$QUOLM_ETHER_SOCKET":(\S+) ', serve.output())[1]
         self.add("Far", "tablet", {"account": "kim"}, {"QUOLM_ETHER": str(self.ether / "unused"), "QUOLM_ETHER_SOCKET": socket})
-        self.wait_for_list("tablet     running")
+        self.wait_for_list("Far tablet running")
         self.assertFalse((self.ether / "unused").exists())
 
 

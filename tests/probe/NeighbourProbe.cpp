@@ -11,7 +11,9 @@
 
 namespace {
 
-void say(std::string_view format, const auto&... arguments) { Terminal::current()->print(formatText(format, arguments...)); }
+void say(std::string_view format, const auto&... arguments) {
+    Terminal::current()->print(formatText(format, arguments...));
+}
 
 void sayMessage(std::string_view what, const Dictionary& body, const Dictionary& options) {
     say("%s from %s over link type %d: %s", what, options.get(AffinorOptionSenderQDNDeviceID, ""),
@@ -65,7 +67,8 @@ bool pairingCommand(Arguments arguments) {
             const int state = note.userInfo.get(ZUDudiveDodoziDazazereCompatibilityState, 0);
             say("%s %s %d", note.name.substr(note.name.rfind('.') + 1),
                 device->valueForProperty(PairedRegistryDevicePropertyName).to<std::string>(), state);
-            if (abortReason && state == ZUDudiveDodoziDazazere::configure) registry->abortPairingWithReason(*abortReason);
+            if (abortReason && state == ZUDudiveDodoziDazazere::configure)
+                registry->abortPairingWithReason(*abortReason);
         });
     say("watching in state %d", registry->compatibilityState());
     return true;
