@@ -53,6 +53,7 @@ inline constexpr std::string_view kSFOperationTotalBytesKey = "TotalBytes";
 inline constexpr std::string_view kSFOperationBytesCopiedKey = "BytesCopied";
 inline constexpr std::string_view kSFOperationFilesCopiedKey = "FilesCopied";
 inline constexpr std::string_view kSFOperationTimeRemainingKey = "TimeRemaining";
+inline constexpr std::string_view kSFOperationVolumesEjectedKey = "VolumesEjected";
 
 // Who sends.
 inline constexpr std::string_view kSFOperationSenderIDKey = "SenderID";

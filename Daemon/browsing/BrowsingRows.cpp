@@ -1,6 +1,7 @@
 #include "Daemon/browsing/BrowsingRows.h"
 
 #include "Daemon/browsing/SDNetworkBrowser.h"
+#include "Daemon/browsing/SDNetworkEjecter.h"
 #include "Daemon/browsing/SDNetworkResolver.h"
 #include "Daemon/browsing/SDServerBrowser.h"
 
@@ -22,4 +23,5 @@ void addBrowsingRows(CoreRegistry& registry) {
         return std::make_shared<SDNetworkBrowser>(kind, std::move(rootNode));
     };
     registry.workers.resolver = [](SFNodeRef node) { return std::make_shared<SDNetworkResolver>(std::move(node)); };
+    registry.workers.ejecter = [](SFNodeRef node) { return std::make_shared<SDNetworkEjecter>(std::move(node)); };
 }

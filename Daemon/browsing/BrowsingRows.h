@@ -2,5 +2,5 @@
 
 #include "Daemon/core/CoreRegistry.h"
 
-// Clients' browsers, resolver operations, and the server browser's lines of the state dump.
+// Clients' browsers, resolver and ejecter operations, and the server browser's lines of the state dump.
 void addBrowsingRows(CoreRegistry& registry);

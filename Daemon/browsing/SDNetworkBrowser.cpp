@@ -1,5 +1,6 @@
 #include "Daemon/browsing/SDNetworkBrowser.h"
 
+#include "Daemon/browsing/BrowseAllowance.h"
 #include "platform/kondu/LauncherLine.h"
 #include "platform/queues/Program.h"
 
@@ -13,12 +14,18 @@ int SDNetworkBrowser::openNode(SFNodeRef node, const std::string& protocol, std:
     if (browserFor(node)) return 0;
     if (!SFNodeIsContainer(*node)) return SDNodeBrowser::failure;
 
-    const auto changed = [this](const SFNodeRef& parent, const std::string& parentProtocol, int error) {
-        if (const auto owner = delegate.lock()) owner->networkBrowser(*this, parent, parentProtocol, error);
-    };
-    SDNodeBrowser& browser = nodeBrowsers_.try_emplace(node, node, protocol, kind_, connection, changed).first->second;
-    browser.setMode(mode_);
-    browser.start();
+    auto allowance = Program::current().shared<BrowseAllowance>()->take(connection.process, *node);
+    if (!allowance) {
+        // The client's own root may be huge, and asking for it costs the client nothing.
+        nodesChanged(node == rootNode_ ? SFNodeCreateRoot({}) : node, protocol, posix::noBuffers);
+        return posix::noBuffers;
+    }
+    OpenNode& open = nodeBrowsers_[node];
+    open = {std::move(*allowance),
+            std::make_unique<SDNodeBrowser>(node, protocol, kind_, connection,
+                                            std::bind_front(&SDNetworkBrowser::nodesChanged, this))};
+    open.browser->setMode(mode_);
+    open.browser->start();
     return 0;
 }
 
@@ -52,7 +59,11 @@ SFNodeList SDNetworkBrowser::sidebarChildren() {
     return root ? root->sidebarNodes() : SFNodeList{};
 }
 
+void SDNetworkBrowser::nodesChanged(const SFNodeRef& parent, const std::string& protocol, int error) {
+    if (const auto owner = delegate.lock()) owner->networkBrowser(*this, parent, protocol, error);
+}
+
 SDNodeBrowser* SDNetworkBrowser::browserFor(const SFNodeRef& node) {
     const auto open = nodeBrowsers_.find(node);
-    return open == nodeBrowsers_.end() ? nullptr : &open->second;
+    return open == nodeBrowsers_.end() ? nullptr : open->second.browser.get();
 }

@@ -4,6 +4,7 @@
 #include "Daemon/core/BrowserWorker.h"
 
 // One browser of a client: runs a node browser for each node that the client has opened, and passes their changes on.
+// A node beyond the client's BrowseAllowance is not opened, and the client hears of it by an error.
 // Lives on the main queue, and keeps the daemon from being ended for idleness.
 class SDNetworkBrowser final : public BrowserWorker {
 public:
@@ -19,11 +20,17 @@ public:
     void invalidate() override { nodeBrowsers_.clear(); }
 
 private:
+    struct OpenNode {
+        Subscription allowance;
+        std::unique_ptr<SDNodeBrowser> browser;
+    };
+
+    void nodesChanged(const SFNodeRef& parent, const std::string& protocol, int error);
     SDNodeBrowser* browserFor(const SFNodeRef& node);  // nullptr: it is not open
 
     const std::string kind_;
     const SFNodeRef rootNode_;
     Subscription transaction_;
     std::int64_t mode_ = kSFBrowserModeDefault;
-    std::map<SFNodeRef, SDNodeBrowser, SFNodeOrder> nodeBrowsers_;
+    std::map<SFNodeRef, OpenNode, SFNodeOrder> nodeBrowsers_;
 };

@@ -1,6 +1,10 @@
 #include <gtest/gtest.h>
 
+#include "Daemon/browsing/BrowseAllowance.h"
 #include "Daemon/browsing/BrowsingRows.h"
+#include "Daemon/browsing/FakeGathery.h"
+#include "Daemon/browsing/SDConnectedBrowser.h"
+#include "Daemon/browsing/SDLessonetBrowser.h"
 #include "Daemon/browsing/SDNetworkBrowser.h"
 #include "Daemon/browsing/SDServerBrowser.h"
 #include "Daemon/core/TestConveyd.h"
@@ -21,22 +25,6 @@ SFNodeRef nodeOfKind(const std::string& displayName, const std::string& realName
     SFNodeAddKind(*node, kind);
     return node;
 }
-
-struct FakeSource final : ConnectedNodeSource, LessonetNodeSource {
-    void setClientBundleID(const std::string& identifier) override { bundleID = identifier; }
-    void start() override { ++clients; }
-    void stop() override { --clients; }
-    SFNodeList nodes() override { return items; }
-    SFNodeList flicketNodes() override { return items; }
-    int addNode(const SFNodeRef&) override { return 0; }
-    int removeNode(const SFNodeRef&) override { return 0; }
-    void addFlicketPerson(const SFNodeRef&) override {}
-    void removeFlicketPerson(const SFNodeRef&) override {}
-
-    SFNodeList items;
-    std::string bundleID;
-    int clients = 0;
-};
 
 class Browsing : public testing::Test, protected TestPeers {
 protected:
@@ -119,32 +107,88 @@ TEST_F(Browsing, NothingIsBrowsedWhereBeamingIsForbidden) {
     EXPECT_EQ(probed, Texts{});
 }
 
-TEST_F(Browsing, ConnectedPeersAndTheClassAreMergedIn) {
-    const auto connected = std::make_shared<FakeSource>(), lessonet = std::make_shared<FakeSource>();
-    connected->items = {nodeOfKind("Other name", "AAAAAAAAAAAA", kSFNodeKindConnected),
-                        nodeOfKind("Sender", third, kSFNodeKindConnected),
-                        nodeOfKind("Idle", "idle", kSFNodeKindPerson)};
-    lessonet->items = {nodeOfKind("Teacher", second, kSFNodeKindLessonet)};
-    daemon.program().publish<ConnectedNodeSource>(connected);
-    daemon.program().publish<LessonetNodeSource>(lessonet);
+TEST_F(Browsing, PeersInTransferAndTheClassAreMergedIn) {
+    const auto kit = FakeGathery::publishIn(daemon.program());
     phone.setFact(facts::lessonetEnabled, true);
     addReceiver(first, {"Sofa"});
     addReceiver(second, {"Desk"});
-
     TestProgram& app = openBrowser(lists);
+    kit->find(kit->target(second, "Teacher"));
     world.advance(1s);
-    connected->items.clear();
-    daemon.run([&] { NotificationCenter::current()->post(kBrowsingConnectedChanged, connected.get()); });
-    world.advance(1ms);
-    EXPECT_EQ(lists, (Texts{"Sofa*,Teacher,Sender*", "Sofa,Teacher"}));
-    EXPECT_EQ(lessonet->bundleID, "com.example.app");
 
+    const auto connected = daemon.run(SDConnectedBrowser::sharedBrowser).get();
+    const SFNodeRef sender = SFNodeCreate("Sender", third), sofa = SFNodeCreate("Other name", "AAAAAAAAAAAA");
+    daemon.run([&] {
+        for (const SFNodeRef& person : {sender, sender, sofa}) connected->addFlicketPerson(person);
+        for (const SFNodeRef& person : {sender, sofa, SFNodeCreate("", "never added")})
+            connected->removeFlicketPerson(person);
+    });
+    world.advance(1ms);
+    EXPECT_EQ(std::exchange(lists, {}), (Texts{"Sofa,Teacher", "Sofa*,Teacher,Sender*"}));
+    world.advance(2s);
+    EXPECT_EQ(lists, Texts{});
+    world.advance(200ms);
+    EXPECT_EQ(lists, Texts{"Sofa,Teacher,Sender*"});
+    EXPECT_FALSE(sofa->hasKind(kSFNodeKindConnected));
+
+    EXPECT_EQ(daemon.run(SDLessonetBrowser::sharedBrowser)->clientBundleID, "com.example.app");
     app.kill();
-    EXPECT_EQ(std::pair(connected->clients, lessonet->clients), std::pair(0, 0));
+    EXPECT_EQ(kit->runningBrowsers(), 0u);
+}
+
+TEST_F(Browsing, AContactStaysOneEntryWhileOneOfTheDevicesIsInTransfer) {
+    saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
+    signIn("me@example.com");
+    for (const std::string& device : {first, second})
+        addReceiver(device, {.computerName = device, .credentials = credentialsOf("ann@example.com")});
+    openBrowser(lists);
+    world.advance(5s);
+    daemon.run([] { SDConnectedBrowser::sharedBrowser()->addFlicketPerson(SFNodeCreate("Ann", second)); });
+    world.advance(1s);
+    EXPECT_EQ(lists, (Texts{"Ann", "Ann*"}));
+}
+
+TEST_F(Browsing, OneClientCanStartOnlySoManyBrowses) {
+    const auto neighborhood = [](const std::string& name, std::size_t domains) {
+        const SFNodeRef node = nodeOfKind("", name, kSFNodeKindDomain);
+        SFNodeAddKind(*node, kSFNodeKindRoot);
+        while (node->domains.size() < domains) node->domains.insert(name + std::to_string(node->domains.size()));
+        return node;
+    };
+    const auto open = [&](TestProgram& app, const SFNodeRef& node) -> SFBrowser& {
+        return *app.run([&] {
+            const auto changed = [this](const SFBrowser::Change& change) {
+                if (change.error) lists.push_back(change.parent->realName + " " + std::to_string(change.error));
+            };
+            SFBrowser* browser = app.keep(std::make_unique<SFBrowser>(kSFBrowserKindFlicket, changed)).get();
+            browser->openNode(node);
+            return browser;
+        });
+    };
+    const auto lookups = [this] {
+        world.advance(1s);
+        return discovery.lookupCount();
+    };
+    constexpr std::size_t most = BrowseAllowance::browsesPerClientMax;
+    TestProgram &greedy = phone.client(), &other = phone.client();
+    open(greedy, neighborhood("huge", 100'000));
+    ASSERT_EQ(lookups(), 0u);
+
+    const SFNodeRef large = neighborhood("large", most - 1);
+    SFBrowser& browser = open(greedy, large);
+    EXPECT_EQ(lookups(), most - 1);
+    open(greedy, neighborhood("two", 2));
+    open(other, neighborhood("other", 2));
+    EXPECT_EQ(lookups(), most + 1);
+    greedy.run([&] {
+        browser.closeNode(large);
+        browser.openNode(neighborhood("again", 2));
+    });
+    EXPECT_EQ(lookups(), 4u);
+    EXPECT_EQ(lists, (Texts{"huge 55", "two 55"}));
 }
 
 TEST_F(Browsing, OnlyContainersOpenAndOnlyOnce) {
-    daemon.program().publish<ConnectedNodeSource>(std::make_shared<FakeSource>());
     daemon.run([] {
         SDNetworkBrowser browser(std::string(kSFBrowserKindFlicket), SFNodeCreateRoot(kSFBrowserKindFlicket));
         const auto person = nodeOfKind("", first, kSFNodeKindPerson), server = nodeOfKind("", "s", kSFNodeKindHallonet);
@@ -154,8 +198,7 @@ TEST_F(Browsing, OnlyContainersOpenAndOnlyOnce) {
 
         EXPECT_EQ(browser.openNode({}, "", 0), 0);
         EXPECT_EQ(browser.openNode(SFNodeCreateRoot(kSFBrowserKindFlicket), "", 0), 0);
-        EXPECT_EQ(browser.addNode(server), 0);
-        EXPECT_EQ(browser.removeNode(server), 0);
+        EXPECT_EQ(browser.addNode(server), -1);
         EXPECT_EQ(browser.removeNode(person), -1);
         browser.closeNode({});
         EXPECT_FALSE(SDServerBrowser::sharedBrowser()->isFlicketEnabled());

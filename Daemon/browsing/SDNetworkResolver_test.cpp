@@ -14,6 +14,7 @@ TEST(NetworkResolver, EveryOperationEndsWithAnAddressOrAnError) {
     installConveyd(peers.phone, {addBrowsingRows});
     TestProgram& app = entitledClient(peers.phone);
     peers.publish({"The Den", "_optdisc._tcp.", "local"}, {{"path", "/disk1"}});
+    peers.publish({"Attic", "_smb._tcp.", "local"});
 
     const struct {
         const char* name;
@@ -31,7 +32,10 @@ TEST(NetworkResolver, EveryOperationEndsWithAnAddressOrAnError) {
         {"a plain URL", "optdisc", "", "http://den.example/disk", {}, "http://den.example/disk"},
         {"nothing to go by", "optdisc", "", "", {}, "SFNodeError -2"},
         {"no protocol", "", "The Den", "", {}, "SFNodeError -2"},
-        {"a server without an address", "smb", "Attic", "", {}, "SFNodeError -1"},
+        {"a file server", "smb", "Attic", "", {}, "smb://others.local:8080"},
+        {"a file server with its URL", "smb", "Attic", "smb://attic", {}, "smb://attic"},
+        {"a server without an address", "smb", "", "", {}, "SFNodeError -1"},
+        {"an unknown protocol", "gopher", "Attic", "", {}, "SFNodeError -2"},
         {"discovery fails", "optdisc", "The Den", "", discoveryError::make(discoveryError::unknown), "SFNodeError -1"},
     };
     const auto ended = [&ends](SFOperationEvent event, const Dictionary& results) {

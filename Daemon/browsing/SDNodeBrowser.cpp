@@ -1,16 +1,30 @@
 #include "Daemon/browsing/SDNodeBrowser.h"
 
 #include "Daemon/browsing/NodeTable.h"
+#include "Daemon/browsing/SDConnectedBrowser.h"
+#include "Daemon/browsing/SDDomainBrowser.h"
+#include "Daemon/browsing/SDLessonetBrowser.h"
+#include "Daemon/browsing/SDManagedBrowser.h"
 #include "Daemon/browsing/SDServerBrowser.h"
+#include "Daemon/browsing/SDWorkgroupBrowser.h"
+#include "Daemon/browsing/Sidebar.h"
 #include "Daemon/core/ConnectionIdentity.h"
+#include "Daemon/status/SDStatusMonitor.h"
 #include "platform/notices/NotificationCenter.h"
-#include "platform/queues/Program.h"
 #include "platform/settings/ManagedFacts.h"
 
 namespace {
 
 constexpr Duration afterChange = 200ms;
 constexpr Duration firstAnswerOfNeighborhood = 3s;  // so that the client also learns that there is nothing
+
+// Started for as long as the answer is held.
+template <class Browser>
+std::shared_ptr<Browser> startedBrowser() {
+    const auto browser = Browser::sharedBrowser();
+    browser->start();
+    return {browser.get(), [browser](Browser*) { browser->stop(); }};
+}
 
 }  // namespace
 
@@ -21,63 +35,152 @@ SDNodeBrowser::SDNodeBrowser(SFNodeRef parent, std::string protocol, std::string
       kind_(std::move(kind)),
       connection_(std::move(connection)),
       delegate_(std::move(delegate)),
-      serverBrowser_(SDServerBrowser::sharedBrowser()) {}
+      serverBrowser_(SDServerBrowser::sharedBrowser()),
+      monitor_(SDStatusMonitor::sharedMonitor()) {}
 
 SDNodeBrowser::~SDNodeBrowser() { stop(); }
 
 void SDNodeBrowser::start() {
     if (timer_) return;
     timer_.emplace(Program::current().mainQueue, std::bind_front(delegate_, parent_, protocol_, 0));
-    if (SFNodeIsNeighborhood(*parent_)) notifyClient(firstAnswerOfNeighborhood);
-    if (!SFNodeIsRoot(*parent_) || kind_ != kSFBrowserKindFlicket) return;
-
-    loadConnected();
-    if (!parent_->hasKind(kSFNodeKindDomain)) return;
-    if (Facts().get(facts::lessonetEnabled)) loadLessonet();
-    if (Facts().get(facts::beamingAllowed)) loadFlicket();
-}
-
-void SDNodeBrowser::loadConnected() {
-    connectedBrowser_ = Program::current().find<ConnectedNodeSource>();
-    if (!connectedBrowser_) return;
-    connectedBrowser_->start();
-    observers_.push_back(NotificationCenter::current()->observe(
-        kBrowsingConnectedChanged,
-        [this](const Notification& change) { notifyClient(change.object ? 0s : afterChange); }));
-    if (!connectedBrowser_->nodes().empty()) notifyClient(afterChange);
-}
-
-void SDNodeBrowser::loadLessonet() {
-    lessonetBrowser_ = Program::current().find<LessonetNodeSource>();
-    if (!lessonetBrowser_) return;
-    lessonetBrowser_->setClientBundleID(SDBundleIdentifierForConnection(connection_));
-    lessonetBrowser_->start();
-    observers_.push_back(NotificationCenter::current()->observe(
-        kBrowsingLessonetChanged, [this](const Notification&) { notifyClient(afterChange); }));
-    if (!lessonetBrowser_->nodes().empty()) notifyClient(afterChange);
-}
-
-void SDNodeBrowser::loadFlicket() {
-    flicketDomains_ = parent_->domains;
-    for (const std::string& domain : flicketDomains_) {
-        serverBrowser_->startFlicketBrowsing(domain, connection_, protocol_);
-        if (!serverBrowser_->flicketNodesForDomain(domain).empty()) notifyClient(afterChange);
-    }
-    observers_.push_back(
-        NotificationCenter::current()->observe(kBrowsingFlicketChanged, [this](const Notification& change) {
-            if (flicketDomains_.contains(change.userInfo.get(kBrowsingNeighborhoodNameKey, "")))
-                notifyClient(afterChange);
-        }));
+    if (SFNodeIsNeighborhood(*parent_)) loadNeighborhood();
+    if (SFNodeIsRoot(*parent_)) loadRoot();
 }
 
 void SDNodeBrowser::stop() {
     if (!timer_) return;
-    observers_.clear();
-    if (const auto connected = std::exchange(connectedBrowser_, nullptr)) connected->stop();
-    if (const auto lessonet = std::exchange(lessonetBrowser_, nullptr)) lessonet->stop();
-    for (const std::string& domain : std::exchange(flicketDomains_, {})) serverBrowser_->stopFlicketBrowsing(domain);
+    sources_.observers.clear();  // first, since a source that ends may still post
+    sources_ = {};
     parent_->connectionState = 0;
     timer_.reset();
+}
+
+void SDNodeBrowser::loadNeighborhood() {
+    notifyClient(firstAnswerOfNeighborhood);
+    if (kind_ == kSFBrowserKindNetwork && parent_->hasKind(kSFNodeKindDomain)) loadHallonet();
+    loadNetbios();
+    if (kind_ == kSFBrowserKindNetwork) loadDomains();
+}
+
+void SDNodeBrowser::loadRoot() {
+    const bool isDomain = parent_->hasKind(kSFNodeKindDomain);
+    if (kind_ == kSFBrowserKindNetwork) {
+        loadWorkgroups();
+        loadConnected();
+        loadManaged();
+        observe(kBrowsingFilewellPrefsChanged, 0s);
+    } else if (kind_ == kSFBrowserKindPrinter) {
+        loadWorkgroups();
+    } else if (kind_ == kSFBrowserKindRemoteDisc) {
+        loadConnected();
+        if (isDomain) loadOptDisc();
+    } else if (kind_ == kSFBrowserKindFlicket) {
+        loadConnected();
+        if (isDomain && Facts().get(facts::lessonetEnabled)) loadLessonet();
+        if (isDomain && Facts().get(facts::beamingAllowed)) loadFlicket();
+    }
+}
+
+void SDNodeBrowser::loadHallonet() {
+    for (const std::string& domain : parent_->domains) serverBrowser_->startBrowsingDomain(domain);
+    if (parent_->domains.contains(kSFLocalDomain)) serverBrowser_->setHallonetBrowserMode(mode_);
+    holdDomains(kBrowsingHallonetChanged, &SDServerBrowser::stopBrowsingDomain);
+}
+
+void SDNodeBrowser::loadOptDisc() {
+    for (const std::string& domain : parent_->domains) serverBrowser_->startOptDiscBrowsing(domain);
+    holdDomains(kBrowsingOptDiscsChanged, &SDServerBrowser::stopOptDiscBrowsing);
+}
+
+void SDNodeBrowser::loadFlicket() {
+    for (const std::string& domain : parent_->domains)
+        serverBrowser_->startFlicketBrowsing(domain, connection_, protocol_);
+    holdDomains(kBrowsingFlicketChanged, &SDServerBrowser::stopFlicketBrowsing);
+}
+
+void SDNodeBrowser::holdDomains(std::string_view notification,
+                                void (SDServerBrowser::*stopBrowsing)(const std::string&)) {
+    for (const std::string& domain : parent_->domains) {
+        sources_.domains[domain] = Subscription(std::bind_front(stopBrowsing, serverBrowser_, domain));
+        notifyClientIfAny(nodesInDomain(domain));
+    }
+    observeServers(notification, sources_.domains);
+}
+
+void SDNodeBrowser::loadNetbios() {
+    if (!parent_->hasKind(kSFNodeKindWorkgroup)) return;
+    for (const std::string& workgroup : parent_->workgroups) {
+        if (Subscription& browse = sources_.netbiosWorkgroups[workgroup]; !browse) {
+            serverBrowser_->startBrowsingWorkgroup(workgroup);
+            browse = Subscription(std::bind_front(&SDServerBrowser::stopBrowsingWorkgroup, serverBrowser_, workgroup));
+        }
+        notifyClientIfAny(serverBrowser_->netbiosNodesForWorkgroup(workgroup));
+    }
+    observeServers(kBrowsingNetbiosChanged, sources_.netbiosWorkgroups);
+}
+
+void SDNodeBrowser::loadDomains() {
+    sources_.domainBrowser = startedBrowser<SDDomainBrowser>();
+    observe(kBrowsingDomainsChanged, afterChange);
+    notifyClientIfAny(sources_.domainBrowser->childrenForNode(*parent_));
+}
+
+void SDNodeBrowser::loadWorkgroups() {
+    sources_.workgroupBrowser = startedBrowser<SDWorkgroupBrowser>();
+    sources_.observers[kBrowsingWorkgroupsChanged] = NotificationCenter::current()->observe(
+        kBrowsingWorkgroupsChanged, [this](const Notification&) { notifyClientAboutWorkgroups(); });
+    if (!sources_.workgroupBrowser->nodes().empty()) notifyClientAboutWorkgroups();
+}
+
+void SDNodeBrowser::loadConnected() {
+    const auto& connected = sources_.connectedBrowser = startedBrowser<SDConnectedBrowser>();
+    sources_.observers[kBrowsingConnectedChanged] = NotificationCenter::current()->observe(
+        kBrowsingConnectedChanged,
+        [this](const Notification& change) { notifyClient(change.object ? 0s : afterChange); });
+    notifyClientIfAny(kind_ == kSFBrowserKindRemoteDisc ? connected->optDiscNodes() : connected->nodes());
+}
+
+void SDNodeBrowser::loadManaged() {
+    sources_.managedBrowser = startedBrowser<SDManagedBrowser>();
+    observe(kBrowsingManagedChanged, afterChange);
+    notifyClientIfAny(sources_.managedBrowser->nodes());
+}
+
+void SDNodeBrowser::loadLessonet() {
+    SDLessonetBrowser::sharedBrowser()->clientBundleID = SDBundleIdentifierForConnection(connection_);
+    sources_.lessonetBrowser = startedBrowser<SDLessonetBrowser>();
+    observe(kBrowsingLessonetChanged, afterChange);
+    notifyClientIfAny(sources_.lessonetBrowser->nodes());
+}
+
+void SDNodeBrowser::observe(std::string_view notification, Duration delay) {
+    sources_.observers[notification] = NotificationCenter::current()->observe(
+        notification, [this, delay](const Notification&) { notifyClient(delay); });
+}
+
+void SDNodeBrowser::observeServers(std::string_view notification, const Browses& browses) {
+    sources_.observers[notification] =
+        NotificationCenter::current()->observe(notification, [this, &browses](const Notification& change) {
+            if (browses.contains(change.userInfo.get(kBrowsingNeighborhoodNameKey, ""))) notifyClient(afterChange);
+        });
+}
+
+void SDNodeBrowser::notifyClientIfAny(const SFNodeList& nodes) {
+    if (!nodes.empty()) notifyClient(afterChange);
+}
+
+void SDNodeBrowser::notifyClientAboutWorkgroups() {
+    if (kind_ == kSFBrowserKindPrinter) return notifyClient(afterChange);
+    parent_->workgroups = sources_.workgroupBrowser->workgroups();
+    const bool wereCombined = combineWorkgroups_;
+    const std::int64_t count = std::ssize(parent_->workgroups), threshold = monitor_->workgroupThreshold();
+    if (count != threshold) combineWorkgroups_ = count < threshold;
+
+    const std::size_t dropped = std::erase_if(sources_.netbiosWorkgroups, [this](const auto& browse) {
+        return !combineWorkgroups_ || !parent_->workgroups.contains(browse.first);
+    });
+    if (combineWorkgroups_) loadNetbios();
+    if (dropped > 0 || !combineWorkgroups_ || !wereCombined) notifyClient(afterChange);
 }
 
 void SDNodeBrowser::setMode(std::int64_t mode) {
@@ -86,19 +189,53 @@ void SDNodeBrowser::setMode(std::int64_t mode) {
 }
 
 SFNodeList SDNodeBrowser::nodes() const {
+    SFNodeList nodes = serverNodes();
+    appendNodes(nodes, neighborhoodNodes());
+    return nodes;
+}
+
+SFNodeList SDNodeBrowser::sidebarNodes() const {
+    if (!SFNodeIsRoot(*parent_)) return nodes();
+    if (kind_ == kSFBrowserKindRemoteDisc || kind_ == kSFBrowserKindFlicket) return serverNodes();
+    return sidebarNodesFromServerNodes(serverNodes(), neighborhoodNodes().size(), *monitor_);
+}
+
+SFNodeList SDNodeBrowser::nodesInDomain(const std::string& domain) const {
+    if (kind_ == kSFBrowserKindRemoteDisc) return serverBrowser_->optDiscNodesForDomain(domain);
+    if (kind_ == kSFBrowserKindFlicket) return serverBrowser_->flicketNodesForDomain(domain);
+    return serverBrowser_->hallonetNodesForDomain(domain);
+}
+
+SFNodeList SDNodeBrowser::serverNodes() const {
+    const auto& connected = sources_.connectedBrowser;
     NodeTable table;
-    for (const std::string& domain : flicketDomains_)
-        table.addHallonetChildren(serverBrowser_->flicketNodesForDomain(domain));
-    if (connectedBrowser_) table.addConnectedChildren(connectedBrowser_->flicketNodes());
-    if (lessonetBrowser_) table.addLessonetChildren(lessonetBrowser_->nodes());
+    for (const auto& [domain, browse] : sources_.domains) table.addHallonetChildren(nodesInDomain(domain));
+    if (kind_ == kSFBrowserKindRemoteDisc) {
+        if (connected) table.addConnectedChildren(connected->optDiscNodes());
+    } else if (kind_ == kSFBrowserKindFlicket) {
+        if (connected) table.addConnectedChildren(connected->flicketNodes());
+        if (sources_.lessonetBrowser) table.addLessonetChildren(sources_.lessonetBrowser->nodes());
+    } else {
+        if (!sources_.workgroupBrowser || combineWorkgroups_)
+            for (const auto& [workgroup, browse] : sources_.netbiosWorkgroups)
+                table.addNetbiosChildren(serverBrowser_->netbiosNodesForWorkgroup(workgroup));
+        if (sources_.managedBrowser) table.addManagedChildren(sources_.managedBrowser->nodes());
+        if (connected) table.addConnectedChildren(connected->nodes());
+    }
     return table.nodes();
 }
 
+SFNodeList SDNodeBrowser::neighborhoodNodes() const {
+    SFNodeList nodes = sources_.domainBrowser ? sources_.domainBrowser->childrenForNode(*parent_) : SFNodeList{};
+    if (sources_.workgroupBrowser && !combineWorkgroups_) appendNodes(nodes, sources_.workgroupBrowser->nodes());
+    return nodes;
+}
+
 int SDNodeBrowser::addNode(const SFNodeRef& node) {
-    return connectedBrowser_ ? connectedBrowser_->addNode(node) : failure;
+    return sources_.connectedBrowser ? sources_.connectedBrowser->addNode(node) : failure;
 }
 
 int SDNodeBrowser::removeNode(const SFNodeRef& node) {
-    if (!connectedBrowser_ || node->kinds.empty() || node->hasKind(kSFNodeKindPerson)) return failure;
-    return connectedBrowser_->removeNode(node);
+    if (!sources_.connectedBrowser || node->kinds.empty() || node->hasKind(kSFNodeKindPerson)) return failure;
+    return sources_.connectedBrowser->removeNode(node);
 }

@@ -42,7 +42,13 @@ void SDServerBrowser::startOptDiscBrowsing(const std::string& domain) {
 }
 
 void SDServerBrowser::startBrowsingWorkgroup(const std::string& workgroup) {
-    if (const auto browser = retain(workgroupServers, workgroup, {std::string(kServiceTypeNetBIOS)})) browser->start();
+    Entry& entry = browsers_[workgroupServers][workgroup];
+    if (++entry.count > 1) return;
+    const auto netbiosNodesDidChange = [](SDNetbiosBrowser& browser) {
+        postNotification(workgroupServers, browser.workgroup);
+    };
+    entry.netbiosBrowser = std::make_shared<SDNetbiosBrowser>(workgroup, netbiosNodesDidChange);
+    entry.netbiosBrowser->start();
 }
 
 void SDServerBrowser::startFlicketBrowsing(const std::string& domain, const kondu::Peer& connection,
@@ -72,8 +78,12 @@ std::shared_ptr<SDHallonetBrowser> SDServerBrowser::retain(Family family, const 
 bool SDServerBrowser::stop(Family family, const std::string& key) {
     const auto entry = browsers_[family].find(key);
     if (entry == browsers_[family].end() || --entry->second.count > 0) return false;
-    entry->second.browser->invalidate();
-    entry->second.browser->delegate.reset();
+    if (const auto& browser = entry->second.browser) {
+        browser->invalidate();
+        browser->delegate.reset();
+    } else {
+        entry->second.netbiosBrowser->stop();
+    }
     browsers_[family].erase(entry);
     return true;
 }
@@ -84,8 +94,10 @@ std::shared_ptr<SDHallonetBrowser> SDServerBrowser::find(Family family, std::str
 }
 
 SFNodeList SDServerBrowser::nodes(Family family, const std::string& key) const {
-    const auto browser = find(family, key);
-    return browser ? browser->nodes() : SFNodeList{};
+    const auto found = browsers_[family].find(key);
+    if (found == browsers_[family].end()) return {};
+    const Entry& entry = found->second;
+    return entry.browser ? entry.browser->nodes() : entry.netbiosBrowser->nodes();
 }
 
 void SDServerBrowser::setHallonetBrowserMode(std::int64_t mode) {
@@ -130,7 +142,8 @@ std::string SDServerBrowser::description() const {
         if (browsers_[family].empty()) continue;
         text += formatText("%s\n", familyWords[family].heading);
         for (const auto& [key, entry] : browsers_[family])
-            text += formatText("%-37s%s\n", "Domain:", key) + entry.browser->description();
+            text += formatText("%-37s%s\n", "Domain:", key) +
+                    (entry.browser ? entry.browser->description() : entry.netbiosBrowser->description());
         text += '\n';
     }
     return text;
@@ -139,6 +152,10 @@ std::string SDServerBrowser::description() const {
 void SDServerBrowser::hallonetNodesDidChange(SDHallonetBrowser& browser) {
     for (int family = 0; family < familyCount; ++family)
         if (find(static_cast<Family>(family), browser.domain).get() == &browser)
-            return NotificationCenter::current()->post(familyWords[family].notification, nullptr,
-                                                       {{kBrowsingNeighborhoodNameKey, browser.domain}});
+            return postNotification(static_cast<Family>(family), browser.domain);
+}
+
+void SDServerBrowser::postNotification(Family family, const std::string& neighborhood) {
+    NotificationCenter::current()->post(familyWords[family].notification, nullptr,
+                                        {{kBrowsingNeighborhoodNameKey, neighborhood}});
 }

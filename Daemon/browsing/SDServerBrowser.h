@@ -3,7 +3,7 @@
 #include <array>
 
 #include "Daemon/browsing/BrowsingNames.h"
-#include "Daemon/flicket/peers/SDHallonetBrowser.h"
+#include "Daemon/browsing/SDNetbiosBrowser.h"
 
 // The daemon's one owner of DNS-SD browsers: one for each family of services and each domain or workgroup, running
 // from the first start to the matching last stop. It turns their changes into notifications. Lives on the main queue.
@@ -49,6 +49,7 @@ private:
     struct Entry {
         int count = 0;
         std::shared_ptr<SDHallonetBrowser> browser;
+        std::shared_ptr<SDNetbiosBrowser> netbiosBrowser;  // in its place, for a workgroup
     };
 
     // Answers the browser when it is new, and so has still to be started.
@@ -56,6 +57,7 @@ private:
     bool stop(Family family, const std::string& key);  // answers whether the browser has ended by it
     std::shared_ptr<SDHallonetBrowser> find(Family family, std::string_view key) const;
     SFNodeList nodes(Family family, const std::string& key) const;
+    static void postNotification(Family family, const std::string& neighborhood);
 
     std::int64_t mode_ = kSFBrowserModeDefault;
     std::array<std::map<std::string, Entry, std::less<>>, familyCount> browsers_;

@@ -70,10 +70,8 @@ std::optional<std::string> copyLocalizedFileName(const Path& file) {
 }
 
 std::optional<std::string> SDVolumeNameForMountPoint(const Path& mountPoint) {
-    std::error_code problem;
-    const Path real = fs::canonical(mountPoint, problem);
-    if (!problem) return real.has_filename() ? real.filename() : real;
-    daemon_log.error("_SDVolumeNameForMountPoint::URLVolumeNameKey %@", errnoError(problem.value()));
+    if (mountPoint.is_absolute()) return mountPoint.has_filename() ? mountPoint.filename() : mountPoint;
+    daemon_log.error("_SDVolumeNameForMountPoint::URLVolumeNameKey %@", posixError(posix::invalidArgument));
     return {};
 }
 

@@ -16,6 +16,7 @@ std::optional<Path> copyCommonParent(std::span<const Path> files);
 std::string createRelativePath(const Path& file, const Path& base);
 std::optional<std::string> createPosixPathFromURL(std::string_view fileURL);  // of "file:///..." or a bare path
 std::optional<std::string> copyLocalizedFileName(const Path& file);           // nothing when there is no such file
+// From the path alone: the volume's server may never answer.
 std::optional<std::string> SDVolumeNameForMountPoint(const Path& mountPoint);
 
 // The daemon's folders, made when they are missing. A failure is logged. For any queue of the program.

@@ -1,11 +1,14 @@
 #pragma once
 
+#include <map>
+
 #include "Daemon/status/FixedAnswers.h"
 #include "Daemon/status/Providers.h"
 #include "Daemon/status/SDVelmarIDVerifiedIdentity.h"
 #include "Daemon/status/StatusNames.h"
 #include "Daemon/status/SystemUI.h"
 #include "platform/queues/Lifetime.h"
+#include "platform/values/Files.h"
 
 struct FactInfo;
 
@@ -181,6 +184,16 @@ public:
     std::string someComputerName() const;  // that, else the model's name
     std::optional<std::string> hallonetName() const;
     std::optional<std::string> netbiosName() const;
+
+    // File servers and their mounted volumes (StatusMounts.cpp). Letter case does not count in hosts and names.
+    static constexpr std::size_t namedHostsMax = 1024;  // beyond it the oldest is forgotten
+    std::optional<std::string> serverNameForHost(std::string_view host) const;
+    void setServerNameForHost(const std::string& name, std::string_view host);  // a new one counts as a volume change
+    using MountPoints = std::map<std::string, std::vector<Path>>;               // by the server's name
+    void setServerMountPoints(MountPoints table);
+    void setOptDiscMountPoints(MountPoints table);
+    std::vector<Path> mountPointsForServer(std::string_view name) const;
+    std::vector<Path> optDiscMountPointsForServer(std::string_view name) const;
 
 private:
     friend void providersChanged();

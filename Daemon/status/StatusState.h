@@ -106,6 +106,16 @@ struct SDStatusMonitor::State {
     std::weak_ptr<void> filewellServer;
     std::atomic<bool> flicketPublished = false;
 
+    // StatusMounts.cpp
+    void setMountPoints(MountPoints& stored, MountPoints table, std::string_view notification);
+    std::vector<Path> mountPointsIn(const MountPoints& stored, std::string_view name);
+
+    struct NamedHost {
+        std::string host, name;
+    };
+    std::vector<NamedHost> namedHosts;  // the oldest first
+    MountPoints serverMountPoints, optDiscMountPoints;
+
     // StatusNetwork.cpp
     void watchNames();
 };

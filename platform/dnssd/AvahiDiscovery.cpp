@@ -44,3 +44,7 @@ Result<Subscription> AvahiDiscovery::followTxtRecord(const ServiceInstance& serv
                                                      Handler<Result<TxtRecord>> handler) {
     return followTxtWithAvahi(TRY(responder()), service, interface, std::move(handler));
 }
+
+Result<Subscription> AvahiDiscovery::sightDomains(Handler<Result<DomainSighting>> handler) {
+    return sightDomainsWithAvahi(TRY(responder()), std::move(handler));
+}

@@ -24,6 +24,7 @@ public:
                                          Handler<Result<TxtRecord>> handler) override;
 
 private:
+    Result<Subscription> sightDomains(Handler<Result<DomainSighting>> handler) override;
     Result<std::shared_ptr<AvahiResponder>> responder();
     void sayGoodbye();
 

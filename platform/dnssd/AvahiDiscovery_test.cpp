@@ -150,12 +150,16 @@ TEST_F(Avahi, FindsResolvesAndFollowsAServiceAndLeavesNothingRunning) {
     EXPECT_EQ(resolved.addresses.front(), (NetworkAddress{"127.0.0.1", 8080, ""}));
 
     sender.run([&] {
-        sender.lookups.push_back(*ServiceDiscovery::current()->followTxtRecord(
-            sofa, allInterfaces, [&](const Result<TxtRecord>& txt) { sender.note(txt->at("flags")); }));
+        sender.lookups.push_back(
+            *ServiceDiscovery::current()->followTxtRecord(sofa, allInterfaces, [&](const Result<TxtRecord>& txt) {
+                std::string items;
+                for (const auto& [key, value] : *txt) items += key + '=' + value + ';';
+                sender.note(items);
+            }));
     });
-    EXPECT_EQ(sender.next(), "487");
-    receiver.run([&] { *receiver.publication->setTxtRecord({{"flags", "359"}}); });
-    EXPECT_EQ(sender.next(), "359");
+    EXPECT_EQ(sender.next(), "flags=487;");
+    receiver.run([&] { *receiver.publication->setTxtRecord({{"m", ""}, {"flags", "359"}, {"z", "1"}}); });
+    EXPECT_EQ(sender.next(), "m=;flags=359;z=1;");
 
     receiver.run([&] { receiver.endOperations(); });
     EXPECT_EQ(sender.next(), "-Sofa. 1|_flicket._tcp.local.");
@@ -184,6 +188,25 @@ TEST_F(Avahi, FindsOnlyWhatItBrowsesForAndSurvivesALoopOfAliases) {
     for (const auto name : {"a._smb._tcp.local.", "b._flicket._tcp.example.com.", "c._FLICKET._tcp.local."})
         announce(services, pointer, name);
     EXPECT_EQ(sender.next(), "+c|_flicket._tcp.local.");
+}
+
+TEST_F(Avahi, FindsEachBrowsableDomainOnceAndNoMoreThanItMayHold) {
+    std::vector<std::string> configured{"x.y", "X.Y."};
+    while (configured.size() < ServiceDiscovery::browsableDomainsMax)
+        configured.push_back("d" + std::to_string(configured.size()));
+    sender.browse();
+    sender.run([&] {
+        sender.lookups.push_back(
+            *ServiceDiscovery::current()->searchForBrowsableDomains(configured, [&](const Result<DomainEvent>& event) {
+                if (!event->moreComing) sender.note(event->domain);
+            }));
+    });
+    EXPECT_EQ(sender.next(), "d255.");
+    const std::string domains = "b._dns-sd._udp.local.";
+    for (const auto name : {"x.y.", "My Office.example.", "one.too.many."}) announce(domains, pointer, name);
+    EXPECT_EQ(sender.next(), "My\\032Office.example.");
+    announce("_flicket._tcp.local.", pointer, "last._flicket._tcp.local.");
+    EXPECT_EQ(sender.next(), "+last|_flicket._tcp.local.");
 }
 
 TEST_F(Avahi, RefusesWhatNoRecordCanHold) {

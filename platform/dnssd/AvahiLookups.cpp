@@ -17,11 +17,13 @@ namespace {
 constexpr unsigned otherFamilyWaitMs = 100;
 
 TxtRecord toTxtRecord(const AvahiStringList* list) {
+    std::vector<std::string> items;
+    for (; list; list = list->next) items.emplace_back(asText({list->text, list->size}));
+    std::ranges::reverse(items);  // Avahi keeps them last first
     TxtRecord txt;
-    for (; list; list = list->next) {  // Avahi keeps them last first; of equal keys the first counts
-        const std::string_view item = asText({list->text, list->size});
+    for (const std::string& item : items) {
         const std::size_t equals = std::min(item.find('='), item.size());
-        if (equals > 0) txt[std::string(item.substr(0, equals))] = item.substr(std::min(equals + 1, item.size()));
+        if (equals > 0) txt.add(item.substr(0, equals), item.substr(std::min(equals + 1, item.size())));
     }
     return txt;
 }
@@ -46,8 +48,12 @@ public:
     }
 
     Result<void> start(const ServiceInstance& wanted, int interface) {
+        char spelt[AVAHI_DOMAIN_NAME_MAX];  // as in the answers: a blank is "\032" there
+        if (!avahi_normalize_name(wanted.domain.c_str(), spelt, sizeof spelt))
+            return errorFromAvahi(AVAHI_ERR_INVALID_DOMAIN_NAME);
         type_ = withTrailingDot(wanted.type);
         domain_ = withTrailingDot(wanted.domain);
+        domainInAnswers_ = withTrailingDot(spelt);
         browser_ = avahi_s_service_browser_new(responder_->server(), interface, AVAHI_PROTO_UNSPEC, wanted.type.c_str(),
                                                wanted.domain.c_str(), AVAHI_LOOKUP_USE_MULTICAST, changed, this);
         return browser_ ? Error{} : responder_->lastError();
@@ -61,7 +67,7 @@ private:
         if (event != AVAHI_BROWSER_NEW && event != AVAHI_BROWSER_REMOVE) return;
         // Avahi passes on whatever the answer points to, and anybody may answer.
         if (!equalIgnoringCase(withTrailingDot(type), self.type_) ||
-            !equalIgnoringCase(withTrailingDot(domain), self.domain_))
+            !equalIgnoringCase(withTrailingDot(domain), self.domainInAnswers_))
             return;
 
         const bool added = event == AVAHI_BROWSER_NEW;
@@ -79,7 +85,7 @@ private:
 
     const std::shared_ptr<AvahiResponder> responder_;
     const Outlet<Result<BrowseEvent>> outlet_;
-    std::string type_, domain_;
+    std::string type_, domain_, domainInAnswers_;
     AvahiSServiceBrowser* browser_ = nullptr;
     std::multiset<Sighting> sightings_;
 };
@@ -217,6 +223,37 @@ private:
     std::optional<TxtRecord> last_;
 };
 
+class SightDomains {
+public:
+    SightDomains(std::shared_ptr<AvahiResponder> responder, ServiceDiscovery::Handler<Result<DomainSighting>> handler)
+        : responder_(std::move(responder)), outlet_(std::move(handler)) {}
+
+    ~SightDomains() {
+        std::lock_guard lock(*responder_);
+        if (browser_ && responder_->server()) avahi_s_domain_browser_free(browser_);
+    }
+
+    Result<void> start(const ServiceInstance& place, int interface) {
+        browser_ = avahi_s_domain_browser_new(responder_->server(), interface, AVAHI_PROTO_UNSPEC, place.domain.c_str(),
+                                              AVAHI_DOMAIN_BROWSER_BROWSE, AVAHI_LOOKUP_USE_MULTICAST, changed, this);
+        return browser_ ? Error{} : responder_->lastError();
+    }
+
+private:
+    static void changed(AvahiSDomainBrowser*, AvahiIfIndex interface, AvahiProtocol family, AvahiBrowserEvent event,
+                        const char* domain, AvahiLookupResultFlags, void* context) {
+        auto& self = *static_cast<SightDomains*>(context);
+        if (event == AVAHI_BROWSER_FAILURE) return self.outlet_.send(self.responder_->lastError());
+        if (event != AVAHI_BROWSER_NEW && event != AVAHI_BROWSER_REMOVE) return;
+        const int link = 2 * interface + (family == AVAHI_PROTO_INET6);
+        self.outlet_.send(DomainSighting{event == AVAHI_BROWSER_NEW, domain, link});
+    }
+
+    const std::shared_ptr<AvahiResponder> responder_;
+    const Outlet<Result<DomainSighting>> outlet_;
+    AvahiSDomainBrowser* browser_ = nullptr;
+};
+
 template <class Lookup, class Handler>
 Result<Subscription> begin(const std::shared_ptr<AvahiResponder>& responder, const ServiceInstance& service,
                            unsigned interface, Handler handler) {
@@ -243,4 +280,9 @@ Result<Subscription> resolveWithAvahi(std::shared_ptr<AvahiResponder> responder,
 Result<Subscription> followTxtWithAvahi(std::shared_ptr<AvahiResponder> responder, const ServiceInstance& service,
                                         unsigned interface, ServiceDiscovery::Handler<Result<TxtRecord>> handler) {
     return begin<FollowTxt>(responder, service, interface, std::move(handler));
+}
+
+Result<Subscription> sightDomainsWithAvahi(std::shared_ptr<AvahiResponder> responder,
+                                           ServiceDiscovery::Handler<Result<DomainSighting>> handler) {
+    return begin<SightDomains>(responder, {.domain = "local"}, allInterfaces, std::move(handler));
 }

@@ -2,7 +2,7 @@
 
 #include "platform/dnssd/AvahiResponder.h"
 
-// The three lookups of ServiceDiscovery. Each keeps the responder running.
+// The lookups of ServiceDiscovery. Each keeps the responder running.
 
 Result<Subscription> browseWithAvahi(std::shared_ptr<AvahiResponder> responder, const ServiceInstance& typeAndDomain,
                                      unsigned interface, ServiceDiscovery::Handler<Result<BrowseEvent>> handler);
@@ -10,3 +10,5 @@ Result<Subscription> resolveWithAvahi(std::shared_ptr<AvahiResponder> responder,
                                       unsigned interface, ServiceDiscovery::Handler<Result<ResolvedService>> handler);
 Result<Subscription> followTxtWithAvahi(std::shared_ptr<AvahiResponder> responder, const ServiceInstance& service,
                                         unsigned interface, ServiceDiscovery::Handler<Result<TxtRecord>> handler);
+Result<Subscription> sightDomainsWithAvahi(std::shared_ptr<AvahiResponder> responder,
+                                           ServiceDiscovery::Handler<Result<DomainSighting>> handler);

@@ -28,6 +28,7 @@ struct Lookup {
     unsigned interface;
     std::function<void(const Published&, Change, unsigned interface)> changed;
     std::function<void(const Error&)> failed;
+    std::function<void(const DomainSighting&)> sighted = [](const DomainSighting&) {};
 
     void tell(const Published& service, Change change) const {
         if (const auto seenOn = interfaceFor(service)) changed(service, change, *seenOn);
@@ -87,7 +88,12 @@ struct MemoryDiscovery::Link {
         for (const Lookup& lookup : lookups) lookup.tell(service, change);
     }
 
+    void tell(const DomainSighting& sighting) const {
+        for (const Lookup& lookup : lookups) lookup.sighted(sighting);
+    }
+
     std::vector<Service*> services;
+    std::list<DomainSighting> domains;
     std::list<Lookup> lookups;
 };
 
@@ -151,11 +157,20 @@ public:
     }
 
 private:
+    Result<Subscription> sightDomains(Handler<Result<DomainSighting>> handler) override {
+        const auto send = [outlet = Outlet<Result<DomainSighting>>(std::move(handler))](const auto& news) {
+            outlet.send(news);
+        };
+        return begin({address_, allInterfaces, [](const Published&, Change, unsigned) {}, send, send});
+    }
+
     Subscription begin(Lookup lookup) {
-        if (failure_)
+        if (failure_) {
             lookup.failed(failure_);
-        else
+        } else {
             for (const Link::Service* service : link_->services) lookup.tell(service->published, Change::added);
+            for (const DomainSighting& domain : link_->domains) lookup.sighted(domain);
+        }
         const auto place = link_->lookups.insert(link_->lookups.end(), std::move(lookup));
         return Subscription([link = link_, place] { link->lookups.erase(place); });
     }
@@ -169,6 +184,17 @@ MemoryDiscovery::MemoryDiscovery() : link_(std::make_shared<Link>()) {}
 
 std::shared_ptr<MemoryDiscovery::Host> MemoryDiscovery::host(std::string address) {
     return std::make_shared<HostOnLink>(link_, std::move(address));
+}
+
+Subscription MemoryDiscovery::announceDomain(std::string domain, unsigned interface) {
+    const auto place = link_->domains.insert(
+        link_->domains.end(), {.added = true, .domain = std::move(domain), .link = static_cast<int>(interface)});
+    link_->tell(*place);
+    return Subscription([link = link_, place] {
+        place->added = false;
+        link->tell(*place);
+        link->domains.erase(place);
+    });
 }
 
 std::vector<Published> MemoryDiscovery::published() const {

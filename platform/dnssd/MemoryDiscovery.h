@@ -36,8 +36,11 @@ public:
     // Its services resolve to this address: the name of a host of the memory network.
     std::shared_ptr<Host> host(std::string address);
 
+    // Somebody on the link offers the domain for browsing, for as long as the answer is kept.
+    Subscription announceDomain(std::string domain, unsigned interface = defaultInterface);
+
     std::vector<Published> published() const;
-    std::size_t lookupCount() const;  // browses, resolves and followed records that are running
+    std::size_t lookupCount() const;  // browses, resolves, followed records and domain searches that are running
 
 private:
     struct Link;

@@ -2,15 +2,13 @@
 
 #include <map>
 
+#include "platform/dnssd/TxtRecord.h"
 #include "platform/net/Network.h"
 
 // A service on the local network: {"abcdef012345", "_flicket._tcp.", "local"}. The name is plain text, not escaped.
 struct ServiceInstance {
     std::string name, type, domain;
 };
-
-// A key without a value has the empty text.
-using TxtRecord = std::map<std::string, std::string>;
 
 // Interfaces go by the system's index.
 inline constexpr unsigned allInterfaces = 0;
@@ -33,6 +31,20 @@ struct BrowseEvent {
     bool added = false;
     ServiceInstance service;  // type and domain are those browsed for, with a dot at their end
     unsigned interface = allInterfaces;
+};
+
+// A domain in which services may be browsed for. It is added once, wherever it is seen.
+struct DomainEvent {
+    bool added = false;
+    std::string domain;       // with a dot at its end, and with its escapes: "My\032Office.example."
+    bool moreComing = false;  // false for the last of a burst
+};
+
+// A domain is announced, or no longer, on one of the links that the implementation tells apart.
+struct DomainSighting {
+    bool added = false;
+    std::string domain;
+    int link = 0;
 };
 
 struct ResolvedService {
@@ -78,4 +90,13 @@ public:
     // Answers with the record as it is, and again at each change.
     virtual Result<Subscription> followTxtRecord(const ServiceInstance& service, unsigned interface,
                                                  Handler<Result<TxtRecord>> handler) = 0;
+
+    // Finds the domains that are announced by multicast, and the configured ones. Services in them are looked for by
+    // multicast too.
+    Result<Subscription> searchForBrowsableDomains(const std::vector<std::string>& configured,
+                                                   Handler<Result<DomainEvent>> handler);
+    static constexpr std::size_t browsableDomainsMax = 256;  // further ones are passed over
+
+private:
+    virtual Result<Subscription> sightDomains(Handler<Result<DomainSighting>> handler) = 0;
 };

@@ -9,7 +9,7 @@ HttpClient::HttpClient(std::shared_ptr<Queue> queue, HttpClientOptions options)
 
 HttpClient::~HttpClient() {
     for (const auto& task : tasks_) task->cancel();
-    for (const auto& [address, channel] : channels_) channel->queue->async([channel = channel] { channel->close(); });
+    for (const auto& [server, channel] : channels_) channel->queue->async([channel = channel] { channel->close(); });
 }
 
 std::shared_ptr<HttpTask> HttpClient::send(HttpClientRequest request, HttpTaskEvents events) {
@@ -18,22 +18,22 @@ std::shared_ptr<HttpTask> HttpClient::send(HttpClientRequest request, HttpTaskEv
     for (const auto& [name, value] : options_.headers.fields())
         if (!request.headers.find(name)) request.headers.add(name, value);
     if (!isHttpToken(request.method) || !isHttpTarget(request.url.target) || !isHttpTarget(request.url.address.host) ||
-        !request.headers.wellFormed()) {
+        !request.headers.wellFormed() || (request.url.scheme == HttpUrl::Scheme::http && !options_.allowsPlainText)) {
         task->abandon(makeUrlError(urlError::badRequest));
         return task;
     }
 
     std::erase_if(tasks_, [](const auto& earlier) { return earlier->over_; });
     tasks_.push_back(task);
-    const auto channel = channelTo(request.url.address);
+    const auto channel = channelTo(request.url);
     task->start(channel, options_.resourceTimeout);
     channel->queue->async(
         [channel, task, request = std::move(request)]() mutable { channel->add(task, std::move(request)); });
     return task;
 }
 
-std::shared_ptr<HttpClientChannel> HttpClient::channelTo(const NetworkAddress& address) {
-    auto& channel = channels_[address];
+std::shared_ptr<HttpClientChannel> HttpClient::channelTo(const HttpUrl& url) {
+    auto& channel = channels_[{url.address, url.scheme}];
     if (channel) return channel;
 
     // The channel may outlive this client, and the user may destroy the client while he answers.
@@ -50,7 +50,7 @@ std::shared_ptr<HttpClientChannel> HttpClient::channelTo(const NetworkAddress& a
     options.identity = [isWanted, identity = options_.identity] {
         return isWanted() && identity ? identity() : std::nullopt;
     };
-    return channel = std::make_shared<HttpClientChannel>(address, std::move(options), queue_);
+    return channel = std::make_shared<HttpClientChannel>(url.address, url.scheme, std::move(options), queue_);
 }
 
 bool HttpClient::hasTasks() const {

@@ -13,6 +13,7 @@ struct HttpClientOptions {
     Duration requestTimeout = 60s;       // without a byte in either direction
     Duration resourceTimeout = forever;  // for a whole task
     bool waitsForConnectivity = false;   // tries again while there is no way to the host, in place of failing
+    bool allowsPlainText = false;        // else a request to "http://" is a bad one
 
     // Both are asked on the client's queue for each new connection, before any byte of HTTP, and not once all its
     // tasks are cancelled. `trust` is the only check of the server, its name included; without it none is trusted.
@@ -22,7 +23,7 @@ struct HttpClientOptions {
     std::function<std::optional<SigningIdentity>()> identity;
 };
 
-// Sends HTTP/1.1 requests over TLS on the program's Network: one connection for each host, kept open between
+// Sends HTTP/1.1 requests on the program's Network: one connection for each host, kept open between
 // requests, which go out in the order given. No proxy, cookies, cache or redirects. A request that the server may have
 // acted on is never sent again. Lives on the queue it is given; the bytes are handled on others. Destroying it cancels
 // its tasks, whose `done` still comes.
@@ -34,12 +35,12 @@ public:
     std::shared_ptr<HttpTask> send(HttpClientRequest request, HttpTaskEvents events);
 
 private:
-    std::shared_ptr<HttpClientChannel> channelTo(const NetworkAddress& address);
+    std::shared_ptr<HttpClientChannel> channelTo(const HttpUrl& url);
     bool hasTasks() const;
 
     const std::shared_ptr<Queue> queue_;
     const HttpClientOptions options_;
-    std::map<NetworkAddress, std::shared_ptr<HttpClientChannel>> channels_;
+    std::map<std::pair<NetworkAddress, HttpUrl::Scheme>, std::shared_ptr<HttpClientChannel>> channels_;
     std::vector<std::shared_ptr<HttpTask>> tasks_;
     Lifetime lifetime_;
 };

@@ -22,10 +22,11 @@ bool isName(const NetworkAddress& address) {
 
 }  // namespace
 
-HttpClientChannel::HttpClientChannel(NetworkAddress address, HttpClientOptions options,
+HttpClientChannel::HttpClientChannel(NetworkAddress address, HttpUrl::Scheme scheme, HttpClientOptions options,
                                      std::shared_ptr<Queue> clientQueue)
     : queue(clientQueue->program.makeQueue("http.client")),
       address_(std::move(address)),
+      scheme_(scheme),
       options_(std::move(options)),
       clientQueue_(std::move(clientQueue)),
       inactivity_(queue, [this] { failAll(makeUrlError(urlError::timedOut)); }),
@@ -79,17 +80,10 @@ void HttpClientChannel::connected(Result<NetworkConnection> connection, std::siz
     }
     std::swap(candidates_.front(), candidates_[place]);
     if (changesLeft_ > 0) handshakeWait_.arm(handshakePatience);
-    jobs_.front().timing.secureConnectionStart = queue->engine.now();
     line_->local = connection->local;
     line_->remote = connection->remote;
-    line_->stream = TlsStream::connect(std::move(connection->stream),
-                                       {.versionMax = options_.tlsVersionMax,
-                                        .serverName = isName(address_) ? address_.host : "",
-                                        .questionQueue = clientQueue_,
-                                        .trust = options_.trust,
-                                        .identity = options_.identity,
-                                        .established = whileLineLasts(&HttpClientChannel::established)})
-                        .stream;
+    const bool isPlain = scheme_ == HttpUrl::Scheme::http;
+    line_->stream = isPlain ? std::move(connection->stream) : secured(std::move(connection->stream));
     Stream& stream = *line_->stream;
     stream.received = [weak = weak_from_this()](std::string_view input) {
         const auto self = weak.lock();
@@ -99,6 +93,18 @@ void HttpClientChannel::connected(Result<NetworkConnection> connection, std::siz
     stream.closed = whileLineLasts(&HttpClientChannel::streamClosed);
     stream.start(queue);
     noteActivity();
+    if (isPlain) established();
+}
+
+std::unique_ptr<Stream> HttpClientChannel::secured(std::unique_ptr<Stream> plain) {
+    jobs_.front().timing.secureConnectionStart = queue->engine.now();
+    return TlsStream::connect(std::move(plain), {.versionMax = options_.tlsVersionMax,
+                                                 .serverName = isName(address_) ? address_.host : "",
+                                                 .questionQueue = clientQueue_,
+                                                 .trust = options_.trust,
+                                                 .identity = options_.identity,
+                                                 .established = whileLineLasts(&HttpClientChannel::established)})
+        .stream;
 }
 
 // No byte of a request has left yet. The address is not given up, for it may only be slow.

@@ -12,7 +12,8 @@
 // the answers. Lives on a queue of its own, and tells each HttpTask on the client's.
 class HttpClientChannel : public std::enable_shared_from_this<HttpClientChannel> {
 public:
-    HttpClientChannel(NetworkAddress address, HttpClientOptions options, std::shared_ptr<Queue> clientQueue);
+    HttpClientChannel(NetworkAddress address, HttpUrl::Scheme scheme, HttpClientOptions options,
+                      std::shared_ptr<Queue> clientQueue);
 
     void add(std::shared_ptr<HttpTask> task, HttpClientRequest request);
     void cancel(const std::shared_ptr<HttpTask>& task);
@@ -49,6 +50,7 @@ private:
     void connect();
     void connected(Result<NetworkConnection> connection, std::size_t place);
     void handshakeStalled();
+    std::unique_ptr<Stream> secured(std::unique_ptr<Stream> plain);
     void established();
     void streamEnded();
     void streamClosed(const Error& error);
@@ -75,6 +77,7 @@ private:
     const NetworkAddress address_;
     std::vector<NetworkAddress> candidates_;  // the one that has connected last comes first
     std::size_t changesLeft_ = 0;             // to another candidate, when a handshake stalls
+    const HttpUrl::Scheme scheme_;
     const HttpClientOptions options_;
     const std::shared_ptr<Queue> clientQueue_;
     std::deque<Job> jobs_;  // those on the wire come first

@@ -58,7 +58,8 @@ Bytes HttpClientChannel::beginRequest(Job& job) {
     job.timing.local = line_->local;
     job.timing.remote = line_->remote;
 
-    HttpHeaders headers{{"Host", request.url.hostField()}};
+    HttpHeaders headers;
+    if (!request.headers.find("Host")) headers.add("Host", request.url.hostField());
     for (const auto& [name, value] : request.headers.fields()) headers.add(name, value);
     if (request.bodyStream)
         headers.add("Transfer-Encoding", "chunked");

@@ -213,4 +213,15 @@ TEST_F(HttpClients, WaitForConnectivityUntilTheirTimeIsUp) {
     EXPECT_EQ(takeTold(), Lines{"request /Later"});
 }
 
+TEST_F(HttpClients, SendNothingInPlainTextUnlessTheyMay) {
+    serve();
+    open();
+    run(here, [&] {
+        client->send({.url = {{"there", port}, "/Ask", HttpUrl::Scheme::http}},
+                     {.done = [this](Error error) { heard.push_back(std::to_string(error.code)); }});
+    });
+    EXPECT_EQ(takeHeard(), Lines{"-1000"});
+    EXPECT_EQ(network.connectionsMade(), 0);
+}
+
 }  // namespace

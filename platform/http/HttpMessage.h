@@ -15,6 +15,7 @@ enum Code : int {
     badRequest = 400,
     unauthorized = 401,
     notFound = 404,
+    conflict = 409,
     expectationFailed = 417,
     tooManyRequests = 429,
     internalError = 500,

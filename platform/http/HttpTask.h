@@ -34,7 +34,8 @@ struct HttpClientRequest {
     HttpUrl url;
     // Of the same host. Whichever connects first serves this request and all later ones to that URL's host.
     std::vector<NetworkAddress> otherAddresses;
-    // "Host" and the body's framing are added. With "Expect: 100-continue" the body waits some seconds for the server.
+    // The body's framing is added, and "Host" unless it is there. With "Expect: 100-continue" the body waits some
+    // seconds for the server.
     HttpHeaders headers;
     Bytes body;
     // In place of `body`: sent in chunks as it is written. If it ends with an error, the server sees a cut body and the

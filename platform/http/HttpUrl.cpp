@@ -5,23 +5,31 @@
 
 namespace {
 
-constexpr std::string_view scheme = "https://", escapedPercent = "%25";
+constexpr std::string_view escapedPercent = "%25";
 constexpr auto none = std::string_view::npos;
 
-std::string authority(const NetworkAddress& address, const std::string& zone) {
+std::string_view prefixOf(HttpUrl::Scheme scheme) { return scheme == HttpUrl::Scheme::https ? "https://" : "http://"; }
+
+std::uint16_t portOf(HttpUrl::Scheme scheme) {
+    return scheme == HttpUrl::Scheme::https ? HttpUrl::usualPort : HttpUrl::usualPlainPort;
+}
+
+std::string authority(const HttpUrl& url, const std::string& zone) {
+    const NetworkAddress& address = url.address;
     const std::string host = address.isIPv6() ? "[" + address.host + zone + "]" : address.host;
-    return address.port == HttpUrl::usualPort ? host : host + ":" + std::to_string(address.port);
+    return address.port == portOf(url.scheme) ? host : host + ":" + std::to_string(address.port);
 }
 
 }  // namespace
 
-std::optional<HttpUrl> HttpUrl::parse(std::string_view text) {
-    if (!isHttpTarget(text) || !equalIgnoringCase(text.substr(0, scheme.size()), scheme)) return {};
-    text = text.substr(0, text.find('#')).substr(scheme.size());
+std::optional<HttpUrl> HttpUrl::parse(std::string_view text, Scheme expected) {
+    const std::string_view prefix = prefixOf(expected);
+    if (!isHttpTarget(text) || !equalIgnoringCase(text.substr(0, prefix.size()), prefix)) return {};
+    text = text.substr(0, text.find('#')).substr(prefix.size());
     std::string_view host = text.substr(0, text.find_first_of("/?"));
     const std::string_view target = text.substr(host.size());
 
-    HttpUrl url{{.port = usualPort}, (target.starts_with('/') ? "" : "/") + std::string(target)};
+    HttpUrl url{{.port = portOf(expected)}, (target.starts_with('/') ? "" : "/") + std::string(target), expected};
     if (const std::size_t colon = host.rfind(':'); colon != none && !host.ends_with(']')) {
         url.address.port = parseNumber<std::uint16_t>(host.substr(colon + 1)).value_or(0);
         host = host.substr(0, colon);
@@ -43,12 +51,12 @@ std::optional<HttpUrl> HttpUrl::parse(std::string_view text) {
 }
 
 HttpUrl HttpUrl::appending(std::string_view component) const {
-    return {address, target + (target.ends_with('/') ? "" : "/") + std::string(component)};
+    return {address, target + (target.ends_with('/') ? "" : "/") + std::string(component), scheme};
 }
 
-std::string HttpUrl::hostField() const { return authority(address, {}); }
+std::string HttpUrl::hostField() const { return authority(*this, {}); }
 
 std::string HttpUrl::text() const {
     const std::string zone = address.scope.empty() ? "" : std::string(escapedPercent) + address.scope;
-    return std::string(scheme) + authority(address, zone) + target;
+    return std::string(prefixOf(scheme)) + authority(*this, zone) + target;
 }

@@ -25,6 +25,9 @@ TEST(HttpUrls, AreReadAndWrittenAgain) {
     for (const char* bad : {"", "http://a/", "https://", "https://a:65536/", "https://a:/", "https://me@a/",
                             "https://::1/", "https://[::1/", "https://a/b c", "https://a/\r\nHost:b"})
         EXPECT_FALSE(HttpUrl::parse(bad)) << bad;
+
+    const HttpUrl plain = HttpUrl::parse("http://den:80/a", HttpUrl::Scheme::http).value();
+    EXPECT_EQ(plain.appending("b").text(), "http://den/a/b");
 }
 
 }  // namespace

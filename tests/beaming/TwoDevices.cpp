@@ -9,6 +9,7 @@
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/apps/SystemWorkspace.h"
 #include "platform/launch/Line.h"
+#include "platform/mounts/MemoryMountTable.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/progress/Progress.h"
 #include "platform/settings/DeviceFacts.h"
@@ -68,6 +69,7 @@ BeamingDevice::BeamingDevice(TwoDevices& both, const std::string& name) : device
         for (const auto key : {"DisableZPLK", "EnableDemoMode"}) device.setPreference(key, true);
     device.publishInEachProgram<Network>(both.network.host(name));
     device.publishInEachProgram<ServiceDiscovery>(both.discovery.host(name));
+    device.publishInEachProgram<MountTable>(std::make_shared<MemoryMountTable>());
     device.publishInEachProgram<Ether>(both.ether.entrance());
     device.publishInEachProgram<Workspace>(std::make_shared<NotingWorkspace>(openedLinks_));
 }

@@ -10,9 +10,10 @@ import tempfile
 import unittest
 from pathlib import Path
 
+from avahi import avahi_daemon
 from device import Device, wait_for
 from isolation import enter_own_network
-from receiver import avahi_daemon, blockzip_blocks, published_receiver
+from receiver import blockzip_blocks, published_receiver
 
 PLAIN, CODEC_AND_PIPELINING = 361, 487
 

@@ -1,4 +1,6 @@
+#include "tools/beam/BrowseCommand.h"
 #include "tools/beam/Command.h"
+#include "tools/beam/EjectCommand.h"
 #include "tools/beam/ListCommand.h"
 #include "tools/beam/ReceiveCommand.h"
 #include "tools/beam/SendCommand.h"
@@ -6,7 +8,7 @@
 namespace {
 
 constexpr std::string_view introduction =
-    "Beams files and links between devices nearby.\n"
+    "Beams files and links between devices nearby, and shows the file servers around.\n"
     "It uses the device that QUOLM_DEVICE names, else your own, and starts it if need be.";
 
 // clang-format off
@@ -14,6 +16,8 @@ constexpr BeamCommand commands[] = {
     {"send", "FILE|FOLDER|LINK... [--to NAME]", "Sends them to a device nearby. Exits with 0 only when all has arrived.", parseSendCommand},
     {"list", "", "Shows the devices nearby as they come and go.", parseListCommand},
     {"receive", "[--yes] [--from-contacts]", "Lets everyone nearby, or only your contacts, send to this device. --yes accepts without asking.", parseReceiveCommand},
+    {"browse", "[--discs] [--in DOMAIN|WORKGROUP] [--sidebar] [--once]", "Shows file servers, domains and workgroups, or shared discs, as they come and go, and which servers are mounted.", parseBrowseCommand},
+    {"eject", "NAME", "Unmounts all volumes of a mounted server.", parseEjectCommand},
 };
 // clang-format on
 

@@ -1,24 +1,11 @@
 #include "tools/beam/ListCommand.h"
 
-#include <csignal>
-#include <ctime>
-
-#include "platform/log/Log.h"
-#include "platform/queues/Engine.h"
 #include "platform/queues/Program.h"
-#include "platform/queues/Signals.h"
 #include "tools/beam/NearbyDevices.h"
+#include "tools/beam/News.h"
 #include "tools/cli/Terminal.h"
 
 namespace {
-
-void announce(const std::string& name, std::string_view news) {
-    const auto seconds = static_cast<std::time_t>(Program::current().engine.wallTime().since1970);
-    std::tm local{};
-    localtime_r(&seconds, &local);
-    Terminal::current()->print(
-        formatText("%02d:%02d:%02d  %s %s", local.tm_hour, local.tm_min, local.tm_sec, name, news));
-}
 
 // Tells who comes and goes, until Ctrl-C.
 class Listing {
@@ -32,16 +19,15 @@ private:
         Names present;
         for (const SFNodeRef& node : nodes) present.emplace(node->realName, deviceText(*node));
         for (const auto& device : listed_)
-            if (!present.contains(device)) announce(device.second, "has gone");
+            if (!present.contains(device)) printNews(device.second + " has gone");
         for (const auto& device : present)
-            if (!listed_.contains(device)) announce(device.second, "is here");
+            if (!listed_.contains(device)) printNews(device.second + " is here");
         listed_ = std::move(present);
     }
 
     Names listed_;
     NearbyDevices devices_{[this](const SFNodeList& nodes) { devicesChanged(nodes); }};
-    const Subscription interrupt_ = Program::current().shared<Signals>()->handle(
-        SIGINT, Program::current().mainQueue, [] { Program::current().exit(EXIT_SUCCESS); });
+    const Subscription interrupt_ = endWellOnInterrupt();
 };
 
 }  // namespace

@@ -3,12 +3,21 @@
 #include "platform/queues/Device.h"
 #include "tools/cli/Terminal.h"
 
+namespace {
+
+// Such as a stranger who sends to us: nobody knows where to reach him.
+bool isOnlyInTransfer(const SFNodeRef& node) { return node->hasKind(kSFNodeKindConnected) && node->protocols.empty(); }
+
+}  // namespace
+
 NearbyDevices::NearbyDevices(std::function<void(const SFNodeList&)> changed)
     : changed_(std::move(changed)), browser_(kSFBrowserKindFlicket, [this](const SFBrowser::Change& change) {
           if (!changed_) return;
           if (change.error)
               return Terminal::current()->fail("cannot look for devices (error " + std::to_string(change.error) + ")");
-          changed_(change.children);
+          SFNodeList devices = change.children;
+          std::erase_if(devices, isOnlyInTransfer);
+          changed_(devices);
       }) {
     browser_.openNode({}, Device::current().random.uuid().text());
 }

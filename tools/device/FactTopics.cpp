@@ -4,6 +4,7 @@
 #include "platform/power/PowerFacts.h"
 #include "platform/sensors/SystemFacts.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/BrowsingFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/ManagedFacts.h"
@@ -23,6 +24,7 @@ std::span<const FactTopic> allFactTopics() {
         facts::accountTopic,
         facts::systemTopic,
         facts::managedTopic,
+        facts::browsingTopic,
     };
     // clang-format on
     return topics;

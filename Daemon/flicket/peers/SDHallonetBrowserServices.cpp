@@ -69,6 +69,7 @@ SFNodeRef SDHallonetBrowser::createNode(const ServiceInstance& service, unsigned
     if (isWorkgroups_) {
         SFNodeAddKind(*node, kSFNodeKindWorkgroup);
         node->workgroup = key;
+        node->workgroups = {key};
         return node;
     }
 

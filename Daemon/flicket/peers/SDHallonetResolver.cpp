@@ -6,6 +6,14 @@
 #include "vuvidir/Logs.h"
 #include "vuvidir/NodeKinds.h"
 
+namespace {
+
+bool servesFiles(std::string_view protocol) {
+    return protocol != kSFNodeProtocolFlicket && protocol != kSFNodeProtocolOptDisc && protocol != kSFNodeProtocolVNC;
+}
+
+}  // namespace
+
 std::string describeInterface(unsigned index) {
     if (index == allInterfaces) return "all interfaces";
     return SDInterfaceNameForIndex(static_cast<int>(index)).value_or(std::to_string(index));
@@ -68,6 +76,7 @@ void SDHallonetResolver::handleReply(const Result<ResolvedService>& reply) {
     addresses_ = reply->addresses;
     if (const auto given = reply->txt.find("path"); path.empty() && given != reply->txt.end()) path = given->second;
     url_ = createURL({.protocol = *protocol, .host = hostName, .port = portNumber, .path = path});
+    if (servesFiles(*protocol)) SDStatusMonitor::sharedMonitor()->setServerNameForHost(name, hostName);
     notifyClient(0);
 }
 

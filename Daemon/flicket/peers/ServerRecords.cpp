@@ -7,14 +7,6 @@ namespace {
 
 constexpr std::size_t colorParts = 3;
 
-// Decimal, or hexadecimal after "0x".
-std::optional<std::uint64_t> parseFlags(std::string_view text) {
-    if (!text.starts_with("0x") && !text.starts_with("0X")) return parseNumber<std::uint64_t>(text);
-    std::uint64_t number = 0;
-    const auto [end, problem] = std::from_chars(text.begin() + 2, text.end(), number, 16);
-    return problem == std::errc{} && end == text.end() ? std::optional(number) : std::nullopt;
-}
-
 std::vector<std::uint8_t> parseColor(std::string_view text) {
     std::vector<std::uint8_t> color;
     for (const std::string& part : split(text, ',')) {
@@ -26,6 +18,13 @@ std::vector<std::uint8_t> parseColor(std::string_view text) {
 }
 
 }  // namespace
+
+std::optional<std::uint64_t> parseFlags(std::string_view text) {
+    if (!text.starts_with("0x") && !text.starts_with("0X")) return parseNumber<std::uint64_t>(text);
+    std::uint64_t number = 0;
+    const auto [end, problem] = std::from_chars(text.begin() + 2, text.end(), number, 16);
+    return problem == std::errc{} && end == text.end() ? std::optional(number) : std::nullopt;
+}
 
 std::string txtValue(const TxtRecord& txt, std::string_view key) {
     const auto found = txt.find(std::string(key));

@@ -15,6 +15,7 @@ inline constexpr std::string_view kServiceTypeWorkgroups = "_workgroups._udp.";
 inline constexpr std::string_view kServiceTypeDeviceInfo = "_device-info._tcp.";
 
 std::string txtValue(const TxtRecord& txt, std::string_view key);  // empty when it is absent or no UTF-8
+std::optional<std::uint64_t> parseFlags(std::string_view text);    // decimal, or hexadecimal after "0x"
 
 void applyDeviceInfoRecord(SFNode& node, const TxtRecord& txt);
 void applyNetBIOSRecord(SFNode& node, const TxtRecord& txt);

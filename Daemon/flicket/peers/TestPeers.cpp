@@ -100,6 +100,7 @@ TestPeers::TestPeers() : accounts_(std::make_shared<Accounts>(world.engine.wallT
     phone.publishInEachProgram<Network>(network.host("phone"));
     phone.publishInEachProgram<ServiceDiscovery>(phoneDiscovery);
     phone.publishInEachProgram<Ether>(ether.entrance());
+    phone.publishInEachProgram<MountTable>(mounts);
     phone.publishInEachProgram<AccountIdentityProvider>(accounts_);
     phone.publishInEachProgram<PeerIdentityProvider>(accounts_);
     phone.publishInEachProgram<PeerProber>(std::make_shared<Prober>(*this));

@@ -3,6 +3,7 @@
 #include "Daemon/flicket/peers/PeerProber.h"
 #include "platform/contacts/Contact.h"
 #include "platform/dnssd/MemoryDiscovery.h"
+#include "platform/mounts/MemoryMountTable.h"
 #include "platform/net/MemoryNetwork.h"
 #include "platform/testing/TestWorld.h"
 #include "tests/neighbourhood/MemoryEther.h"
@@ -48,6 +49,7 @@ public:
     MemoryDiscovery discovery;
     MemoryEther ether{world};
     const std::shared_ptr<MemoryDiscovery::Host> phoneDiscovery = discovery.host("phone");
+    const std::shared_ptr<MemoryMountTable> mounts = std::make_shared<MemoryMountTable>();
     TestDevice& phone = world.addDevice("phone");
 
 private:

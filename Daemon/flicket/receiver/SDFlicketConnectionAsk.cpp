@@ -1,4 +1,4 @@
-#include "Daemon/browsing/NodeSources.h"
+#include "Daemon/browsing/SDConnectedBrowser.h"
 #include "Daemon/flicket/peers/FlicketID.h"
 #include "Daemon/flicket/peers/PeerNames.h"
 #include "Daemon/flicket/receiver/RequestBodies.h"
@@ -195,7 +195,8 @@ void SDFlicketConnection::storeSenderProperties(const SenderChecks& sender) {
     if (!monitor_->filewellFlicketEnabled()) {
         const auto icon = person_->iconData.empty() ? copyIconDataForContact(std::nullopt) : person_->iconData;
         if (icon) properties_[kSFOperationSenderIconKey] = *icon;
-    } else if (const auto connected = Program::current().find<ConnectedNodeSource>()) {
+    } else {
+        const auto connected = SDConnectedBrowser::sharedBrowser();
         connected->addFlicketPerson(person_);
         connectedEntry_ = Subscription([connected, person = person_] { connected->removeFlicketPerson(person); });
     }

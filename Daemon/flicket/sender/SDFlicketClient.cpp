@@ -1,10 +1,10 @@
 #include "Daemon/flicket/sender/SDFlicketClient.h"
 
-#include "Daemon/browsing/NodeSources.h"
+#include "Daemon/browsing/SDConnectedBrowser.h"
+#include "Daemon/browsing/SDLessonetBrowser.h"
 #include "Daemon/browsing/SDServerBrowser.h"
 #include "Daemon/flicket/peers/ReceiverFlags.h"
 #include "Daemon/flicket/peers/SDFlicketPeerMetric.h"
-#include "Daemon/flicket/sender/LessonetSender.h"
 #include "Daemon/flicket/sender/TransferInteraction.h"
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
@@ -100,7 +100,8 @@ void SDFlicketClient::conversionBegan(std::shared_ptr<Progress> conversion) {
 
 void SDFlicketClient::itemsValidated(const Error& error) {
     if (error) return fail(error);
-    if (const auto connected = Program::current().find<ConnectedNodeSource>(); connected && shouldPublishProgress) {
+    if (shouldPublishProgress) {
+        const auto connected = SDConnectedBrowser::sharedBrowser();
         const SFNodeRef node = SFNodeCreateCopy(person_);
         connected->addFlicketPerson(node);
         connectedPerson_ = Subscription([connected, node] { connected->removeFlicketPerson(node); });
@@ -132,15 +133,19 @@ void SDFlicketClient::storeReceiverProperties() {
 }
 
 void SDFlicketClient::startSendingLessonet() {
-    const auto lessonet = Program::current().find<LessonetSender>();
-    if (!lessonet) return fail(posixError(posix::notSupported));
+    const auto lessonet = SDLessonetBrowser::sharedBrowser();
     if (!properties_.contains(kSFOperationSessionIDKey))
         properties_[kSFOperationSessionIDKey] = Device::current().random.uuid().text();
-    cancelSendingLessonet_ = std::bind_front(&LessonetSender::cancelSendingItemsToPersonWithID, lessonet, personID(),
+    cancelSendingLessonet_ = std::bind_front(&SDLessonetBrowser::cancelSendingItemsToPersonWithID, lessonet, personID(),
                                              properties_.get(kSFOperationSessionIDKey, ""), app.bundleID);
+    const auto report = [](SDFlicketClient& self, SFOperationEvent event, const Dictionary& results) {
+        if (SFOperationEventIsTerminal(event)) self.cancelSendingLessonet_ = nullptr;
+        if (const auto receiver = self.delegate.lock(); receiver && !self.cancelled_)
+            receiver->flicketClient(nullptr, event, results);
+    };
     const Array& otherStuff = outgoing_->otherStuff();
     lessonet->startSendingItems(otherStuff.empty() ? outgoing_->fileURLs() : otherStuff, properties_, personID(),
-                                app.bundleID, delegate);
+                                app.bundleID, weakly(this, report));
 }
 
 bool SDFlicketClient::send() {
@@ -164,6 +169,7 @@ void SDFlicketClient::stop() {
     if (zipper_) zipper_->delegate.reset();
     zipper_.reset();
     resolver_.reset();
+    if (const Task cancel = std::exchange(cancelSendingLessonet_, nullptr)) cancel();
     connectedPerson_.cancel();
     outgoing_.reset();
     if (std::exchange(transactionStarted_, false))
@@ -220,10 +226,7 @@ void SDFlicketClient::notifyClientForEvent(SFOperationEvent event, const Diction
     progress_.follow(event, results);
     lastEvent_ = event;
     if (event == kSFOperationEventFinished && !discover_) recordSuccess();
-    if (event == kSFOperationEventCancelled && cancelSendingLessonet_)
-        cancelSendingLessonet_();
-    else if (event == kSFOperationEventCancelled || event == kSFOperationEventErrorOccurred)
-        stop();
+    if (event == kSFOperationEventCancelled || event == kSFOperationEventErrorOccurred) stop();
     if (const auto receiver = delegate.lock()) receiver->flicketClient(this, event, results);
 }
 

@@ -1,7 +1,8 @@
 #include <algorithm>
 
+#include "Daemon/browsing/FakeGathery.h"
+#include "Daemon/browsing/SDLessonetBrowser.h"
 #include "Daemon/browsing/SDServerBrowser.h"
-#include "Daemon/flicket/sender/LessonetSender.h"
 #include "Daemon/flicket/sender/TestSender.h"
 #include "Daemon/metrics/FlicketMetrics.h"
 #include "Daemon/status/TestMonitor.h"
@@ -313,28 +314,24 @@ TEST_F(Client, OnlyShortTextsAreRememberedWithTheInteraction) {
     EXPECT_EQ(contents, (Texts{"note", "", "https://example.com/a"}));
 }
 
-TEST_F(Client, AClassIsReachedThroughLessonet) {
-    struct Lessonet final : LessonetSender {
-        void startSendingItems(Array given, Dictionary, std::string, std::string,
-                               std::weak_ptr<SDFlicketClientDelegate> delegate) override {
-            items = given;
-            delegate.lock()->flicketClient(nullptr, kSFOperationEventStarted, {});
-        }
-        void cancelSendingItemsToPersonWithID(const std::string&, const std::string&, const std::string&) override {}
-        Array items;
-    };
+TEST_F(Client, AClassIsReachedThroughItsKitAndAStopCancelsTheSend) {
     auto& group = addScripted("Class");
     SFNodeAddKind(group.node, kSFNodeKindLessonet);
     const Value file = makeFile("a");
     send(group.node, {file});
-    EXPECT_EQ(errorText(), "-1 POSIX 45");
+    EXPECT_EQ(events(), "10");
 
-    const auto lessonet = std::make_shared<Lessonet>();
-    daemon.program().publish<LessonetSender>(lessonet);
+    const auto kit = FakeGathery::publishIn(daemon.program());
+    daemon.run([] { SDLessonetBrowser::sharedBrowser()->start(); });
+    kit->find(kit->target(group.node.realName));
+    world.settle();
     auto& session = send(group.node, {file});
-    EXPECT_EQ(events(), "5");
-    EXPECT_EQ(lessonet->items, Array{file});
+    ASSERT_EQ(kit->sends.size(), 1u);
+    EXPECT_EQ(toArray(kit->sends[0]->urls), Array{file});
     EXPECT_FALSE(daemon.run([&] { return session.send(); }));
+    stop(session);
+    EXPECT_EQ(kit->sends[0]->error()->code, GYKError::cancelledBySender);
+    EXPECT_EQ(events(), "11 3 6");
     EXPECT_TRUE(group.requests.empty());
 }
 

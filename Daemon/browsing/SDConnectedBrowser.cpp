@@ -1,0 +1,113 @@
+#include "Daemon/browsing/SDConnectedBrowser.h"
+
+#include "Daemon/browsing/BrowsingNames.h"
+#include "Daemon/browsing/ServiceURLs.h"
+#include "Daemon/status/SDStatusMonitor.h"
+#include "Daemon/status/ServiceNames.h"
+#include "platform/mounts/MountTable.h"
+#include "platform/notices/NotificationCenter.h"
+#include "platform/values/Text.h"
+#include "vuvidir/Logs.h"
+
+namespace {
+
+constexpr Duration buildDelay = 10ms, peerLingerTime = 2s;
+
+// A KFP volume would answer a control call with its server's name. No file system of Linux does.
+std::optional<std::string> SDServerNameForKFPMountPoint(const Path&) {
+    browser_log.error("This is not a valid KFP volume (control call returned %d errno = %d)\n", -1,
+                      posix::notSupported);
+    return {};
+}
+
+}  // namespace
+
+SDConnectedBrowser::SDConnectedBrowser()
+    : monitor_(SDStatusMonitor::sharedMonitor()), timer_(queue_, [this] { buildNodesAndNotify(); }) {}
+
+void SDConnectedBrowser::firstClientStarted() {
+    timer_.arm(0s);
+    const auto center = NotificationCenter::current();
+    observers_.push_back(
+        center->observeOn(queue_, kStatusVolumesChanged, [this](const Notification&) { timer_.arm(buildDelay); }));
+    observers_.push_back(center->observeOn(queue_, kStatusLegacyModeChanged, [this](const Notification&) {
+        if (flicketPeople_.clear()) NotificationCenter::current()->post(kBrowsingConnectedChanged);
+    }));
+
+    auto watcher = MountTable::current()->watch(queue_, [center] { center->post(kStatusVolumesChanged); });
+    if (!watcher) return browser_log.error("Cannot watch the mounted volumes: %@", watcher.error());
+    observers_.push_back(std::move(*watcher));
+}
+
+void SDConnectedBrowser::lastClientStopped() {
+    timer_.cancel();
+    observers_.clear();
+    servers_.clear();
+    connectedCount_ = 0;
+}
+
+void SDConnectedBrowser::buildNodesAndNotify() {
+    if (combineRecentAndConnectedNodes()) NotificationCenter::current()->post(kBrowsingConnectedChanged);
+}
+
+SFNodeList SDConnectedBrowser::connectedNodes() const {
+    const auto volumes = MountTable::current()->volumes();
+    if (!volumes) browser_log.error("SDConnectedBrowser::getResourceValue %@", volumes.error());
+
+    std::map<std::string, SFNodeRef> nodeForHost;
+    SDStatusMonitor::MountPoints mountPoints;
+    for (const MountedVolume& volume : volumes.valueOr({})) {
+        const SplitURL url = splitURL(volume.remountURL);
+        if (volume.isOptical || url.host.empty() || url.scheme.empty() || url.scheme == kSFNodeProtocolFile) continue;
+        const std::string host = lowerAscii(url.host), name = serverName(volume, host);
+        const SFNodeRef node = SFNodeCreate(name == host ? copyRemoveTrailingDot(host) : name, name);
+        node->hostName = host;
+        node->url = createURL({.protocol = url.scheme, .host = host, .port = url.port});
+        SFNodeAddKind(*node, kSFNodeKindConnected);
+        nodeForHost[host] = node;
+        mountPoints[name].push_back(volume.path);
+    }
+    monitor_->setServerMountPoints(std::move(mountPoints));
+    monitor_->setOptDiscMountPoints({});
+    return valuesOf(nodeForHost);
+}
+
+std::string SDConnectedBrowser::serverName(const MountedVolume& volume, const std::string& host) const {
+    if (const auto name = monitor_->serverNameForHost(host)) return *name;
+    if (const auto service = netServiceOf(volume.remountURL)) return service->name;
+    if (splitURL(volume.remountURL).scheme != kSFNodeProtocolKFP) return host;
+    return SDServerNameForKFPMountPoint(volume.path).value_or(host);
+}
+
+bool SDConnectedBrowser::combineRecentAndConnectedNodes() {
+    const SFNodeList connected = connectedNodes();
+    std::map<std::string, SFNodeRef> servers;
+    for (const SFNodeRef& node : connected) servers[node->realName] = node;
+
+    bool changed = connected.size() != connectedCount_ || servers.size() != servers_.size();
+    for (auto& [name, node] : servers) {
+        const auto known = servers_.find(name);
+        changed |= known == servers_.end() || known->second->url != node->url;
+        if (known == servers_.end()) continue;
+        *known->second = *node;  // whoever holds the node sees the change
+        node = known->second;
+    }
+    connectedCount_ = connected.size();
+    servers_ = std::move(servers);
+    return changed;
+}
+
+void SDConnectedBrowser::addFlicketPerson(const SFNodeRef& person) {
+    queue_->assertCurrent();
+    if (flicketPeople_.add(person)) postLater(this);
+}
+
+void SDConnectedBrowser::removeFlicketPerson(const SFNodeRef& person) {
+    queue_->after(monitor_->wirelessEnabled() ? peerLingerTime : 0s, weakly(this, [person](SDConnectedBrowser& self) {
+                      if (self.flicketPeople_.remove(person)) self.postLater(nullptr);
+                  }));
+}
+
+void SDConnectedBrowser::postLater(const void* object) const {
+    queue_->async([object] { NotificationCenter::current()->post(kBrowsingConnectedChanged, object); });
+}

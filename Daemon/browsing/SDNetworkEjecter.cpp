@@ -1,0 +1,95 @@
+#include "Daemon/browsing/SDNetworkEjecter.h"
+
+#include <algorithm>
+
+#include "Daemon/browsing/SDConnectedBrowser.h"
+#include "Daemon/browsing/ServiceURLs.h"
+#include "Daemon/status/FileHelpers.h"
+#include "Daemon/status/SDStatusMonitor.h"
+#include "platform/mounts/MountTable.h"
+#include "vuvidir/Logs.h"
+
+namespace {
+
+// As the mount table would spell it.
+Path mountPointOf(const SFNode& node) {
+    const Path path = Path(createPosixPathFromURL(node.mountPoint).value_or("")).lexically_normal();
+    return path.has_filename() ? path : path.parent_path();
+}
+
+}  // namespace
+
+int SDNetworkEjecter::start() {
+    if (!settleProtocol()) return cannotBegin;
+    Program::current().mainQueue->async(lifetime_.guard([this] { eject(); }));
+    return succeeded;
+}
+
+void SDNetworkEjecter::stop() {
+    browser_log.debug("SDNetworkEjecter::stop");
+    lifetime_.reset();
+}
+
+void SDNetworkEjecter::eject() {
+    if (!SFNodeIsMounted(*node_)) return notifyClientAboutEject(succeeded);
+    if (SFNodeIsServer(*node_)) {
+        std::vector<Path> mountPoints = mountPointsOfServer();
+        if (!mountPoints.empty() || node_->mountPoint.empty()) return ejectMountPoints(std::move(mountPoints));
+    } else if (!SFNodeIsSharePoint(*node_)) {
+        return notifyClientAboutEject(failed);
+    }
+    const Path mountPoint = mountPointOf(*node_);
+    mountPoint.is_absolute() ? ejectMountPoints({mountPoint}) : notifyClientAboutEject(failed);
+}
+
+std::vector<Path> SDNetworkEjecter::mountPointsOfServer() const {
+    // The monitor's tables are not kept up while nobody browses, and another server's volume may lie there by now.
+    const auto connected = SDConnectedBrowser::sharedBrowser();
+    connected->start();
+    connected->buildNodesAndNotify();
+    connected->stop();
+
+    const auto monitor = SDStatusMonitor::sharedMonitor();
+    if (protocol == kSFNodeProtocolOptDisc) return monitor->optDiscMountPointsForServer(node_->realName);
+    if (auto mountPoints = monitor->mountPointsForServer(node_->realName); !mountPoints.empty()) return mountPoints;
+    // Its host may have got a name since the client saw it.
+    const auto name = monitor->serverNameForHost(splitURL(node_->url).host);
+    return name ? monitor->mountPointsForServer(*name) : std::vector<Path>{};
+}
+
+void SDNetworkEjecter::ejectMountPoints(std::vector<Path> mountPoints) {
+    remaining_ = std::move(mountPoints);
+    std::ranges::sort(remaining_);  // a volume inside another goes first
+    ejectNext();
+}
+
+void SDNetworkEjecter::ejectNext() {
+    if (remaining_.empty()) return notifyClientAboutEject(firstFailure_);
+    const auto table = MountTable::current();
+    const auto volumes = table->volumes();
+    if (!volumes) return ejected(failed);
+    const auto volume = std::ranges::find(*volumes, remaining_.back(), &MountedVolume::path);
+    if (volume == volumes->end()) return ejected(succeeded);
+    if (volume->remountURL.empty()) return ejected(failed);
+    table->unmount(*volume, Program::current().mainQueue,
+                   lifetime_.guard([this](const Error& error) { ejected(error.code); }));
+}
+
+void SDNetworkEjecter::ejected(std::int64_t status) {
+    if (status == succeeded)
+        ++ejectedCount_;
+    else
+        browser_log.error("Could not eject %@: %d", remaining_.back(), status);
+    if (firstFailure_ == succeeded) firstFailure_ = status;
+    remaining_.pop_back();
+    ejectNext();
+}
+
+void SDNetworkEjecter::notifyClientAboutEject(std::int64_t status) {
+    if (status == succeeded) {
+        node_->mountPoint.clear();
+        node_->connectionState = 0;
+        SFNodeRemoveKind(*node_, kSFNodeKindConnected);
+    }
+    report(status, {{kSFOperationVolumesEjectedKey, ejectedCount_}});
+}

@@ -1,0 +1,5 @@
+#pragma once
+
+#include "tools/beam/Command.h"
+
+Result<Task> parseBrowseCommand(Arguments arguments);
