@@ -4,10 +4,12 @@
 
 #include "VCMLib/VCMLib.h"
 #include "keystore-client/KeyBags.h"
+#include "platform/keystore/DeviceLock.h"
 #include "platform/keystore/SoftServices.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/VirtualEngine.h"
 #include "platform/settings/LockFacts.h"
+#include "platform/settings/ScreenFacts.h"
 
 using namespace vkx;
 using namespace vkx::session;
@@ -135,9 +137,10 @@ TEST_F(RemoteSessions, TheSecretUnlocksAndThenEachTokenOnce) {
     EXPECT_EQ(word, lockStateLocked | lockStateBeenUnlocked);
 
     for (const Kind kind : {unlockWithSecret, unlockWithToken}) {
-        watch.setLockState(facts::bagLocked);
+        ASSERT_TRUE(DeviceLock(watch.device).lock());
         ASSERT_EQ(exchange(kind, kind == unlockWithSecret ? secret : ByteView{}), status::success);
         EXPECT_FALSE(watch.locked());
+        EXPECT_FALSE(Facts(watch.device).get(facts::uiLocked));
         EXPECT_EQ(watch.peerState(), (vkx_peer_state{0, 0, 0}));
         confirm();
     }
