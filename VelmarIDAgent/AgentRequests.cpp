@@ -95,7 +95,7 @@ Result<void> SDVelmarIDAgent::createAndFetchCertificate(const Dictionary& info, 
 Result<void> SDVelmarIDAgent::performOtherTask(const std::string& requestType, const Dictionary& info) {
     if (requestType == "triggerPush") {
         account_log.info("Trigger push");
-        didReceiveIncomingMessage("(null)");
+        pushReceived("(null)");
     } else if (requestType == "triggerVerify") {
         account_log.info("Trigger verify");
         handlePeriodicVerifyTimerFired();

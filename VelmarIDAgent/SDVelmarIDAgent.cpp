@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::string_view pushTopic = "com.velmar.krdsauthagent";
+constexpr std::string_view pushTopic = "com.velmar.krdsauthagent", pushPort = "com.velmar.conveyd.account-push";
 constexpr std::string_view productionEnvironment = "production", developmentEnvironment = "development";
 constexpr std::size_t loggedTokenLength = 6;
 constexpr int cleanedUpTag = 1;
@@ -121,7 +121,9 @@ void SDVelmarIDAgent::ensureEduModeDevicesAreCleanedUp() {
 void SDVelmarIDAgent::ensurePushStarted() {
     if (pushConnection_) return;
     if (!state_.agentEnabled) return account_log.info("VXA disabled");
-    pushConnection_.emplace(state_.pushEnvironment, dispatchQueue_, static_cast<PXSConnectionDelegate&>(*this));
+    pushConnection_.emplace(state_.pushEnvironment, pushPort, dispatchQueue_);
+    pushConnection_->setDelegate(this);
+    pushConnection_->setEnabledTopics({std::string(pushTopic)});
     pushConnection_->requestTokenForTopic(std::string(pushTopic));
     account_log.info("Started push agent with environment %{public}@", pushConnection_->environment);
 }
@@ -132,16 +134,20 @@ void SDVelmarIDAgent::ensurePushStopped() {
     account_log.info("Invalidated push agent");
 }
 
-void SDVelmarIDAgent::didReceivePublicToken(const std::string& token) {
+void SDVelmarIDAgent::didReceivePublicToken(PXSConnection&, const std::string& token) {
     account_log.info("Received public push token '%@...'", token.substr(0, loggedTokenLength));
 }
 
-void SDVelmarIDAgent::didReceiveToken(const std::string& token, const std::string& topic) {
+void SDVelmarIDAgent::didReceiveToken(PXSConnection&, const std::string& token, const std::string& topic) {
     account_log.info("Received push token '%@...', topic '%{public}@', identifier '(null)'",
                      token.substr(0, loggedTokenLength), topic);
 }
 
-void SDVelmarIDAgent::didReceiveIncomingMessage(const std::string& topic) {
+void SDVelmarIDAgent::didReceiveIncomingMessage(PXSConnection&, const PXSIncomingMessage& message) {
+    pushReceived(message.topic);
+}
+
+void SDVelmarIDAgent::pushReceived(const std::string& topic) {
     dispatchQueue_->assertCurrent();
     account_log.warning("Received push notification topic '%{public}@'", topic);
     updateMyInfo();

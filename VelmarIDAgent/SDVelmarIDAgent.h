@@ -6,7 +6,7 @@
 #include "VelmarIDAgent/PersonLookups.h"
 #include "VelmarIDAgent/SDVelmarIDIdentityRequest.h"
 #include "VelmarIDAgent/ServerAnswers.h"
-#include "platform/accounts/PXSConnection.h"
+#include "platform/push/PXSConnection.h"
 
 // The keys of the agent's meta-info.
 namespace metaKey {
@@ -92,9 +92,10 @@ private:
     void ensureEduModeDevicesAreCleanedUp();
     void ensurePushStarted();
     void ensurePushStopped();
-    void didReceivePublicToken(const std::string& token) override;
-    void didReceiveToken(const std::string& token, const std::string& topic) override;
-    void didReceiveIncomingMessage(const std::string& topic) override;
+    void didReceivePublicToken(PXSConnection&, const std::string& token) override;
+    void didReceiveToken(PXSConnection&, const std::string& token, const std::string& topic) override;
+    void didReceiveIncomingMessage(PXSConnection&, const PXSIncomingMessage& message) override;
+    void pushReceived(const std::string& topic);
     void setMetaInfoValue(const Value& value, std::string_view key);
     Date now() const;
 

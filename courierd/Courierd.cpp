@@ -40,6 +40,8 @@ Courierd::Courierd(std::shared_ptr<Queue> queue, Device& device, const std::vect
         else
             courierLog.error("A part cannot start: %{public}@", part.error());
     }
+    started_ = true;
+    reconsider();
     kondu::LauncherLine::current()->endWhenIdle();
 }
 
@@ -51,12 +53,15 @@ void Courierd::lookAtAccount() {
 }
 
 void Courierd::reconsider() {
-    const bool needed =
-        !introduced_ || !account_.first.empty() || peers_.hasPairing() || std::ranges::any_of(parts_, &Part::isNeeded);
-    if (!needed)
+    if (!started_) return;
+    const bool needed = !account_.first.empty() || peers_.hasPairing() || std::ranges::any_of(parts_, &Part::isNeeded);
+    if (!needed && introduced_)
         staying_.cancel();
     else if (!staying_)
         staying_ = kondu::LauncherLine::current()->beginTransaction();
+    if (stays_.state() == needed) return;
+    stays_.setState(needed);
+    stays_.post();
 }
 
 void startCourierd() {

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "courierd/Parts.h"
+#include "platform/ether/CourierState.h"
+#include "platform/launch/NotifyName.h"
 
 namespace courierd {
 
@@ -20,6 +22,8 @@ private:
     Context context_;
     std::vector<std::unique_ptr<Part>> parts_;
     bool introduced_ = false;  // each device tells the neighbourhood of itself once, so that people can name it
+    bool started_ = false;
+    const NotifyName stays_{ether::courierStaysName};
     Subscription staying_, accountChanges_;
 };
 

@@ -1,6 +1,8 @@
 #include "courierd/Parts.h"
 
 #include "courierd/KeychainSync.h"
+#include "courierd/Messages.h"
+#include "courierd/Pushes.h"
 #include "courierd/pairing/PairingPart.h"
 
 namespace courierd {
@@ -10,6 +12,8 @@ std::vector<MakePart> allParts() {
     return {
         KeychainSync::open,
         PairingPart::open,
+        Messages::open,
+        Pushes::open,
     };
 }
 

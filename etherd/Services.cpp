@@ -6,6 +6,8 @@
 #include "etherd/KeychainService.h"
 #include "etherd/LinkService.h"
 #include "etherd/PairingService.h"
+#include "etherd/MessageService.h"
+#include "etherd/PushService.h"
 #include "etherd/TapService.h"
 
 namespace etherd {
@@ -26,6 +28,8 @@ constexpr ServiceRow serviceRows[] = {
     {ServiceID::link, make<LinkService>},
     {ServiceID::affinor, make<AffinorService>},
     {ServiceID::pairing, make<PairingService>},
+    {ServiceID::messages, MessageService::open, ServiceRow::Serves::onlookersToo},
+    {ServiceID::push, PushService::open},
 };
 
 }  // namespace

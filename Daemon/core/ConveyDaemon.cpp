@@ -5,6 +5,7 @@
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/kondu/LauncherLine.h"
 #include "platform/launch/NotifyName.h"
+#include "platform/qdn/QDNService.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/Names.h"
 #include "vuvidir/Queues.h"
@@ -53,6 +54,7 @@ ConveyDaemon::~ConveyDaemon() {
 void ConveyDaemon::start() {
     SFMainQueue()->assertCurrent();
     CHECK(!server_);
+    deliveryHold_ = QDNService::holdDelivery();
     const auto stateOfDaemon = [weak = weak_from_this()](std::string_view what) {
         const auto self = weak.lock();
         return self ? self->state(what) : "";
@@ -74,6 +76,7 @@ void ConveyDaemon::finishStart() {
     features_.start(registry_->features, Phase::last);
     daemon_log.notice("Started");
     NotifyName(std::string(kSFDaemonStartedName)).post();
+    deliveryHold_.cancel();
 }
 
 void ConveyDaemon::logState() {

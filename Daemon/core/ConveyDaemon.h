@@ -20,5 +20,6 @@ private:
     const std::shared_ptr<const CoreRegistry> registry_;
     const std::shared_ptr<LegacyEndpoint> legacyEndpoint_;
     std::shared_ptr<SDKonduServer> server_;
+    Subscription deliveryHold_;  // device messages wait until every feature is ready for them
     RunningFeatures features_;
 };

@@ -18,6 +18,8 @@ std::string hostName() {
     return uname(&system) == 0 ? system.nodename : "";
 }
 
+}  // namespace
+
 std::vector<std::string> addressesOf(const Facts& facts) {
     if (facts.get(facts::accountName).empty()) return {};
     std::vector<std::string> addresses;
@@ -28,8 +30,6 @@ std::vector<std::string> addressesOf(const Facts& facts) {
                 addresses.push_back(std::move(plain));
     return addresses;
 }
-
-}  // namespace
 
 DeviceInfo DeviceInfo::of(const Device& device) {
     const Facts facts = Facts(device).snapshot();

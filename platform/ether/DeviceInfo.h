@@ -3,6 +3,7 @@
 #include "platform/values/RecordFields.h"
 
 class Device;
+class Facts;
 
 namespace ether {
 
@@ -61,5 +62,6 @@ struct DeviceInfo {
 
 // An e-mail address or a user name in lower case, a phone number as "+" and its digits.
 std::string plainAddress(std::string_view address);
+std::vector<std::string> addressesOf(const Facts& facts);  // of the signed-in account
 
 }  // namespace ether

@@ -30,6 +30,8 @@ void NotifyName::setState(std::uint64_t value) const {
         slot_->shared.state = value;
 }
 
+std::uint64_t NotifyName::posts() const { return slot_->shared.posts; }
+
 void NotifyName::post() const { slot_->client->post(slot_->name); }
 
 Subscription NotifyName::observe(std::shared_ptr<Queue> queue, Task handler) const {

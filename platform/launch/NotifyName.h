@@ -12,6 +12,7 @@ public:
 
     std::uint64_t state() const;
     void setState(std::uint64_t value) const;
+    std::uint64_t posts() const;  // how many there have been: while it stays, what the name announces has not changed
     void post() const;  // tells the observers, the poster's own too, and starts the programs that wait for the name
 
     // Every post made after this returns is heard. The subscription may outlive this object.

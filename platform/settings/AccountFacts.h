@@ -21,3 +21,8 @@ namespace facts {
 // The views in which the keys of auto-unlock travel: the older and the newer one.
 inline constexpr std::string_view kinvaleUnlockView = "KinvaleUnlock", autoUnlockView = "AutoUnlock";
 }  // namespace facts
+
+namespace facts {
+// A notify name, posted when a fact whose name begins with "account" is set.
+inline constexpr const char* accountChangedName = "com.velmar.device.accountChanged";
+}

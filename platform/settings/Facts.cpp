@@ -11,7 +11,6 @@
 namespace {
 
 constexpr const char* factsChangedName = "com.velmar.device.factsChanged";
-constexpr const char* accountChangedName = "com.velmar.device.accountChanged";  // for manifests
 
 template <class... Kinds>
 bool areBothOneOf(const Value& a, const Value& b) {
@@ -54,7 +53,7 @@ Result<void> Facts::set(const FactInfo& fact, Value value) const {
     TRY(&fact == &facts::lockState ? setLockState(std::move(value))
                                    : file(fact.lasts).set(fact.name, std::move(value)));
     announce(factsChangedName);
-    if (&fact == &facts::accountName || &fact == &facts::accountIdentifier) announce(accountChangedName);
+    if (fact.name.starts_with(facts::accountName.name)) announce(facts::accountChangedName);
     if (!ofKeyBag) return {};
     const auto now = lockStatus();
     if (now != before) announce(kVaultineLockStatusNotifyToken);

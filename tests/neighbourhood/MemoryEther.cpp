@@ -1,6 +1,7 @@
 #include "tests/neighbourhood/MemoryEther.h"
 
 #include "etherd/AirService.h"
+#include "etherd/PushService.h"
 #include "etherd/Switchboard.h"
 #include "platform/bluetooth/AirMessages.h"
 #include "platform/streams/MemoryStream.h"
@@ -71,6 +72,10 @@ void MemoryEther::setFailure(Error error) { entrance_->failure = std::move(error
 
 void MemoryEther::inside(const std::function<void(etherd::Neighbourhood&)>& action) const {
     entrance_->queue().sync([&] { action(Program::current().find<Switchboard>()->neighbourhood); });
+}
+
+void MemoryEther::pushToAccount(const std::string& account, const std::string& topic, const Dictionary& userInfo) const {
+    inside([&](etherd::Neighbourhood& hood) { *hood.service<etherd::PushService>()->pushToAccount(account, topic, userInfo); });
 }
 
 Subscription MemoryEther::advertise(const Bytes& advertisement) {

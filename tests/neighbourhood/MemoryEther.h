@@ -32,6 +32,8 @@ public:
     // Runs on etherd's queue, and starts it if need be.
     void inside(const std::function<void(etherd::Neighbourhood&)>& action) const;
 
+    void pushToAccount(const std::string& account, const std::string& topic, const Dictionary& userInfo) const;
+
     // A thing that is not in the test advertises these bytes, until the subscription ends.
     Subscription advertise(const Bytes& advertisement);
     std::vector<Bytes> advertisements() const;  // what is on the air

@@ -13,6 +13,7 @@
 #include "tools/device/PowerCommand.h"
 #include "tools/device/PreferenceCommands.h"
 #include "tools/device/ScreenCommands.h"
+#include "tools/device/PushCommand.h"
 #include "tools/device/StoreCommand.h"
 
 std::span<const DeviceCommand> allDeviceCommands() {
@@ -44,6 +45,7 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"keychain read", "ITEM [--hex]", "Prints the data of the one item that matches", existingDevice, keychainReadCommand},
         {"keychain delete", "ITEM [--no-tombstone]", "Deletes all that match; --no-tombstone: only on this device", existingDevice, keychainDeleteCommand},
         {"store", "[KEY]", "Prints the dynamic store, or one value of it", runningDevice, storeCommand},
+        {"push", "TOPIC JSON", "Pushes to this device, with that user info; fails if no program has enabled the topic", runningDevice, pushCommand},
         {"prefs get", "[KEY] [--domain DOMAIN] [--managed]", "Prints one preference or all; without a domain, of com.velmar.Vuvidir", existingDevice, prefsGetCommand},
         {"prefs set", "KEY VALUE [--type bool|int|real|text|hex|date|json] [--domain DOMAIN] [--managed]", "Sets one; without a type, yes, no and numbers are taken as such", device, prefsSetCommand},
         {"prefs remove", "KEY [--domain DOMAIN] [--managed]", "Removes one; --managed means the copy that wins", existingDevice, prefsRemoveCommand},

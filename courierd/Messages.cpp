@@ -1,0 +1,127 @@
+#include "courierd/Messages.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/qdn/QDNMessage.h"
+#include "platform/qdn/Topics.h"
+
+namespace courierd {
+
+using ether::Letter;
+
+// One program's connection. It touches only the topics of that program's entitlement.
+class Messages::Session final : public qdn::CourierMessages {
+public:
+    Session(Messages& owner, Handout::ProgramNumber program, kondu::Peer peer)
+        : owner_(owner), program_(program), peer_(std::move(peer)) {}
+
+    void greet(qdn::Greeting greeting, kondu::Reply<Error> reply) override {
+        for (const qdn::Deed& deed : greeting.deeds) follow(deed);
+        owner_.handout_.greeted(program_, greeting.claimed);
+        serve(std::move(greeting.topics));
+        reply({});
+    }
+
+    void serve(std::vector<std::string> topics) override {
+        std::erase_if(topics, [&](const std::string& topic) { return !qdn::mayUseTopic(peer_, topic); });
+        owner_.handout_.serve(program_, {topics.begin(), topics.end()});
+        owner_.proceed();
+    }
+
+    void post(qdn::Posting posting, kondu::Reply<Error> reply) override {
+        if (!isProper(posting)) return reply(QDNSendError(ether::Outcome::refused));
+        owner_.handout_.claim(program_, posting.envelopes.front().key);
+        reply(owner_.outbox_.post(posting) ? Error() : QDNSendError(ether::Outcome::notStored));
+    }
+
+    void note(qdn::Deed deed, kondu::Reply<Error> reply) override {
+        follow(deed);
+        reply({});
+        owner_.proceed();
+    }
+
+private:
+    bool isProper(const qdn::Posting& posting) const {
+        std::set<std::string> keys;
+        const auto isProperEnvelope = [&](const ether::Envelope& envelope) {
+            return qdn::mayUseTopic(peer_, envelope.topic) && envelope.kind == Letter::Kind::message && envelope.from.empty() &&
+                   envelope.isWithinBounds() && !envelope.key.empty() && fromHex(envelope.key) && keys.insert(envelope.key).second;
+        };
+        return !posting.envelopes.empty() && posting.envelopes.size() <= qdn::destinationsMax &&
+               posting.payload.size() <= ether::payloadSizeMax && std::isfinite(posting.deadline.since1970) &&
+               std::ranges::all_of(posting.envelopes, isProperEnvelope);
+    }
+
+    // A key is random, and known only to the programs of its topic.
+    void follow(const qdn::Deed& deed) {
+        const Letter* letter = owner_.mailroom_.spool->find(deed.from, deed.key, {});
+        if (deed.kind == qdn::Deed::Kind::gaveUp) {
+            owner_.outbox_.giveUp(deed.key);
+        } else if (letter && letter->stage == Letter::Stage::arrived && qdn::mayUseTopic(peer_, letter->topic)) {
+            ether::Spool::Changes changes{.removed = {letter->serial}};
+            if (letter->wantsReceipt) owner_.outbox_.addReceiptFor(*letter, changes);
+            owner_.mailroom_.commit(std::move(changes));
+        }
+        owner_.handout_.forget(program_, deed);
+    }
+
+    Messages& owner_;
+    const Handout::ProgramNumber program_;
+    const kondu::Peer peer_;
+};
+
+Result<std::unique_ptr<Part>> Messages::open(Context& context) {
+    return std::make_unique<Messages>(context, TRY(ether::Spool::open(context.storage, "messages")));
+}
+
+Messages::Messages(Context& context, std::unique_ptr<ether::Spool> spool)
+    : mailroom_(context, std::move(spool)),
+      inbox_(mailroom_, outbox_, [this](const Letter& letter) { return handout_.isGiven(letter); }),
+      listener_(kondu::Listener::named(std::string(qdn::messagesServiceName), context.queue)) {
+    mailroom_.arrived = [this](const Letter& letter) { handout_.arrived(letter); };
+    mailroom_.changed = [this] { proceed(); };
+    listener_->accepted = lifetime_.guard([this](const auto& connection) { accept(connection); });
+    listener_->resume();
+    accountChanged();
+}
+
+void Messages::accept(const std::shared_ptr<kondu::Connection>& connection) {
+    if (!connection->peer().entitlements.contains(qdn::topicsEntitlement)) return connection->invalidate();
+    const Handout::ProgramNumber program = handout_.add(connection);
+    connection->exportObject<qdn::CourierMessages>(std::make_shared<Session>(*this, program, connection->peer()));
+    connection->invalidated = lifetime_.guard([this, program] {
+        handout_.remove(program);
+        proceed();
+    });
+    connection->resume();
+}
+
+void Messages::proceed() {
+    mailroom_.context.reconsider();  // first: a program that is woken connects only to a courierd that stays
+    handout_.proceed();
+    outbox_.proceed();
+    inbox_.proceed();
+}
+
+bool Messages::isNeeded() const {
+    return mailroom_.spool->letters().size() > mailroom_.spool->count(Letter::Stage::awaitingReceipt);
+}
+
+void Messages::accountChanged() {
+    const auto isOfAnother = [&](const Letter& letter) { return !letter.account.empty() && letter.account != mailroom_.account(); };
+    outbox_.failWhere(ether::Outcome::signedOut, isOfAnother);
+    mailroom_.spool->removeWhere(isOfAnother);
+    proceed();
+}
+
+void Messages::peersChanged() {
+    accountChanged();  // the list may have heard of a sign-out first
+    outbox_.failWhere(ether::Outcome::unknownDestination, [&](const Letter& letter) {
+        const qdn::Topic* topic = qdn::findTopic(letter.topic);
+        const ether::KnownPeer* peer = mailroom_.context.peers.list().find(letter.to);
+        return !topic || (!topic->isOpen() && !(peer && topic->lists(peer->own, peer->paired)));
+    });
+}
+
+}  // namespace courierd

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "courierd/Mailroom.h"
+#include "platform/qdn/CourierProtocol.h"
+#include "platform/queues/Timer.h"
+
+namespace courierd {
+
+// Keeps what the device sends until its outcome is known, hands it to the neighbourhood in order, and turns outcomes
+// and receipts into letters for the programs.
+class Outbox {
+public:
+    explicit Outbox(Mailroom& mailroom);
+
+    bool post(const qdn::Posting& posting);  // false: not stored
+    void giveUp(const std::string& key);     // no report and no receipt follow
+    void addReceiptFor(const ether::Letter& given, ether::Spool::Changes& changes) const;
+    void receiptCame(const ether::Envelope& receipt);
+    void failWhere(ether::Outcome outcome, const std::function<bool(const ether::Letter&)>& matches);
+
+    void proceed();  // after each change of the spool
+
+private:
+    enum class Line { connecting, resumed, lost };
+
+    void resume();
+    void heard(const ether::Frame& frame);
+    void lost();
+    void expire();
+    const ether::Letter* find(const std::string& key) const;
+    void end(const ether::Letter& letter, ether::Outcome outcome, ether::Spool::Changes& changes) const;
+    void addNotice(const ether::Letter& letter, ether::Envelope::Kind kind, ether::Outcome outcome, ether::Spool::Changes& changes) const;
+    void commitAndSettle(ether::Spool::Changes changes);
+
+    Mailroom& mailroom_;
+    ether::Spool& spool_;
+    Line line_ = Line::connecting;
+    std::int64_t lookedUpTo_ = 0;
+    std::int64_t neverSubmittedAbove_;
+    std::set<std::string> known_;  // to the neighbourhood, from an earlier line
+    bool awaitsReading_ = false;
+    Timer expiry_;
+    ether::Client neighbourhood_;
+};
+
+}  // namespace courierd

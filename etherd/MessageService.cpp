@@ -1,0 +1,291 @@
+#include "etherd/MessageService.h"
+
+#include <algorithm>
+
+#include "platform/qdn/QDNMessage.h"
+#include "platform/qdn/Topics.h"
+
+namespace etherd {
+
+namespace messages = ether::messages;
+using ether::Outcome;
+using Stage = ether::Letter::Stage;
+
+namespace {
+
+constexpr std::size_t lettersMax = 65536;
+constexpr std::size_t laneLettersMax = 4096, laneBytesMax = 64 << 20;  // of one sender, receiver and topic
+constexpr double reportsWaySeconds = 0.05;                            // taken off a time-out, so that a yes is in time
+
+// The sender still waits for the outcome, so it may take the letter back.
+bool isUnreported(const ether::Letter& letter) {
+    return letter.stage == Stage::waiting && (letter.owesReport || (!letter.toAddress.empty() && !letter.uploaded));
+}
+
+}  // namespace
+
+Result<std::unique_ptr<Service>> MessageService::open(Neighbourhood& neighbourhood) {
+    return std::make_unique<MessageService>(neighbourhood, TRY(ether::Spool::open(neighbourhood.storage, "messages")));
+}
+
+MessageService::MessageService(Neighbourhood& neighbourhood, std::unique_ptr<ether::Spool> spool)
+    : neighbourhood_(neighbourhood),
+      spool_(std::move(spool)),
+      offers_(neighbourhood, *spool_),
+      expiry_(neighbourhood.queue, [this] { expire(); }) {
+    expire();
+    review();
+}
+
+void MessageService::received(Caller& caller, const Frame& frame) {
+    if (const auto injected = frame.as<messages::Inject>(); injected && caller.device.empty())
+        caller.send(messages::Injected{inject(*injected)});
+    if (caller.device.empty()) return;
+
+    if (const auto resumed = frame.as<messages::Resume>()) resume(caller, resumed->keys);
+    if (auto submitted = frame.as<messages::Submit>()) submit(caller, std::move(*submitted));
+    if (const auto settled = frame.as<messages::Settle>()) settle(caller.device, settled->key);
+    if (const auto question = frame.as<messages::LookUp>()) lookUp(caller, question->addresses);
+    if (frame.as<messages::Receive>()) attach(caller);
+    if (const auto stored = frame.as<messages::Stored>()) judge(caller, *stored);
+    if (const auto noRoom = frame.as<messages::NoRoom>()) refused(caller, *noRoom);
+    if (const auto released = frame.as<messages::Released>()) {
+        const Letter* letter = spool_->find(released->from, released->key, caller.device);
+        if (letter && letter->stage == Stage::accepted) spool_->remove(*letter);
+    }
+    offers_.proceed();
+}
+
+void MessageService::left(Caller& caller) {
+    senders_.erase(caller.number);
+    if (offers_.detach(caller)) review();
+}
+
+void MessageService::forget(const DeviceID& device) {
+    Changes changes;
+    for (const auto& [serial, letter] : spool_->letters()) {
+        if (letter.from == device && (isUnreported(letter) || letter.stage == Stage::reported))
+            changes.remove(letter);
+        else if (letter.to == device)
+            end(letter, Outcome::unknownDestination, changes);
+    }
+    apply(std::move(changes));
+}
+
+void MessageService::resume(Caller& sender, const std::vector<std::string>& keys) {
+    senders_[sender.number] = &sender;
+    const std::set<std::string> unfinished(keys.begin(), keys.end());
+    std::set<std::string> known;
+    Changes changes;
+    for (const Letter* letter : spool_->where([&](const Letter& any) { return any.from == sender.device; })) {
+        const bool isReport = letter->stage == Stage::reported;
+        if (!unfinished.contains(letter->key)) {
+            if (isReport || isUnreported(*letter)) changes.remove(*letter);
+            continue;
+        }
+        known.insert(letter->key);
+        if (isReport) sender.send(messages::Report{letter->key, letter->outcome});
+    }
+    apply(std::move(changes));
+    sender.send(messages::Resumed{{{known.begin(), known.end()}}});
+}
+
+void MessageService::submit(Caller& sender, messages::Submit submitted) {
+    senders_[sender.number] = &sender;
+    const std::string key = submitted.envelope.key;
+    if (!spool_->withKey(sender.device, key).empty()) return;
+
+    const double timeout = submitted.timeoutSeconds > 0 ? std::min(submitted.timeoutSeconds, QDNMaxMessageTimeout) : 0;
+    Letter letter{std::move(submitted.envelope)};
+    letter.from = sender.device;
+    letter.deadline = now().plusSeconds(timeout - std::min(timeout / 10, reportsWaySeconds));
+    letter.owesReport = true;
+    letter.uploaded = neighbourhood_.layout.isOnline(sender.device, ServiceID::messages);
+    if (letter.toAddress.empty()) letter.fromAddress.clear();
+    if (letter.identifier.empty()) letter.identifier = key;
+
+    std::optional<Outcome> failure = timeout > 0 ? objectionTo(letter) : Outcome::timedOut;
+    if (!failure) failure = take(std::move(letter), submitted.payload);
+    if (failure) sender.send(messages::Report{key, *failure});
+}
+
+std::optional<Outcome> MessageService::objectionTo(const Letter& letter) const {
+    const ether::Layout& layout = neighbourhood_.layout;
+    const ether::Resident& sender = *layout.find(letter.from);
+    const qdn::Topic* topic = qdn::findTopic(letter.topic);
+    if (!topic || letter.key.empty() || letter.kind > Letter::Kind::receipt || letter.route > Letter::Route::near)
+        return Outcome::refused;
+    if (letter.to.empty() == letter.toAddress.empty() || letter.to == letter.from) return Outcome::unknownDestination;
+
+    if (!letter.toAddress.empty()) {
+        if (!topic->isOpen() || !sender.info.hasAddress(letter.fromAddress)) return Outcome::refused;
+        const auto hasIt = [&](const ether::Resident& resident) { return resident.info.hasAddress(letter.toAddress); };
+        if (std::ranges::none_of(layout.residents, hasIt)) return Outcome::unknownDestination;
+        return letter.fireAndForget && !letter.uploaded ? std::optional(Outcome::noRoute) : std::nullopt;
+    }
+
+    // A device that the directory has not heard of may only be late, after the directory was lost.
+    const bool listed = topic->lists(layout.areOwn(letter.from, letter.to), sender.listsAsPaired(letter.to));
+    if (layout.find(letter.to) ? !listed && !topic->isOpen() : neighbourhood_.directory.wasForgotten(letter.to))
+        return Outcome::unknownDestination;
+    return letter.fireAndForget && !offers_.canGo(letter) ? std::optional(Outcome::noRoute) : std::nullopt;
+}
+
+std::vector<ether::Letter> MessageService::copiesOf(const Letter& letter) const {
+    if (letter.toAddress.empty()) return {letter};
+    std::vector<Letter> copies{letter};
+    for (const ether::Resident& resident : neighbourhood_.layout.residents) {
+        if (resident.info.id == letter.from || !resident.info.hasAddress(letter.toAddress)) continue;
+        Letter& copy = copies.emplace_back(letter);
+        copy.to = resident.info.id;
+        copy.owesReport = copy.fireAndForget = false;
+        if (copy.uploaded) copy.deadline.reset();
+    }
+    return copies;
+}
+
+std::optional<Outcome> MessageService::take(Letter letter, ByteView payload) {
+    if (!letter.isWithinBounds() || payload.size() > ether::payloadSizeMax) return Outcome::refused;
+    const Letter unsettled{{.from = letter.from, .topic = letter.topic}, Stage::reported};
+    if (spool_->letters().size() >= lettersMax || spool_->loadLike(unsettled).letters >= laneLettersMax) return Outcome::noSpace;
+    letter.received = now();
+
+    Changes changes;
+    for (Letter& copy : copiesOf(letter)) {
+        const ether::Spool::Load load = spool_->loadLike(copy);
+        if (load.letters >= laneLettersMax || load.bytes + payload.size() > laneBytesMax) return Outcome::noSpace;
+        if (!copy.queueOne.empty())
+            for (const auto& [serial, older] : spool_->letters())
+                if (older.stage == Stage::waiting && copy.replaces(older)) end(older, Outcome::replaced, changes);
+
+        if (copy.to.empty() && copy.uploaded) {
+            report(copy, Outcome::arrived, changes);
+        } else {
+            copy.waited |= !offers_.canGo(copy);
+            changes.add(copy, copy.to.empty() ? ByteView() : payload);
+        }
+    }
+    return apply(std::move(changes)) ? std::nullopt : std::optional(Outcome::notStored);
+}
+
+void MessageService::settle(const DeviceID& sender, const std::string& key) {
+    Changes changes;
+    for (const Letter* letter : spool_->withKey(sender, key))
+        if (letter->stage == Stage::reported || isUnreported(*letter)) changes.remove(*letter);
+    apply(std::move(changes));
+}
+
+std::string MessageService::inject(const messages::Inject& injected) {
+    if (!qdn::findTopic(injected.topic)) return "there is no such topic";
+    if (injected.from.empty() || !neighbourhood_.layout.find(injected.to)) return "the neighbourhood knows no such device";
+    const std::string identifier = neighbourhood_.random.uuid().text();
+    Letter letter{{.key = identifier, .from = injected.from, .to = injected.to, .topic = injected.topic, .identifier = identifier, .type = injected.type}};
+    letter.deadline = now().plusSeconds(QDNMaxMessageTimeout);
+    letter.injected = true;
+    const std::optional<Outcome> failure = take(std::move(letter), injected.payload);
+    offers_.proceed();
+    return failure ? QDNSendError(*failure).text : "";
+}
+
+void MessageService::lookUp(Caller& caller, const std::vector<std::string>& addresses) const {
+    const ether::Layout& layout = neighbourhood_.layout;
+    messages::Found found{layout.isOnline(caller.device, ServiceID::messages)};
+    std::set<std::string> known;
+    if (found.online)
+        for (const ether::Resident& resident : layout.residents)
+            for (const std::string& address : resident.info.addresses) known.insert(ether::plainAddress(address));
+    for (const std::string& address : addresses)
+        if (auto plain = known.extract(ether::plainAddress(address))) found.addresses.push_back(std::move(plain.value()));
+    caller.send(found);
+}
+
+void MessageService::attach(Caller& receiver) {
+    offers_.attach(receiver);
+    for (const auto& [serial, letter] : spool_->letters())
+        if (letter.to == receiver.device && letter.stage == Stage::accepted)
+            receiver.send(messages::Release{letter.from, letter.key});
+}
+
+void MessageService::judge(Caller& receiver, const messages::Stored& stored) {
+    offers_.answered(receiver, stored.from, stored.key);
+    const Letter* letter = spool_->find(stored.from, stored.key, receiver.device);
+    if (letter && letter->stage == Stage::waiting && (!letter->deadline || now() < *letter->deadline)) {
+        Changes changes{.replaced = {*letter}};
+        changes.replaced.front().stage = Stage::accepted;
+        changes.replaced.front().deadline.reset();
+        report(*letter, Outcome::arrived, changes);
+        apply(std::move(changes));
+    }
+    if (letter && letter->stage == Stage::accepted)
+        receiver.send(messages::Release{stored.from, stored.key});
+    else
+        receiver.send(messages::Discard{stored.from, stored.key});
+}
+
+void MessageService::refused(Caller& receiver, const messages::NoRoom& noRoom) {
+    offers_.answered(receiver, noRoom.from, noRoom.key);
+    const Letter* letter = spool_->find(noRoom.from, noRoom.key, receiver.device);
+    if (!letter) return;
+    offers_.hasNoRoom(receiver, *letter);
+    review();
+}
+
+void MessageService::review() {
+    Changes changes;
+    for (const auto& [serial, letter] : spool_->letters())
+        if (letter.stage == Stage::waiting) reconsider(letter, changes);
+    apply(std::move(changes));
+    offers_.lookAgain();
+    offers_.proceed();
+}
+
+void MessageService::reconsider(const Letter& letter, Changes& changes) {
+    const ether::Layout& layout = neighbourhood_.layout;
+    if (!offers_.canGo(letter) && !offers_.isUnderWay(letter)) {
+        if (letter.fireAndForget) return end(letter, Outcome::noRoute, changes);
+        spool_->markWaited(letter);
+    }
+    const ether::Resident* receiver = letter.toAddress.empty() ? nullptr : layout.find(letter.to);
+    if (receiver && !receiver->info.hasAddress(letter.toAddress)) return changes.remove(letter);
+
+    if (letter.uploaded || letter.injected || !layout.isOnline(letter.from, ServiceID::messages) || now() >= *letter.deadline) return;
+    if (letter.to.empty()) return end(letter, Outcome::arrived, changes);
+    Letter uploaded = letter;
+    uploaded.uploaded = true;
+    if (!letter.toAddress.empty()) uploaded.deadline.reset();
+    changes.replace(std::move(uploaded));
+}
+
+void MessageService::expire() {
+    Changes changes;
+    for (const Letter* letter : spool_->expiredAt(now())) changes.remove(*letter);
+    apply(std::move(changes));
+}
+
+void MessageService::end(const Letter& letter, Outcome outcome, Changes& changes) const {
+    changes.remove(letter);
+    if (letter.stage == Stage::waiting) report(letter, outcome, changes);
+}
+
+void MessageService::report(const Letter& letter, Outcome outcome, Changes& changes) const {
+    if (!letter.owesReport) return;
+    changes.add({{.key = letter.key, .from = letter.from, .topic = letter.topic, .outcome = outcome},
+                 Stage::reported,
+                 now().plusSeconds(QDNMaxMessageTimeout)});
+}
+
+bool MessageService::apply(Changes changes) {
+    std::vector<std::pair<DeviceID, messages::Report>> reports;
+    for (const auto& [letter, payload] : changes.added)
+        if (letter.stage == Stage::reported) reports.push_back({letter.from, {letter.key, letter.outcome}});
+    const bool stored = spool_->commit(std::move(changes));
+    spool_->armForExpiry(expiry_, now());
+    if (!stored) return false;
+
+    for (const auto& [device, due] : reports)
+        for (const auto& [number, sender] : senders_)
+            if (sender->device == device) sender->send(due);
+    return true;
+}
+
+}  // namespace etherd

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "etherd/Offers.h"
+#include "platform/ether/CourierMessages.h"
+#include "platform/queues/Timer.h"
+
+namespace etherd {
+
+// Keeps device messages until their receivers have them, and is the one judge of whether that was in time: a receiver
+// hands a message to its programs only after the release, and the sender's report is stored with that decision.
+//
+// A message to a person is one letter without a receiver, which is reported once the sender is online, and a copy for
+// each of the person's devices, which from then on waits without a limit.
+class MessageService final : public Service {
+public:
+    static Result<std::unique_ptr<Service>> open(Neighbourhood& neighbourhood);
+    MessageService(Neighbourhood& neighbourhood, std::unique_ptr<ether::Spool> spool);
+
+    void received(Caller& caller, const Frame& frame) override;
+    void left(Caller& caller) override;
+    void caughtUp(Caller&) override { offers_.proceed(); }
+    void layoutChanged() override { review(); }
+    void forget(const DeviceID& device) override;
+
+private:
+    using Letter = ether::Letter;
+    using Changes = ether::Spool::Changes;
+
+    void resume(Caller& sender, const std::vector<std::string>& keys);
+    void submit(Caller& sender, ether::messages::Submit submitted);
+    std::optional<ether::Outcome> take(Letter letter, ByteView payload);
+    std::optional<ether::Outcome> objectionTo(const Letter& letter) const;
+    std::vector<Letter> copiesOf(const Letter& letter) const;
+    void settle(const DeviceID& sender, const std::string& key);
+    std::string inject(const ether::messages::Inject& injected);
+    void lookUp(Caller& caller, const std::vector<std::string>& addresses) const;
+
+    void attach(Caller& receiver);
+    void judge(Caller& receiver, const ether::messages::Stored& stored);
+    void refused(Caller& receiver, const ether::messages::NoRoom& noRoom);
+
+    void review();
+    void reconsider(const Letter& letter, Changes& changes);
+    void expire();
+    void end(const Letter& letter, ether::Outcome outcome, Changes& changes) const;
+    void report(const Letter& letter, ether::Outcome outcome, Changes& changes) const;
+    bool apply(Changes changes);
+    Date now() const { return neighbourhood_.queue->engine.wallTime(); }
+
+    Neighbourhood& neighbourhood_;
+    const std::unique_ptr<ether::Spool> spool_;
+    Offers offers_;
+    std::map<std::uint64_t, Caller*> senders_;
+    Timer expiry_;
+};
+
+}  // namespace etherd

@@ -1,0 +1,87 @@
+#include "etherd/Offers.h"
+
+#include "platform/ether/CourierMessages.h"
+#include "platform/qdn/Topics.h"
+
+namespace etherd {
+
+using ether::Letter;
+
+namespace {
+
+constexpr std::size_t unansweredMax = 64;
+
+std::string typeForTap(const Letter& letter) {
+    if (letter.kind == Letter::Kind::receipt) return "receipt";
+    return letter.isDictionary ? "dictionary" : std::to_string(letter.type);
+}
+
+}  // namespace
+
+Offers::Recipient* Offers::recipientOf(const Caller& caller) {
+    const auto found = recipients_.find(caller.device);
+    return found != recipients_.end() && found->second.caller == &caller ? &found->second : nullptr;
+}
+
+bool Offers::detach(const Caller& caller) { return recipientOf(caller) && recipients_.erase(caller.device); }
+
+bool Offers::hasRoute(const Letter& letter) const {
+    constexpr ServiceID service = ServiceID::messages;
+    if (letter.injected) return true;
+    const ether::Layout& layout = neighbourhood_.layout;
+    const bool throughCloud = letter.uploaded && layout.isOnline(letter.to, service);
+    if (!letter.toAddress.empty()) return throughCloud;
+
+    const qdn::Topic* topic = qdn::findTopic(letter.topic);
+    const bool mayPass = topic && (topic->isOpen() || topic->lists(layout.areOwn(letter.from, letter.to), layout.arePaired(letter.from, letter.to)));
+    if (!mayPass) return false;
+    if (letter.route == Letter::Route::near) return layout.areNear(letter.from, letter.to, service);
+    return (letter.route == Letter::Route::any && throughCloud) || layout.areLocal(letter.from, letter.to, service);
+}
+
+bool Offers::canGo(const Letter& letter) const {
+    const auto found = recipients_.find(letter.to);
+    return found != recipients_.end() && !found->second.full.contains({letter.from, letter.topic}) && hasRoute(letter);
+}
+
+bool Offers::isUnderWay(const Letter& letter) const {
+    const auto found = recipients_.find(letter.to);
+    return found != recipients_.end() && found->second.unanswered.contains({letter.from, letter.key});
+}
+
+void Offers::answered(const Caller& caller, const DeviceID& from, const std::string& key) {
+    if (Recipient* recipient = recipientOf(caller)) recipient->unanswered.erase({from, key});
+}
+
+void Offers::hasNoRoom(const Caller& caller, const Letter& refused) {
+    if (Recipient* recipient = recipientOf(caller)) recipient->full.emplace(refused.from, refused.topic);
+}
+
+void Offers::lookAgain() {
+    for (auto& [device, recipient] : recipients_) recipient.lookedUpTo = 0;
+}
+
+void Offers::proceed() {
+    const auto& letters = spool_.letters();
+    for (auto& [device, recipient] : recipients_)
+        for (auto next = letters.upper_bound(recipient.lookedUpTo); next != letters.end(); ++next) {
+            const Letter& letter = next->second;
+            if (letter.to == device && letter.stage == Letter::Stage::waiting && !isUnderWay(letter) && canGo(letter)) {
+                if (recipient.unanswered.size() >= unansweredMax || recipient.caller->isBehind()) break;
+                offer(recipient, letter);
+            }
+            recipient.lookedUpTo = letter.serial;
+        }
+}
+
+// One whose payload is damaged stays until its time is over, and so fails.
+void Offers::offer(Recipient& recipient, const Letter& letter) {
+    std::optional<Bytes> payload = spool_.payloadOf(letter);
+    if (!payload) return;
+    const ether::messages::Offer offer{letter, std::move(*payload)};
+    recipient.unanswered.emplace(letter.from, letter.key);
+    recipient.caller->send(offer);
+    neighbourhood_.carried({ServiceID::messages, letter.from, letter.to, letter.topic, typeForTap(letter), offer.payload});
+}
+
+}  // namespace etherd

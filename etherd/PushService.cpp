@@ -1,0 +1,58 @@
+#include "etherd/PushService.h"
+
+#include "platform/push/PushMessages.h"
+#include "platform/push/PushQueue.h"
+
+namespace etherd {
+
+using ether::Letter;
+
+Result<std::unique_ptr<Service>> PushService::open(Neighbourhood& neighbourhood) {
+    return std::make_unique<PushService>(neighbourhood, TRY(ether::Spool::open(neighbourhood.storage, "pushes")));
+}
+
+PushService::PushService(Neighbourhood& neighbourhood, std::unique_ptr<ether::Spool> spool)
+    : neighbourhood_(neighbourhood), spool_(std::move(spool)) {}
+
+Result<void> PushService::pushToAccount(const std::string& account, const std::string& topic, const Dictionary& userInfo) {
+    for (const ether::Resident& resident : neighbourhood_.layout.residents)
+        if (!account.empty() && resident.info.account == account)
+            TRY(push::enqueue(*spool_, {resident.info.id, account, topic}, userInfo, neighbourhood_.random));
+    proceed();
+    return {};
+}
+
+void PushService::received(Caller& caller, const Frame& frame) {
+    if (frame.as<push::Receive>()) {
+        receivers_[caller.number] = {&caller};
+        proceed();
+    } else if (const auto taken = frame.as<push::Taken>()) {
+        if (const Letter* letter = spool_->find({}, taken->key, caller.device)) spool_->remove(*letter);
+    }
+}
+
+void PushService::forget(const DeviceID& device) {
+    spool_->removeWhere([&](const Letter& letter) { return letter.to == device; });
+}
+
+void PushService::proceed() {
+    const ether::Layout& layout = neighbourhood_.layout;
+    spool_->removeWhere([&](const Letter& letter) {
+        const ether::Resident* resident = layout.find(letter.to);
+        return !resident || resident->info.account != letter.account;
+    });
+    for (auto& [number, receiver] : receivers_) {
+        const DeviceID& device = receiver.caller->device;
+        if (!layout.isOnline(device, id)) continue;
+        for (const auto& [serial, letter] : spool_->letters()) {
+            if (letter.to != device || serial <= receiver.sentUpTo) continue;
+            if (receiver.caller->isBehind()) break;
+            receiver.sentUpTo = serial;
+            const Bytes payload = spool_->payloadOf(letter).value_or(Bytes());
+            receiver.caller->send(push::Push{letter.key, letter.topic, push::userInfoIn(payload)});
+            neighbourhood_.carried({.service = id, .to = device, .topic = letter.topic, .payload = payload});
+        }
+    }
+}
+
+}  // namespace etherd

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "etherd/Neighbourhood.h"
+#include "platform/ether/Spool.h"
+
+namespace etherd {
+
+// Lets the other services push to an account's devices. A push waits until its device is online.
+class PushService final : public Service {
+public:
+    static constexpr ServiceID id = ServiceID::push;
+
+    static Result<std::unique_ptr<Service>> open(Neighbourhood& neighbourhood);
+    PushService(Neighbourhood& neighbourhood, std::unique_ptr<ether::Spool> spool);
+
+    // To all devices that are signed in under that name. Answers once it is stored.
+    Result<void> pushToAccount(const std::string& account, const std::string& topic, const Dictionary& userInfo);
+
+    void received(Caller& caller, const Frame& frame) override;
+    void left(Caller& caller) override { receivers_.erase(caller.number); }
+    void caughtUp(Caller&) override { proceed(); }
+    void layoutChanged() override { proceed(); }
+    void forget(const DeviceID& device) override;
+
+private:
+    struct Receiver {
+        Caller* caller;
+        std::int64_t sentUpTo = 0;
+    };
+
+    void proceed();
+
+    Neighbourhood& neighbourhood_;
+    const std::unique_ptr<ether::Spool> spool_;
+    std::map<std::uint64_t, Receiver> receivers_;
+};
+
+}  // namespace etherd

@@ -1,0 +1,190 @@
+#include "platform/ether/Spool.h"
+
+#include "platform/log/Log.h"
+#include "platform/queues/Timer.h"
+#include "platform/values/Binary.h"
+
+namespace ether {
+
+namespace {
+
+constexpr Log spoolLog{"spool"};
+constexpr Duration pauseAfterFailure = 10s;
+
+// The payloads have a table of their own, so that a change of an envelope does not write them anew.
+constexpr const char* spoolSchema = R"(
+    CREATE TABLE letters (serial INTEGER PRIMARY KEY, envelope BLOB NOT NULL);
+    CREATE TABLE payloads (serial INTEGER PRIMARY KEY, sealed BLOB NOT NULL);
+    CREATE TABLE remembered (serial INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE);
+)";
+
+std::string placeOf(const Letter& letter) { return letter.topic + "\n" + letter.from + "\n" + letter.key; }
+
+Bytes storedForm(const Letter& letter) { return binary::encode(recordFields::encode(letter)); }
+
+auto laneOf(const Letter& letter) { return std::tuple(letter.stage, letter.kind, letter.from, letter.to, letter.topic); }
+
+}  // namespace
+
+Result<std::unique_ptr<Spool>> Spool::open(const Storage& storage, std::string_view name) {
+    std::unique_ptr<Spool> spool(new Spool(storage, TRY(storage.open(name, spoolSchema))));
+    TRY(spool->load());
+    return spool;
+}
+
+Result<void> Spool::load() {
+    return database_.run("SELECT serial, envelope FROM letters ORDER BY serial", {}, [&](const sql::Statement& row) {
+        const auto fields = binary::decode(row.bytes(1)).value_or(Value()).to<Dictionary>();
+        lastSerial_ = row.integer(0);
+        if (!fields) return true;
+        auto letter = recordFields::decode<Letter>(*fields);
+        letter.serial = lastSerial_;
+        letter.waited = true;
+        index(std::move(letter));
+        return true;
+    });
+}
+
+Result<void> Spool::run(const char* statement, const Array& arguments, const sql::Statement::RowHandler& handle) {
+    auto found = prepared_.find(statement);
+    if (found == prepared_.end()) found = prepared_.emplace(statement, TRY(database_.prepare(statement))).first;
+    return found->second.run(arguments, handle);
+}
+
+Result<void> Spool::write(const Changes& changes) {
+    TRY(run("BEGIN IMMEDIATE", {}));
+    for (const std::int64_t serial : changes.removed) {
+        TRY(run("DELETE FROM letters WHERE serial = ?", {serial}));
+        if (letters_.at(serial).size > 0) TRY(run("DELETE FROM payloads WHERE serial = ?", {serial}));
+    }
+    for (const Letter& letter : changes.replaced)
+        TRY(run("UPDATE letters SET envelope = ? WHERE serial = ?", {storedForm(letter), letter.serial}));
+    for (const auto& [letter, payload] : changes.added) {
+        TRY(run("INSERT INTO letters VALUES (?, ?)", {letter.serial, storedForm(letter)}));
+        if (!payload.empty())
+            TRY(run("INSERT INTO payloads VALUES (?, ?)", {letter.serial, TRY(storage_.seal(payload, placeOf(letter)))}));
+    }
+    if (!changes.remembered.empty()) {
+        TRY(run("REPLACE INTO remembered (name) VALUES (?)", {changes.remembered}));
+        TRY(run("DELETE FROM remembered WHERE serial <= last_insert_rowid() - ?", {rememberedMax}));
+    }
+    return run("COMMIT", {});
+}
+
+bool Spool::commit(Changes changes) {
+    if (changes.added.empty() && changes.replaced.empty() && changes.removed.empty()) return true;
+    for (auto& [letter, payload] : changes.added) {
+        letter.serial = ++lastSerial_;
+        letter.size = payload.size();
+    }
+    const Result<void> written = write(changes);
+    failing_ = !written;
+    if (failing_) {
+        (void)run("ROLLBACK", {});
+        spoolLog.error("Messages cannot be stored: %{public}@", written.error());
+        return false;
+    }
+
+    for (const std::int64_t serial : changes.removed)
+        if (const auto gone = letters_.extract(serial)) unindex(gone.mapped());
+    for (Letter& letter : changes.replaced) {
+        unindex(letters_.at(letter.serial));
+        index(std::move(letter));
+    }
+    for (auto& [letter, payload] : changes.added) index(std::move(letter));
+    return true;
+}
+
+bool Spool::remove(const Letter& letter) { return commit({.removed = {letter.serial}}); }
+
+void Spool::removeWhere(const std::function<bool(const Letter&)>& matches) {
+    Changes changes;
+    for (const Letter* letter : where(matches)) changes.remove(*letter);
+    commit(std::move(changes));
+}
+
+void Spool::index(Letter letter) {
+    byName_[{letter.from, letter.key, letter.to}] = letter.serial;
+    if (letter.deadline) byDeadline_.emplace(*letter.deadline, letter.serial);
+    Load& load = loads_[laneOf(letter)];
+    ++load.letters;
+    load.bytes += letter.size;
+    const std::int64_t serial = letter.serial;
+    letters_[serial] = std::move(letter);
+}
+
+void Spool::unindex(const Letter& letter) {
+    byName_.erase({letter.from, letter.key, letter.to});
+    if (letter.deadline) byDeadline_.erase({*letter.deadline, letter.serial});
+    const auto load = loads_.find(laneOf(letter));
+    load->second.bytes -= letter.size;
+    if (--load->second.letters == 0) loads_.erase(load);
+}
+
+const Letter* Spool::find(const DeviceID& from, const std::string& key, const DeviceID& to) const {
+    const auto found = byName_.find({from, key, to});
+    return found == byName_.end() ? nullptr : &letters_.at(found->second);
+}
+
+std::vector<const Letter*> Spool::withKey(const DeviceID& from, const std::string& key) const {
+    std::vector<const Letter*> found;
+    for (auto entry = byName_.lower_bound({from, key, {}}); entry != byName_.end(); ++entry) {
+        if (std::get<0>(entry->first) != from || std::get<1>(entry->first) != key) break;
+        found.push_back(&letters_.at(entry->second));
+    }
+    return found;
+}
+
+std::vector<const Letter*> Spool::where(const std::function<bool(const Letter&)>& matches) const {
+    std::vector<const Letter*> found;
+    for (const auto& [serial, letter] : letters_)
+        if (matches(letter)) found.push_back(&letter);
+    return found;
+}
+
+std::vector<const Letter*> Spool::expiredAt(Date now) const {
+    std::vector<const Letter*> expired;
+    for (auto entry = byDeadline_.begin(); entry != byDeadline_.end() && entry->first <= now; ++entry)
+        expired.push_back(&letters_.at(entry->second));
+    return expired;
+}
+
+void Spool::armForExpiry(Timer& timer, Date now) const {
+    if (byDeadline_.empty()) return timer.cancel();
+    // A date is coarser than the timer, which must not fire before it again and again.
+    const Duration left = fromSeconds(byDeadline_.begin()->first.secondsSince(now) + 1e-6);
+    timer.arm(failing_ ? std::max(left, pauseAfterFailure) : left);
+}
+
+Spool::Load Spool::loadLike(const Letter& letter) const {
+    const auto found = loads_.find(laneOf(letter));
+    return found == loads_.end() ? Load() : found->second;
+}
+
+std::size_t Spool::count(Letter::Stage stage) const {
+    std::size_t letters = 0;
+    for (const auto& [lane, load] : loads_)
+        if (std::get<Letter::Stage>(lane) == stage) letters += load.letters;
+    return letters;
+}
+
+std::optional<Bytes> Spool::payloadOf(const Letter& letter) {
+    if (letter.size == 0) return Bytes();
+    Bytes sealed;
+    const Result<void> read = run("SELECT sealed FROM payloads WHERE serial = ?", {letter.serial}, [&](const auto& row) {
+        sealed = row.bytes(0);
+        return false;
+    });
+    Result<Bytes> payload = read ? storage_.unseal(sealed, placeOf(letter)) : read.error();
+    if (payload) return *std::move(payload);
+    spoolLog.error("A stored message on %{public}s cannot be read: %{public}@", letter.topic, payload.error());
+    return std::nullopt;
+}
+
+Result<bool> Spool::remembers(const std::string& name) {
+    bool found = false;
+    TRY(run("SELECT 1 FROM remembered WHERE name = ?", {name}, [&](const sql::Statement&) { return !(found = true); }));
+    return found;
+}
+
+}  // namespace ether

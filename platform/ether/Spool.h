@@ -1,0 +1,115 @@
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "platform/ether/Envelope.h"
+#include "platform/ether/Storage.h"
+
+class Timer;
+
+namespace ether {
+
+// An envelope where it lies.
+struct Letter : Envelope {
+    enum class Stage : std::uint8_t {
+        waiting,          // for the next station
+        accepted,         // in etherd: the receiver has it, and may not have heard the release yet
+        reported,         // in etherd: only its outcome is left, until the sender has settled
+        awaitingReceipt,  // at the sender
+        held,             // at the receiver, until etherd has judged whether it was in time
+        arrived,          // for a program
+    };
+
+    Stage stage = Stage::waiting;
+    std::optional<Date> deadline;  // by the clock of where it lies
+    std::string account;           // in courierd: it goes when the device leaves this account
+    bool owesReport = false;
+    bool uploaded = false;  // in etherd: the sender has been online since it came
+    bool injected = false;
+
+    std::int64_t serial = 0;  // the spool's; higher for a later one
+    std::size_t size = 0;     // of the payload
+
+    static void fields(auto& letter, auto field) {
+        Envelope::fields(letter, field);
+        field("stage", letter.stage);
+        field("deadline", letter.deadline);
+        field("account", letter.account);
+        field("owes-report", letter.owesReport);
+        field("uploaded", letter.uploaded);
+        field("injected", letter.injected);
+        field("size", letter.size);
+    }
+};
+
+// Letters in the order in which they came, in an SQLite file: the one queue of outbox, neighbourhood and inbox. The
+// envelopes are in memory too; the payloads lie sealed in the file alone. Lives on its program's main queue.
+class Spool {
+public:
+    // What happens together or not at all.
+    struct Changes {
+        void add(Letter letter, ByteView payload = {}) { added.emplace_back(std::move(letter), payload); }
+        void replace(Letter letter) { replaced.push_back(std::move(letter)); }  // keeps its serial and payload
+        void remove(const Letter& letter) { removed.push_back(letter.serial); }
+
+        std::vector<std::pair<Letter, ByteView>> added;
+        std::vector<Letter> replaced;
+        std::vector<std::int64_t> removed;
+        std::string remembered;  // see remembers()
+    };
+
+    struct Load {
+        std::size_t letters = 0, bytes = 0;
+    };
+
+    static constexpr std::int64_t rememberedMax = 100'000;
+
+    // All letters that it finds have `waited`.
+    static Result<std::unique_ptr<Spool>> open(const Storage& storage, std::string_view name);
+
+    // Logs a failure, after which nothing has changed. References to the letters that stay remain good.
+    bool commit(Changes changes);
+    bool remove(const Letter& letter);
+    void removeWhere(const std::function<bool(const Letter&)>& matches);
+    void markWaited(const Letter& letter) { letters_.at(letter.serial).waited = true; }
+
+    const std::map<std::int64_t, Letter>& letters() const { return letters_; }
+    const Letter* find(const DeviceID& from, const std::string& key, const DeviceID& to) const;
+    std::vector<const Letter*> withKey(const DeviceID& from, const std::string& key) const;
+    std::vector<const Letter*> where(const std::function<bool(const Letter&)>& matches) const;
+    std::vector<const Letter*> expiredAt(Date now) const;
+    void armForExpiry(Timer& timer, Date now) const;  // for the first deadline; without one it is cancelled
+
+    Load loadLike(const Letter& letter) const;  // of those with its stage, kind, sender, receiver and topic
+    std::size_t count(Letter::Stage stage) const;
+
+    std::optional<Bytes> payloadOf(const Letter& letter);  // nothing, and logged: it is damaged
+
+    // Names that outlast their letters, the latest rememberedMax of them.
+    Result<bool> remembers(const std::string& name);
+
+private:
+    using Name = std::tuple<DeviceID, std::string, DeviceID>;
+    using Lane = std::tuple<Letter::Stage, Envelope::Kind, DeviceID, DeviceID, std::string>;
+
+    Spool(const Storage& storage, sql::Database database) : storage_(storage), database_(std::move(database)) {}
+
+    Result<void> load();
+    Result<void> write(const Changes& changes);
+    Result<void> run(const char* statement, const Array& arguments, const sql::Statement::RowHandler& handle = {});
+    void index(Letter letter);
+    void unindex(const Letter& letter);
+
+    const Storage& storage_;
+    sql::Database database_;
+    std::map<const char*, sql::Statement> prepared_;
+    std::int64_t lastSerial_ = 0;
+    bool failing_ = false;
+    std::map<std::int64_t, Letter> letters_;
+    std::map<Name, std::int64_t> byName_;
+    std::set<std::pair<Date, std::int64_t>> byDeadline_;
+    std::map<Lane, Load> loads_;
+};
+
+}  // namespace ether

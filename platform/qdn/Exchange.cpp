@@ -1,0 +1,220 @@
+#include "platform/qdn/Exchange.h"
+
+#include "platform/ether/CourierState.h"
+#include "platform/kondu/LauncherLine.h"
+#include "platform/qdn/Postings.h"
+#include "platform/qdn/QDNMessage.h"
+#include "platform/queues/Device.h"
+#include "platform/queues/Program.h"
+
+namespace qdn {
+
+using ether::Envelope;
+using ether::Outcome;
+
+namespace {
+
+constexpr Duration pauseAfterSilence = 1s;  // of a courierd that has gone without a word
+
+bool isLoss(const Error& error) { return error.domain == kondu::errorDomain; }
+
+}  // namespace
+
+// A callback that makes its change under the lock, and then does all that follows from it.
+template <class Change>
+auto Exchange::locked(Change change) {
+    return weakly(this, [change = std::move(change)]<class... Arguments>(Exchange& self, Arguments&&... arguments) {
+        const Lock lock(self.mutex_);
+        change(std::forward<Arguments>(arguments)...);
+        self.proceedLocked();
+    });
+}
+
+class Exchange::Receiver final : public CourierMessagesClient {
+public:
+    explicit Receiver(std::function<void(Envelope, Bytes)> received) : received_(std::move(received)) {}
+    void deliver(Envelope envelope, Bytes payload) override { received_(std::move(envelope), std::move(payload)); }
+
+private:
+    const std::function<void(Envelope, Bytes)> received_;
+};
+
+Exchange::Exchange()
+    : roster(Device::current()),
+      program_(Program::current()),
+      line_(kondu::LauncherLine::current()),
+      queue_(program_.makeQueue("qdn")),
+      courierStays_(ether::courierStaysName) {}
+
+void Exchange::published() {
+    const Lock lock(mutex_);
+    expiry_.emplace(queue_, locked([this] { expireLocked(); }));
+    pause_.emplace(queue_, locked([] {}));
+    courierChanges_ = courierStays_.observe(queue_, locked([] {}));
+}
+
+bool Exchange::mayUse(std::string_view topic) const { return mayUseTopic(line_->self(), topic); }
+
+Subscription Exchange::listen(Listener listener) {
+    const Lock lock(mutex_);
+    const std::uint64_t number = arrivals_.addListener(std::move(listener));
+    proceedLocked();
+    return Subscription(locked([this, number] { arrivals_.removeListener(number); }));
+}
+
+Subscription Exchange::hold() {
+    const Lock lock(mutex_);
+    ++arrivals_.holds;
+    proceedLocked();
+    return Subscription(locked([this] { --arrivals_.holds; }));
+}
+
+Result<std::string> Exchange::send(std::uint64_t service, Envelope common, Bytes payload,
+                                   const std::vector<std::string>& destinations, const Dictionary& options) {
+    const std::string topic = common.topic;
+    if (!mayUse(topic)) return QDNError(QDNRefusal::notEntitled);
+    if (payload.size() > ether::payloadSizeMax) return QDNError(QDNRefusal::tooLarge);
+    auto envelopes = TRY(addressEnvelopes(std::move(common), destinations, options, roster, program_.device.random));
+    const std::string key = envelopes.front().key, identifier = envelopes.front().identifier;
+    const double timeout = timeoutSecondsIn(options);
+
+    const Lock lock(mutex_);
+    if (!hasRoomLocked(topic, payload.size())) {
+        starved_[service] = {topic, payload.size(), NotifyName(backlogName(topic)).observe(queue_, locked([] {}))};
+        proceedLocked();
+        return QDNError(QDNRefusal::noSpace);
+    }
+    sends_.add({service,
+                {std::move(envelopes), program_.engine.wallTime().plusSeconds(timeout), std::move(payload)},
+                later(program_.engine.now(), fromSeconds(timeout))});
+    if (timeout <= 0) failLocked(key, Outcome::timedOut);
+    proceedLocked();
+    return identifier;
+}
+
+void Exchange::proceedLocked() {
+    if (program_.ended()) return;
+    for (const auto& arrival : arrivals_.takeFinished())
+        if (arrival->fromCourier) noteLocked({Deed::Kind::finished, arrival->envelope.from, arrival->envelope.key});
+    tellOfSpaceLocked();
+
+    const std::vector<std::string> topics = arrivals_.servedTopics();
+    const bool hasBusiness = !sends_.empty() || !unanswered_.empty() || (!topics.empty() && courierStays_.state());
+    if (!connection_ && hasBusiness && !(pause_ && pause_->armed())) connectLocked();
+    if (connection_) {
+        while (const Posting* posting = sends_.nextToPost()) postLocked(*posting);
+        if (std::exchange(served_, topics) != topics) courier_->serve(topics);
+    }
+
+    if (const Sends::Send* first = sends_.firstToExpire())
+        expiry_->armAt(first->deadline);
+    else if (expiry_)
+        expiry_->cancel();
+    for (const std::shared_ptr<Queue>& queue : arrivals_.queuesWithWork())
+        if (awaitingTurn_.insert(queue.get()).second)
+            queue->async(weakly(this, [held = queue.get(), transaction = std::make_shared<Subscription>(line_->beginTransaction())](
+                                          Exchange& self) { self.takeTurn(*held); }));
+}
+
+void Exchange::takeTurn(const Queue& queue) {
+    Lock lock(mutex_);
+    awaitingTurn_.erase(&queue);
+    if (const auto turn = arrivals_.beginTurn(queue)) {
+        lock.unlock();
+        turn->hear(*turn->arrival);
+        lock.lock();
+        arrivals_.endTurn(*turn);
+    }
+    proceedLocked();
+}
+
+void Exchange::connectLocked() {
+    connection_ = kondu::Connection::toService(std::string(messagesServiceName), queue_);
+    connection_->connectsAgain = connection_->sendsWaitForRoom = false;
+    connection_->exportObject<CourierMessagesClient>(std::make_shared<Receiver>(
+        locked([this](Envelope envelope, Bytes payload) { receiveLocked(std::move(envelope), std::move(payload)); })));
+    connection_->interrupted = locked([this] { lostLocked(); });
+    connection_->invalidated = locked([this, own = connection_.get()] {
+        if (own == connection_.get()) lostLocked();
+    });
+    courier_ = connection_->remote<CourierMessages>();
+
+    const std::vector<Deed> deeds(unanswered_.begin(), unanswered_.end());
+    served_ = arrivals_.servedTopics();
+    courier_->greet({deeds, sends_.keys(), served_}, locked([this, deeds](const Error& error) {
+        if (isLoss(error)) return;
+        greeted_ = true;
+        for (const Deed& deed : deeds) unanswered_.erase(deed);
+    }));
+}
+
+void Exchange::lostLocked() {
+    if (!std::exchange(greeted_, false)) pause_->arm(pauseAfterSilence);
+    courier_.reset();
+    connection_.reset();
+    sends_.postAgain();
+}
+
+void Exchange::postLocked(const Posting& posting) {
+    courier_->post(posting, locked([this, key = posting.envelopes.front().key](const Error& error) {
+        if (!error)
+            sends_.stored(key);
+        else if (!isLoss(error))
+            failLocked(key, static_cast<Outcome>(error.code));
+    }));
+}
+
+void Exchange::noteLocked(const Deed& deed) {
+    unanswered_.insert(deed);
+    if (!courier_) return;
+    courier_->note(deed, locked([this, deed](const Error& error) {
+        if (!isLoss(error)) unanswered_.erase(deed);
+    }));
+}
+
+void Exchange::receiveLocked(Envelope envelope, Bytes payload) {
+    if (arrivals_.has(envelope) || unanswered_.contains({Deed::Kind::finished, envelope.from, envelope.key})) return;
+    Arrival arrival{std::move(envelope), std::move(payload)};
+    const std::string& about = arrival.envelope.about;
+    if (arrival.envelope.kind != Envelope::Kind::message && unanswered_.contains({Deed::Kind::gaveUp, {}, about})) return;
+
+    if (arrival.envelope.kind == Envelope::Kind::receipt) arrival.service = sends_.takeReceiptsService(about);
+    if (const auto send = arrival.envelope.kind == Envelope::Kind::report ? sends_.take(about) : std::nullopt) {
+        arrival.service = send->service;
+        if (send->envelope().wantsReceipt && arrival.envelope.outcome == Outcome::arrived) sends_.awaitReceipt(*send);
+    }
+    arrivals_.add(std::move(arrival));
+}
+
+void Exchange::failLocked(const std::string& key, Outcome outcome) {
+    const auto send = sends_.take(key);
+    if (!send) return;
+    const Envelope report{.kind = Envelope::Kind::report, .topic = send->envelope().topic,
+                          .identifier = send->envelope().identifier, .outcome = outcome};
+    arrivals_.add({.envelope = report, .service = send->service, .fromCourier = false});
+}
+
+void Exchange::expireLocked() {
+    while (const Sends::Send* first = sends_.firstToExpire()) {
+        if (first->deadline > program_.engine.now()) break;
+        const std::string key = first->envelope().key;
+        failLocked(key, Outcome::timedOut);
+        noteLocked({Deed::Kind::gaveUp, {}, key});
+    }
+}
+
+bool Exchange::hasRoomLocked(const std::string& topic, std::size_t size) {
+    return sends_.hasRoom(topic, size, NotifyName(backlogName(topic)).state());
+}
+
+void Exchange::tellOfSpaceLocked() {
+    std::erase_if(starved_, [&](const auto& entry) {
+        const Starved& starved = entry.second;
+        if (!hasRoomLocked(starved.topic, starved.size)) return false;
+        arrivals_.add({.envelope = {.kind = Envelope::Kind::report, .topic = starved.topic}, .service = entry.first,
+                       .fromCourier = false, .tellsOfSpace = true});
+        return true;
+    });
+}
+
+}  // namespace qdn

@@ -1,0 +1,39 @@
+#include "platform/qdn/Roster.h"
+
+#include "platform/settings/AccountFacts.h"
+
+namespace qdn {
+
+Roster::Roster(const Device& device)
+    : device_(device), peerChanges_(ether::PeerList::changedName), accountChanges_(facts::accountChangedName) {}
+
+void Roster::refreshLocked() {
+    const std::pair now(peerChanges_.posts(), accountChanges_.posts());
+    if (std::exchange(readAt_, now) == now) return;
+    peers_ = ether::PeerList::read(device_);
+    account_ = QDNAccount::current();
+}
+
+std::vector<QDNDevice> Roster::devices(const Topic& topic) {
+    const std::lock_guard lock(mutex_);
+    refreshLocked();
+    std::vector<QDNDevice> listed;
+    for (const ether::KnownPeer& peer : peers_.peers)
+        if (topic.lists(peer.own, peer.paired)) listed.push_back(QDNDevice::from(peer));
+    return listed;
+}
+
+std::optional<QDNDevice> Roster::find(const Topic& topic, std::string_view destination) {
+    for (QDNDevice& device : devices(topic))
+        if (destination == QDNDefaultPairedDevice ? device.isDefaultPairedDevice : destination == QDNCopyIDForDevice(device))
+            return std::move(device);
+    return std::nullopt;
+}
+
+std::optional<QDNAccount> Roster::account() {
+    const std::lock_guard lock(mutex_);
+    refreshLocked();
+    return account_;
+}
+
+}  // namespace qdn

@@ -1,0 +1,18 @@
+#include "tools/device/PushCommand.h"
+
+#include "platform/kondu/Connection.h"
+#include "platform/push/PushProtocol.h"
+#include "platform/queues/Program.h"
+#include "platform/values/Json.h"
+#include "tools/cli/Commands.h"
+
+Result<void> pushCommand(const Path&, Arguments arguments) {
+    if (arguments.size() != 2) return cli::misuse();
+    const Result<Dictionary> userInfo = json::readDictionary(arguments[1]);
+    if (!userInfo) return cli::misuse("the user info is no JSON object: " + userInfo.error().text);
+
+    Error answer;
+    const auto connection = kondu::Connection::toService(std::string(push::serviceName), Program::current().mainQueue);
+    connection->synchronousRemote<push::CourierPush>(30s)->pushHere(arguments[0], *userInfo, [&](Error error) { answer = std::move(error); });
+    return answer;
+}
