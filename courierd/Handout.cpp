@@ -37,7 +37,8 @@ void Handout::claim(ProgramNumber program, const std::string& key) {
     taker.claims.insert(key);
     for (const auto kind : {Letter::Kind::report, Letter::Kind::receipt}) {
         const Letter* notice = spool_.find({}, Mailroom::noticeKey(kind, key), {});
-        if (notice && qdn::mayUseTopic(taker.peer, notice->topic) && ready_[notice->topic].erase(notice->serial)) give(taker, *notice);
+        if (notice && qdn::mayUseTopic(taker.peer, notice->topic) && ready_[notice->topic].erase(notice->serial))
+            give(taker, *notice);
     }
 }
 
@@ -51,9 +52,11 @@ void Handout::serve(ProgramNumber program, std::set<std::string> topics) {
 void Handout::forget(ProgramNumber program, const qdn::Deed& deed) {
     Taker& taker = takers_.at(program);
     if (deed.kind == qdn::Deed::Kind::gaveUp) {
-        for (const auto kind : {Letter::Kind::report, Letter::Kind::receipt}) takeBack(taker, {{}, Mailroom::noticeKey(kind, deed.key)});
+        for (const auto kind : {Letter::Kind::report, Letter::Kind::receipt})
+            takeBack(taker, {{}, Mailroom::noticeKey(kind, deed.key)});
         taker.claims.erase(deed.key);
-    } else if (const auto given = takeBack(taker, {deed.from, deed.key}); given && spool_.withKey({}, given->about).empty()) {
+    } else if (const auto given = takeBack(taker, {deed.from, deed.key});
+               given && spool_.withKey({}, given->about).empty()) {
         taker.claims.erase(given->about);
     }
 }
@@ -94,12 +97,15 @@ void Handout::leaveUnservedWaiting(const kondu::Peer& former) {
     for (const auto& [topic, serials] : ready_) {
         if (serverOf(topic) || !qdn::mayUseTopic(former, topic)) continue;
         for (const std::int64_t serial : serials)
-            if (const auto found = spool_.letters().find(serial); found != spool_.letters().end()) leaveWaiting(found->second);
+            if (const auto found = spool_.letters().find(serial); found != spool_.letters().end())
+                leaveWaiting(found->second);
     }
 }
 
 bool Handout::isGiven(const Letter& letter) const {
-    return std::ranges::any_of(takers_, [&](const auto& entry) { return entry.second.given.contains({letter.from, letter.key}); });
+    return std::ranges::any_of(takers_, [&](const auto& entry) {
+        return entry.second.given.contains({letter.from, letter.key});
+    });
 }
 
 void Handout::proceed() {
@@ -130,7 +136,8 @@ const Letter* Handout::nextFor(const Taker& taker) {
 void Handout::give(Taker& taker, const Letter& letter) {
     std::optional<Bytes> payload = spool_.payloadOf(letter);
     if (!payload) return;
-    taker.given[{letter.from, letter.key}] = {letter.topic, letter.kind == Letter::Kind::message ? "" : letter.about, letter.size};
+    taker.given[{letter.from, letter.key}] = {letter.topic, letter.kind == Letter::Kind::message ? "" : letter.about,
+                                              letter.size};
     ether::Spool::Load& load = taker.unfinished[letter.topic];
     ++load.letters;
     load.bytes += letter.size;

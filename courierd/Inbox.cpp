@@ -54,7 +54,8 @@ void Inbox::heard(const ether::Frame& frame) {
         else
             reconnection_.arm(pauseAfterDiskFailure);
     } else if (const auto discarded = frame.as<messages::Discard>()) {
-        if (const Letter* held = findHeld(discarded->from, discarded->key)) mailroom_.commit({.removed = {held->serial}});
+        if (const Letter* held = findHeld(discarded->from, discarded->key))
+            mailroom_.commit({.removed = {held->serial}});
     }
 }
 
@@ -62,7 +63,8 @@ bool Inbox::hold(ether::Envelope envelope, ByteView payload) {
     if (envelope.from.empty() || spool_.find(envelope.from, envelope.key, {})) return true;
     const Lane lane(envelope.from, envelope.topic);
     const ether::Spool::Load load = loadOf(lane);
-    if (!full_.contains(lane) && load.letters < qdn::backlogLettersMax && load.bytes + payload.size() <= qdn::backlogBytesMax) {
+    if (!full_.contains(lane) && load.letters < qdn::backlogLettersMax &&
+        load.bytes + payload.size() <= qdn::backlogBytesMax) {
         const std::string account = mailroom_.accountFor(envelope, envelope.from);
         envelope.to.clear();
         ether::Spool::Changes changes;
@@ -84,13 +86,15 @@ bool Inbox::release(const Letter& held) {
     changes.replaced.front().stage = Letter::Stage::arrived;
     if (!held.queueOne.empty())
         for (const auto& [serial, older] : spool_.letters())
-            if (older.stage == Letter::Stage::arrived && held.replaces(older) && !isGiven_(older)) changes.remove(older);
+            if (older.stage == Letter::Stage::arrived && held.replaces(older) && !isGiven_(older))
+                changes.remove(older);
     return mailroom_.commit(std::move(changes));
 }
 
 ether::Spool::Load Inbox::loadOf(const Lane& lane) const {
     const ether::Envelope like{.from = lane.first, .topic = lane.second};
-    const auto held = spool_.loadLike({like, Letter::Stage::held}), arrived = spool_.loadLike({like, Letter::Stage::arrived});
+    const auto held = spool_.loadLike({like, Letter::Stage::held}),
+               arrived = spool_.loadLike({like, Letter::Stage::arrived});
     return {held.letters + arrived.letters, held.bytes + arrived.bytes};
 }
 

@@ -45,8 +45,9 @@ private:
     bool isProper(const qdn::Posting& posting) const {
         std::set<std::string> keys;
         const auto isProperEnvelope = [&](const ether::Envelope& envelope) {
-            return qdn::mayUseTopic(peer_, envelope.topic) && envelope.kind == Letter::Kind::message && envelope.from.empty() &&
-                   envelope.isWithinBounds() && !envelope.key.empty() && fromHex(envelope.key) && keys.insert(envelope.key).second;
+            return qdn::mayUseTopic(peer_, envelope.topic) && envelope.kind == Letter::Kind::message &&
+                   envelope.from.empty() && envelope.isWithinBounds() && !envelope.key.empty() &&
+                   fromHex(envelope.key) && keys.insert(envelope.key).second;
         };
         return !posting.envelopes.empty() && posting.envelopes.size() <= qdn::destinationsMax &&
                posting.payload.size() <= ether::payloadSizeMax && std::isfinite(posting.deadline.since1970) &&
@@ -109,7 +110,9 @@ bool Messages::isNeeded() const {
 }
 
 void Messages::accountChanged() {
-    const auto isOfAnother = [&](const Letter& letter) { return !letter.account.empty() && letter.account != mailroom_.account(); };
+    const auto isOfAnother = [&](const Letter& letter) {
+        return !letter.account.empty() && letter.account != mailroom_.account();
+    };
     outbox_.failWhere(ether::Outcome::signedOut, isOfAnother);
     mailroom_.spool->removeWhere(isOfAnother);
     proceed();

@@ -27,7 +27,8 @@ Outbox::Outbox(Mailroom& mailroom)
       neverSubmittedAbove_(spool_.letters().empty() ? 0 : spool_.letters().rbegin()->first),
       expiry_(mailroom.context.queue, [this] { expire(); }),
       neighbourhood_(ether::ServiceID::messages, mailroom.context.queue,
-                     {[this] { resume(); }, [this](const ether::Frame& frame) { heard(frame); }, [this](const Error&) { lost(); }}) {}
+                     {[this] { resume(); }, [this](const ether::Frame& frame) { heard(frame); },
+                      [this](const Error&) { lost(); }}) {}
 
 const Letter* Outbox::find(const std::string& key) const {
     const auto found = spool_.withKey({}, key);
@@ -54,7 +55,8 @@ bool Outbox::post(const qdn::Posting& posting) {
             addNotice(letter, Letter::Kind::report, Outcome::noRoute, changes);
         } else {
             // Of one that the neighbourhood may have, only the neighbourhood knows whether it is too late.
-            for (auto older = spool_.letters().upper_bound(neverSubmittedAbove_); !letter.queueOne.empty() && older != spool_.letters().end(); ++older)
+            for (auto older = spool_.letters().upper_bound(neverSubmittedAbove_);
+                 !letter.queueOne.empty() && older != spool_.letters().end(); ++older)
                 if (isOutgoing(older->second) && letter.replaces(older->second) && replaced.insert(older->first).second)
                     end(older->second, Outcome::replaced, changes);
             changes.add(std::move(letter), posting.payload);
@@ -65,14 +67,19 @@ bool Outbox::post(const qdn::Posting& posting) {
 
 void Outbox::giveUp(const std::string& key) {
     Changes changes;
-    for (const std::string& name : {key, Mailroom::noticeKey(Letter::Kind::report, key), Mailroom::noticeKey(Letter::Kind::receipt, key)})
+    for (const std::string& name :
+         {key, Mailroom::noticeKey(Letter::Kind::report, key), Mailroom::noticeKey(Letter::Kind::receipt, key)})
         for (const Letter* letter : spool_.withKey({}, name)) changes.remove(*letter);
     commitAndSettle(std::move(changes));
 }
 
 void Outbox::addReceiptFor(const Letter& given, Changes& changes) const {
     if (spool_.count(Letter::Stage::waiting) >= outgoingMax) return;
-    changes.add({{.key = toHex(mailroom_.context.device.random.bytes(16)), .kind = Letter::Kind::receipt, .to = given.from, .topic = given.topic, .about = given.key},
+    changes.add({{.key = toHex(mailroom_.context.device.random.bytes(16)),
+                  .kind = Letter::Kind::receipt,
+                  .to = given.from,
+                  .topic = given.topic,
+                  .about = given.key},
                  Letter::Stage::waiting,
                  mailroom_.now().plusSeconds(QDNMaxMessageTimeout),
                  given.account});
@@ -99,13 +106,19 @@ void Outbox::end(const Letter& letter, Outcome outcome, Changes& changes) const 
     changes.remove(letter);
     addNotice(letter, Letter::Kind::report, outcome, changes);
     if (outcome != Outcome::arrived || !letter.wantsReceipt) return;
-    changes.add({letter, Letter::Stage::awaitingReceipt, mailroom_.now().plusSeconds(QDNMaxMessageTimeout), letter.account, letter.owesReport});
+    changes.add({letter, Letter::Stage::awaitingReceipt, mailroom_.now().plusSeconds(QDNMaxMessageTimeout),
+                 letter.account, letter.owesReport});
 }
 
 void Outbox::addNotice(const Letter& letter, Letter::Kind kind, Outcome outcome, Changes& changes) const {
     if (!letter.owesReport) return;
-    changes.add({{.key = Mailroom::noticeKey(kind, letter.key), .kind = kind, .topic = letter.topic, .identifier = letter.identifier,
-                  .nonWaking = true, .about = letter.key, .outcome = outcome},
+    changes.add({{.key = Mailroom::noticeKey(kind, letter.key),
+                  .kind = kind,
+                  .topic = letter.topic,
+                  .identifier = letter.identifier,
+                  .nonWaking = true,
+                  .about = letter.key,
+                  .outcome = outcome},
                  Letter::Stage::arrived,
                  mailroom_.now().plusSeconds(QDNMaxMessageTimeout)});
 }
@@ -167,7 +180,8 @@ void Outbox::proceed() {
         neverSubmittedAbove_ = std::max(neverSubmittedAbove_, letter.serial);
         if (!isOutgoing(letter) || known_.erase(letter.key)) continue;
         if (auto payload = spool_.payloadOf(letter))
-            neighbourhood_.send(messages::Submit{letter, letter.deadline->secondsSince(mailroom_.now()), std::move(*payload)});
+            neighbourhood_.send(
+                messages::Submit{letter, letter.deadline->secondsSince(mailroom_.now()), std::move(*payload)});
     }
 }
 

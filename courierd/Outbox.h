@@ -29,7 +29,8 @@ private:
     void expire();
     const ether::Letter* find(const std::string& key) const;
     void end(const ether::Letter& letter, ether::Outcome outcome, ether::Spool::Changes& changes) const;
-    void addNotice(const ether::Letter& letter, ether::Envelope::Kind kind, ether::Outcome outcome, ether::Spool::Changes& changes) const;
+    void addNotice(const ether::Letter& letter, ether::Envelope::Kind kind, ether::Outcome outcome,
+                   ether::Spool::Changes& changes) const;
     void commitAndSettle(ether::Spool::Changes changes);
 
     Mailroom& mailroom_;

@@ -14,7 +14,7 @@ using ether::Letter;
 
 namespace {
 bool enables(const Value& topics, const std::string& topic) { return std::ranges::count(textsIn(topics), topic) > 0; }
-}
+}  // namespace
 
 class Pushes::Service final : public push::CourierPush {
 public:
@@ -58,7 +58,8 @@ Pushes::Pushes(Context& context, std::unique_ptr<ether::Spool> spool)
 void Pushes::accept(const std::shared_ptr<kondu::Connection>& connection) {
     connection->exportObject<push::CourierPush>(std::make_shared<Service>(*this));
     connection->invalidated = lifetime_.guard([this, own = connection.get()] {
-        const auto port = std::ranges::find_if(ports_, [&](const auto& entry) { return entry.second.connection.get() == own; });
+        const auto port =
+            std::ranges::find_if(ports_, [&](const auto& entry) { return entry.second.connection.get() == own; });
         if (port != ports_.end()) proceed(ports_.extract(port).key());
     });
     connection->resume();

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::size_t lettersMax = 65536;
 constexpr std::size_t laneLettersMax = 4096, laneBytesMax = 64 << 20;  // of one sender, receiver and topic
-constexpr double reportsWaySeconds = 0.05;                            // taken off a time-out, so that a yes is in time
+constexpr double reportsWaySeconds = 0.05;                             // taken off a time-out, so that a yes is in time
 
 // The sender still waits for the outcome, so it may take the letter back.
 bool isUnreported(const ether::Letter& letter) {
@@ -147,7 +147,8 @@ std::vector<ether::Letter> MessageService::copiesOf(const Letter& letter) const 
 std::optional<Outcome> MessageService::take(Letter letter, ByteView payload) {
     if (!letter.isWithinBounds() || payload.size() > ether::payloadSizeMax) return Outcome::refused;
     const Letter unsettled{{.from = letter.from, .topic = letter.topic}, Stage::reported};
-    if (spool_->letters().size() >= lettersMax || spool_->loadLike(unsettled).letters >= laneLettersMax) return Outcome::noSpace;
+    if (spool_->letters().size() >= lettersMax || spool_->loadLike(unsettled).letters >= laneLettersMax)
+        return Outcome::noSpace;
     letter.received = now();
 
     Changes changes;
@@ -177,9 +178,15 @@ void MessageService::settle(const DeviceID& sender, const std::string& key) {
 
 std::string MessageService::inject(const messages::Inject& injected) {
     if (!qdn::findTopic(injected.topic)) return "there is no such topic";
-    if (injected.from.empty() || !neighbourhood_.layout.find(injected.to)) return "the neighbourhood knows no such device";
+    if (injected.from.empty() || !neighbourhood_.layout.find(injected.to))
+        return "the neighbourhood knows no such device";
     const std::string identifier = neighbourhood_.random.uuid().text();
-    Letter letter{{.key = identifier, .from = injected.from, .to = injected.to, .topic = injected.topic, .identifier = identifier, .type = injected.type}};
+    Letter letter{{.key = identifier,
+                   .from = injected.from,
+                   .to = injected.to,
+                   .topic = injected.topic,
+                   .identifier = identifier,
+                   .type = injected.type}};
     letter.deadline = now().plusSeconds(QDNMaxMessageTimeout);
     letter.injected = true;
     const std::optional<Outcome> failure = take(std::move(letter), injected.payload);
@@ -195,7 +202,8 @@ void MessageService::lookUp(Caller& caller, const std::vector<std::string>& addr
         for (const ether::Resident& resident : layout.residents)
             for (const std::string& address : resident.info.addresses) known.insert(ether::plainAddress(address));
     for (const std::string& address : addresses)
-        if (auto plain = known.extract(ether::plainAddress(address))) found.addresses.push_back(std::move(plain.value()));
+        if (auto plain = known.extract(ether::plainAddress(address)))
+            found.addresses.push_back(std::move(plain.value()));
     caller.send(found);
 }
 
@@ -248,7 +256,9 @@ void MessageService::reconsider(const Letter& letter, Changes& changes) {
     const ether::Resident* receiver = letter.toAddress.empty() ? nullptr : layout.find(letter.to);
     if (receiver && !receiver->info.hasAddress(letter.toAddress)) return changes.remove(letter);
 
-    if (letter.uploaded || letter.injected || !layout.isOnline(letter.from, ServiceID::messages) || now() >= *letter.deadline) return;
+    if (letter.uploaded || letter.injected || !layout.isOnline(letter.from, ServiceID::messages) ||
+        now() >= *letter.deadline)
+        return;
     if (letter.to.empty()) return end(letter, Outcome::arrived, changes);
     Letter uploaded = letter;
     uploaded.uploaded = true;

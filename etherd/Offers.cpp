@@ -33,7 +33,8 @@ bool Offers::hasRoute(const Letter& letter) const {
     if (!letter.toAddress.empty()) return throughCloud;
 
     const qdn::Topic* topic = qdn::findTopic(letter.topic);
-    const bool mayPass = topic && (topic->isOpen() || topic->lists(layout.areOwn(letter.from, letter.to), layout.arePaired(letter.from, letter.to)));
+    const bool mayPass = topic && (topic->isOpen() || topic->lists(layout.areOwn(letter.from, letter.to),
+                                                                   layout.arePaired(letter.from, letter.to)));
     if (!mayPass) return false;
     if (letter.route == Letter::Route::near) return layout.areNear(letter.from, letter.to, service);
     return (letter.route == Letter::Route::any && throughCloud) || layout.areLocal(letter.from, letter.to, service);
@@ -81,7 +82,8 @@ void Offers::offer(Recipient& recipient, const Letter& letter) {
     const ether::messages::Offer offer{letter, std::move(*payload)};
     recipient.unanswered.emplace(letter.from, letter.key);
     recipient.caller->send(offer);
-    neighbourhood_.carried({ServiceID::messages, letter.from, letter.to, letter.topic, typeForTap(letter), offer.payload});
+    neighbourhood_.carried(
+        {ServiceID::messages, letter.from, letter.to, letter.topic, typeForTap(letter), offer.payload});
 }
 
 }  // namespace etherd

@@ -5,8 +5,8 @@
 #include "etherd/DirectoryService.h"
 #include "etherd/KeychainService.h"
 #include "etherd/LinkService.h"
-#include "etherd/PairingService.h"
 #include "etherd/MessageService.h"
+#include "etherd/PairingService.h"
 #include "etherd/PushService.h"
 #include "etherd/TapService.h"
 

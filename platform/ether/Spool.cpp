@@ -22,7 +22,9 @@ std::string placeOf(const Letter& letter) { return letter.topic + "\n" + letter.
 
 Bytes storedForm(const Letter& letter) { return binary::encode(recordFields::encode(letter)); }
 
-auto laneOf(const Letter& letter) { return std::tuple(letter.stage, letter.kind, letter.from, letter.to, letter.topic); }
+auto laneOf(const Letter& letter) {
+    return std::tuple(letter.stage, letter.kind, letter.from, letter.to, letter.topic);
+}
 
 }  // namespace
 
@@ -62,7 +64,8 @@ Result<void> Spool::write(const Changes& changes) {
     for (const auto& [letter, payload] : changes.added) {
         TRY(run("INSERT INTO letters VALUES (?, ?)", {letter.serial, storedForm(letter)}));
         if (!payload.empty())
-            TRY(run("INSERT INTO payloads VALUES (?, ?)", {letter.serial, TRY(storage_.seal(payload, placeOf(letter)))}));
+            TRY(run("INSERT INTO payloads VALUES (?, ?)",
+                    {letter.serial, TRY(storage_.seal(payload, placeOf(letter)))}));
     }
     if (!changes.remembered.empty()) {
         TRY(run("REPLACE INTO remembered (name) VALUES (?)", {changes.remembered}));
@@ -171,10 +174,11 @@ std::size_t Spool::count(Letter::Stage stage) const {
 std::optional<Bytes> Spool::payloadOf(const Letter& letter) {
     if (letter.size == 0) return Bytes();
     Bytes sealed;
-    const Result<void> read = run("SELECT sealed FROM payloads WHERE serial = ?", {letter.serial}, [&](const auto& row) {
-        sealed = row.bytes(0);
-        return false;
-    });
+    const Result<void> read =
+        run("SELECT sealed FROM payloads WHERE serial = ?", {letter.serial}, [&](const auto& row) {
+            sealed = row.bytes(0);
+            return false;
+        });
     Result<Bytes> payload = read ? storage_.unseal(sealed, placeOf(letter)) : read.error();
     if (payload) return *std::move(payload);
     spoolLog.error("A stored message on %{public}s cannot be read: %{public}@", letter.topic, payload.error());

@@ -30,7 +30,8 @@ private:
     PXSConnection& owner_;
 };
 
-PXSConnection::PXSConnection(std::string_view environment, std::string_view namedDelegatePort, std::shared_ptr<Queue> queue)
+PXSConnection::PXSConnection(std::string_view environment, std::string_view namedDelegatePort,
+                             std::shared_ptr<Queue> queue)
     : environment(environment),
       namedDelegatePort(namedDelegatePort),
       queue_(std::move(queue)),
@@ -51,7 +52,8 @@ void PXSConnection::setDelegate(PXSConnectionDelegate* delegate) {
 
 void PXSConnection::setEnabledTopics(const std::vector<std::string>& topics) {
     if (topics == enabledTopics()) return;
-    const auto stored = push::enabledTopicsFile(Device::current()).set(namedDelegatePort, topics.empty() ? Value() : toArray(topics));
+    const auto stored =
+        push::enabledTopicsFile(Device::current()).set(namedDelegatePort, topics.empty() ? Value() : toArray(topics));
     if (!stored) return pushLog.error("The enabled topics cannot be stored: %{public}@", stored.error());
     NotifyName(push::topicsChangedName).post();
 }

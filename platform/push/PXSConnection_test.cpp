@@ -38,8 +38,9 @@ struct Pushes : testing::Test, TestNeighbourhood {
 
     Texts events;
     TestDevice& phone = addDevice("Phone");
-    TestProgram& program = phone.install({.identifier = "lumend", .notifyNames = {"port"}},
-                                         [this] { Program::current().publish<Hearer>(std::make_shared<Hearer>(events)); });
+    TestProgram& program = phone.install({.identifier = "lumend", .notifyNames = {"port"}}, [this] {
+        Program::current().publish<Hearer>(std::make_shared<Hearer>(events));
+    });
 };
 
 TEST_F(Pushes, TheTokenComesWithTheAccountAndStaysTheSame) {

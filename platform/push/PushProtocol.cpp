@@ -3,7 +3,9 @@
 #include "platform/kondu/Proxy.h"
 #include "platform/queues/Device.h"
 
-SettingsFile push::enabledTopicsFile(const Device& device) { return SettingsFile(device.libraryFolder() / "Push/topics.plist"); }
+SettingsFile push::enabledTopicsFile(const Device& device) {
+    return SettingsFile(device.libraryFolder() / "Push/topics.plist");
+}
 
 KONDU_INTERFACE(push::CourierPush, "com.velmar.courier.push", (listen), (pushHere))
 

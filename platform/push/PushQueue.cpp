@@ -12,8 +12,11 @@ using ether::Letter;
 Result<void> enqueue(ether::Spool& spool, const Destination& destination, const Dictionary& userInfo, Random& random) {
     const Bytes payload = binary::encode(Value(userInfo));
     if (payload.size() > userInfoSizeMax) return posixError(posix::messageTooLong, "the push is too large");
-    const auto waiting = spool.where([&](const Letter& letter) { return letter.to == destination.receiver && letter.topic == destination.topic; });
-    const auto equal = std::ranges::find_if(waiting, [&](const Letter* letter) { return letter->size == payload.size() && spool.payloadOf(*letter) == payload; });
+    const auto waiting = spool.where(
+        [&](const Letter& letter) { return letter.to == destination.receiver && letter.topic == destination.topic; });
+    const auto equal = std::ranges::find_if(waiting, [&](const Letter* letter) {
+        return letter->size == payload.size() && spool.payloadOf(*letter) == payload;
+    });
 
     ether::Spool::Changes changes;
     if (equal != waiting.end())

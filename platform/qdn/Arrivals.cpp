@@ -51,7 +51,8 @@ bool Arrivals::isDue(const Entry& entry, const Listener& listener) const {
     if (listener.topic != arrival.envelope.topic || entry.heardBy.contains(listener.number)) return false;
     if (isMessage(arrival)) return holds == 0 || !entry.heardBy.empty();
     if (listener.service == arrival.service) return true;
-    if (arrival.tellsOfSpace || !entry.heardBy.empty() || std::ranges::count(listeners_, arrival.service, &Listener::service))
+    if (arrival.tellsOfSpace || !entry.heardBy.empty() ||
+        std::ranges::count(listeners_, arrival.service, &Listener::service))
         return false;
     return &listener == &*std::ranges::find(listeners_, listener.topic, &Listener::topic);
 }

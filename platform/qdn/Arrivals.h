@@ -27,7 +27,8 @@ struct Listener {
 };
 
 // What has come and not been heard by all whom it is for. Who that is gets decided as late as can be, so each queue
-// hears things in the order in which they came, however delegates come and go. Only book-keeping; its Exchange guards it.
+// hears things in the order in which they came, however delegates come and go. Only book-keeping; its Exchange guards
+// it.
 class Arrivals {
 public:
     struct Turn {

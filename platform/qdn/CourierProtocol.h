@@ -63,7 +63,7 @@ struct CourierMessages {
     virtual ~CourierMessages() = default;
 
     virtual void greet(Greeting greeting, kondu::Reply<Error> reply) = 0;  // a connection's first call
-    virtual void serve(std::vector<std::string> topics) = 0;  // in place of those before
+    virtual void serve(std::vector<std::string> topics) = 0;               // in place of those before
     // Answers once it is on disk. One that is there already is passed over.
     virtual void post(Posting posting, kondu::Reply<Error> reply) = 0;
     virtual void note(Deed deed, kondu::Reply<Error> reply) = 0;
@@ -72,7 +72,8 @@ struct CourierMessages {
 struct CourierMessagesClient {
     virtual ~CourierMessagesClient() = default;
 
-    // A message, a report or a receipt. It comes again, here or elsewhere, unless it is finished before the connection ends.
+    // A message, a report or a receipt. It comes again, here or elsewhere, unless it is finished before the connection
+    // ends.
     virtual void deliver(ether::Envelope envelope, Bytes payload) = 0;
 };
 

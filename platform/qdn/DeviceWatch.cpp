@@ -28,7 +28,8 @@ bool differIn(bool QDNDevice::*flag, const Devices& a, const Devices& b) {
 
 }  // namespace
 
-std::shared_ptr<DeviceWatch> DeviceWatch::start(QDNService& service, QDNServiceDelegate& delegate, const std::shared_ptr<Queue>& queue) {
+std::shared_ptr<DeviceWatch> DeviceWatch::start(QDNService& service, QDNServiceDelegate& delegate,
+                                                const std::shared_ptr<Queue>& queue) {
     const auto watch = std::make_shared<DeviceWatch>(service);
     // Any of the calls may end the watch.
     const Task changed = [weak = std::weak_ptr(watch), &service, &delegate] {
@@ -44,7 +45,8 @@ std::shared_ptr<DeviceWatch> DeviceWatch::start(QDNService& service, QDNServiceD
 std::vector<DeviceWatch::Call> DeviceWatch::look() {
     std::vector<Call> calls;
     const auto tell = [&](auto callback, auto... arguments) {
-        calls.push_back([=](QDNServiceDelegate& delegate, QDNService& service) { (delegate.*callback)(service, arguments...); });
+        calls.push_back(
+            [=](QDNServiceDelegate& delegate, QDNService& service) { (delegate.*callback)(service, arguments...); });
     };
     if (const auto accounts = service_.accounts(); std::exchange(accounts_, accounts) != accounts)
         tell(&QDNServiceDelegate::accountsChanged, accounts);
@@ -53,7 +55,8 @@ std::vector<DeviceWatch::Call> DeviceWatch::look() {
     if (withoutReach(before) != withoutReach(now)) tell(&QDNServiceDelegate::devicesChanged, now);
     if (differIn(&QDNDevice::isActive, before, now)) {
         const Devices active = thoseThat(&QDNDevice::isActive, now);
-        tell(&QDNServiceDelegate::didSwitchActivePairedDevice, active.empty() ? std::nullopt : std::optional(active.front()), Task([] {}));
+        tell(&QDNServiceDelegate::didSwitchActivePairedDevice,
+             active.empty() ? std::nullopt : std::optional(active.front()), Task([] {}));
     }
     if (differIn(&QDNDevice::isNearby, before, now))
         tell(&QDNServiceDelegate::nearbyDevicesChanged, thoseThat(&QDNDevice::isNearby, now));

@@ -7,7 +7,8 @@ namespace qdn {
 // Tells one delegate what has changed about its service's devices and accounts. Lives on the delegate's queue.
 class DeviceWatch {
 public:
-    static std::shared_ptr<DeviceWatch> start(QDNService& service, QDNServiceDelegate& delegate, const std::shared_ptr<Queue>& queue);
+    static std::shared_ptr<DeviceWatch> start(QDNService& service, QDNServiceDelegate& delegate,
+                                              const std::shared_ptr<Queue>& queue);
 
     explicit DeviceWatch(QDNService& service) : service_(service) {}
 

@@ -112,8 +112,9 @@ void Exchange::proceedLocked() {
         expiry_->cancel();
     for (const std::shared_ptr<Queue>& queue : arrivals_.queuesWithWork())
         if (awaitingTurn_.insert(queue.get()).second)
-            queue->async(weakly(this, [held = queue.get(), transaction = std::make_shared<Subscription>(line_->beginTransaction())](
-                                          Exchange& self) { self.takeTurn(*held); }));
+            queue->async(weakly(
+                this, [held = queue.get(), transaction = std::make_shared<Subscription>(line_->beginTransaction())](
+                          Exchange& self) { self.takeTurn(*held); }));
 }
 
 void Exchange::takeTurn(const Queue& queue) {
@@ -142,10 +143,10 @@ void Exchange::connectLocked() {
     const std::vector<Deed> deeds(unanswered_.begin(), unanswered_.end());
     served_ = arrivals_.servedTopics();
     courier_->greet({deeds, sends_.keys(), served_}, locked([this, deeds](const Error& error) {
-        if (isLoss(error)) return;
-        greeted_ = true;
-        for (const Deed& deed : deeds) unanswered_.erase(deed);
-    }));
+                        if (isLoss(error)) return;
+                        greeted_ = true;
+                        for (const Deed& deed : deeds) unanswered_.erase(deed);
+                    }));
 }
 
 void Exchange::lostLocked() {
@@ -157,26 +158,27 @@ void Exchange::lostLocked() {
 
 void Exchange::postLocked(const Posting& posting) {
     courier_->post(posting, locked([this, key = posting.envelopes.front().key](const Error& error) {
-        if (!error)
-            sends_.stored(key);
-        else if (!isLoss(error))
-            failLocked(key, static_cast<Outcome>(error.code));
-    }));
+                       if (!error)
+                           sends_.stored(key);
+                       else if (!isLoss(error))
+                           failLocked(key, static_cast<Outcome>(error.code));
+                   }));
 }
 
 void Exchange::noteLocked(const Deed& deed) {
     unanswered_.insert(deed);
     if (!courier_) return;
     courier_->note(deed, locked([this, deed](const Error& error) {
-        if (!isLoss(error)) unanswered_.erase(deed);
-    }));
+                       if (!isLoss(error)) unanswered_.erase(deed);
+                   }));
 }
 
 void Exchange::receiveLocked(Envelope envelope, Bytes payload) {
     if (arrivals_.has(envelope) || unanswered_.contains({Deed::Kind::finished, envelope.from, envelope.key})) return;
     Arrival arrival{std::move(envelope), std::move(payload)};
     const std::string& about = arrival.envelope.about;
-    if (arrival.envelope.kind != Envelope::Kind::message && unanswered_.contains({Deed::Kind::gaveUp, {}, about})) return;
+    if (arrival.envelope.kind != Envelope::Kind::message && unanswered_.contains({Deed::Kind::gaveUp, {}, about}))
+        return;
 
     if (arrival.envelope.kind == Envelope::Kind::receipt) arrival.service = sends_.takeReceiptsService(about);
     if (const auto send = arrival.envelope.kind == Envelope::Kind::report ? sends_.take(about) : std::nullopt) {
@@ -189,8 +191,10 @@ void Exchange::receiveLocked(Envelope envelope, Bytes payload) {
 void Exchange::failLocked(const std::string& key, Outcome outcome) {
     const auto send = sends_.take(key);
     if (!send) return;
-    const Envelope report{.kind = Envelope::Kind::report, .topic = send->envelope().topic,
-                          .identifier = send->envelope().identifier, .outcome = outcome};
+    const Envelope report{.kind = Envelope::Kind::report,
+                          .topic = send->envelope().topic,
+                          .identifier = send->envelope().identifier,
+                          .outcome = outcome};
     arrivals_.add({.envelope = report, .service = send->service, .fromCourier = false});
 }
 
@@ -211,8 +215,10 @@ void Exchange::tellOfSpaceLocked() {
     std::erase_if(starved_, [&](const auto& entry) {
         const Starved& starved = entry.second;
         if (!hasRoomLocked(starved.topic, starved.size)) return false;
-        arrivals_.add({.envelope = {.kind = Envelope::Kind::report, .topic = starved.topic}, .service = entry.first,
-                       .fromCourier = false, .tellsOfSpace = true});
+        arrivals_.add({.envelope = {.kind = Envelope::Kind::report, .topic = starved.topic},
+                       .service = entry.first,
+                       .fromCourier = false,
+                       .tellsOfSpace = true});
         return true;
     });
 }

@@ -46,7 +46,8 @@ bool setDestination(Envelope& envelope, const std::string& destination, const Di
         envelope.to = destination.substr(devicePrefix.size());
     } else if (const auto account = roster.account()) {
         envelope.toAddress = ether::plainAddress(destination);
-        envelope.fromAddress = ether::plainAddress(options.get(QDNSendMessageOptionFromIDKey, account->addresses.front()));
+        envelope.fromAddress =
+            ether::plainAddress(options.get(QDNSendMessageOptionFromIDKey, account->addresses.front()));
     }
     return !envelope.to.empty() || !envelope.toAddress.empty();
 }

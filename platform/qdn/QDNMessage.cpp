@@ -8,17 +8,20 @@ std::string QDNProtobuf::description() const {
 }
 
 std::string QDNMessageContext::description() const {
-    return outgoingResponseIdentifier + (incomingResponseIdentifier.empty() ? "" : ", answers " + incomingResponseIdentifier) +
+    return outgoingResponseIdentifier +
+           (incomingResponseIdentifier.empty() ? "" : ", answers " + incomingResponseIdentifier) +
            (fromServerStorage ? ", from storage" : "");
 }
 
 Error QDNError(QDNRefusal refusal) {
-    constexpr const char* texts[] = {"", "no destination", "unknown destination", "no right to the topic", "too large", "no space"};
+    constexpr const char* texts[] = {"",          "no destination", "unknown destination", "no right to the topic",
+                                     "too large", "no space"};
     return {std::string(QDNErrorDomain), static_cast<int>(refusal), texts[static_cast<int>(refusal)]};
 }
 
 Error QDNSendError(ether::Outcome outcome) {
-    constexpr const char* texts[] = {"", "timed out", "replaced", "no route", "unknown destination", "no space", "signed out", "refused", "not stored"};
+    constexpr const char* texts[] = {"",         "timed out",  "replaced", "no route",  "unknown destination",
+                                     "no space", "signed out", "refused",  "not stored"};
     const auto code = static_cast<std::size_t>(outcome);
     if (outcome == ether::Outcome::arrived) return {};
     return {std::string(QDNSendErrorDomain), static_cast<int>(code), code < std::size(texts) ? texts[code] : "failed"};

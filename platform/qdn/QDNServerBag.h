@@ -2,8 +2,8 @@
 
 #include "platform/values/Value.h"
 
-// The values by which the maker tunes features from afar. They lie in the fact `server-bags`, and are read at each call.
-// For any queue.
+// The values by which the maker tunes features from afar. They lie in the fact `server-bags`, and are read at each
+// call. For any queue.
 class QDNServerBag {
 public:
     static QDNServerBag sharedInstance() { return sharedInstanceForBagType(0); }

@@ -25,9 +25,13 @@ QDNService::~QDNService() = default;
 void QDNService::addDelegate(QDNServiceDelegate& delegate, std::shared_ptr<Queue> queue) {
     removeDelegate(delegate);
     if (!exchange_->mayUse(topic)) return;
-    auto registration = std::make_unique<Registration>(Registration{&delegate, qdn::DeviceWatch::start(*this, delegate, queue)});
+    auto registration =
+        std::make_unique<Registration>(Registration{&delegate, qdn::DeviceWatch::start(*this, delegate, queue)});
     const std::lock_guard lock(mutex_);
-    registration->listening = exchange_->listen({.service = number_, .topic = topic, .queue = std::move(queue),
+    registration->listening =
+        exchange_->listen({.service = number_,
+                           .topic = topic,
+                           .queue = std::move(queue),
                            .hear = [this, &delegate](const qdn::Arrival& arrival) { hand(arrival, delegate); }});
     registrations_.push_back(std::move(registration));
 }
@@ -64,7 +68,8 @@ void QDNService::hand(const qdn::Arrival& arrival, QDNServiceDelegate& delegate)
     if (arrival.tellsOfSpace) return delegate.serviceSpaceDidBecomeAvailable(*this);
     const Envelope& envelope = arrival.envelope;
     const QDNServiceDelegate::Account account = exchange_->roster.account();
-    const QDNMessageContext context{envelope.received, envelope.waited, envelope.identifier, envelope.peerResponseIdentifier};
+    const QDNMessageContext context{envelope.received, envelope.waited, envelope.identifier,
+                                    envelope.peerResponseIdentifier};
     if (envelope.kind == Envelope::Kind::receipt)
         return delegate.hasBeenDeliveredWithContext(*this, account, envelope.identifier, context);
     if (envelope.kind == Envelope::Kind::report) {
@@ -72,10 +77,12 @@ void QDNService::hand(const qdn::Arrival& arrival, QDNServiceDelegate& delegate)
         return delegate.didSendWithSuccess(*this, account, envelope.identifier, !error, error, context);
     }
 
-    const std::string fromID = envelope.fromAddress.empty() ? std::string(qdn::devicePrefix) + envelope.from : envelope.fromAddress;
+    const std::string fromID =
+        envelope.fromAddress.empty() ? std::string(qdn::devicePrefix) + envelope.from : envelope.fromAddress;
     if (envelope.isDictionary) {
         const std::optional<Value> message = binary::decode(arrival.payload);
-        if (!message || !message->as<Dictionary>()) return qdn::qdnLog.error("A message on %{public}s is malformed", topic);
+        if (!message || !message->as<Dictionary>())
+            return qdn::qdnLog.error("A message on %{public}s is malformed", topic);
         return delegate.incomingMessage(*this, account, *message->as<Dictionary>(), fromID, context);
     }
     const QDNProtobuf protobuf{arrival.payload, envelope.type, envelope.isResponse};
@@ -106,11 +113,14 @@ std::vector<QDNAccount> QDNService::accounts() const {
     return account ? std::vector{*account} : std::vector<QDNAccount>();
 }
 
-Result<std::string> QDNService::sendProtobuf(const QDNProtobuf& protobuf, const Destinations& destinations, int, const Dictionary& options) {
-    return exchange_->send(number_, {.topic = topic, .type = protobuf.type, .isResponse = protobuf.isResponse}, protobuf.data, destinations, options);
+Result<std::string> QDNService::sendProtobuf(const QDNProtobuf& protobuf, const Destinations& destinations, int,
+                                             const Dictionary& options) {
+    return exchange_->send(number_, {.topic = topic, .type = protobuf.type, .isResponse = protobuf.isResponse},
+                           protobuf.data, destinations, options);
 }
 
-Result<std::string> QDNService::sendMessage(const Dictionary& message, const Destinations& destinations, int, const Dictionary& options) {
+Result<std::string> QDNService::sendMessage(const Dictionary& message, const Destinations& destinations, int,
+                                            const Dictionary& options) {
     if (!binary::extentOf(message).isDecodable()) return QDNError(QDNRefusal::tooLarge);
     Bytes payload;
     binary::encode(message, payload);

@@ -24,14 +24,18 @@ public:
     using Devices = std::vector<QDNDevice>;
 
     // A message leaves the device's inbox when these, and the protobuf actions, have returned.
-    virtual void incomingUnhandledProtobuf(QDNService&, const Account&, const QDNProtobuf&, const std::string& /*fromID*/, const QDNMessageContext&) {}
-    virtual void incomingMessage(QDNService&, const Account&, const Dictionary&, const std::string& /*fromID*/, const QDNMessageContext&) {}
+    virtual void incomingUnhandledProtobuf(QDNService&, const Account&, const QDNProtobuf&,
+                                           const std::string& /*fromID*/, const QDNMessageContext&) {}
+    virtual void incomingMessage(QDNService&, const Account&, const Dictionary&, const std::string& /*fromID*/,
+                                 const QDNMessageContext&) {}
 
     // Exactly one for each send that was accepted, at the latest at its time-out. It goes to the delegates of the
     // object that sent; when that is gone to the topic's next delegate, also in the program's next life.
-    virtual void didSendWithSuccess(QDNService&, const Account&, const std::string& /*identifier*/, bool /*success*/, const Error&, const QDNMessageContext&) {}
+    virtual void didSendWithSuccess(QDNService&, const Account&, const std::string& /*identifier*/, bool /*success*/,
+                                    const Error&, const QDNMessageContext&) {}
     // Once, after the report, if it was asked for: the peer's program was given the message.
-    virtual void hasBeenDeliveredWithContext(QDNService&, const Account&, const std::string& /*identifier*/, const QDNMessageContext&) {}
+    virtual void hasBeenDeliveredWithContext(QDNService&, const Account&, const std::string& /*identifier*/,
+                                             const QDNMessageContext&) {}
     virtual void serviceSpaceDidBecomeAvailable(QDNService&) {}  // once after a refusal for "no space"
 
     // Each only for a real change, after devices() has it. The first passes over who is nearby or connected; the next
@@ -39,23 +43,25 @@ public:
     virtual void devicesChanged(QDNService&, const Devices&) {}
     virtual void nearbyDevicesChanged(QDNService&, const Devices&) {}
     virtual void connectedDevicesChanged(QDNService&, const Devices&) {}
-    virtual void didSwitchActivePairedDevice(QDNService&, const std::optional<QDNDevice>&, const Task& /*acknowledge*/) {}
+    virtual void didSwitchActivePairedDevice(QDNService&, const std::optional<QDNDevice>&,
+                                             const Task& /*acknowledge*/) {}
     virtual void accountsChanged(QDNService&, const std::vector<QDNAccount>&) {}
 
 protected:
     ~QDNServiceDelegate() = default;
 };
 
-// Messages between devices on one topic of platform/qdn/Topics.cpp; docs/messages.md has the promises. The program needs
-// the topic in its entitlement, or it sees no devices and can neither send nor hear. Any number of objects may have one
-// topic, and each hears every message.
+// Messages between devices on one topic of platform/qdn/Topics.cpp; docs/messages.md has the promises. The program
+// needs the topic in its entitlement, or it sees no devices and can neither send nor hear. Any number of objects may
+// have one topic, and each hears every message.
 //
 // For any queue of its program. Making one starts nothing, and no call blocks, asks another program or calls back.
 // Remove a delegate, or destroy the service, on that delegate's queue; a callback may do both.
 class QDNService {
 public:
     using Destinations = std::vector<std::string>;
-    using ProtobufAction = std::function<void(const QDNProtobuf&, QDNService&, const QDNServiceDelegate::Account&, const std::string& fromID, const QDNMessageContext&)>;
+    using ProtobufAction = std::function<void(const QDNProtobuf&, QDNService&, const QDNServiceDelegate::Account&,
+                                              const std::string& fromID, const QDNMessageContext&)>;
 
     explicit QDNService(std::string_view topic);
     QDNService(const QDNService&) = delete;
@@ -79,8 +85,10 @@ public:
 
     // Answers the message's identifier, or an error of QDNErrorDomain. With several destinations the report is about
     // the first. The priority changes nothing.
-    Result<std::string> sendProtobuf(const QDNProtobuf& protobuf, const Destinations& destinations, int priority, const Dictionary& options = {});
-    Result<std::string> sendMessage(const Dictionary& message, const Destinations& destinations, int priority, const Dictionary& options = {});
+    Result<std::string> sendProtobuf(const QDNProtobuf& protobuf, const Destinations& destinations, int priority,
+                                     const Dictionary& options = {});
+    Result<std::string> sendMessage(const Dictionary& message, const Destinations& destinations, int priority,
+                                    const Dictionary& options = {});
 
     const std::string topic;
 

@@ -36,16 +36,19 @@ struct Messages : testing::Test, TestNeighbourhood {
 };
 
 TEST_F(Messages, ListOwnDevicesAndTellOnlyOfRealChanges) {
-    TestCorrespondent watcher(phone, {"com.velmar.private.ferrix.kinvale.activity"}), pairedOnly(phone, {"com.velmar.private.ferrix.kinvale.auth"});
+    TestCorrespondent watcher(phone, {"com.velmar.private.ferrix.kinvale.activity"}),
+        pairedOnly(phone, {"com.velmar.private.ferrix.kinvale.auth"});
     addDevice("Stranger", {.account = "eve@example.com"});
     const QDNDevice listed = watcher.program.run([&] { return watcher.service().devices().at(0); });
     EXPECT_EQ(listed.uniqueIDOverride, idOf(desk));
     EXPECT_EQ(listed.modelIdentifier, "Vantor30,1");
     EXPECT_EQ(listed.operatingSystemVersion, (QDNDevice::Version{5, 0, 0}));
     EXPECT_EQ(listed.bluetoothUUID, Uuid::parse(Facts(desk.device).get(facts::bluetoothID)));
-    EXPECT_TRUE(listed.isNearby && listed.isConnected && listed.supportsKinhop && !listed.isActive && !listed.supportsTethering);
+    EXPECT_TRUE(listed.isNearby && listed.isConnected && listed.supportsKinhop && !listed.isActive &&
+                !listed.supportsTethering);
     EXPECT_EQ(pairedOnly.program.run([&] { return pairedOnly.service().devices().size(); }), 0u);
-    EXPECT_EQ(phone.run([] { return QDNService(TestCorrespondent::topic).devices().size(); }), 0u) << "without the right";
+    EXPECT_EQ(phone.run([] { return QDNService(TestCorrespondent::topic).devices().size(); }), 0u)
+        << "without the right";
 
     desk.setFact(facts::cellularData, true);
     setDistance(phone, desk, 50);
@@ -69,9 +72,11 @@ TEST_F(Messages, GoToEachServiceByItsActionOrItsDelegateAndCanBeAnswered) {
         Second& second = *atDesk.program.keep(std::make_unique<Second>());
         second.service.setProtobufActionForIncomingResponsesOfType(1, [](auto&&...) { ADD_FAILURE(); });
         second.service.setProtobufActionForIncomingRequestsOfType(
-            1, [](const QDNProtobuf&, QDNService& service, const auto& account, const std::string& fromID, const QDNMessageContext& context) {
-                EXPECT_TRUE(service.sendMessage({{service.deviceForFromID(fromID)->name, account->registrationStatus}}, {fromID}, 300,
-                                                {{QDNSendMessageOptionPeerResponseIdentifierKey, context.outgoingResponseIdentifier}}));
+            1, [](const QDNProtobuf&, QDNService& service, const auto& account, const std::string& fromID,
+                  const QDNMessageContext& context) {
+                EXPECT_TRUE(service.sendMessage(
+                    {{service.deviceForFromID(fromID)->name, account->registrationStatus}}, {fromID}, 300,
+                    {{QDNSendMessageOptionPeerResponseIdentifierKey, context.outgoingResponseIdentifier}}));
             });
         second.service.addDelegate(second, Program::current().makeQueue("second"));
     });
@@ -96,7 +101,8 @@ TEST_F(Messages, GoToEachServiceByItsActionOrItsDelegateAndCanBeAnswered) {
 }
 
 TEST_F(Messages, AreRefusedAtOnceOrNotAtAll) {
-    const std::string toStranger = TestCorrespondent::destinationOf(addDevice("Stranger", {.account = "eve@example.com"}));
+    const std::string toStranger =
+        TestCorrespondent::destinationOf(addDevice("Stranger", {.account = "eve@example.com"}));
     const std::tuple<Texts, std::size_t, QDNRefusal> cases[] = {
         {{}, 1, QDNRefusal::noDestination},
         {{toDesk, toStranger}, 1, QDNRefusal::unknownDestination},
@@ -104,8 +110,10 @@ TEST_F(Messages, AreRefusedAtOnceOrNotAtAll) {
         {{std::string(QDNDefaultPairedDevice)}, 1, QDNRefusal::unknownDestination},
         {{toDesk}, (1 << 20) + 1, QDNRefusal::tooLarge},
     };
-    for (const auto& [to, size, refusal] : cases) EXPECT_EQ(ann.send(std::string(size, 'x'), to).error(), QDNError(refusal));
-    EXPECT_EQ(phone.run([&] { return QDNService(ann.topic).sendProtobuf({}, {toDesk}, 300).error(); }), QDNError(QDNRefusal::notEntitled));
+    for (const auto& [to, size, refusal] : cases)
+        EXPECT_EQ(ann.send(std::string(size, 'x'), to).error(), QDNError(refusal));
+    EXPECT_EQ(phone.run([&] { return QDNService(ann.topic).sendProtobuf({}, {toDesk}, 300).error(); }),
+              QDNError(QDNRefusal::notEntitled));
 
     EXPECT_TRUE(ann.send("late", {toDesk}, within(0)));
     EXPECT_EQ(ann.take(report), Texts{"timed out"});
@@ -226,7 +234,8 @@ TEST_F(Messages, FireAndForgetFailsWhereItWouldWait) {
 }
 
 TEST_F(Messages, QueueOneReplacesWhereverTheOlderWaits) {
-    const Dictionary latestOnly{{QDNSendMessageOptionQueueOneIdentifierKey, "state"}, {QDNSendMessageOptionNonWakingKey, true}};
+    const Dictionary latestOnly{{QDNSendMessageOptionQueueOneIdentifierKey, "state"},
+                                {QDNSendMessageOptionNonWakingKey, true}};
     sendToDesk({"in the inbox"}, latestOnly);
     world.settle();
     cut(desk);
@@ -234,7 +243,8 @@ TEST_F(Messages, QueueOneReplacesWhereverTheOlderWaits) {
     world.settle();
     ether.kill();
     sendToDesk({"in the outbox", "newest"}, latestOnly);
-    sendToDesk({"another"}, {{QDNSendMessageOptionQueueOneIdentifierKey, "other"}, {QDNSendMessageOptionNonWakingKey, true}});
+    sendToDesk({"another"},
+               {{QDNSendMessageOptionQueueOneIdentifierKey, "other"}, {QDNSendMessageOptionNonWakingKey, true}});
     world.advance(1s);
     joinAll();
     EXPECT_EQ(ann.take(report), (Texts{"sent", "replaced", "replaced", "sent", "sent"}));
@@ -295,11 +305,15 @@ TEST_F(Messages, WithSeveralDestinationsTheFirstDecides) {
 }
 
 TEST_F(Messages, ReachOtherPeopleByTheirAddresses) {
-    TestDevice &bobsPhone = addDevice("Bob's", {.account = "bob@example.com"}), &bobsDesk = addDevice("Bob's desk", {.account = "bob@example.com"});
-    for (TestDevice* device : {&bobsPhone, &bobsDesk}) device->setFact(facts::accountPhones, Array{"+1 (555) 010-0000"});
+    TestDevice &bobsPhone = addDevice("Bob's", {.account = "bob@example.com"}),
+               &bobsDesk = addDevice("Bob's desk", {.account = "bob@example.com"});
+    for (TestDevice* device : {&bobsPhone, &bobsDesk})
+        device->setFact(facts::accountPhones, Array{"+1 (555) 010-0000"});
     phone.setFact(facts::accountEmails, Array{"Ann@Example.com", "only@example.com"});
     TestCorrespondent bob(bobsPhone), bobAtDesk(bobsDesk);
-    const auto write = [&](const std::string& to, const Dictionary& options) { ASSERT_TRUE(ann.send(to, {to}, options, ann.openTopic)); };
+    const auto write = [&](const std::string& to, const Dictionary& options) {
+        ASSERT_TRUE(ann.send(to, {to}, options, ann.openTopic));
+    };
 
     bobsDesk.stop();
     phone.setFact(facts::wifi, false);
@@ -323,7 +337,8 @@ TEST_F(Messages, ReachOtherPeopleByTheirAddresses) {
 
     Texts known;
     ann.program.run([&] {
-        ann.program.keep(std::make_unique<QDNAddressQuery>(Texts{"nobody@example.com", "BOB@example.com"}, Program::current().mainQueue,
+        ann.program.keep(std::make_unique<QDNAddressQuery>(Texts{"nobody@example.com", "BOB@example.com"},
+                                                           Program::current().mainQueue,
                                                            [&](const Result<Texts>& found) { known = *found; }));
     });
     world.settle();
@@ -331,7 +346,8 @@ TEST_F(Messages, ReachOtherPeopleByTheirAddresses) {
 }
 
 TEST_F(Messages, OfAnAccountAreDroppedAtItsSignOut) {
-    EXPECT_TRUE(atDesk.send("for Ann", {TestCorrespondent::destinationOf(phone)}, {{QDNSendMessageOptionNonWakingKey, true}}));
+    EXPECT_TRUE(
+        atDesk.send("for Ann", {TestCorrespondent::destinationOf(phone)}, {{QDNSendMessageOptionNonWakingKey, true}}));
     const Subscription hold = ann.program.run(QDNService::holdDelivery);
     world.settle();
     cut(desk);
@@ -355,7 +371,9 @@ TEST_F(Messages, StartNothingOnADeviceWithoutAnAccount) {
 }
 
 TEST_F(Messages, ServerBagsAreReadAtEachCall) {
-    const auto read = [&](int type) { return phone.run([=] { return QDNServerBag::sharedInstanceForBagType(type).objectForKey("limit"); }); };
+    const auto read = [&](int type) {
+        return phone.run([=] { return QDNServerBag::sharedInstanceForBagType(type).objectForKey("limit"); });
+    };
     phone.setFact(facts::serverBags, Dictionary{{"1", Dictionary{{"limit", 7}}}});
     EXPECT_TRUE(read(0).isNull());
     EXPECT_EQ(read(1).to<int>(), 7);

@@ -25,7 +25,8 @@ std::vector<QDNDevice> Roster::devices(const Topic& topic) {
 
 std::optional<QDNDevice> Roster::find(const Topic& topic, std::string_view destination) {
     for (QDNDevice& device : devices(topic))
-        if (destination == QDNDefaultPairedDevice ? device.isDefaultPairedDevice : destination == QDNCopyIDForDevice(device))
+        if (destination == QDNDefaultPairedDevice ? device.isDefaultPairedDevice
+                                                  : destination == QDNCopyIDForDevice(device))
             return std::move(device);
     return std::nullopt;
 }

@@ -23,7 +23,8 @@ bool Sends::hasRoom(const std::string& topic, std::size_t size, std::uint64_t le
 }
 
 const Posting* Sends::nextToPost() {
-    for (auto next = sends_.upper_bound(lastPosted_); next != sends_.end() && bytesUnderWay_ < bytesUnderWayMax; ++next) {
+    for (auto next = sends_.upper_bound(lastPosted_); next != sends_.end() && bytesUnderWay_ < bytesUnderWayMax;
+         ++next) {
         lastPosted_ = next->first;
         if (next->second.stored) continue;
         bytesUnderWay_ += next->second.size;
@@ -54,7 +55,9 @@ std::optional<Sends::Send> Sends::take(const std::string& key) {
     return send;
 }
 
-const Sends::Send* Sends::firstToExpire() const { return deadlines_.empty() ? nullptr : &sends_.at(deadlines_.begin()->second); }
+const Sends::Send* Sends::firstToExpire() const {
+    return deadlines_.empty() ? nullptr : &sends_.at(deadlines_.begin()->second);
+}
 
 // One that is forgotten here goes to the topic's first delegate.
 void Sends::awaitReceipt(const Send& send) {

@@ -25,4 +25,4 @@ inline constexpr std::string_view kinvaleUnlockView = "KinvaleUnlock", autoUnloc
 namespace facts {
 // A notify name, posted when a fact whose name begins with "account" is set.
 inline constexpr const char* accountChangedName = "com.velmar.device.accountChanged";
-}
+}  // namespace facts

@@ -74,8 +74,11 @@ void MemoryEther::inside(const std::function<void(etherd::Neighbourhood&)>& acti
     entrance_->queue().sync([&] { action(Program::current().find<Switchboard>()->neighbourhood); });
 }
 
-void MemoryEther::pushToAccount(const std::string& account, const std::string& topic, const Dictionary& userInfo) const {
-    inside([&](etherd::Neighbourhood& hood) { *hood.service<etherd::PushService>()->pushToAccount(account, topic, userInfo); });
+void MemoryEther::pushToAccount(const std::string& account, const std::string& topic,
+                                const Dictionary& userInfo) const {
+    inside([&](etherd::Neighbourhood& hood) {
+        *hood.service<etherd::PushService>()->pushToAccount(account, topic, userInfo);
+    });
 }
 
 Subscription MemoryEther::advertise(const Bytes& advertisement) {

@@ -21,7 +21,8 @@ public:
     explicit TestCorrespondent(TestDevice& device, std::vector<std::string> topics = {topic, openTopic});
 
     // On the first topic unless another is named; starts the program if need be. The world has not settled yet.
-    Result<std::string> send(const std::string& text, const QDNService::Destinations& to, const Dictionary& options = {}, std::string_view on = {});
+    Result<std::string> send(const std::string& text, const QDNService::Destinations& to,
+                             const Dictionary& options = {}, std::string_view on = {});
     static std::string destinationOf(const TestDevice& device);
 
     QDNService& service(std::string_view on = {});  // inside program.run()

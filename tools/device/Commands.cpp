@@ -12,8 +12,8 @@
 #include "tools/device/PasscodeCommand.h"
 #include "tools/device/PowerCommand.h"
 #include "tools/device/PreferenceCommands.h"
-#include "tools/device/ScreenCommands.h"
 #include "tools/device/PushCommand.h"
+#include "tools/device/ScreenCommands.h"
 #include "tools/device/StoreCommand.h"
 
 std::span<const DeviceCommand> allDeviceCommands() {

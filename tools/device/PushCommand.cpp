@@ -13,6 +13,7 @@ Result<void> pushCommand(const Path&, Arguments arguments) {
 
     Error answer;
     const auto connection = kondu::Connection::toService(std::string(push::serviceName), Program::current().mainQueue);
-    connection->synchronousRemote<push::CourierPush>(30s)->pushHere(arguments[0], *userInfo, [&](Error error) { answer = std::move(error); });
+    connection->synchronousRemote<push::CourierPush>(30s)->pushHere(arguments[0], *userInfo,
+                                                                    [&](Error error) { answer = std::move(error); });
     return answer;
 }
