@@ -1,6 +1,7 @@
 #include "Daemon/Features.h"
 
 #include "Daemon/browsing/BrowsingRows.h"
+#include "Daemon/core/streams/SDServiceManager.h"
 #include "Daemon/flicket-receive/ReceiveManagerRows.h"
 #include "Daemon/flicket/receiver/ReceiverRows.h"
 #include "Daemon/flicket/sender/SenderRows.h"
@@ -42,8 +43,18 @@ void connectScreen(CoreRegistry&) {
 }  // namespace
 
 std::vector<AddRows> allFeatures() {
+    // clang-format off
     return {
-        connectMetrics,  addKeyServices,        addAccountAgentRows, addBrowsingRows, addContactHashRows,
-        addReceiverRows, addReceiveManagerRows, addSenderRows,       connectScreen,
+        connectMetrics,
+        addKeyServices,
+        addAccountAgentRows,
+        addBrowsingRows,
+        addContactHashRows,
+        addReceiverRows,
+        addReceiveManagerRows,
+        addSenderRows,
+        connectScreen,
+        addCompanionStreamRows,
     };
+    // clang-format on
 }

@@ -42,10 +42,12 @@ private:
 
 ConveyDaemon::ConveyDaemon(const std::vector<AddRows>& features)
     : registry_(collectRows(features)),
+      companionEndpoint_(registry_, SFMainQueue()),
       legacyEndpoint_(std::make_shared<LegacyEndpoint>(registry_->browser)),
       features_(SFMainQueue()) {}
 
 ConveyDaemon::~ConveyDaemon() {
+    companionEndpoint_.invalidate();
     legacyEndpoint_->invalidate();
     if (server_) server_->invalidate();
     features_.invalidate();
@@ -74,6 +76,8 @@ void ConveyDaemon::start() {
 
 void ConveyDaemon::finishStart() {
     features_.start(registry_->features, Phase::last);
+    SDStatusMonitor::sharedMonitor()->announceMissedSignOut();
+    companionEndpoint_.resume();  // not earlier, or a feature could miss a sign-out
     daemon_log.notice("Started");
     NotifyName(std::string(kSFDaemonStartedName)).post();
     deliveryHold_.cancel();

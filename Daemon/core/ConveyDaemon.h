@@ -2,6 +2,7 @@
 
 #include "Daemon/core/LegacyEndpoint.h"
 #include "Daemon/core/SDKonduServer.h"
+#include "Daemon/core/SDKonduSession.h"
 
 // The daemon's services and its features. Lives on the main queue for as long as the program runs.
 class ConveyDaemon : public std::enable_shared_from_this<ConveyDaemon> {
@@ -18,6 +19,7 @@ private:
     std::string state(std::string_view what) const;
 
     const std::shared_ptr<const CoreRegistry> registry_;
+    SDKonduSession companionEndpoint_;
     const std::shared_ptr<LegacyEndpoint> legacyEndpoint_;
     std::shared_ptr<SDKonduServer> server_;
     Subscription deliveryHold_;  // device messages wait until every feature is ready for them

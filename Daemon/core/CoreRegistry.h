@@ -3,12 +3,13 @@
 #include "Daemon/core/BrowserWorker.h"
 #include "Daemon/core/OperationWorkers.h"
 #include "platform/queues/Queue.h"
-#include "platform/values/Error.h"
+#include "platform/values/Result.h"
 
 class SDKonduConnection;
 namespace kondu {
 struct Call;
-}
+class Target;
+}  // namespace kondu
 
 // When a feature is created, and on which queue it is called from then on.
 enum class Phase {
@@ -66,12 +67,34 @@ struct AssertionRow {
     Task onFirst, onLast;
 };
 
+// Makes the objects of one kind that the companion endpoint hands out, on the main queue.
+struct CompanionRow {
+    enum class Kind {
+        serviceManager,
+        hotspotSession,
+        unlockManager
+    };  // a client's objects are cleaned up in this order
+    struct Request {
+        kondu::Peer client;
+        std::shared_ptr<kondu::Target> clientProxy;  // of a hotspot session
+        Task finished;  // for an object that ends before its client, from any queue: it is then not cleaned up
+    };
+    struct Object {
+        std::shared_ptr<kondu::Target> target;
+        Task cleanUp;  // once, when the client has gone
+    };
+
+    Kind kind;
+    std::function<Result<Object>(const Request&)> make;
+};
+
 // All that the features hand to the core. Filled on the main queue before anything is started.
 struct CoreRegistry {
     std::vector<Feature> features;
     std::vector<ClientRequest> requests;
     std::vector<DiagnosticWord> diagnosticWords;
     std::vector<AssertionRow> assertions;
+    std::vector<CompanionRow> companionObjects;
     OperationWorkers workers;
     BrowserWorker::Factory browser;
 };

@@ -133,7 +133,8 @@ public:
     bool myVelmarIDIsManaged() const;
     bool signedIntoPrimaryNimbrelAccount() const;
     bool eduModeEnabled() const;
-    void handleVelmarAccountSignIn();
+    void announceMissedSignOut();       // of the account that was signed in when the daemon last looked
+    void handleVelmarAccountSignIn();   // announced only while there is an account
     void handleVelmarAccountSignOut();  // announced once the account store has no account, now or at its next change
     std::optional<std::string> myAltQSID() const;
     bool altQSIDNeedsFixing() const;

@@ -2,9 +2,11 @@
 
 #include "Daemon/status/ContactForms.h"
 #include "Daemon/status/Hashing.h"
+#include "Daemon/status/Preferences.h"
 #include "Daemon/status/StatusState.h"
 #include "Daemon/status/WakeAdvertisement.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/Defaults.h"
 #include "platform/settings/ManagedFacts.h"
 #include "vuvidir/Logs.h"
 
@@ -52,7 +54,22 @@ void SDStatusMonitor::State::watchAccount() {
         keep(center->observe(name, [identityChanged](const Notification&) { identityChanged(); }));
 }
 
+namespace {
+
+constexpr std::string_view lastAccountKey = "LastAccount";
+
+std::optional<std::string> lastAccount() { return Defaults(daemonDefaultsDomain).text(lastAccountKey); }
+
+void rememberAccount(const std::optional<std::string>& name) {
+    if (name == lastAccount()) return;
+    if (const Error error = Defaults(daemonDefaultsDomain).set(lastAccountKey, name ? Value(*name) : Value()).error())
+        daemon_log.error("The account cannot be remembered: %@", error);
+}
+
+}  // namespace
+
 void SDStatusMonitor::State::accountsChanged() {
+    if (!lastAccount()) rememberAccount(monitor.myVelmarID());
     clearAccountInfo();
     rebuildMeCard();
     updateDiscoverableMode();
@@ -80,11 +97,20 @@ void SDStatusMonitor::State::clearAccountInfo() {
 }
 
 void SDStatusMonitor::State::announceSignOut() {
+    rememberAccount({});
     clearAccountInfo();
     center->post(kStatusVelmarAccountSignOut);
 }
 
+void SDStatusMonitor::announceMissedSignOut() {
+    const auto current = myVelmarID();
+    if (const auto last = lastAccount(); last && last != current) state_->announceSignOut();
+    rememberAccount(current);
+}
+
 void SDStatusMonitor::handleVelmarAccountSignIn() {
+    if (!myVelmarID()) return daemon_log.notice("No account is signed in, ignoring the sign-in");
+    announceMissedSignOut();
     state_->signOutPending = false;
     state_->clearAccountInfo();
     state_->center->post(kStatusVelmarAccountSignIn);

@@ -86,6 +86,8 @@ Result<void> signInAccount(const std::string& username, std::string_view passwor
     const std::string token = answer.get("accountToken", "");
     if (account.altQSID.empty() || token.empty())
         return failure(authenticationError::badAnswer, "the account server's answer is incomplete");
+    if (const auto former = AccountStore().primaryAccount(); former && former->username != username)
+        TRY(signOutAccount());
     TRY(Keychain().removeAll(Keychain::Kind::token, username));
     TRY(Keychain().setToken(username, accountTokenService, token));
     return AccountStore().setPrimaryAccount(account);

@@ -50,7 +50,8 @@ class Accounts(unittest.TestCase):
         self.server.script("fetchCertificate", wait_milliseconds=600_000)
         self.server.sign_in(self.phone, ANN, wait=False)
         wait_for(lambda: "fetchCertificate" in self.requests())
-        self.assertIn("sign out first", self.phone.run("device", "account", "sign-in", BOB, check=False).stderr)
+        self.assertEqual(self.phone.run("device", "account", "sign-in", BOB, input="wrong", check=False).returncode, 1)
+        self.assertEqual(self.phone.tool("get", "account"), ANN)
 
         self.phone.tool("account", "sign-out")
         self.assertEqual(list((self.phone.folder / "Library/Keychain").iterdir()), [])

@@ -9,6 +9,7 @@
 #include "platform/values/Archive.h"
 #include "platform/values/Json.h"
 #include "platform/values/Text.h"
+#include "tests/probe/CompanionProbe.h"
 #include "tests/probe/HoldCommands.h"
 #include "tests/probe/NeighbourProbe.h"
 #include "vuvidir/LegacyMessages.h"
@@ -20,6 +21,9 @@
 namespace {
 
 constexpr std::string_view usage = R"(usage: probe COMMAND
+  companion sign-in|sign-out    tell the companion endpoint
+  offer-stream NAME    offer a companion service, and print its ticket
+  open-stream TICKET   open a stream; both take --send FILE, --save FILE, --close-after BYTES, --pause MILLISECONDS
   ping                 wait for any answer of the client service
   wait-started         print "started", then "served", at each start of the daemon
   state [WHAT]         print the state dump
@@ -164,5 +168,6 @@ private:
 
 void startProbe(const Arguments& arguments) {
     if (arguments.empty()) return finish(usage, 2);
+    if (runCompanionProbe(arguments)) return;
     Program::current().shared<Probe>()->run(arguments[0], {arguments.begin() + 1, arguments.end()});
 }

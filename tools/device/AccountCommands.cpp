@@ -5,11 +5,13 @@
 #include "platform/crypto/Certificate.h"
 #include "platform/devices/Devices.h"
 #include "platform/http/HttpUrl.h"
+#include "platform/kondu/Connection.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/values/Text.h"
 #include "tools/cli/SecretInput.h"
 #include "vuvidir/SFClient.h"
+#include "vuvidir/SFCompanionProtocols.h"
 
 namespace {
 
@@ -41,6 +43,13 @@ void hurryAgent(const Path& folder, const std::string& requestType = "triggerVer
     });
 }
 
+// A daemon that is not reached notices a sign-out at its next start.
+void tellDaemon(const Path& folder, void (SFCompanionProtocol::*news)(kondu::Reply<Error>)) {
+    if (!isDeviceRunning(folder)) return;
+    const auto connection = kondu::Connection::toService(std::string(kSFCompanionServiceName), SFMainQueue());
+    std::invoke(news, connection->synchronousRemote<SFCompanionProtocol>(answerLimit), [](const Error&) {});
+}
+
 Result<void> setServer(const std::string& url, const Path& anchorFile) {
     if (!HttpUrl::parse(url)) return posixError(posix::invalidArgument, url + " is no https URL");
     const Certificate anchor = TRY(Certificate::fromPem(asText(TRY(readFile(anchorFile)))));
@@ -55,8 +64,7 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const bool hurry = takeFlag(arguments, "--now");
     if (arguments.size() != 1 || url.has_value() != anchor.has_value()) return cli::misuse();
     const auto account = AccountStore().primaryAccount();
-    if (account && (url || account->username != arguments[0]))
-        return posixError(posix::busy, account->username + " is signed in; sign out first");
+    if (account && url) return posixError(posix::busy, account->username + " is signed in; sign out first");
     if (url) TRY(setServer(*url, *anchor));
     if (!AccountServerBag().namesServer())
         return posixError(posix::invalidArgument, "this device has no account server yet; give --server and --anchor");
@@ -64,14 +72,17 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const auto password = readSecretLine("Password: ");
     if (!password) return cli::misuse();
     TRY(signInAccount(arguments[0], asText(*password)));
+    tellDaemon(folder, &SFCompanionProtocol::velmarAccountSignedIn);
     // With the same account as before the agent sees no change, and may be waiting for up to a day after a refusal.
-    if (account || hurry) hurryAgent(folder, account ? "triggerPush" : "triggerVerify");
+    const bool again = account && account->username == arguments[0];
+    if (again || hurry) hurryAgent(folder, again ? "triggerPush" : "triggerVerify");
     return {};
 }
 
 Result<void> accountSignOutCommand(const Path& folder, Arguments arguments) {
     if (!arguments.empty()) return cli::misuse();
     TRY(signOutAccount());
+    tellDaemon(folder, &SFCompanionProtocol::velmarAccountSignedOut);
     hurryAgent(folder);
     return {};
 }

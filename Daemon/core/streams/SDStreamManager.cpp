@@ -1,0 +1,133 @@
+#include "Daemon/core/streams/SDStreamManager.h"
+
+#include <algorithm>
+
+#include "Daemon/metrics/DaemonMetrics.h"
+#include "Daemon/status/SDStatusMonitor.h"
+#include "platform/crypto/Ciphers.h"
+#include "platform/notices/NotificationCenter.h"
+#include "platform/settings/DeviceFacts.h"
+#include "vuvidir/Errors.h"
+#include "vuvidir/Logs.h"
+#include "vuvidir/NodeKinds.h"
+#include "vuvidir/Queues.h"
+
+namespace {
+
+constexpr std::size_t tokenSize = 32, publishedNameSize = 8;
+
+Result<SigningIdentity> ownIdentity() {
+    if (auto identity = SDStatusMonitor::sharedMonitor()->copyMyVelmarIDSecIdentity()) return *std::move(identity);
+    return SFStatusError(kSFStatusNoAccount);
+}
+
+}  // namespace
+
+SDStreamManager::SDStreamManager()
+    : queue_(SFMainQueue()), network_(Network::current()), discovery_(ServiceDiscovery::current()) {
+    const auto observe = [this](std::string_view name, Task action) {
+        observers_.push_back(NotificationCenter::current()->observe(
+            name, [queue = queue_, task = Task(lifetime_.guard(std::move(action)))](const Notification&) {
+                queue->async(task);
+            }));
+    };
+    observe(kStatusDebugInfoRequested, [this] { logState(); });
+    observe(kStatusVelmarAccountSignOut, [this] { signedOut(); });
+}
+
+Result<SFCompanionTicket> SDStreamManager::offer(const Owner& owner, const std::string& name,
+                                                 std::shared_ptr<SFCompanionServiceClient> client) {
+    queue_->assertCurrent();
+    if (!client || name.empty() || name.size() > serviceNameSizeMax) return SFStatusError(kSFStatusParameter);
+    if (offers_.size() >= servicesMax) return posixError(posix::noMemory);
+    TRY(ownIdentity());
+    TRY(ensureListening());
+    std::erase_if(offers_, [&](const Offer& offer) { return offer.service.owner == owner && offer.name == name; });
+
+    Device& device = queue_->program.device;
+    offers_.push_back({name, toHex(device.random.bytes(tokenSize)), {owner, std::move(client)}});
+    return SFCompanionTicket{Facts(device).get(facts::deviceID), name, offers_.back().token, publishedName_};
+}
+
+Result<void> SDStreamManager::ensureListening() {
+    if (publication_) return {};
+    const auto accepted = [this](NetworkConnection connection) {
+        if (const auto handler = addHandler())
+            (*handler)->answer(std::move(connection.stream), [this](const auto& ticket) { return serviceFor(ticket); });
+    };
+    auto listener = network_->listen(usualPort, "", queue_, accepted);
+    if (!listener) listener = TRY(network_->listen(0, "", queue_, accepted));
+
+    publishedName_ = toHex(queue_->program.device.random.bytes(publishedNameSize));
+    const ServiceInstance instance{publishedName_, std::string(kSDCompanionServiceType), std::string(kSFLocalDomain)};
+    publication_ = TRY(discovery_->publish(instance, listener->port, {}, allInterfaces, [this](const Error& error) {
+        if (!error) return;
+        daemon_log.error("The companion services cannot be published: %@", error);
+        withdrawIf([](const Offer&) { return true; });
+    }));
+    listener_ = std::move(*listener);
+    return {};
+}
+
+void SDStreamManager::withdraw(const Owner& owner, const std::string& name) {
+    withdrawIf([&](const Offer& offer) { return offer.service.owner == owner && offer.name == name; });
+}
+
+void SDStreamManager::withdrawIf(const std::function<bool(const Offer&)>& goes) {
+    queue_->assertCurrent();
+    std::erase_if(offers_, goes);
+    if (!offers_.empty()) return;
+    listener_ = {};
+    publication_ = nullptr;
+}
+
+void SDStreamManager::open(const Owner& owner, SFCompanionTicket ticket,
+                           std::shared_ptr<SFCompanionStreamEnd> clientsEnd, SFCompanionStreamReply reply) {
+    queue_->assertCurrent();
+    if (!clientsEnd || ticket.name.empty() || ticket.token.empty())
+        return reply.fail(SFStatusError(kSFStatusParameter));
+    const auto handler = addHandler();
+    if (!handler) return reply.fail(handler.error());
+    (*handler)->call(network_, *discovery_, std::move(ticket), owner, std::move(clientsEnd), std::move(reply));
+}
+
+// Strangers keep nobody out: the oldest connection that has proved nothing gives way.
+Result<std::shared_ptr<SDStreamHandler>> SDStreamManager::addHandler() {
+    SigningIdentity identity = TRY(ownIdentity());
+    if (handlers_.size() >= connectionsMax) {
+        const auto unproven = std::ranges::find_if(handlers_, [](const auto& handler) { return !handler->owner(); });
+        if (unproven == handlers_.end()) return posixError(posix::noMemory, "there are too many streams");
+        (*unproven)->cut(posixError(posix::connectionAborted));
+        handlers_.erase(unproven);
+    }
+    const auto finished = lifetime_.guard([this](SDStreamHandler& ended) {
+        std::erase_if(handlers_, [&](const auto& handler) { return handler.get() == &ended; });
+    });
+    return handlers_.emplace_back(std::make_shared<SDStreamHandler>(queue_, std::move(identity), finished));
+}
+
+std::optional<SDStreamHandler::Service> SDStreamManager::serviceFor(const SFCompanionTicket& ticket) const {
+    for (const Offer& offer : offers_)
+        if (offer.name == ticket.service && ciphers::equalInConstantTime(asBytes(offer.token), asBytes(ticket.token)))
+            return offer.service;
+    return {};
+}
+
+void SDStreamManager::ownerHasGone(const Owner& owner) {
+    withdrawIf([&](const Offer& offer) { return offer.service.owner == owner; });
+    for (const auto& handler : handlers_)
+        if (handler->owner() == owner.get()) handler->ownerHasGone();
+}
+
+void SDStreamManager::signedOut() {
+    withdrawIf([](const Offer&) { return true; });
+    for (const auto& handler : handlers_) handler->cut(SFStatusError(kSFStatusNoAccount));
+}
+
+void SDStreamManager::logState() const {
+    std::vector<std::string> lines;
+    for (const Offer& offer : offers_)
+        lines.push_back(formatText("Service: %@ of %@", offer.name, offer.service.owner->bundleID));
+    for (const auto& handler : handlers_) lines.push_back(handler->description());
+    logDebugClassInfo("SDStreamManager", lines);
+}

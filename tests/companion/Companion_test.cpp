@@ -1,0 +1,244 @@
+#include <gtest/gtest.h>
+
+#include "Daemon/core/SDConnectionManager.h"
+#include "Daemon/core/TestConveyd.h"
+#include "Daemon/core/streams/SDServiceManager.h"
+#include "Daemon/core/streams/SDStreamManager.h"
+#include "Daemon/status/StatusNames.h"
+#include "VelmarIDAgent/TestAccounts.h"
+#include "platform/dnssd/MemoryDiscovery.h"
+#include "platform/net/MemoryNetwork.h"
+#include "platform/notices/NotificationCenter.h"
+#include "platform/settings/AccountFacts.h"
+#include "vuvidir/Errors.h"
+#include "vuvidir/SFCompanionServiceManager.h"
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+struct Companion : testing::Test {
+    // A device with an app, and all that the app has heard of its one stream.
+    struct Side {
+        TestDevice* device;
+        TestProgram *daemon, *app;
+        SFCompanionServiceManager* manager;
+        SFCompanionStream* stream = nullptr;
+        Texts events;
+        Bytes received;
+        std::optional<std::vector<Task>> untaken;  // set: the app reads nothing for now
+
+        void use(const SFCompanionServiceManager::StreamRef& opened) {
+            events.push_back("open");
+            stream = app->keep(opened).get();
+            stream->closed = [this](const Error& error) { events.push_back(error ? "cut" : "closed"); };
+            stream->received = [this](const Bytes& data, Task taken) {
+                append(received, data);
+                untaken ? untaken->push_back(std::move(taken)) : taken();
+            };
+        }
+    };
+
+    Side& addSide(const std::string& name, const std::string& account) {
+        TestDevice& device = world.addDevice(name);
+        device.publishInEachProgram<Network>(network.host(name));
+        device.publishInEachProgram<ServiceDiscovery>(discovery.host(name));
+        if (!account.empty()) accounts.signIn(device, {account});
+        TestProgram& daemon = installConveyd(device, {addAccountAgentRows, addCompanionStreamRows});
+        TestProgram& app = device.client({.identifier = "com.example.app"});
+        const auto& manager = app.keep(app.run([] { return std::make_shared<SFCompanionServiceManager>(); }));
+        world.settle();
+        return sides.emplace_back(Side{&device, &daemon, &app, manager.get()});
+    }
+    Result<Dictionary> offer(Side& side) {
+        Result<Dictionary> ticket = Dictionary();
+        side.app->run([&] {
+            side.manager->offerService(
+                "notes", [&side](const auto& stream) { side.use(stream); }, [&](auto made) { ticket = made; });
+        });
+        world.advance(1s);
+        return ticket;
+    }
+    void open(Side& side, const Dictionary& ticket) {
+        side.app->run([&] {
+            side.manager->openStream(
+                ticket, [&side](const auto& stream) { stream ? side.use(*stream) : side.events.push_back("failed"); });
+        });
+        world.advance(SDStreamHandler::acceptLimit + 1s);
+    }
+
+    std::deque<Side> sides;
+    TestWorld world;
+    MemoryNetwork network{world.engine};
+    MemoryDiscovery discovery;
+    TestAccounts accounts{world};
+    Side &phone = addSide("phone", "ann@example.com"), &desk = addSide("desk", "ann@example.com");
+};
+
+TEST_F(Companion, ASlowReaderSlowsTheWriterAndAClosedStreamOutlivesItsClient) {
+    const Dictionary ticket = *offer(phone);
+    open(desk, ticket);
+    phone.untaken.emplace();
+    const Bytes data = desk.device->device.random.bytes(7 << 20);
+    desk.app->run(
+        [&] { desk.stream->write(data, [&](const Error& error) { desk.events.push_back(error ? "lost" : "left"); }); });
+    phone.app->run([&] { phone.stream->write(asBytes("hello")); });
+    world.advance(1h);
+    EXPECT_EQ(asText(desk.received), "hello");
+    EXPECT_EQ(desk.events, Texts{"open"});
+    EXPECT_LE(phone.received.size(), SFCompanionStreamEnd::unconfirmedMax);
+
+    const auto log = std::make_shared<MemoryLog>(LogOptions{.showsPrivate = true});
+    phone.daemon->program().publish<LogSink>(log);
+    phone.daemon->run([] { NotificationCenter::current()->post(kStatusDebugInfoRequested); });
+    desk.app->run([&] { desk.stream->close(); });
+    world.advance(1s);
+    EXPECT_TRUE(log->contains("Service: notes of com.example.app"));
+    EXPECT_FALSE(log->contains(ticket.get("token", "")));
+    desk.app->kill();
+    world.advance(1s);
+
+    phone.app->run([&] {
+        const auto untaken = *std::exchange(phone.untaken, std::nullopt);
+        for (const Task& taken : untaken) taken();
+    });
+    world.advance(1s);
+    EXPECT_TRUE(phone.received == data);
+    EXPECT_EQ(phone.events, (Texts{"open", "closed"}));
+    EXPECT_EQ(network.connectionsOpen(), 0);
+}
+
+TEST_F(Companion, OnlyTheSameAccountWithTheTokenGetsAStream) {
+    Side &bob = addSide("bob", "bob@example.com"), &nobody = addSide("nobody", "");
+    EXPECT_EQ(offer(nobody).error().code, kSFStatusNoAccount);
+    const Dictionary ticket = *offer(phone);
+    Dictionary guessed = ticket;
+    guessed["token"] = std::string(64, '0');
+    open(bob, ticket);
+    open(nobody, ticket);
+    open(desk, guessed);
+    for (const Side* side : {&bob, &nobody, &desk}) EXPECT_EQ(side->events, Texts{"failed"});
+
+    // Bob again, who now trusts any server; and enough silent strangers to fill every place.
+    std::vector<std::unique_ptr<Stream>> strangers;
+    std::vector<Subscription> attempts;
+    std::size_t bytesForBob = 0;
+    bob.app->run([&] {
+        for (std::size_t count = 0; count <= SDStreamManager::connectionsMax; ++count)
+            attempts.push_back(Network::current()->connect(
+                {"phone", SDStreamManager::usualPort}, {}, SFMainQueue(),
+                [&](Result<NetworkConnection> made) { strangers.push_back(std::move(made->stream)); }));
+    });
+    world.advance(1s);
+    std::optional<SDCompanionStream> forged;
+    bob.app->run([&] {
+        forged.emplace(TlsStream::connect(std::move(strangers.back()),
+                                          {.trust = [](const auto&) { return true; },
+                                           .identity = [&] { return accounts.identityOf({"bob@example.com"}); }})
+                           .stream);
+        forged->start(SFMainQueue(), {[&] { return ++bytesForBob, false; }, {}, [](const Error&) {}});
+        forged->send(SDCompanionStream::Type::request, ticket);
+    });
+    world.advance(1s);
+    EXPECT_EQ(bytesForBob, 0u);
+    EXPECT_EQ(phone.events, Texts{});
+
+    open(desk, ticket);
+    EXPECT_EQ(desk.events, (Texts{"failed", "open"}));
+    bob.app->run([&] { forged.reset(), strangers.clear(), attempts.clear(); });
+
+    phone.app->run([&] { phone.manager->withdrawService("notes"); });
+    world.settle();
+    open(desk, ticket);
+    EXPECT_EQ(desk.events, (Texts{"failed", "open", "failed"}));
+}
+
+TEST_F(Companion, EachEndHearsOnceHowItsStreamHasEnded) {
+    const auto close = [](Side& side) { side.app->run([&] { side.stream->close(); }); };
+    const auto signOut = [] { NotificationCenter::current()->post(kStatusVelmarAccountSignOut); };
+    const Texts closed{"open", "closed"}, cut{"open", "cut"};
+    const struct {
+        const char* name;
+        std::function<void(Side&)> happens;
+        Texts there, atDesk;
+    } cases[] = {
+        {"one-closes", close, closed, closed},
+        {"both-close", [&](Side& side) { close(side), close(desk); }, closed, closed},
+        {"network", [&](Side&) { network.resetConnections("desk"); }, cut, cut},
+        {"daemon", [](Side& side) { side.daemon->restart(); }, cut, cut},
+        {"sign-out", [&](Side& side) { side.daemon->run(signOut); }, cut, cut},
+        {"client", [](Side& side) { side.app->kill(); }, {"open"}, cut},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Side& side = addSide(c.name, "ann@example.com");
+        open(desk, *offer(side));
+        c.happens(side);
+        world.advance(20s);
+        EXPECT_EQ(side.events, c.there);
+        EXPECT_EQ(std::exchange(desk.events, {}), c.atDesk);
+        EXPECT_EQ(network.connectionsOpen(), 0);
+    }
+}
+
+struct CompanionEndpoint : testing::Test {
+    void addRows(CoreRegistry& registry) {
+        registry.companionObjects.push_back(
+            {CompanionRow::Kind::unlockManager, [this](const CompanionRow::Request& request) {
+                 finishers.push_back(request.finished);
+                 const auto target = kondu::makeTarget(
+                     [this](const kondu::Call& call) { notes.push_back(call.connection->peer().bundle); });
+                 return CompanionRow::Object{target, [this] { notes.push_back("cleaned up"); }};
+             }});
+        for (const auto name : {kStatusVelmarAccountSignIn, kStatusVelmarAccountSignOut})
+            Program::current().shared<std::vector<Subscription>>()->push_back(NotificationCenter::current()->observe(
+                name, [this, name](const Notification&) { notes.emplace_back(name.substr(name.find("Sign"))); }));
+    }
+    Texts notesAfter(const std::function<void(SFCompanionProtocol&)>& call) {
+        call(*connection.remote<SFCompanionProtocol>());
+        world.advance(20s);
+        return std::exchange(notes, {});
+    }
+
+    Texts notes;
+    std::vector<Task> finishers;
+    TestWorld world;
+    TestDevice& phone = world.addDevice();
+    TestProgram& daemon = installConveyd(phone, {[this](CoreRegistry& registry) { addRows(registry); }});
+    TestProgram& app = phone.client({.identifier = "app"});
+    kondu::Connection& connection =
+        *app.keep(kondu::Connection::toService(std::string(kSFCompanionServiceName), app.program().mainQueue));
+};
+
+TEST_F(CompanionEndpoint, HandsOutSoManyObjectsAndCleansThemUpOnce) {
+    const auto use = [this](const std::shared_ptr<kondu::Target>& object, const Error& error) {
+        object ? object->receive({"anything"}) : notes.push_back(std::to_string(error.code));
+    };
+    EXPECT_EQ(notesAfter([&](auto& endpoint) { endpoint.createHotspotSessionForClientProxy(nullptr, use); }),
+              Texts{"-6735"});
+    const auto createUnlock = [&](SFCompanionProtocol& endpoint) { endpoint.createUnlockManagerWithReply(use); };
+    for (int count = 0; count < SDConnectionManager::objectsOfAKindMax; ++count)
+        EXPECT_EQ(notesAfter(createUnlock), Texts{"app"});
+    EXPECT_EQ(notesAfter(createUnlock), Texts{"12"});
+    finishers[0]();
+    finishers[1]();
+    EXPECT_EQ(notesAfter(createUnlock), Texts{"app"});
+    EXPECT_EQ(notesAfter([&](auto&) { connection.invalidate(); }),
+              Texts(SDConnectionManager::objectsOfAKindMax - 1, "cleaned up"));
+}
+
+TEST_F(CompanionEndpoint, AnnouncesSignInsAndSignOutsAsTheAccountStoreHasThem) {
+    const auto signedIn = [](SFCompanionProtocol& endpoint) { endpoint.velmarAccountSignedIn({}); };
+    const auto restart = [this](auto&) { daemon.restart(); };
+    EXPECT_EQ(notesAfter(signedIn), Texts{});
+    phone.setFact(facts::accountName, "ann");
+    EXPECT_EQ(notesAfter(signedIn), Texts{"SignIn"});
+    phone.setFact(facts::accountName, "bob");
+    EXPECT_EQ(notesAfter(signedIn), (Texts{"SignOut", "SignIn"}));
+    EXPECT_EQ(notesAfter(restart), Texts{});
+    phone.setFact(facts::accountName, "");
+    EXPECT_EQ(notesAfter(restart), Texts{"SignOut"}) << "the one that it has missed";
+    EXPECT_EQ(notesAfter(restart), Texts{});
+}
+
+}  // namespace
