@@ -2,6 +2,7 @@
 
 import filecmp
 import os
+import socket
 import subprocess
 import sys
 import tempfile
@@ -20,8 +21,7 @@ SIZE = 64 << 20
 
 
 def published_ports():
-    # avahi-browse sometimes misses the moment at which it has nothing left to resolve.
-    browse = ["timeout", "5", "stdbuf", "-oL", "avahi-browse", "-rpt", "_kinvale._tcp"]
+    browse = ["timeout", "10", "avahi-browse", "-rpt", "_kinvale._tcp"]
     rows = subprocess.run(browse, text=True, capture_output=True).stdout.splitlines()
     return {(fields[3], int(fields[8])) for fields in (row.split(";") for row in rows) if fields[0] == "="}
 
@@ -35,6 +35,8 @@ class Streams(unittest.TestCase):
     def test_between_two_devices_of_one_account(self):
         folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
         self.enterContext(avahi_daemon(folder))
+        # Two names for the machine's addresses would push each other out.
+        subprocess.run(["avahi-set-host-name", socket.gethostname().split(".")[0]], check=True)
         server = self.enterContext(AccountServer())
         server.add(ANN)
         phone, desk = (self.enterContext(Device(name)) for name in ("phone", "desk"))
