@@ -4,17 +4,15 @@ import filecmp
 import os
 import socket
 import subprocess
-import sys
 import tempfile
 import unittest
 from pathlib import Path
 
 from accounts import AccountServer, account_of
+from avahi import avahi_daemon
 from device import Device, wait_for
 from isolation import enter_own_network
 
-sys.path.append(str(Path(__file__).resolve().parents[1] / "send"))
-from receiver import avahi_daemon
 
 ANN = "ann@example.com"
 SIZE = 64 << 20
