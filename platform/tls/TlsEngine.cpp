@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::size_t recordOverheadMax = 128;
+constexpr std::size_t recordOverheadMax = 128, exportedKeySize = 32;
 
 }  // namespace
 
@@ -97,6 +97,14 @@ void TlsEngine::write(ByteView plain) {
 
 void TlsEngine::finish() {
     if (established_ && state_ != State::failed) SSL_shutdown(ssl_);
+}
+
+SecureBytes TlsEngine::exportKey(std::string_view label) const {
+    SecureBytes key(exportedKeySize);
+    if (!established_ ||
+        SSL_export_keying_material(ssl_, key.data(), key.size(), label.data(), label.size(), nullptr, 0, 0) != 1)
+        return {};
+    return key;
 }
 
 void TlsEngine::answerTrust(bool trusted) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/crypto/SecureBytes.h"
 #include "platform/tls/TlsContext.h"
 
 struct bio_method_st;
@@ -30,6 +31,8 @@ public:
     const Error& error() const { return error_; }
     // Leaf first. Only an established connection has proven that the peer holds the leaf's key.
     const CertificateChain& peerChain() const { return peerChain_; }
+
+    SecureBytes exportKey(std::string_view label) const;  // 32 bytes that both sides get; none until established
 
     static int chainArrived(x509_store_ctx_st* check, void*);  // the library's callback
 

@@ -24,6 +24,11 @@ public:
         return engine_.established() ? engine_.peerChain() : CertificateChain();
     }
 
+    SecureBytes exportKey(std::string_view label) const override {
+        Lock lock(mutex());
+        return engine_.exportKey(label);
+    }
+
     void discardInput(Task arrived) override { discarded_ = std::move(arrived); }
 
 private:
@@ -194,8 +199,12 @@ TlsStream::Layer layerOver(std::unique_ptr<Stream> lower, const TlsContext& cont
 
 }  // namespace
 
-TlsStream::Layer TlsStream::accept(std::unique_ptr<Stream> lower, const TlsContext& server) {
-    return layerOver(std::move(lower), server, {});
+TlsStream::Layer TlsStream::accept(std::unique_ptr<Stream> lower, const TlsContext& server, Task established) {
+    return layerOver(std::move(lower), server, {.established = std::move(established)});
+}
+
+TlsStream::Layer TlsStream::connect(std::unique_ptr<Stream> lower, const TlsContext& withSecret, Task established) {
+    return layerOver(std::move(lower), withSecret, {.established = std::move(established)});
 }
 
 TlsStream::Layer TlsStream::connect(std::unique_ptr<Stream> lower, TlsClientOptions options) {

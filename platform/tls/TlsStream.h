@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/crypto/SecureBytes.h"
 #include "platform/streams/Stream.h"
 #include "platform/tls/TlsContext.h"
 
@@ -27,13 +28,15 @@ public:
         std::shared_ptr<TlsStream> tls;  // need not be kept
     };
 
-    static Layer accept(std::unique_ptr<Stream> lower, const TlsContext& server);
+    static Layer accept(std::unique_ptr<Stream> lower, const TlsContext& server, Task established = {});
     static Layer connect(std::unique_ptr<Stream> lower, TlsClientOptions options);
+    static Layer connect(std::unique_ptr<Stream> lower, const TlsContext& withSecret, Task established);
 
     virtual ~TlsStream() = default;
 
     virtual bool established() const = 0;
     virtual CertificateChain peerChain() const = 0;  // leaf first; empty until established, or if there is none
+    virtual SecureBytes exportKey(std::string_view label) const = 0;  // 32 bytes that both sides get, once established
     // On the stream's queue. What arrives from now on is dropped without being decrypted; `arrived` tells of it.
     virtual void discardInput(Task arrived) = 0;
 };

@@ -70,6 +70,37 @@ TEST_F(TlsStreams, CarryBytesWithBackPressureAndHalfClose) {
     EXPECT_EQ(client.events + ", " + server.events, "ended closed 0, ended closed 0");
 }
 
+TEST_F(TlsStreams, ASecretConnectsOnlyThoseWhoShareIt) {
+    using enum TlsRole;
+    const Bytes key(32, 1), otherKey(32, 2);
+    const struct {
+        const char* name;
+        TlsContext ofClient, ofServer;
+        bool connects;
+    } cases[] = {
+        {"the right PIN", TlsContext::withPin(client, "7315"), TlsContext::withPin(server, "7315"), true},
+        {"a wrong PIN", TlsContext::withPin(client, "7316"), TlsContext::withPin(server, "7315"), false},
+        {"the right key", TlsContext::withSharedKey(client, key), TlsContext::withSharedKey(server, key), true},
+        {"a wrong key", TlsContext::withSharedKey(client, otherKey), TlsContext::withSharedKey(server, key), false},
+        {"a certificate for a PIN", TlsContext::withPin(client, "7315"), *TlsContext::server(identity), false},
+        {"a certificate for a key", TlsContext::withSharedKey(client, key), *TlsContext::server(identity), false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        int established = 0;
+        End caller, called;
+        MemoryWire::Ends ends = MemoryWire::connect(engine);
+        caller.start(TlsStream::connect(std::move(ends.first), c.ofClient, [&] { ++established; }), program);
+        called.start(TlsStream::accept(std::move(ends.second), c.ofServer, [&] { ++established; }), program);
+        caller->write(toBytes("secret"));
+        engine.runUntilIdle();
+        EXPECT_EQ(established, c.connects ? 2 : 0);
+        EXPECT_EQ(called.heard, c.connects ? "secret" : "");
+        EXPECT_EQ(caller.layer.tls->exportKey("pairing").size(), c.connects ? 32u : 0u);
+        EXPECT_EQ(caller.layer.tls->exportKey("pairing"), called.layer.tls->exportKey("pairing"));
+    }
+}
+
 TEST_F(TlsStreams, TrustNobodyUnlessToldTo) {
     connect({});
     client->write(toBytes("secret"));
