@@ -115,4 +115,8 @@ std::vector<Bytes> AirService::advertisements() const {
     return all;
 }
 
+std::size_t AirService::repeatingCount() const {
+    return std::ranges::count_if(advertisements_, [](const auto& entry) { return entry.second.repeat.has_value(); });
+}
+
 }  // namespace etherd

@@ -23,6 +23,7 @@ public:
 
     std::vector<Bytes> advertisements() const;
     std::size_t scannerCount() const { return scans_.size(); }
+    std::size_t repeatingCount() const;
 
 private:
     struct Scan : ether::air::Scan {

@@ -85,8 +85,25 @@ TEST_F(Air, WithDuplicatesEachRepeatIsHeardAtAnIntervalWithinBounds) {
     }
 }
 
+TEST_F(Air, AnAdvertisementRepeatsOnlyWhileAScanWouldHearThat) {
+    advertise(sender, {1});
+    const std::pair<Task, std::size_t> steps[] = {
+        {[&] { scan(); }, 0},
+        {[&] { scan({.duplicates = true}); }, 1},
+        {[&] { scan({.senders = {{bluetoothIDOf(desk)}}, .duplicates = true}); }, 0},
+        {[&] { scan({.duplicates = true}), setDistance(desk, phone, 40); }, 0},
+        {[&] { setDistance(desk, phone, 4); }, 1},
+        {[&] { hearer.kill(); }, 0},
+    };
+    for (const auto& step : steps) {
+        step.first();
+        EXPECT_EQ(ether.repeatingCount(), step.second) << &step - steps;
+    }
+}
+
 TEST_F(Air, FiltersGoBySenderAndBytesAndHoldAtOnce) {
     advertise(sender, {0x18, 0x34});
+    scan({.data = {0}});
     const struct {
         ScanFilter filter;
         bool heard;
@@ -102,8 +119,8 @@ TEST_F(Air, FiltersGoBySenderAndBytesAndHoldAtOnce) {
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(&each - cases);
-        hearer.run([&] { scanner.start({}); });  // what this one would hear is under way, and comes too late
-        hearer.run([&] { sightings.clear(), scanner.start({}), scanner.start(each.filter); });
+        // What the first start hears is under way, and comes too late.
+        hearer.run([&] { scanner.start({}), scanner.start(each.filter); });
         world.settle();
         EXPECT_EQ(take().size(), each.heard);
     }

@@ -102,3 +102,9 @@ std::size_t MemoryEther::scannerCount() const {
     inside([&](etherd::Neighbourhood& hood) { count = hood.service<etherd::AirService>()->scannerCount(); });
     return count;
 }
+
+std::size_t MemoryEther::repeatingCount() const {
+    std::size_t count = 0;
+    inside([&](etherd::Neighbourhood& hood) { count = hood.service<etherd::AirService>()->repeatingCount(); });
+    return count;
+}

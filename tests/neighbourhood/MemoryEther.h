@@ -38,6 +38,7 @@ public:
     Subscription advertise(const Bytes& advertisement);
     std::vector<Bytes> advertisements() const;  // what is on the air
     std::size_t scannerCount() const;
+    std::size_t repeatingCount() const;  // advertisements whose timer runs
 
     const Path stateFolder;
     const std::shared_ptr<MemoryLog> log;

@@ -7,6 +7,7 @@
 #include "platform/queues/Program.h"
 #include "platform/queues/Signals.h"
 #include "tools/air/LayoutCommands.h"
+#include "tools/air/SendCommand.h"
 #include "tools/air/ServeCommand.h"
 #include "tools/air/TapCommand.h"
 #include "tools/cli/Commands.h"
@@ -38,6 +39,7 @@ constexpr AirCommand airCommands[] = {
     {"join", "[A [B]]", "Takes away the cuts between two devices, those of one, or all", untilItReturns, joinCommand},
     {"forget", "DEVICE", "Forgets a stopped device, with all that waits from it and for it", untilItReturns, forgetCommand},
     {"tap", "[--payloads]", "Prints a line for each thing carried: time, from, to, service, topic, type, size", untilInterrupted, tapCommand},
+    {"send", "FROM TO TOPIC TYPE [HEX]", "Sends a device message in any name, also a stranger's", untilItReturns, sendCommand},
     {"serve", "", "Keeps the neighbourhood up, and prints the commands for a second machine", untilInterrupted, serveCommand},
 };
 // clang-format on
