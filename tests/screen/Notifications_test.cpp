@@ -30,12 +30,13 @@ struct UserNotes : testing::Test, Responses, SpecimenWorld {
         }));
     }
 
-    Error post(const std::string& identifier, NotificationContent content) {
+    Error post(TestProgram& program, UserNotificationCenter& itsCenter, const NotificationRequest& request) {
         Error answer = posixError(posix::inProgress);
-        poster.run([&] { center.addNotificationRequest({identifier, content}, [&](Error error) { answer = error; }); });
+        program.run([&] { itsCenter.addNotificationRequest(request, [&](Error error) { answer = error; }); });
         world.settle();
         return answer;
     }
+    Error post(const std::string& identifier, NotificationContent content) { return post(poster, center, {identifier, content}); }
 
     Result<void> openNewest() {
         const std::uint64_t number = screen.notifications().back().get("number", 0ull);
@@ -156,8 +157,7 @@ TEST_F(UserNotes, HeldCardsStartNoExtension) {
 
 TEST_F(UserNotes, TheyOutliveTheirPosterButNotTheHomeProcess) {
     TestProgram& early = screen.addRequester("early");
-    early.run([&] { makeCenter(early).addNotificationRequest({"orphan"}); });
-    world.settle();
+    post(early, makeCenter(early), {"orphan"});
     early.kill();
     for (const char* identifier : {"a", "b", "c"}) post(identifier, {});
     poster.run([&] { center.removeNotificationsWithIdentifiers({"b"}); });
@@ -176,8 +176,7 @@ TEST_F(UserNotes, OpeningOneLaunchesItsAppWhichHearsTheResponseLater) {
     phone.publishInEachProgram<AppRegistry>(std::make_shared<AppRegistry>(
         std::vector<AppRecord>{{.bundleIdentifier = specimenIdentifier, .service = specimenApp}}));
     TestProgram& tool = screen.addRequester("tool");
-    tool.run([&] { makeCenter(tool, specimenIdentifier).addNotificationRequest({"a"}); });
-    world.settle();
+    post(tool, makeCenter(tool, specimenIdentifier), {"a"});
     tool.kill();
 
     ASSERT_TRUE(screen.tap("Open"));
@@ -189,18 +188,15 @@ TEST_F(UserNotes, OpeningOneLaunchesItsAppWhichHearsTheResponseLater) {
 
 TEST_F(UserNotes, AreBoundedAndNeedTheEntitlement) {
     TestProgram& other = screen.addRequester("other");
-    other.run([&] { makeCenter(other, "com.example.other").addNotificationRequest({"kept"}); });
-    world.settle();
+    post(other, makeCenter(other, "com.example.other"), {"kept"});
     EXPECT_TRUE(post("huge", {.userInfo = {{"data", Bytes(1 << 20)}}}));
     for (int number = 0; number < 17; ++number)
         EXPECT_FALSE(post(std::to_string(number), {.userInfo = {{"data", Bytes(500 << 10)}}}));
     EXPECT_THAT(heard, ElementsAre("0 dismissed"));
     EXPECT_EQ(listed().front(), "kept");
 
-    Error refusal;
     TestProgram& stranger = phone.client({.identifier = "stranger"});
-    stranger.run([&] { makeCenter(stranger).addNotificationRequest({"x"}, [&](Error error) { refusal = error; }); });
-    world.settle();
+    const Error refusal = post(stranger, makeCenter(stranger), {"x"});
     EXPECT_TRUE(refusal.is(plinthos::errorDomain, static_cast<int>(plinthos::Failure::notEntitled)));
 }
 
