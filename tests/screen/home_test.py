@@ -28,7 +28,7 @@ class Requester:
     def send(self, do, name, **rest):
         self.process.type(json.dumps({"do": do, "id": name, **rest}) + "\n")
 
-    def raise_card(self, name, card="SpecimenCard", **user_info):
+    def raise_card(self, name, card="SpecimenCard", /, **user_info):
         self.send("raise", name, service=CARDS, userInfo=user_info, **{"class": card})
 
     def wait(self, line, count=1):
@@ -191,7 +191,7 @@ class HomeProcess(unittest.TestCase):
             for service in [*built_manifests()[HOME]["Services"], CARDS]:
                 with self.subTest(service), kondu.connect(phone.folder, service) as connection:
                     with self.assertRaises((EOFError, OSError)):
-                        connection.stream.sendall(kondu.frame(kondu.CALL, b"\xff" * 40))
+                        connection.socket.sendall(kondu.frame(kondu.CALL, b"\xff" * 40))
                         connection.receive()
             with kondu.connect(phone.folder, HOME) as connection:
                 self.assertRaises(kondu.Failure, connection.call, "launchApplication", [1], {})

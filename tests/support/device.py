@@ -106,7 +106,7 @@ class Device:
         self.prefix = list(prefix)
         self.environment = {**os.environ, "QUOLM_DEVICE": str(self.folder), "QUOLM_LOG_LEVEL": "10",
                             "HOME": str(self.scratch), "XDG_DATA_HOME": "", "XDG_CONFIG_HOME": "",
-                            "QUOLM_ETHER": str(self.scratch / "ether"),
+                            "QUOLM_ETHER": str(self.scratch / "ether"), "DISPLAY": "", "WAYLAND_DISPLAY": "",
                             **(environment or {})}
         self._facts, self._preferences = facts or {}, preferences or {}
         self._class = device_class
