@@ -11,64 +11,59 @@ namespace {
 class AlertHandle final : public PLSRemoteAlertHandle,
                           public RemoteAlertObserver,
                           public std::enable_shared_from_this<AlertHandle> {
+    using Observer = PLSRemoteAlertHandleObserver;
+
 public:
     AlertHandle(PLSRemoteAlertDefinition definition, PLSRemoteAlertConfigurationContext context)
         : definition_(std::move(definition)), context_(std::move(context)) {}
 
-    void addObserver(std::weak_ptr<PLSRemoteAlertHandleObserver> observer) override {
+    void addObserver(std::weak_ptr<Observer> observer) override {
+        const Observer* address = observer.lock().get();
         const std::lock_guard lock(mutex_);
-        observers_.push_back(std::move(observer));
+        observers_.emplace_back(address, std::move(observer));
     }
 
-    void removeObserver(const PLSRemoteAlertHandleObserver& observer) override {
-        const auto kept = presentObservers();
+    void removeObserver(const Observer& observer) override {
         const std::lock_guard lock(mutex_);
-        std::erase_if(observers_, [&](const auto& each) { return each.lock().get() == &observer; });
+        std::erase_if(observers_, [&](const auto& each) { return each.first == &observer; });
     }
 
-    void activate() override {
+    void activateWithContext() override {
         const std::lock_guard lock(mutex_);
-        if (over_ || connection_) return;
+        if (takenBack_ || connection_) return;
         connection_ = connectOnce(AlertRequests::service, queue_);
         connection_->exportObject<RemoteAlertObserver>(shared_from_this());
         connection_->remote<AlertRequests>()->raiseRemoteAlert(
             definition_, std::move(context_), [self = shared_from_this()](const Error& error) { self->ended(error); });
     }
 
-    void invalidate() override { close(); }
+    void invalidate() override {
+        const std::lock_guard lock(mutex_);
+        takenBack_ = true;
+        if (connection_) connection_->invalidate();
+    }
 
 private:
-    using Observers = std::vector<std::shared_ptr<PLSRemoteAlertHandleObserver>>;
-
     void activated() override {
         wasShown_ = true;
-        for (const auto& observer : presentObservers()) observer->remoteAlertHandleDidActivate(shared_from_this());
+        tell(&Observer::remoteAlertHandleDidActivate);
     }
 
-    void deactivated() override {
-        for (const auto& observer : presentObservers()) observer->remoteAlertHandleDidDeactivate(shared_from_this());
-    }
+    void deactivated() override { tell(&Observer::remoteAlertHandleDidDeactivate); }
 
     void ended(const Error& error) {
-        const Observers observers = presentObservers();
-        if (!close()) return;
-        if (wasShown_ && error.domain == kondu::errorDomain) restartToTidyUp(queue_);
-        for (const auto& observer : observers)
-            observer->remoteAlertHandleDidInvalidate(shared_from_this(), explainLoss(error));
+        if (wasShown_ && !takenBack_ && error.domain == kondu::errorDomain) restartToTidyUp(queue_);
+        tell(&Observer::remoteAlertHandleDidInvalidateWithError, explainLoss(error));
+        invalidate();
     }
 
-    Observers presentObservers() {
-        const std::lock_guard lock(mutex_);
-        Observers present;
-        for (const auto& each : observers_)
-            if (auto observer = over_ ? nullptr : each.lock()) present.push_back(std::move(observer));
-        return present;
-    }
-
-    bool close() {  // answers whether it was still open
-        const std::lock_guard lock(mutex_);
-        if (connection_) connection_->invalidate();
-        return !std::exchange(over_, true);
+    void tell(auto callback, const auto&... more) {
+        std::unique_lock lock(mutex_);
+        const auto observers = observers_;
+        lock.unlock();
+        for (const auto& [address, weak] : observers)
+            if (const auto observer = weak.lock(); observer && !takenBack_)
+                std::invoke(callback, *observer, shared_from_this(), more...);
     }
 
     const std::shared_ptr<Queue> queue_ = Program::current().makeQueue("remote-alert");
@@ -77,9 +72,9 @@ private:
 
     std::mutex mutex_;
     PLSRemoteAlertConfigurationContext context_;
-    std::vector<std::weak_ptr<PLSRemoteAlertHandleObserver>> observers_;
+    std::vector<std::pair<const Observer*, std::weak_ptr<Observer>>> observers_;
     std::shared_ptr<kondu::Connection> connection_;
-    bool over_ = false;
+    std::atomic<bool> takenBack_ = false;
 };
 
 }  // namespace
