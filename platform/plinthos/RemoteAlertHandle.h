@@ -11,7 +11,7 @@ struct PLSRemoteAlertHandleObserver {
     virtual void remoteAlertHandleDidActivate(const std::shared_ptr<PLSRemoteAlertHandle>&) {}
     virtual void remoteAlertHandleDidDeactivate(const std::shared_ptr<PLSRemoteAlertHandle>&) {}
     // Once, and last. Without an error the card has simply gone.
-    virtual void remoteAlertHandleDidInvalidate(const std::shared_ptr<PLSRemoteAlertHandle>&, const Error&) {}
+    virtual void remoteAlertHandleDidInvalidateWithError(const std::shared_ptr<PLSRemoteAlertHandle>&, const Error&) {}
 };
 
 // Raises one card. For any queue; the program needs the entitlement plinthos::alertsEntitlement. A handle that is
@@ -26,6 +26,6 @@ public:
     virtual void addObserver(std::weak_ptr<PLSRemoteAlertHandleObserver> observer) = 0;
     virtual void removeObserver(const PLSRemoteAlertHandleObserver& observer) = 0;
 
-    virtual void activate() = 0;    // only the first call counts
-    virtual void invalidate() = 0;  // takes the card down; the observers hear nothing more
+    virtual void activateWithContext() = 0;  // there is no context to give; only the first call counts
+    virtual void invalidate() = 0;           // takes the card down; the observers hear nothing more
 };

@@ -66,7 +66,7 @@ private:
         requester->run([&] {
             alert->handle = PLSRemoteAlertHandle::newHandleWithDefinition({specimenCards, "PlainCard"}, {userInfo});
             alert->handle->addObserver(alert);
-            alert->handle->activate();
+            alert->handle->activateWithContext();
         });
         raised_.push_back({requester, alert});
     }

@@ -27,7 +27,10 @@ struct AppsOnScreen : testing::Test, Reports, SpecimenWorld {
             {.bundleIdentifier = specimenIdentifier, .urlSchemes = {"specimen"}, .service = specimenApp},
             {.bundleIdentifier = "com.example.quiet", .urlSchemes = {"quiet"}}}));
         watcher = &phone.client({.identifier = "watcher"});
-        monitor = watcher->keep(watcher->run([] { return std::make_unique<BLXApplicationStateMonitor>(Program::current().mainQueue); })).get();
+        monitor = watcher
+                      ->keep(watcher->run(
+                          [] { return std::make_unique<BLXApplicationStateMonitor>(Program::current().mainQueue); }))
+                      .get();
         monitor->handler = [this](const ApplicationInfo& info) { reported.push_back(info); };
     }
 
@@ -45,7 +48,8 @@ struct AppsOnScreen : testing::Test, Reports, SpecimenWorld {
     }
     State stateOf(const std::string& identifier) {
         State state{};
-        watcher->run([&] { monitor->applicationInfoForApplication(identifier, [&](auto info) { state = info.state; }); });
+        watcher->run(
+            [&] { monitor->applicationInfoForApplication(identifier, [&](auto info) { state = info.state; }); });
         world.settle();
         return state;
     }
@@ -66,8 +70,10 @@ TEST_F(AppsOnScreen, AnAddressStartsTheHomeProcessOnlyIfItNeedsAScreen) {
     ASSERT_TRUE(screen.pressHomeButton());
     EXPECT_EQ(screen.text(), "");
     screen.home.kill();
-    EXPECT_THAT(reported, ElementsAre(ApplicationInfo{watchApp, 0, State::frontmost}, ApplicationInfo{"com.example.quiet", 0, State::frontmost},
-                                      ApplicationInfo{watchApp, 0, State::background}, ApplicationInfo{"com.example.quiet", 0, State::background},
+    EXPECT_THAT(reported, ElementsAre(ApplicationInfo{watchApp, 0, State::frontmost},
+                                      ApplicationInfo{"com.example.quiet", 0, State::frontmost},
+                                      ApplicationInfo{watchApp, 0, State::background},
+                                      ApplicationInfo{"com.example.quiet", 0, State::background},
                                       ApplicationInfo{"com.example.quiet"}, ApplicationInfo{watchApp}));
 
     world.advance(5s);
@@ -88,7 +94,8 @@ TEST_F(AppsOnScreen, AProgramHearsTheEventsOfItsLife) {
     phone.setFact(facts::uiLocked, true);
     EXPECT_EQ(screen.text(), "");
     phone.setFact(facts::uiLocked, false);
-    EXPECT_THAT(takeEvents(), ElementsAre("app: foreground", "app: active", "app: opens specimen://a", "app: opens specimen://refused", "app: inactive", "app: active"));
+    EXPECT_THAT(takeEvents(), ElementsAre("app: foreground", "app: active", "app: opens specimen://a",
+                                          "app: opens specimen://refused", "app: inactive", "app: active"));
 
     screen.home.restart();
     EXPECT_FALSE(launch(specimenIdentifier, LaunchInto::foreground));
@@ -99,7 +106,8 @@ TEST_F(AppsOnScreen, AProgramHearsTheEventsOfItsLife) {
     ASSERT_TRUE(screen.pressHomeButton());
     world.advance(2min);
     EXPECT_THAT(takeEvents(), testing::IsSupersetOf({"app: background", "app: terminates"}));
-    EXPECT_THAT(reported, ElementsAre(ApplicationInfo{specimenIdentifier, process, State::background}, ApplicationInfo{specimenIdentifier, process}));
+    EXPECT_THAT(reported, ElementsAre(ApplicationInfo{specimenIdentifier, process, State::background},
+                                      ApplicationInfo{specimenIdentifier, process}));
 
     EXPECT_FALSE(launch(specimenIdentifier, LaunchInto::foreground));
     EXPECT_THAT(takeEvents(), ElementsAre("app: launches", "app window: appeared", "app: active"));
@@ -114,7 +122,8 @@ TEST_F(AppsOnScreen, AnyProgramCanBeSuspendedUntilItIsOpened) {
     watcher->run([&] { monitor->applicationInfoForPID(4712, [&](auto info) { reported.push_back(info); }); });
     world.settle();
     EXPECT_FALSE(launch("listener", LaunchInto::foreground));
-    EXPECT_THAT(reported, ElementsAre(ApplicationInfo{"listener", 4711, State::suspended}, ApplicationInfo{"other", 4712, State::suspended},
+    EXPECT_THAT(reported, ElementsAre(ApplicationInfo{"listener", 4711, State::suspended},
+                                      ApplicationInfo{"other", 4712, State::suspended},
                                       ApplicationInfo{"listener", 4711, State::background}));
 }
 

@@ -32,9 +32,10 @@ TEST_F(Input, ReachesTheCardAndASecureTextReachesNoViewer) {
     ASSERT_TRUE(screen.tap("Green"));
     ASSERT_TRUE(screen.type("hé12"));
     ASSERT_TRUE(screen.pressBackspace());
-    EXPECT_EQ(screen.text(),
-              "Card PlainCard, page Plain\n  This is card\n  Counted 1\n  <•••> (has the focus)\n  ( ) Red\n  (x) Green\n"
-              "  [Count] [Done] [Disabled, disabled]\n");
+    EXPECT_EQ(
+        screen.text(),
+        "Card PlainCard, page Plain\n  This is card\n  Counted 1\n  <•••> (has the focus)\n  ( ) Red\n  (x) Green\n"
+        "  [Count] [Done] [Disabled, disabled]\n");
     EXPECT_EQ(phone.run(BLXHIDServicesLastUserEventTime), world.engine.now());
 
     ASSERT_TRUE(screen.pressReturn());
@@ -85,7 +86,8 @@ TEST_F(Input, PassesBesideASystemWindowWhichGoesWithItsSubscription) {
     ASSERT_TRUE(screen.tap("Count"));
     ASSERT_TRUE(screen.type("a"));
     ASSERT_TRUE(screen.tapBeside());
-    EXPECT_THAT(screen.text(), testing::ContainsRegex("This is pill\n  Counted 1\n  <> .*This is card\n  Counted 0\n  <•>"));
+    EXPECT_THAT(screen.text(),
+                testing::ContainsRegex("This is pill\n  Counted 1\n  <> .*This is card\n  Counted 0\n  <•>"));
 
     specimen.run([&] { window.cancel(); });
     EXPECT_THAT(takeEvents(), ElementsAre("card: tap beside", "pill: disappeared", "pill: freed"));
@@ -105,7 +107,8 @@ struct Passcode : testing::Test, SpecimenWorld {
     Passcode() { *setDevicePasscode(phone.device, "2580"); }
 
     void request() {
-        screen.requester().run([this] { PLSRequestPasscodeUnlockUI([this](bool unlocked) { answers.push_back(unlocked); }); });
+        screen.requester().run(
+            [this] { PLSRequestPasscodeUnlockUI([this](bool unlocked) { answers.push_back(unlocked); }); });
         world.settle();
     }
     void lock() {
@@ -178,7 +181,11 @@ TEST(UserAlertsOnScreen, LieOnTopOneAtATimeAndEachGetsOneAnswer) {
     starter.program().publish<UserAlerts>(std::make_shared<HomeUserAlerts>(HomeUserAlerts::StartsHomeProcess::yes));
     const auto show = [&](TestProgram& program, std::string name) {
         const Error error = program.run([&] {
-            return showUserAlert({name, "Why", "Yes", "No", name}, [&, name](auto answer) { answers.push_back({name, answer}); }).error();
+            return showUserAlert({name, "Why", "Yes", "No", name},
+                                 [&, name](auto answer) {
+                                     answers.push_back({name, answer});
+                                 })
+                .error();
         });
         w.world.settle();
         return error;
@@ -190,13 +197,16 @@ TEST(UserAlertsOnScreen, LieOnTopOneAtATimeAndEachGetsOneAnswer) {
     w.phone.setFact(facts::uiLocked, true);
     w.raisePlain();
     starter.kill();
-    EXPECT_THAT(w.screen.text(), testing::StartsWith("Alert, page Alert\n  a\n  Why\n  [Yes] [No]\nCard PlainCard, page Plain (covered)"));
+    EXPECT_THAT(
+        w.screen.text(),
+        testing::StartsWith("Alert, page Alert\n  a\n  Why\n  [Yes] [No]\nCard PlainCard, page Plain (covered)"));
 
     ASSERT_TRUE(w.screen.tap("Yes"));
     daemon.run([] { withdrawUserAlert("b"); });
     ASSERT_TRUE(w.screen.tap("No"));
     w.screen.home.kill();
-    EXPECT_THAT(answers, ElementsAre(std::pair("a", defaultButton), std::pair("b", dismissed), std::pair("c", otherButton), std::pair("d", dismissed)));
+    EXPECT_THAT(answers, ElementsAre(std::pair("a", defaultButton), std::pair("b", dismissed),
+                                     std::pair("c", otherButton), std::pair("d", dismissed)));
 }
 
 TEST(RendererWindow, IsAskedForWhileSomethingShowsButNotForEver) {

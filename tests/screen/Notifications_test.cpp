@@ -15,7 +15,9 @@ struct Responses : UserNotificationCenterDelegate {
     void didReceiveResponse(const NotificationResponse& response) override {
         const std::string& action = response.actionIdentifier;
         heard.push_back(response.request.identifier + " " +
-                        (action == kNotificationDismissAction ? "dismissed" : action == kNotificationDefaultAction ? "opened" : action));
+                        (action == kNotificationDismissAction   ? "dismissed"
+                         : action == kNotificationDefaultAction ? "opened"
+                                                                : action));
     }
 
     Texts heard;
@@ -36,7 +38,9 @@ struct UserNotes : testing::Test, Responses, SpecimenWorld {
         world.settle();
         return answer;
     }
-    Error post(const std::string& identifier, NotificationContent content) { return post(poster, center, {identifier, content}); }
+    Error post(const std::string& identifier, NotificationContent content) {
+        return post(poster, center, {identifier, content});
+    }
 
     Result<void> openNewest() {
         const std::uint64_t number = screen.notifications().back().get("number", 0ull);
@@ -59,7 +63,8 @@ TEST_F(UserNotes, OnlyAddingStartsTheHomeProcess) {
     poster.run([&] {
         center.requestAuthorization([&](bool granted) { answers.push_back(granted ? "granted" : ""); });
         center.removeAllNotifications();
-        center.replaceContentForRequestWithIdentifier("a", {}, [&](Error error) { answers.push_back(error ? "not there" : ""); });
+        center.replaceContentForRequestWithIdentifier(
+            "a", {}, [&](Error error) { answers.push_back(error ? "not there" : ""); });
         center.getDeliveredNotifications([&](auto all) { answers.push_back(std::to_string(all.size())); });
     });
     world.settle();
@@ -80,7 +85,8 @@ TEST_F(UserNotes, WithoutAnExtensionTheBannerAnswers) {
     ASSERT_TRUE(screen.tap("Open"));
     EXPECT_FALSE(post("a", {.title = "First", .categoryIdentifier = "none"}));
     EXPECT_FALSE(post("a", {.title = "Second", .body = "Text", .categoryIdentifier = "none"}));
-    EXPECT_THAT(screen.text(), testing::StartsWith("Notification a, page Banner\n  Second\n  Text\n  [Open] [Clear]\n"));
+    EXPECT_THAT(screen.text(),
+                testing::StartsWith("Notification a, page Banner\n  Second\n  Text\n  [Open] [Clear]\n"));
     ASSERT_TRUE(screen.tap("Open"));
     EXPECT_FALSE(post("b", {.actions = {{"reply", "Reply"}}}));
     ASSERT_TRUE(screen.tap("Reply"));
@@ -122,7 +128,8 @@ TEST_F(UserNotes, EachOpeningHasAControllerOfItsOwnAndEndsInOneWay) {
         ASSERT_TRUE(openNewest());
         post("a", {.body = "two", .categoryIdentifier = "specimen"});
         ASSERT_TRUE(screen.tap("Stay"));
-        EXPECT_THAT(takeEvents(), ElementsAre("extension: received one", "extension: appeared", "extension: received two", "extension: response stay"));
+        EXPECT_THAT(takeEvents(), ElementsAre("extension: received one", "extension: appeared",
+                                              "extension: received two", "extension: response stay"));
         EXPECT_EQ(screen.look().layers.at(1).info.preferredHeight, 320);
 
         c.end();

@@ -16,7 +16,8 @@ void TestAlert::remoteAlertHandleDidDeactivate(const std::shared_ptr<PLSRemoteAl
     events.push_back("deactivated");
 }
 
-void TestAlert::remoteAlertHandleDidInvalidate(const std::shared_ptr<PLSRemoteAlertHandle>&, const Error& cause) {
+void TestAlert::remoteAlertHandleDidInvalidateWithError(const std::shared_ptr<PLSRemoteAlertHandle>&,
+                                                        const Error& cause) {
     error = cause;
     events.push_back(cause ? "invalidated with an error" : "invalidated");
 }
@@ -37,7 +38,7 @@ std::shared_ptr<TestAlert> TestScreen::raise(TestProgram& requester, PLSRemoteAl
         alert->handle = PLSRemoteAlertHandle::newHandleWithDefinition(definition, context);
         if (!alert->handle) return;
         alert->handle->addObserver(alert);
-        alert->handle->activate();
+        alert->handle->activateWithContext();
     });
     // The handle goes with its program, whoever keeps the alert.
     requester.keep(Subscription([alert] { alert->handle.reset(); }));

@@ -16,7 +16,8 @@ struct TestAlert : PLSRemoteAlertHandleObserver {
 private:
     void remoteAlertHandleDidActivate(const std::shared_ptr<PLSRemoteAlertHandle>&) override;
     void remoteAlertHandleDidDeactivate(const std::shared_ptr<PLSRemoteAlertHandle>&) override;
-    void remoteAlertHandleDidInvalidate(const std::shared_ptr<PLSRemoteAlertHandle>&, const Error& error) override;
+    void remoteAlertHandleDidInvalidateWithError(const std::shared_ptr<PLSRemoteAlertHandle>&,
+                                                 const Error& error) override;
 };
 
 // Gives a device of a TestWorld the real home process, and plays its user and a program that raises cards:

@@ -28,7 +28,9 @@ struct Alert : PLSRemoteAlertHandleObserver {
 
     void remoteAlertHandleDidActivate(const Handle&) override { say(name, "activated"); }
     void remoteAlertHandleDidDeactivate(const Handle&) override { say(name, "deactivated"); }
-    void remoteAlertHandleDidInvalidate(const Handle&, const Error& error) override { say(name, "invalidated", error); }
+    void remoteAlertHandleDidInvalidateWithError(const Handle&, const Error& error) override {
+        say(name, "invalidated", error);
+    }
 
     std::string name;
     Handle handle;
@@ -52,8 +54,9 @@ private:
         if (what == "raise") raise(name, command);
         if (what == "invalidate") alerts_.at(name)->handle->invalidate();
         if (what == "post")
-            center_.addNotificationRequest({name, recordFields::decode<NotificationContent>(command.get("content", Dictionary()))},
-                                           [name](const Error& error) { say(name, "posted", error); });
+            center_.addNotificationRequest(
+                {name, recordFields::decode<NotificationContent>(command.get("content", Dictionary()))},
+                [name](const Error& error) { say(name, "posted", error); });
         if (what == "look") {
             viewer_.changed = [name](const auto&) { say(name, "sees the screen"); };
             viewer_.lost = [name](const Error& error) { say(name, "is blind", error); };
@@ -65,10 +68,10 @@ private:
     void raise(const std::string& name, const Dictionary& command) {
         const auto alert = alerts_[name] = std::make_shared<Alert>();
         alert->name = name;
-        alert->handle = PLSRemoteAlertHandle::newHandleWithDefinition({command.get("service", ""), command.get("class", "")},
-                                                                      {command.get("userInfo", Dictionary())});
+        alert->handle = PLSRemoteAlertHandle::newHandleWithDefinition(
+            {command.get("service", ""), command.get("class", "")}, {command.get("userInfo", Dictionary())});
         alert->handle->addObserver(alert);
-        alert->handle->activate();
+        alert->handle->activateWithContext();
     }
 
     void didReceiveResponse(const NotificationResponse& response) override {
