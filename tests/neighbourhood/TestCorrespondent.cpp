@@ -11,6 +11,7 @@ using Kind = TestCorrespondent::Event::Kind;
 class TestCorrespondent::Life final : QDNServiceDelegate {
 public:
     Life(const std::vector<std::string>& topics, std::shared_ptr<Notes> notes) : notes_(std::move(notes)) {
+        ++notes_->lives;
         const Subscription untilAllAreThere = QDNService::holdDelivery();
         for (const std::string& name : topics)
             services.try_emplace(name, name).first->second.addDelegate(*this, Program::current().mainQueue);
@@ -22,7 +23,7 @@ private:
     void note(Kind kind, const QDNService& service, std::string text, std::string identifier = {},
               const QDNMessageContext& context = {}, std::string fromID = {}) {
         notes_->events.push_back({kind, std::move(text), std::move(identifier), service.topic, std::move(fromID),
-                                  context, Program::current().engine.now()});
+                                  context, Program::current().engine.now(), notes_->lives});
     }
 
     void noteDevices(const QDNService& service, std::string text, const Devices& devices) {

@@ -16,6 +16,7 @@ public:
         std::string identifier, topic, fromID;
         QDNMessageContext context;
         Instant time;
+        int life;  // of the program, from 1
     };
 
     explicit TestCorrespondent(TestDevice& device, std::vector<std::string> topics = {topic, openTopic});
@@ -26,6 +27,7 @@ public:
     static std::string destinationOf(const TestDevice& device);
 
     QDNService& service(std::string_view on = {});  // inside program.run()
+    int lives() const { return notes_->lives; }
     std::vector<Event>& events() { return notes_->events; }
     std::vector<std::string> take(Event::Kind kind);  // settles, and takes the texts of that kind out of the events
     void onEachMessage(Task inside) { notes_->insideMessage = std::move(inside); }
@@ -35,6 +37,7 @@ private:
     struct Notes {
         std::vector<Event> events;
         Task insideMessage;
+        int lives = 0;
     };
 
     const std::vector<std::string> topics_;

@@ -11,6 +11,7 @@
 #include "platform/values/Text.h"
 #include "tests/probe/CompanionProbe.h"
 #include "tests/probe/HoldCommands.h"
+#include "tests/probe/MessageProbe.h"
 #include "tests/probe/NeighbourProbe.h"
 #include "vuvidir/LegacyMessages.h"
 #include "vuvidir/Names.h"
@@ -35,6 +36,13 @@ constexpr std::string_view usage = R"(usage: probe COMMAND
   link serve ID        answer the Affinor requests with that identifier with what they hold
   link ask DEVICE ID JSON   make one, and print the response
   pairing [--abort REASON]  print the pairing registry's notifications; abort each pairing when it configures
+  devices TOPIC [--watch]   print the devices that the topic lists; with --watch also each change
+  send TOPIC TO[,TO]... TEXT   send a device message, and print each report. TO: a device, "paired" or an address
+      [--count N] [--type N] [--response] [--json] [--timeout SECONDS] [--priority N] [--uuid UUID] [--queue-one ID]
+      [--answers ID] [--from ADDRESS] [--bluetooth] [--local] [--force-local] [--fire-and-forget] [--non-waking]
+      [--receipt] [--expects-response] [--continuation] [--enforce-timeouts]
+  listen TOPIC         print the device messages that come. Topics: com.velmar.probe, com.velmar.probe.open
+  pushes [TOPIC]...    enable these topics, and print the pushes that come
   legacy JSON...       send these messages on one connection, and print what comes back; "Node": "root" is a root node
   raw SERVICE FILE     send the file's bytes, and wait until the service hangs up
   churn COUNT          connect to both services and leave again, so many times)";
@@ -63,6 +71,10 @@ public:
         if (command == "power-source" && !rest.empty()) return powerSourceCommand(rest);
         if (command == "link" && linkCommand(rest)) return;
         if (command == "pairing" && pairingCommand(rest)) return;
+        if (command == "devices" && devicesCommand(rest)) return;
+        if (command == "send" && sendCommand(rest)) return;
+        if (command == "listen" && listenCommand(rest)) return;
+        if (command == "pushes" && pushesCommand(rest)) return;
         if (command == "legacy") return sendLegacy(rest);
         if (command == "raw" && rest.size() == 2) return sendRaw(rest[0], rest[1]);
         if (command == "churn" && rest.size() == 1) return churn(parseNumber<int>(rest[0]).value_or(0));

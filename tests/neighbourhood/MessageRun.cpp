@@ -1,0 +1,237 @@
+#include "tests/neighbourhood/MessageRun.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "platform/keychain/KeychainItem.h"
+#include "platform/keystore/DeviceLock.h"
+#include "platform/settings/RadioFacts.h"
+
+namespace {
+
+using Kind = TestCorrespondent::Event::Kind;
+
+constexpr int stepCount = 60;
+constexpr Duration restartLimit = 61s;  // the launcher's longest delay
+
+Dictionary itemNamed(const std::string& name) {
+    return {{kKeychainClass, kKeychainClassGenericPassword}, {kKeychainAttrAccount, name}, {kKeychainAttrSynchronizable, true}};
+}
+
+Value itemsOf(TestDevice& device, const std::string& name) {
+    Dictionary query = itemNamed(name);
+    query.merge({{kKeychainReturnAttributes, true}, {kKeychainReturnData, true}});
+    Value found;
+    KeychainItems(device.device).copyMatching(query, &found);
+    return found;
+}
+
+}  // namespace
+
+MessageRun::MessageRun(std::uint64_t seed, std::map<std::string, int>& reached) : TestNeighbourhood(seed), dice_(seed), reached_(reached) {
+    for (const char* name : {"Phone", "Desk", "Sofa"}) {
+        TestCorrespondent& person = people_.emplace_back(*devices_.emplace_back(&addDevice(name, {.account = "ann"})));
+        person.onEachMessage([this, &person] {
+            const Sent& sent = sent_.at(std::stoul(person.events().back().text));
+            if (sent.crashesItsReader && eventsAbout(sent, Kind::message).size() == 1) Program::current().exit(1);
+        });
+    }
+}
+
+void MessageRun::play() {
+    for (int count = 0; count < stepCount; ++count) step();
+    mend();
+    for (std::size_t number = 0; number < sent_.size(); ++number) judge(number);
+    for (std::size_t device = 0; device < devices_.size(); ++device) judgeOrder(device);
+    judgeKeychains();
+}
+
+void MessageRun::step() {
+    const std::uint64_t what = dice_.below(100);
+    if (what < 50)
+        send();
+    else if (what < 60)
+        changeKeychain();
+    else if (what < 75)
+        changeRoutes();
+    else if (what < 88)
+        kill();
+    else
+        world.advance(chance(50) ? 300ms : 4s);
+}
+
+// So that the next thing may happen at any point of a message's way.
+void MessageRun::letSomeTasksRun() {
+    for (std::uint64_t turns = dice_.below(30); turns > 0; --turns) ether.inside([](auto&) {});
+}
+
+void MessageRun::send() {
+    constexpr std::string_view routeKeys[] = {QDNSendMessageOptionExpectsPeerResponseKey, QDNSendMessageOptionLocalDeliveryKey, QDNSendMessageOptionRequireBluetoothKey};
+    constexpr double timeouts[] = {1, 7, 3600, 3600};
+    const std::size_t from = anyDevice();
+    const double timeout = timeouts[dice_.below(std::size(timeouts))];
+    TestCorrespondent& sender = people_[from];
+    sender.program.start();
+    Sent sent{.from = from,
+              .to = anyBut(from),
+              .identifier = dice_.uuid().text(),
+              .topic = chance(70) ? sender.topic : sender.openTopic,
+              .queueOne = chance(25) ? "state" : "",
+              .route = chance(60) ? 0 : 1 + chance(50),
+              .wantsReceipt = chance(40),
+              .fireAndForget = chance(12),
+              .nonWaking = chance(15),
+              .crashesItsReader = chance(4),
+              .deadline = world.engine.now() + fromSeconds(timeout)};
+    const Dictionary options{{QDNSendMessageOptionUUIDKey, sent.identifier},
+                             {QDNSendMessageOptionTimeoutKey, timeout},
+                             {QDNSendMessageOptionQueueOneIdentifierKey, sent.queueOne},
+                             {routeKeys[sent.route], true},
+                             {QDNSendMessageOptionWantsClientAcknowledgementKey, sent.wantsReceipt},
+                             {QDNSendMessageOptionFireAndForgetKey, sent.fireAndForget},
+                             {QDNSendMessageOptionNonWakingKey, sent.nonWaking}};
+    sent_.push_back(sent);
+    if (!sender.program.running()) return;
+    sender.program.program().mainQueue->async([this, &sender, options, number = sent_.size() - 1] {
+        Sent& own = sent_[number];
+        own.life = sender.lives();
+        EXPECT_TRUE(sender.service(own.topic).sendProtobuf({toBytes(std::to_string(number))}, {sender.destinationOf(*devices_[own.to])}, 300, options));
+    });
+    letSomeTasksRun();
+}
+
+void MessageRun::changeKeychain() {
+    const std::string name = std::to_string(dice_.below(3));
+    const std::uint64_t what = dice_.below(10);
+    const Bytes data = dice_.bytes(4);
+    devices_[anyDevice()]->run([&] {
+        if (what < 2) return *DeviceLock().lock();
+        if (what < 4) return *DeviceLock().unlockUnchecked();
+        if (what < 5) return void(KeychainItemDelete(itemNamed(name)));
+        Dictionary item = itemNamed(name);
+        item[kKeychainValueData] = data;
+        if (KeychainItemUpdate(itemNamed(name), {{kKeychainValueData, data}}) != 0) KeychainItemAdd(item);
+    });
+}
+
+void MessageRun::changeRoutes() {
+    constexpr double distances[] = {1, 50, 200};
+    const std::size_t one = anyDevice();
+    TestDevice &a = *devices_[one], &b = *devices_[anyBut(one)];
+    switch (dice_.below(8)) {
+        case 0: return cut(a);
+        case 1: return cut(a, b);
+        case 2: return a.setFact(facts::wifi, chance(60));
+        case 3: return a.setFact(facts::bluetooth, chance(60));
+        case 4:
+        case 5: return setDistance(a, b, distances[dice_.below(std::size(distances))]);
+        default: return joinAll();
+    }
+}
+
+void MessageRun::kill() {
+    const std::size_t one = anyDevice();
+    const std::uint64_t whom = dice_.below(10);
+    if (whom < 3) return people_[one].program.kill();
+
+    // Outcomes that are under way may be lost, and those that fall due until the victim is back.
+    for (Sent& sent : sent_)
+        if (eventsAbout(sent, Kind::report).empty() && (whom < 6 || sent.from == one))
+            sent.disturbed |= sent.fireAndForget || sent.deadline < world.engine.now() + restartLimit;
+    if (whom < 6) return ether.kill();
+    if (whom < 9) return courierOf(*devices_[one]).kill();
+
+    // A loss of power takes with it what has not reached the disk.
+    courierOf(*devices_[one]).start();
+    world.advance(1s);
+    devices_[one]->reboot();
+}
+
+void MessageRun::mend() {
+    joinAll();
+    for (std::size_t one = 0; one < devices_.size(); ++one) {
+        TestDevice& device = *devices_[one];
+        setDistance(device, *devices_[(one + 1) % devices_.size()], 1);
+        device.setFact(facts::wifi, true);
+        device.setFact(facts::bluetooth, true);
+        device.run([] { *DeviceLock().unlockUnchecked(); });
+    }
+    world.advance(10min);
+
+    // What wakes its program has been given to it by now; the rest needs one that runs.
+    for (const Sent& sent : sent_) {
+        const auto reports = eventsAbout(sent, Kind::report);
+        if (!reports.empty() && reports[0]->text == "sent" && !sent.nonWaking && sent.queueOne.empty())
+            EXPECT_FALSE(eventsAbout(sent, Kind::message).empty()) << "no program was started for " << sent.identifier;
+    }
+    for (int round = 0; round < 4; ++round) {
+        for (TestCorrespondent& person : people_) person.program.start();
+        world.advance(2min);
+    }
+}
+
+std::vector<const MessageRun::Event*> MessageRun::eventsAbout(const Sent& sent, Kind kind) {
+    std::vector<const Event*> found;
+    for (const Event& event : people_[kind == Kind::message ? sent.to : sent.from].events())
+        if (event.kind == kind && event.identifier == sent.identifier) found.push_back(&event);
+    return found;
+}
+
+void MessageRun::judge(std::size_t number) {
+    const Sent& sent = sent_[number];
+    if (sent.life == 0) return;
+    SCOPED_TRACE("message " + std::to_string(number));
+    const auto reports = eventsAbout(sent, Kind::report), receipts = eventsAbout(sent, Kind::receipt), given = eventsAbout(sent, Kind::message);
+    ASSERT_EQ(reports.size(), 1u);
+    const Event& report = *reports[0];
+    ++reached_[report.text];
+    if (report.life == sent.life)
+        EXPECT_LE(report.time, sent.deadline);
+    else
+        ++reached_["reported to a later life"];
+
+    const bool superseded = !sent.queueOne.empty() && std::any_of(sent_.begin() + number + 1, sent_.end(), [&](const Sent& later) {
+        return later.queueOne == sent.queueOne && later.from == sent.from && later.to == sent.to && later.topic == sent.topic;
+    });
+    if (report.text == "sent")
+        EXPECT_TRUE(!given.empty() || superseded);
+    else
+        EXPECT_TRUE(given.empty() || (sent.disturbed && report.text != "replaced")) << report.text;
+    EXPECT_TRUE(report.text != "replaced" || superseded);
+    EXPECT_TRUE(report.text != "no route" || sent.fireAndForget);
+    EXPECT_TRUE(report.text != "timed out" || report.time >= sent.deadline);
+
+    EXPECT_LE(given.size(), sent.crashesItsReader ? 2u : 1u);
+    if (given.size() > 1) ++reached_["seen twice after a crash"];
+    if (!given.empty()) ++reached_[given[0]->context.fromServerStorage ? "from storage" : "at once"];
+
+    const bool isRead = given.size() == (sent.crashesItsReader ? 2u : 1u);
+    EXPECT_EQ(receipts.size(), sent.wantsReceipt && report.text == "sent" && isRead ? 1u : 0u);
+    if (receipts.empty()) return;
+    ++reached_["receipt"];
+    EXPECT_LT(&report, receipts[0]);
+}
+
+// Only one that asks for more of its route may be passed.
+void MessageRun::judgeOrder(std::size_t device) {
+    std::vector<std::size_t> before;
+    for (const Event& event : people_[device].events()) {
+        if (event.kind != Kind::message) continue;
+        const std::size_t number = std::stoul(event.text);
+        const Sent& sent = sent_.at(number);
+        EXPECT_EQ(sent.to, device);
+        EXPECT_EQ(event.fromID, TestCorrespondent::destinationOf(*devices_[sent.from]));
+        for (const std::size_t other : before)
+            EXPECT_FALSE(other > number && sent_[other].from == sent.from && sent_[other].route >= sent.route) << other << " has passed " << number;
+        before.push_back(number);
+    }
+}
+
+void MessageRun::judgeKeychains() {
+    for (const std::string name : {"0", "1", "2"}) {
+        const Value first = itemsOf(*devices_[0], name);
+        for (TestDevice* device : devices_) EXPECT_EQ(itemsOf(*device, name), first) << device->name << ", item " << name;
+        if (!first.isNull()) ++reached_["synced item"];
+    }
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <deque>
+
+#include "tests/neighbourhood/TestCorrespondent.h"
+#include "tests/neighbourhood/TestNeighbourhood.h"
+
+// One seed's course of events among three own devices, and the judgement of it.
+class MessageRun : TestNeighbourhood {
+public:
+    MessageRun(std::uint64_t seed, std::map<std::string, int>& reached);
+
+    void play();
+
+private:
+    using Event = TestCorrespondent::Event;
+
+    struct Sent {
+        std::size_t from, to;
+        std::string identifier, topic, queueOne;
+        int route;  // the higher, the more it asks for
+        bool wantsReceipt, fireAndForget, nonWaking, crashesItsReader;
+        Instant deadline;
+        int life = 0;  // of its sender; 0: it died before it could send
+        bool disturbed = false;    // its answer may have been lost
+    };
+
+    bool chance(int percent) { return static_cast<int>(dice_.below(100)) < percent; }
+    std::size_t anyDevice() { return dice_.below(devices_.size()); }
+    std::size_t anyBut(std::size_t device) { return (device + 1 + dice_.below(2)) % devices_.size(); }
+
+    void step();
+    void send();
+    void changeKeychain();
+    void changeRoutes();
+    void kill();
+    void letSomeTasksRun();
+    void mend();
+
+    std::vector<const Event*> eventsAbout(const Sent& sent, Event::Kind kind);
+    void judge(std::size_t number);
+    void judgeOrder(std::size_t device);
+    void judgeKeychains();
+
+    Random dice_;
+    std::map<std::string, int>& reached_;
+    std::vector<TestDevice*> devices_;
+    std::deque<TestCorrespondent> people_;
+    std::vector<Sent> sent_;
+};
