@@ -8,15 +8,25 @@
 #include "platform/testing/Seeds.h"
 #include "tests/neighbourhood/MessageRun.h"
 
-extern "C" const char* __asan_default_options() { return "quarantine_size_mb=8:allocator_release_to_os_interval_ms=-1"; }
+extern "C" const char* __asan_default_options() {
+    return "quarantine_size_mb=8:allocator_release_to_os_interval_ms=-1";
+}
 
 namespace {
 
 constexpr std::uint64_t usualSeedCount = 32, shareCount = 2;
 
 // Each share reaches all of these.
-constexpr const char* commonEnds[] = {"sent", "timed out", "no route", "replaced", "receipt", "from storage", "at once",
-                                      "reported to a later life", "seen twice after a crash", "synced item"};
+constexpr const char* commonEnds[] = {"sent",
+                                      "timed out",
+                                      "no route",
+                                      "replaced",
+                                      "receipt",
+                                      "from storage",
+                                      "at once",
+                                      "reported to a later life",
+                                      "seen twice after a crash",
+                                      "synced item"};
 
 class AnyOrder : public testing::TestWithParam<std::uint64_t> {};
 

@@ -16,7 +16,9 @@ constexpr int stepCount = 60;
 constexpr Duration restartLimit = 61s;  // the launcher's longest delay
 
 Dictionary itemNamed(const std::string& name) {
-    return {{kKeychainClass, kKeychainClassGenericPassword}, {kKeychainAttrAccount, name}, {kKeychainAttrSynchronizable, true}};
+    return {{kKeychainClass, kKeychainClassGenericPassword},
+            {kKeychainAttrAccount, name},
+            {kKeychainAttrSynchronizable, true}};
 }
 
 Value itemsOf(TestDevice& device, const std::string& name) {
@@ -29,7 +31,8 @@ Value itemsOf(TestDevice& device, const std::string& name) {
 
 }  // namespace
 
-MessageRun::MessageRun(std::uint64_t seed, std::map<std::string, int>& reached) : TestNeighbourhood(seed), dice_(seed), reached_(reached) {
+MessageRun::MessageRun(std::uint64_t seed, std::map<std::string, int>& reached)
+    : TestNeighbourhood(seed), dice_(seed), reached_(reached) {
     for (const char* name : {"Phone", "Desk", "Sofa"}) {
         TestCorrespondent& person = people_.emplace_back(*devices_.emplace_back(&addDevice(name, {.account = "ann"})));
         person.onEachMessage([this, &person] {
@@ -67,7 +70,9 @@ void MessageRun::letSomeTasksRun() {
 }
 
 void MessageRun::send() {
-    constexpr std::string_view routeKeys[] = {QDNSendMessageOptionExpectsPeerResponseKey, QDNSendMessageOptionLocalDeliveryKey, QDNSendMessageOptionRequireBluetoothKey};
+    constexpr std::string_view routeKeys[] = {QDNSendMessageOptionExpectsPeerResponseKey,
+                                              QDNSendMessageOptionLocalDeliveryKey,
+                                              QDNSendMessageOptionRequireBluetoothKey};
     constexpr double timeouts[] = {1, 7, 3600, 3600};
     const std::size_t from = anyDevice();
     const double timeout = timeouts[dice_.below(std::size(timeouts))];
@@ -96,7 +101,8 @@ void MessageRun::send() {
     sender.program.program().mainQueue->async([this, &sender, options, number = sent_.size() - 1] {
         Sent& own = sent_[number];
         own.life = sender.lives();
-        EXPECT_TRUE(sender.service(own.topic).sendProtobuf({toBytes(std::to_string(number))}, {sender.destinationOf(*devices_[own.to])}, 300, options));
+        EXPECT_TRUE(sender.service(own.topic).sendProtobuf({toBytes(std::to_string(number))},
+                                                           {sender.destinationOf(*devices_[own.to])}, 300, options));
     });
     letSomeTasksRun();
 }
@@ -182,7 +188,8 @@ void MessageRun::judge(std::size_t number) {
     const Sent& sent = sent_[number];
     if (sent.life == 0) return;
     SCOPED_TRACE("message " + std::to_string(number));
-    const auto reports = eventsAbout(sent, Kind::report), receipts = eventsAbout(sent, Kind::receipt), given = eventsAbout(sent, Kind::message);
+    const auto reports = eventsAbout(sent, Kind::report), receipts = eventsAbout(sent, Kind::receipt),
+               given = eventsAbout(sent, Kind::message);
     ASSERT_EQ(reports.size(), 1u);
     const Event& report = *reports[0];
     ++reached_[report.text];
@@ -191,9 +198,11 @@ void MessageRun::judge(std::size_t number) {
     else
         ++reached_["reported to a later life"];
 
-    const bool superseded = !sent.queueOne.empty() && std::any_of(sent_.begin() + number + 1, sent_.end(), [&](const Sent& later) {
-        return later.queueOne == sent.queueOne && later.from == sent.from && later.to == sent.to && later.topic == sent.topic;
-    });
+    const bool superseded =
+        !sent.queueOne.empty() && std::any_of(sent_.begin() + number + 1, sent_.end(), [&](const Sent& later) {
+            return later.queueOne == sent.queueOne && later.from == sent.from && later.to == sent.to &&
+                   later.topic == sent.topic;
+        });
     if (report.text == "sent")
         EXPECT_TRUE(!given.empty() || superseded);
     else
@@ -223,7 +232,8 @@ void MessageRun::judgeOrder(std::size_t device) {
         EXPECT_EQ(sent.to, device);
         EXPECT_EQ(event.fromID, TestCorrespondent::destinationOf(*devices_[sent.from]));
         for (const std::size_t other : before)
-            EXPECT_FALSE(other > number && sent_[other].from == sent.from && sent_[other].route >= sent.route) << other << " has passed " << number;
+            EXPECT_FALSE(other > number && sent_[other].from == sent.from && sent_[other].route >= sent.route)
+                << other << " has passed " << number;
         before.push_back(number);
     }
 }
@@ -231,7 +241,8 @@ void MessageRun::judgeOrder(std::size_t device) {
 void MessageRun::judgeKeychains() {
     for (const std::string name : {"0", "1", "2"}) {
         const Value first = itemsOf(*devices_[0], name);
-        for (TestDevice* device : devices_) EXPECT_EQ(itemsOf(*device, name), first) << device->name << ", item " << name;
+        for (TestDevice* device : devices_)
+            EXPECT_EQ(itemsOf(*device, name), first) << device->name << ", item " << name;
         if (!first.isNull()) ++reached_["synced item"];
     }
 }

@@ -21,8 +21,8 @@ private:
         int route;  // the higher, the more it asks for
         bool wantsReceipt, fireAndForget, nonWaking, crashesItsReader;
         Instant deadline;
-        int life = 0;  // of its sender; 0: it died before it could send
-        bool disturbed = false;    // its answer may have been lost
+        int life = 0;            // of its sender; 0: it died before it could send
+        bool disturbed = false;  // its answer may have been lost
     };
 
     bool chance(int percent) { return static_cast<int>(dice_.below(100)) < percent; }

@@ -34,7 +34,9 @@ constexpr std::pair<std::string_view, std::string_view> sendTexts[] = {
     {"--from", QDNSendMessageOptionFromIDKey},
 };
 
-void tell(std::string_view format, const auto&... arguments) { Terminal::current()->print(formatText(format, arguments...)); }
+void tell(std::string_view format, const auto&... arguments) {
+    Terminal::current()->print(formatText(format, arguments...));
+}
 
 // After the running callback has returned, and so has been acknowledged.
 void endSoon(int status) {
@@ -68,20 +70,26 @@ private:
         if (awaited.extract(identifier) && awaited.empty()) endSoon(status);
     }
 
-    void incomingUnhandledProtobuf(QDNService&, const Account&, const QDNProtobuf& protobuf, const std::string& fromID, const QDNMessageContext& context) override {
+    void incomingUnhandledProtobuf(QDNService&, const Account&, const QDNProtobuf& protobuf, const std::string& fromID,
+                                   const QDNMessageContext& context) override {
         const std::string_view text = asText(protobuf.data);
         const bool isPlain = isUtf8(text) && withoutControlCharacters(text) == text;
-        tellMessage(formatText("type %d%s %s", protobuf.type, protobuf.isResponse ? " response" : "", isPlain ? std::string(text) : "0x" + toHex(protobuf.data)), fromID, context);
+        tellMessage(formatText("type %d%s %s", protobuf.type, protobuf.isResponse ? " response" : "",
+                               isPlain ? std::string(text) : "0x" + toHex(protobuf.data)),
+                    fromID, context);
     }
-    void incomingMessage(QDNService&, const Account&, const Dictionary& message, const std::string& fromID, const QDNMessageContext& context) override {
+    void incomingMessage(QDNService&, const Account&, const Dictionary& message, const std::string& fromID,
+                         const QDNMessageContext& context) override {
         tellMessage(json::write(message), fromID, context);
     }
-    void didSendWithSuccess(QDNService&, const Account&, const std::string& identifier, bool success, const Error& error, const QDNMessageContext&) override {
+    void didSendWithSuccess(QDNService&, const Account&, const std::string& identifier, bool success,
+                            const Error& error, const QDNMessageContext&) override {
         tell("%s %s", identifier, success ? "sent" : "failed: " + error.text);
         if (!success && awaited.contains(identifier)) status = 1;
         if (!success || !awaitsReceipts) finished(identifier);
     }
-    void hasBeenDeliveredWithContext(QDNService&, const Account&, const std::string& identifier, const QDNMessageContext&) override {
+    void hasBeenDeliveredWithContext(QDNService&, const Account&, const std::string& identifier,
+                                     const QDNMessageContext&) override {
         tell("%s delivered", identifier);
         finished(identifier);
     }
@@ -146,7 +154,8 @@ bool sendCommand(Arguments arguments) {
     for (const auto& [flag, key] : sendFlags) options[key] = takeFlag(arguments, flag);
     for (const auto& [option, key] : sendTexts)
         if (const auto text = takeOption(arguments, option)) options[key] = *text;
-    const auto timeout = parseNumber<double>(takeOption(arguments, "--timeout").value_or(std::to_string(QDNMaxMessageTimeout)));
+    const auto timeout =
+        parseNumber<double>(takeOption(arguments, "--timeout").value_or(std::to_string(QDNMaxMessageTimeout)));
     const auto type = parseNumber<std::uint16_t>(takeOption(arguments, "--type").value_or("1"));
     const auto priority = parseNumber<int>(takeOption(arguments, "--priority").value_or("300"));
     const auto count = parseNumber<int>(takeOption(arguments, "--count").value_or("1"));
@@ -166,8 +175,9 @@ bool sendCommand(Arguments arguments) {
 
     for (int number = 1; number <= *count; ++number) {
         const std::string text = arguments[2] + (*count > 1 ? " " + std::to_string(number) : "");
-        const auto identifier = isJson ? service.sendMessage(*dictionary, to, *priority, options)
-                                       : service.sendProtobuf({toBytes(text), *type, isResponse}, to, *priority, options);
+        const auto identifier = isJson
+                                    ? service.sendMessage(*dictionary, to, *priority, options)
+                                    : service.sendProtobuf({toBytes(text), *type, isResponse}, to, *priority, options);
         if (identifier) {
             printer->awaited.insert(*identifier);
         } else {
