@@ -56,7 +56,7 @@ void SDRemoteDisc::hallonetResolverDidChange(const SDHallonetResolver& resolver)
 
 void SDRemoteDisc::countChanged() {
     queue_->assertCurrent();
-    if (readStream_)
+    if (resolver_ || readStream_)
         countChangedMeanwhile_ = true;
     else if (isOpen())
         sendRequest(statusRequest);
