@@ -7,6 +7,7 @@
 #include "Daemon/flicket/sender/SenderRows.h"
 #include "Daemon/hashes/ContactHashRows.h"
 #include "Daemon/metrics/MetricsStatus.h"
+#include "Daemon/nearby/NearbyRows.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "VelmarIDAgent/AccountAgentRows.h"
@@ -53,7 +54,7 @@ std::vector<AddRows> allFeatures() {
         addReceiverRows,
         addReceiveManagerRows,
         addSenderRows,
-        connectScreen,
+        connectScreen, addNearbyRows,
         addCompanionStreamRows,
     };
     // clang-format on

@@ -10,6 +10,7 @@ inline constexpr std::string_view kSFClientServiceName = "com.velmar.SharingServ
 inline constexpr std::string_view kSFDaemonStartedName = "com.velmar.conveyd.daemon.started";  // a notify name
 
 inline constexpr std::string_view kSFEntitlementClient = "com.velmar.sharing.Client";
+inline constexpr std::string_view kSFEntitlementSession = "com.velmar.sharing.Session";
 inline constexpr std::string_view kSFEntitlementDiagnostics = "com.velmar.sharing.Diagnostics";
 inline constexpr std::string_view kSFEntitlementFlicketBrowse = "com.velmar.private.flicket.browse";
 inline constexpr std::string_view kSFEntitlementFlicketSettings = "com.velmar.private.flicket.settings";

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 // What this device is, in the numbers that peers advertise too.
 
@@ -14,6 +15,7 @@ enum SFDeviceClassCode : std::uint32_t {
     SFDeviceClassTVBox = 6,
     SFDeviceClassWatch = 7,
 };
+SFDeviceClassCode SFDeviceClassCodeForName(std::string_view deviceClass);
 SFDeviceClassCode SFDeviceClassCodeGet();  // by the fact `class`
 
 // The fact `model-family`: 1 and 2 are phones with pictures of their own, 3 is the tablet with a stylus.

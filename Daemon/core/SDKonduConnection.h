@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <typeindex>
 
 #include "platform/kondu/Call.h"
 #include "platform/kondu/Peer.h"
@@ -23,9 +24,21 @@ public:
     bool holds(std::string_view name) const { return held_.contains(name); }
     void hold(std::string name, Subscription claim) { held_[std::move(name)] = std::move(claim); }
 
+    // The client's one T, which ends with it; nullptr until a request puts one there.
+    template <class T>
+    std::shared_ptr<T> find() const {
+        const auto found = objects_.find(typeid(T));
+        return found == objects_.end() ? nullptr : std::static_pointer_cast<T>(found->second);
+    }
+    template <class T>
+    void keep(std::shared_ptr<T> object) {
+        objects_[typeid(T)] = std::move(object);
+    }
+
     SDKonduServer& server;
     const kondu::Peer peer;
 
 private:
     std::map<std::string, Subscription, std::less<>> held_;
+    std::map<std::type_index, std::shared_ptr<void>> objects_;
 };

@@ -14,11 +14,15 @@ void Roster::refreshLocked() {
     account_ = QDNAccount::current();
 }
 
-std::vector<QDNDevice> Roster::devices(const Topic& topic) {
+std::vector<ether::KnownPeer> Roster::peers() {
     const std::lock_guard lock(mutex_);
     refreshLocked();
+    return peers_.peers;
+}
+
+std::vector<QDNDevice> Roster::devices(const Topic& topic) {
     std::vector<QDNDevice> listed;
-    for (const ether::KnownPeer& peer : peers_.peers)
+    for (const ether::KnownPeer& peer : peers())
         if (topic.lists(peer.own, peer.paired)) listed.push_back(QDNDevice::from(peer));
     return listed;
 }

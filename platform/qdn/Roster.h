@@ -14,6 +14,7 @@ class Roster {
 public:
     explicit Roster(const Device& device);
 
+    std::vector<ether::KnownPeer> peers();
     std::vector<QDNDevice> devices(const Topic& topic);
     std::optional<QDNDevice> find(const Topic& topic, std::string_view destination);
     std::optional<QDNAccount> account();

@@ -1,0 +1,10 @@
+#include "Daemon/nearby/NearbyRows.h"
+
+#include "Daemon/nearby/SDNearbyAgent.h"
+
+void addNearbyRows(CoreRegistry& registry) {
+    registry.features.push_back({.name = "nearby",
+                                 .phase = Phase::serverAgent,
+                                 .order = startOrder::nearbyAgent,
+                                 .make = SDNearbyAgent::sharedNearbyAgent});
+}
