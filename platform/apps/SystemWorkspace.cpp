@@ -74,8 +74,8 @@ AppRef applicationOpening(const AppRegistry& registry, const std::string& url) {
 }
 
 bool opensOnScreen(const AppRecord& app, const Workspace::OpenOptions& options) {
-    if (findProgram(app.program) || !plinthos::checkHomeScreen()) return false;
-    return options.needsScreen || app.needsScreen || plinthos::isRunning();
+    if (findProgram(app.program)) return false;
+    return options.needsScreen || (plinthos::checkHomeScreen() && (app.needsScreen || plinthos::isRunning()));
 }
 
 Path homeOfDocuments(const AppRecord& app) {

@@ -15,7 +15,7 @@ public:
     struct OpenOptions {
         Sensitive sensitive = Sensitive::no;
         bool promptUnlock = false;  // a locked device asks for its passcode first; without it nothing is opened
-        bool needsScreen = false;   // an app without a program is shown even if that starts the home process
+        bool needsScreen = false;   // an app without a program is shown by the home process, or the open fails
     };
 
     virtual ~Workspace() = default;

@@ -62,6 +62,10 @@ TEST_F(AppsOnScreen, AnAddressStartsTheHomeProcessOnlyIfItNeedsAScreen) {
     EXPECT_FALSE(open("quiet://1"));
     EXPECT_EQ(open("nobody://1").code, kApplicationNotFound);
     EXPECT_EQ(stateOf("com.example.quiet"), State::gone);
+    phone.setFact(facts::homeScreen, false);
+    EXPECT_FALSE(open("watchsetup:"));
+    EXPECT_TRUE(open("quiet://1", {.needsScreen = true}));
+    phone.setFact(facts::homeScreen, true);
     EXPECT_EQ(screen.home.starts(), 0);
 
     EXPECT_FALSE(open("watchsetup://?action=StartPairing"));

@@ -1,6 +1,8 @@
 #include "platform/keystore/DeviceLock.h"
 #include "platform/keystore/SoftServices.h"
 #include "platform/kondu/Listener.h"
+#include "platform/plinthos/Display.h"
+#include "platform/plinthos/HomeFacts.h"
 #include "platform/plinthos/HomeProcess.h"
 #include "platform/plinthos/HomeUserAlerts.h"
 #include "platform/plinthos/PlinthosServices.h"
@@ -207,6 +209,20 @@ TEST(UserAlertsOnScreen, LieOnTopOneAtATimeAndEachGetsOneAnswer) {
     w.screen.home.kill();
     EXPECT_THAT(answers, ElementsAre(std::pair("a", defaultButton), std::pair("b", dismissed),
                                      std::pair("c", otherButton), std::pair("d", dismissed)));
+}
+
+TEST(Display, TurnsWithTheFactWithoutAHomeProcess) {
+    std::vector<screen::Orientation> heard;
+    SpecimenWorld w;
+    TestProgram& program = w.screen.requester();
+    program.keep(program.run([&] {
+        return screen::observeOrientation(Program::current().mainQueue, [&](auto now) { heard.push_back(now); });
+    }));
+    w.phone.setFact(facts::screenSize, "320x568");
+    w.phone.setFact(facts::orientation, "landscape-left");
+    EXPECT_THAT(heard, ElementsAre(screen::Orientation::landscapeLeft));
+    EXPECT_EQ(screen::size(Facts(w.phone.device)), (screen::Size{568, 320}));
+    EXPECT_EQ(w.screen.home.starts(), 0);
 }
 
 TEST(RendererWindow, IsAskedForWhileSomethingShowsButNotForEver) {

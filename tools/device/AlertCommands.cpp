@@ -25,9 +25,12 @@ Result<void> printListed(Arguments arguments, void (ViewerRequests::*question)(V
     }
     if (listed.empty()) cli::printLine(nothing);
     for (const Dictionary& each : listed) {
-        cli::printLine(withoutControlCharacters(formatText("%d  %s", each.get("number", 0ull), heading(each))));
+        std::vector<std::string> userInfo;
         for (const auto& [key, value] : each.get("userInfo", Dictionary()))
-            cli::printLine(withoutControlCharacters(formatText("     %s = %s", key, showValue(value))));
+            userInfo.push_back(key + " " + showValue(value));
+        const std::string line =
+            formatText("%d  %s   %s", each.get("number", 0ull), heading(each), join(userInfo, ", "));
+        cli::printLine(trimmed(withoutControlCharacters(line)));
     }
     return {};
 }
@@ -42,7 +45,7 @@ Result<std::uint64_t> listedNumber(const Arguments& arguments) {
 
 Result<void> uiAlertsCommand(const Path&, Arguments arguments) {
     return printListed(arguments, &ViewerRequests::alerts, "No alerts.", [](const Dictionary& alert) {
-        return formatText("%s %s (%s)", alert.get("service", ""), alert.get("class", ""), alert.get("state", ""));
+        return formatText("%s (%s, %s)", alert.get("class", ""), alert.get("service", ""), alert.get("state", ""));
     });
 }
 
@@ -98,5 +101,6 @@ Result<void> uiTestCommand(const Path&, Arguments arguments) {
         waitForAnswer(*queue, [&](auto done) { client.emplace(queue).diagnosticControl(join(arguments, ""), done); });
     queue->sync([&] { client.reset(); });
     if (answer) return {};
+    if (answer.error().domain == kondu::errorDomain) return posixError(posix::notConnected, "conveyd does not answer");
     return posixError(posix::invalidArgument, formatText("conveyd refuses \"%s\": %s", arguments[0], answer.error()));
 }
