@@ -14,7 +14,10 @@ public:
     void setDrag(double upwards) { drag_ = upwards, write(); }
 
 private:
-    void write() const { page_.set("bottomMargin", constant()); }
+    void write() const {
+        page_.set("bottomMargin", constant());
+        page_.set("keyboardMargin", keyboard_);  // the renderer may draw a lower keyboard
+    }
 
     const ui::View page_;
     double keyboard_ = 0, drag_ = 0;

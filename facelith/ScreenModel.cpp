@@ -1,0 +1,152 @@
+#include "facelith/ScreenModel.h"
+
+#include <QClipboard>
+#include <QFile>
+#include <QGuiApplication>
+#include <QTextCursor>
+#include <algorithm>
+
+#include "platform/plugins/Resources.h"
+
+void PageList::assign(const std::vector<ElementModel*>& pages) {
+    for (int row = static_cast<int>(pages_.size()); row-- > 0;) {
+        if (std::ranges::count(pages, pages_[row])) continue;
+        beginRemoveRows({}, row, row);
+        pages_.erase(pages_.begin() + row);
+        endRemoveRows();
+    }
+    for (int row = 0; row < std::ssize(pages); ++row) {
+        const int known = static_cast<int>(std::ranges::find(pages_, pages[row]) - pages_.begin());
+        if (known == std::ssize(pages_)) {
+            beginInsertRows({}, row, row);
+            pages_.insert(pages_.begin() + row, pages[row]);
+            endInsertRows();
+        } else if (known > row) {
+            beginMoveRows({}, known, known, {}, row);
+            std::rotate(pages_.begin() + row, pages_.begin() + known, pages_.begin() + known + 1);
+            endMoveRows();
+        }
+    }
+}
+
+ScreenModel::Place ScreenModel::placeOf(screen::LayerKind layer, const screen::Element& page) {
+    using screen::LayerKind;
+    if (layer == LayerKind::app || layer == LayerKind::card) return inBelow;
+    if (layer == LayerKind::notification) return inBanners;
+    const bool isPiece = page.properties.get(screen::keys::style, "") != screen::styles::alert;
+    return layer == LayerKind::expanded && isPiece ? inOpened : inAbove;
+}
+
+ElementModel::Hints ScreenModel::hintsFor(screen::LayerNumber layer, const screen::ScreenChange& change) const {
+    const bool slides = !look_["lessMotion"].toBool();
+    ElementModel::Hints hints;
+    for (const auto& [number, update] : change.updates)
+        for (const screen::Change& each : update.changes)
+            if (number == layer && each.animation)
+                if (slides || (each.property != "bottomMargin" && each.property != "translation")) hints.push_back(&each);
+    return hints;
+}
+
+void ScreenModel::show(const screen::Screen& screen, const screen::ScreenChange& change) {
+    auto gone = std::exchange(pages_, {});
+    std::vector<ElementModel*> placed[placeCount];
+    statusBarHidden_ = false;
+    for (const screen::Layer& layer : screen.layers) {
+        statusBarHidden_ |= layer.info.statusBarHidden;
+        const ElementModel::Hints hints = hintsFor(layer.info.number, change);
+        for (const screen::Element& page : layer.scene.pages) {
+            const std::pair key(layer.info.number, page.id);
+            if (pages_.contains(key)) continue;
+            auto known = gone.extract(key);
+            ElementModel* model = pages_[key] = known ? known.mapped() : new ElementModel(key.first, page, this);
+            model->sync(page, hints);
+            placed[placeOf(layer.info.kind, page)].push_back(model);
+        }
+    }
+    updateReach(screen);
+    for (std::size_t place = 0; place < placeCount; ++place) lists_[place].assign(placed[place]);
+    for (const auto& [key, model] : gone) model->deleteLater();
+    Q_EMIT screenChanged();
+}
+
+void ScreenModel::updateReach(const screen::Screen& screen) {
+    std::vector<const ElementModel*> reachable;
+    focusedField_ = nullptr;
+    for (const screen::Layer* layer : screen.reachable()) {
+        ElementModel* page = pages_.at({layer->info.number, layer->scene.top()->id});
+        reachable.push_back(page);
+        for (const screen::Element* element : layer->scene.top()->usable())
+            if (!focusedField_ && layer->info.covers() && element->takesText() && element->is(screen::keys::focused))
+                focusedField_ = page->find(element->id);
+    }
+    for (const auto& [key, page] : pages_) page->setReachable(std::ranges::count(reachable, page));
+}
+
+void ScreenModel::setLook(const Look& look) {
+    look_ = {
+        {"width", look.size.width},
+        {"height", look.size.height},
+        {"tablet", look.tablet},
+        {"dark", look.dark},
+        {"lessMotion", look.lessMotion},
+        {"rightToLeft", look.rightToLeft},
+        {"screenOn", look.screenOn},
+        {"locked", look.locked},
+        {"textScale", look.textScale},
+        {"deviceName", QString::fromStdString(look.deviceName)},
+        {"time", QString::fromStdString(look.time)},
+    };
+    Q_EMIT lookChanged();
+}
+
+void ScreenModel::setKeysUsed(bool used) {
+    if (std::exchange(keysUsed_, used) != used) Q_EMIT keysUsedChanged();
+}
+
+void ScreenModel::act(ElementModel* element, const QString& kind, double number, const QString& text) {
+    using enum screen::Action::Kind;
+    constexpr std::pair<const char*, screen::Action::Kind> kinds[] = {
+        {"tap", tap},       {"choose", choose},       {"focus", focus}, {"type", type}, {"backspace", backspace},
+        {"submit", submit}, {"tapBeside", tapBeside}, {"drag", drag},   {"drop", drop}, {"measured", measured},
+    };
+    for (const auto& [name, each] : kinds)
+        if (kind == name && element && input.acted)
+            input.acted(element->layer, {each, element->id, number, text.toStdString()});
+}
+
+void ScreenModel::pressHomeButton() const { input.pressedHome(); }
+
+void ScreenModel::touch() const { input.touched(); }
+
+QString ScreenModel::clipboardText() const { return QGuiApplication::clipboard()->text(); }
+
+bool ScreenModel::isSign(const QString& name) const {
+    QFile file(drawings_.find(name.toStdString()).value_or(Path()).c_str());
+    return file.exists() && file.open(QFile::ReadOnly) && file.readAll().contains("currentColor");
+}
+
+bool ScreenModel::hasFile(const QString& name) const {
+    return findResource(resourcesFolder() / "facelith", name.toStdString()).has_value();
+}
+
+void ScreenModel::formatRanges(QQuickTextDocument* document, const QVariantList& ranges) const {
+    const std::u32string characters = document->textDocument()->toRawText().toStdU32String();
+    const auto position = [&](double index) {
+        const auto end = characters.begin() + static_cast<int>(std::clamp<double>(index, 0, characters.size()));
+        return static_cast<int>(end - characters.begin() + std::count_if(characters.begin(), end, QChar::requiresSurrogates));
+    };
+    QTextCursor cursor(document->textDocument());
+    cursor.select(QTextCursor::Document);
+    cursor.setCharFormat({});
+    for (const QVariant& each : ranges) {
+        const QVariantMap range = each.toMap();
+        QTextCharFormat format;
+        if (range.contains("color")) format.setForeground(range["color"].value<QColor>());
+        if (range.contains("pixels")) format.setProperty(QTextFormat::FontPixelSize, range["pixels"].toInt());
+        if (range["bold"].toBool()) format.setFontWeight(QFont::DemiBold);
+        if (range["italic"].toBool()) format.setFontItalic(true);
+        cursor.setPosition(position(range["start"].toDouble()));
+        cursor.setPosition(position(range["start"].toDouble() + range["length"].toDouble()), QTextCursor::KeepAnchor);
+        cursor.mergeCharFormat(format);
+    }
+}

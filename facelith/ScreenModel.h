@@ -1,0 +1,79 @@
+#pragma once
+
+#include <QAbstractListModel>
+#include <QQuickTextDocument>
+
+#include "facelith/Canvas.h"
+#include "facelith/ElementModel.h"
+#include "platform/ui/Drawings.h"
+
+// Pages from the bottom up. Those that stay keep their items, with their focus and their scrolling.
+class PageList final : public QAbstractListModel {
+public:
+    void assign(const std::vector<ElementModel*>& pages);
+
+    int rowCount(const QModelIndex&) const override { return static_cast<int>(pages_.size()); }
+    QVariant data(const QModelIndex& index, int) const override { return QVariant::fromValue(pages_.at(index.row())); }
+    QHash<int, QByteArray> roleNames() const override { return {{Qt::UserRole, "page"}}; }
+
+private:
+    std::vector<ElementModel*> pages_;
+};
+
+// The screen as the QML items see it, and their way back to the user's actions. Belongs to Qt's thread.
+class ScreenModel final : public QObject {
+    Q_OBJECT
+    Q_PROPERTY(QVariantMap look MEMBER look_ NOTIFY lookChanged)
+    Q_PROPERTY(bool still MEMBER still CONSTANT)
+    Q_PROPERTY(bool keysUsed MEMBER keysUsed_ NOTIFY keysUsedChanged)
+    // From the bottom up: apps and cards, banners, the pieces of an opened notification, and all that lies over it.
+    Q_PROPERTY(QObject* below READ below CONSTANT)
+    Q_PROPERTY(QObject* banners READ banners CONSTANT)
+    Q_PROPERTY(QObject* opened READ opened CONSTANT)
+    Q_PROPERTY(QObject* above READ above CONSTANT)
+    Q_PROPERTY(bool statusBarHidden MEMBER statusBarHidden_ NOTIFY screenChanged)
+    Q_PROPERTY(ElementModel* focusedField MEMBER focusedField_ NOTIFY screenChanged)
+
+public:
+    void show(const screen::Screen& screen, const screen::ScreenChange& change);
+    void setLook(const Look& look);
+    void setKeysUsed(bool used);
+
+    // `kind` is the name of a screen::Action::Kind.
+    Q_INVOKABLE void act(ElementModel* element, const QString& kind, double number = 0, const QString& text = {});
+    Q_INVOKABLE void pressHomeButton() const;
+    Q_INVOKABLE void touch() const;
+    Q_INVOKABLE QString clipboardText() const;
+
+    // Whether the drawing has one colour, which is a role's; whether there is such a file in the resources.
+    Q_INVOKABLE bool isSign(const QString& name) const;
+    Q_INVOKABLE bool hasFile(const QString& name) const;
+    // Ranges have start and length in characters, and perhaps color, pixels, bold and italic.
+    Q_INVOKABLE void formatRanges(QQuickTextDocument* document, const QVariantList& ranges) const;
+
+    WindowInput input;
+    bool still = true;  // it is for pictures: nothing moves
+
+Q_SIGNALS:
+    void lookChanged();
+    void keysUsedChanged();
+    void screenChanged();
+
+private:
+    enum Place { inBelow, inBanners, inOpened, inAbove, placeCount };
+
+    QObject* below() { return &lists_[inBelow]; }
+    QObject* banners() { return &lists_[inBanners]; }
+    QObject* opened() { return &lists_[inOpened]; }
+    QObject* above() { return &lists_[inAbove]; }
+    static Place placeOf(screen::LayerKind layer, const screen::Element& page);
+    ElementModel::Hints hintsFor(screen::LayerNumber layer, const screen::ScreenChange& change) const;
+    void updateReach(const screen::Screen& screen);
+
+    const ui::Drawings drawings_;
+    QVariantMap look_;
+    PageList lists_[placeCount];
+    std::map<std::pair<screen::LayerNumber, screen::ElementId>, ElementModel*> pages_;
+    ElementModel* focusedField_ = nullptr;
+    bool statusBarHidden_ = false, keysUsed_ = false;
+};

@@ -1,0 +1,55 @@
+import QtQuick
+
+// The first of a page's buttons is filled, unless its style says otherwise.
+Kind {
+    id: kind
+
+    readonly property bool filled: Theme.hasStyle(p, "strong")
+        || (!Theme.hasStyle(p, "plain") && body.buttons?.items.find(each => each.kind === "button") === element)
+    readonly property color tint: Theme.color(p.tint, Theme.accent)
+    readonly property color ink: filled && !p.background ? Theme.textOverAccent : tint
+
+    implicitHeight: Math.max(Theme.buttonHeight, label.height + 2 * Theme.step)
+
+    Control {
+        anchors.fill: parent
+        element: kind.element
+        body: kind.body
+        name: kind.p.label ?? kind.p.text ?? ""
+        takesFirstFocus: true
+        preferred: kind.filled
+        cancels: !!kind.p.cancels
+        mayScroll: kind.place !== "buttons" || kind.body.style === "alert" || kind.body.style === "notification"
+
+        Rectangle {
+            anchors.fill: parent
+            radius: Theme.buttonRadius
+            color: Theme.color(kind.p.background, kind.filled ? kind.tint : kind.place === "row" ? Theme.fill : "transparent")
+        }
+        Ring { around: Theme.buttonRadius }
+
+        Column {
+            id: label
+
+            anchors.centerIn: parent
+            width: parent.width - 3 * Theme.step
+            spacing: Theme.step
+
+            Picture {
+                anchors.horizontalCenter: parent.horizontalCenter
+                p: kind.p
+                visible: !isEmpty
+                height: isSign ? 28 : Theme.signHeight
+                widthMax: label.width
+                signColor: kind.ink
+            }
+            Words {
+                width: parent.width
+                visible: text !== ""
+                text: kind.p.text ?? ""
+                color: kind.ink
+                font.weight: Font.DemiBold
+            }
+        }
+    }
+}

@@ -1,0 +1,39 @@
+import QtQuick
+
+// What a finger, Return, the space bar or a screen reader presses.
+Item {
+    id: control
+
+    required property var element
+    required property var body
+    property string name
+    property bool takesFirstFocus: false
+    property bool preferred: false
+    property bool cancels: false // Escape presses it
+    property bool mayScroll: true
+    readonly property bool pressed: area.pressed && area.containsMouse
+
+    function press() {
+        Theme.screen.act(element, "tap");
+    }
+
+    objectName: "control"
+    opacity: pressed ? Theme.pressedOpacity : 1
+    activeFocusOnTab: body.takesFocus
+    onActiveFocusChanged: if (activeFocus) body.reveal(control)
+
+    Keys.onReturnPressed: press()
+    Keys.onEnterPressed: press()
+    Keys.onSpacePressed: press()
+    Accessible.role: Accessible.Button
+    Accessible.name: name
+    Accessible.focusable: true
+    Accessible.onPressAction: press()
+
+    MouseArea {
+        id: area
+        anchors.fill: parent
+        cursorShape: Qt.PointingHandCursor
+        onClicked: control.press()
+    }
+}

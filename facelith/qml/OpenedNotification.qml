@@ -1,0 +1,71 @@
+import QtQuick
+
+// An opened notification: its head, the extension's page and its actions as one sheet.
+Item {
+    id: opened
+
+    property real keyboardHeight
+    readonly property real topEdge: height > 700 ? Theme.statusHeight : Theme.step
+
+    visible: pieces.count > 0
+
+    Rectangle {
+        anchors.fill: parent
+        color: "black"
+        opacity: Theme.dimming
+
+        MouseArea {
+            anchors.fill: parent
+            onClicked: Theme.screen.act((pieces.itemAt(0) as PageBody).page, "tapBeside")
+        }
+    }
+
+    Rectangle {
+        anchors.horizontalCenter: parent.horizontalCenter
+        y: opened.topEdge
+        width: Theme.cardWidth
+        height: view.height
+        radius: Theme.notificationRadius
+        color: Theme.card
+        border.width: Theme.dark ? 1 : 0
+        border.color: Theme.hairline
+
+        Accessible.role: Accessible.Dialog
+        Accessible.name: pieces.count > 0 ? (pieces.itemAt(0) as PageBody)?.title ?? "" : ""
+
+        MouseArea { anchors.fill: parent }
+
+        Flickable {
+            id: view
+
+            width: parent.width
+            height: Math.min(contentHeight, opened.height - opened.keyboardHeight - opened.topEdge - Theme.step)
+            contentHeight: column.height
+            interactive: contentHeight > height
+            clip: interactive
+            boundsBehavior: Flickable.StopAtBounds
+
+            Column {
+                id: column
+
+                Repeater {
+                    id: pieces
+                    model: Theme.screen.opened
+
+                    PageBody {
+                        required property int index
+
+                        width: view.width
+                        padding: 2 * Theme.step
+                        topPadding: index > 0 ? Theme.step : padding
+                    }
+                }
+            }
+        }
+
+        ScrollMark {
+            view: view
+            anchors.rightMargin: 4
+        }
+    }
+}

@@ -1,0 +1,104 @@
+import QtQuick
+import "Items.js" as Items
+
+// What stands on one page: its content, which scrolls when it must, its buttons, which stay, and the close cross.
+Item {
+    id: body
+
+    required property var page
+    property real heightMax: Infinity
+    property real padding: 3 * Theme.step
+    property real topPadding: padding
+    property real bottomPadding: padding
+    property bool takesFocus: true
+
+    readonly property string style: page.p.style ?? "card"
+    readonly property var content: section("content")
+    readonly property var buttons: section("buttons")
+    readonly property var close: section("close")
+    readonly property var first: content?.items.find(element => !element.p.hidden) ?? null
+    readonly property string title: content?.items.find(element => element.kind === "title")?.p.text ?? first?.p.text ?? ""
+    readonly property bool hasCross: !!close && !close.p.hidden
+    // A title or an item stands beside the cross; all else begins below it.
+    readonly property bool startsBesideCross: first?.kind === "title" || first?.kind === "item"
+
+    function section(kind) {
+        return page.items.find(element => element.kind === kind) ?? null;
+    }
+
+    function reveal(item) {
+        Items.around(item, outer => outer === upper || outer === lower)?.reveal(item);
+    }
+
+    objectName: "page"
+    implicitHeight: upper.y + upper.height + lower.height + (lower.naturalHeight > 0 ? 0 : endPadding)
+    enabled: page.reachable
+    readonly property real endPadding: upper.naturalHeight > 0 ? Math.max(0, bottomPadding - upper.bottomPadding) : 0
+
+    Keys.onPressed: event => {
+        event.accepted = event.key === Qt.Key_PageDown || event.key === Qt.Key_PageUp;
+        if (event.accepted)
+            upper.scrollBy(event.key === Qt.Key_PageDown ? 1 : -1);
+    }
+
+    Connections {
+        target: body.page
+        function onFadeIn(seconds) {
+            fade.duration = 1000 * seconds;
+            fade.restart();
+        }
+    }
+    NumberAnimation {
+        id: fade
+        targets: [upper, lower]
+        property: "opacity"
+        from: 0
+        to: 1
+        easing.type: Easing.InOutQuad
+    }
+
+    Scroller {
+        id: upper
+
+        // It ends short of the card's round corners.
+        y: naturalHeight === 0 ? 0 : body.hasCross && !body.startsBesideCross ? Theme.hitSize : body.topPadding - topPadding
+        width: body.width
+        height: Math.max(0, Math.min(naturalHeight, body.heightMax - y - (lower.height || body.endPadding)))
+        body: body
+        section: body.content
+        spacing: body.style === "alert" ? Theme.step : 2 * Theme.step
+        inset: body.padding
+        topPadding: Theme.step
+        bottomPadding: Theme.step
+    }
+
+    Rectangle {
+        anchors { top: upper.bottom; left: parent.left; right: parent.right }
+        height: 1
+        visible: upper.hasMoreBelow && lower.height > 0
+        color: Theme.hairline
+    }
+
+    Scroller {
+        id: lower
+
+        anchors.top: upper.bottom
+        width: body.width
+        height: Math.min(naturalHeight, body.heightMax - Math.min(upper.y + upper.naturalHeight, 2 * Theme.hitSize))
+        body: body
+        section: body.buttons
+        spacing: Theme.step
+        inset: body.padding
+        topPadding: upper.naturalHeight === 0 ? body.topPadding : body.padding - Theme.step
+        bottomPadding: body.bottomPadding
+    }
+
+    Repeater {
+        model: body.close ? [body.close] : []
+        Element {
+            anchors { top: parent.top; right: parent.right; margins: body.style === "notification" ? 4 : 10 }
+            width: Theme.hitSize
+            body: body
+        }
+    }
+}

@@ -1,0 +1,15 @@
+import QtQuick
+
+// Shows the focus around its parent, once a key was used.
+Rectangle {
+    property real around // the parent's radius
+    property bool focused: parent.activeFocus
+
+    anchors.fill: parent
+    anchors.margins: -Theme.ringWidth - 2
+    radius: around + Theme.ringWidth + 2
+    visible: focused && Theme.screen.keysUsed
+    color: "transparent"
+    border.width: Theme.ringWidth
+    border.color: Theme.accent
+}

@@ -1,0 +1,136 @@
+import QtQuick
+import "Flaws.js" as Flaws
+import "Items.js" as Items
+
+// The device's screen, as large as its window allows.
+Item {
+    id: root
+
+    readonly property var screen: Theme.screen
+    readonly property var field: screen.focusedField
+    property var lastField: null
+    property Item lastTop: null
+
+    anchors.fill: parent
+    focus: true
+
+    // Lays everything out now, for a picture.
+    function settle() {
+        for (let pass = 0; pass < 3; ++pass)
+            Items.all(root).reverse().forEach(item => item.forceLayout?.());
+        Items.all(root).forEach(item => item.settled?.());
+    }
+
+    function flaws() {
+        return Flaws.find(device, Items.all(device).filter(item => item.objectName === "page" && item.enabled));
+    }
+
+    // What takes the keys, in reading order.
+    function controls() {
+        return Items.all(device).filter(item => item.enabled && item.activeFocusOnTab);
+    }
+
+    // The field has the focus, else the first button of the topmost page. It stays where the user has put it.
+    function placeFocus() {
+        const all = controls();
+        const buttons = all.filter(item => item.takesFirstFocus);
+        const topPage = buttons[buttons.length - 1]?.body;
+        const first = all.find(item => field && item.element === field)
+            ?? buttons.find(item => item.body === topPage && item.preferred)
+            ?? buttons.find(item => item.body === topPage) ?? all[0] ?? root;
+        if (field !== lastField || first !== lastTop || !all.includes(Window.activeFocusItem))
+            first.forceActiveFocus();
+        lastField = field;
+        lastTop = first;
+    }
+
+    Component.onCompleted: Qt.callLater(placeFocus)
+
+    Connections {
+        target: root.screen
+        enabled: !root.screen.still
+        function onScreenChanged() { Qt.callLater(root.placeFocus); }
+    }
+
+    Keys.onPressed: event => {
+        event.accepted = true;
+        if (!Theme.look.screenOn)
+            screen.touch();
+        else if (event.key === Qt.Key_F1)
+            screen.pressHomeButton();
+        else if (event.key === Qt.Key_Escape)
+            controls().reverse().find(item => item.cancels)?.press();
+        else if (field && event.key === Qt.Key_Backspace)
+            screen.act(field, "backspace");
+        else if (field && event.matches(StandardKey.Paste))
+            screen.act(field, "type", 0, screen.clipboardText().replace(/[\x00-\x1f]/g, ""));
+        else if (field && /^[^\x00-\x1f\x7f]+$/.test(event.text))
+            screen.act(field, "type", 0, event.text);
+        else
+            event.accepted = false;
+    }
+
+    Item {
+        id: device
+
+        readonly property real topEdge: screen.statusBarHidden ? Theme.step : Theme.statusHeight
+        readonly property var screen: root.screen
+
+        anchors.centerIn: parent
+        width: Theme.look.width
+        height: Theme.look.height
+        scale: Math.min(root.width / width, root.height / height)
+        clip: true
+        visible: Theme.look.screenOn
+        LayoutMirroring.enabled: Theme.look.rightToLeft
+        LayoutMirroring.childrenInherit: true
+
+        Wallpaper {
+            anchors.fill: parent
+            showsLock: Theme.look.locked && !pad.visible
+            time: status.time
+        }
+
+        Repeater {
+            model: root.screen.below
+            Sheet { keyboardHeight: page.reachable ? pad.covered : 0 }
+        }
+
+        StatusLine {
+            id: status
+            visible: !root.screen.statusBarHidden
+        }
+
+        Column {
+            anchors.horizontalCenter: parent.horizontalCenter
+            y: device.topEdge
+            spacing: Theme.step
+
+            Repeater {
+                model: root.screen.banners
+                Banner {}
+            }
+        }
+
+        OpenedNotification {
+            anchors.fill: parent
+            keyboardHeight: pad.covered
+        }
+
+        Repeater {
+            model: root.screen.above
+            Sheet { keyboardHeight: page.reachable ? pad.covered : 0 }
+        }
+
+        DigitPad {
+            id: pad
+            field: root.field
+        }
+    }
+
+    MouseArea {
+        anchors.fill: parent
+        visible: !Theme.look.screenOn
+        onClicked: root.screen.touch()
+    }
+}

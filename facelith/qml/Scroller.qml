@@ -1,0 +1,61 @@
+import QtQuick
+
+// Elements from the top down, which scroll when they must.
+Item {
+    id: scroller
+
+    required property var body
+    property var section
+    property real spacing
+    property real inset // at the sides
+    property real topPadding
+    property real bottomPadding
+    readonly property real naturalHeight: column.height > 0 ? column.height + topPadding + bottomPadding : 0
+    readonly property bool scrolls: naturalHeight > height + 1
+    readonly property bool hasMoreBelow: scrolls && !view.atYEnd
+
+    function reveal(item) {
+        const top = item.mapToItem(view.contentItem, 0, 0).y;
+        const wanted = Math.min(top - Theme.step, Math.max(view.contentY, top + item.height + Theme.step - height));
+        view.contentY = Math.max(0, Math.min(wanted, naturalHeight - height));
+    }
+
+    function scrollBy(pages) {
+        view.contentY = Math.max(0, Math.min(view.contentY + pages * height * 0.8, naturalHeight - height));
+    }
+
+    onSectionChanged: view.contentY = 0
+
+    Flickable {
+        id: view
+
+        anchors.fill: parent
+        contentHeight: scroller.naturalHeight
+        interactive: scroller.scrolls
+        clip: scroller.scrolls
+        boundsBehavior: Flickable.StopAtBounds
+
+        Column {
+            id: column
+
+            x: scroller.inset
+            y: scroller.topPadding
+            width: view.width - 2 * scroller.inset
+            spacing: scroller.spacing
+
+            Repeater {
+                model: scroller.section?.items ?? []
+                Element {
+                    width: column.width
+                    body: scroller.body
+                    place: scroller.section?.kind ?? ""
+                }
+            }
+        }
+    }
+
+    ScrollMark {
+        view: view
+        anchors.rightMargin: Theme.step
+    }
+}

@@ -1,0 +1,114 @@
+import QtQuick
+
+// One page with the whole screen for itself: a card, an alert, the passcode prompt, a full page or a pill.
+Item {
+    id: sheet
+
+    required property var page
+    property real keyboardHeight
+
+    readonly property var p: page.p
+    readonly property string style: p.style ?? "card"
+    readonly property bool isCard: !["alert", "passcode", "full", "pill"].includes(style)
+    readonly property bool isPill: style === "pill"
+    readonly property bool isFull: style === "full"
+    readonly property bool isAtBottom: isCard && !Theme.look.tablet
+    readonly property bool slides: (isAtBottom || isPill) && !p.dissolves && !Theme.look.lessMotion
+    // The pages of the home process do not say how they come.
+    property real entrance: Theme.screen.still || p.presence !== undefined ? 1 : 0
+    readonly property real presence: (p.presence ?? 1) * entrance
+    readonly property real room: height - keyboardHeight
+
+    function reportHeight() {
+        Theme.screen.act(page, "measured", body.implicitHeight);
+    }
+
+    anchors.fill: parent
+    visible: !p.hidden
+
+    NumberAnimation on entrance {
+        running: !Theme.screen.still
+        to: 1
+        duration: Theme.quickMilliseconds
+    }
+
+    Rectangle {
+        anchors.fill: parent
+        visible: !sheet.isPill
+        color: "black"
+        opacity: {
+            if (sheet.p["dimming.alpha"] !== undefined)
+                return sheet.p["dimming.alpha"] * (sheet.p["dimming.blurs"] ? Theme.blurredDimming : sheet.p["dimming.black"]);
+            return sheet.presence * (sheet.isFull ? 0 : sheet.style === "alert" ? Theme.alertDimming : Theme.dimming);
+        }
+
+        MouseArea {
+            anchors.fill: parent
+            onClicked: if (sheet.page.reachable) Theme.screen.act(sheet.page, "tapBeside")
+        }
+    }
+
+    Rectangle {
+        id: panel
+
+        // The owner counts on a whole digit pad; one that is lower, or not there, leaves the difference.
+        readonly property real lift: {
+            const counted = sheet.p.keyboardMargin ?? 0;
+            const margin = (sheet.p.bottomMargin ?? Theme.step) - counted;
+            return margin + (sheet.p.keyboardMargin === undefined ? 1 : counted / Theme.fullPadHeight) * sheet.keyboardHeight;
+        }
+        readonly property real rest: {
+            if (sheet.isFull)
+                return 0;
+            if (sheet.isPill)
+                return Theme.statusHeight;
+            return sheet.isAtBottom ? sheet.height - height - lift : Math.round((sheet.room - height) / 2);
+        }
+        readonly property real away: sheet.isPill ? -height : sheet.height
+        property real pageHeight: body.implicitHeight
+
+        anchors.horizontalCenter: parent.horizontalCenter
+        y: (sheet.slides ? away + (rest - away) * sheet.presence : rest) + (sheet.p.translation ?? 0) * sheet.height
+        width: sheet.isFull ? sheet.width : body.width
+        height: sheet.isFull ? sheet.height : Math.max(pageHeight, sheet.isPill ? Theme.pillHeight : 0)
+        radius: sheet.isFull ? 0 : sheet.isPill ? height / 2
+              : sheet.style === "alert" ? Theme.alertRadius : sheet.p.cornerRadius ?? Theme.cardRadius
+        color: Theme.card
+        border.width: Theme.dark && !sheet.isFull ? 1 : 0
+        border.color: Theme.hairline
+        opacity: (sheet.slides ? 1 : sheet.presence) * (sheet.p.alpha ?? 1)
+        clip: growing.running
+
+        Accessible.role: sheet.isPill ? Accessible.Notification : Accessible.Dialog
+        Accessible.name: body.title
+
+        Behavior on pageHeight {
+            enabled: Theme.slides && sheet.presence === 1
+            NumberAnimation { id: growing; duration: Theme.quickMilliseconds; easing.type: Easing.OutCubic }
+        }
+
+        DragArea {
+            anchors.fill: parent
+            page: sheet.page
+            measuredIn: sheet
+        }
+
+        PageBody {
+            id: body
+
+            anchors.horizontalCenter: parent.horizontalCenter
+            y: sheet.isFull ? Math.max(Theme.statusHeight, Math.round((sheet.room - height) / 2))
+             : sheet.isPill ? (panel.height - height) / 2 : 0
+            page: sheet.page
+            width: sheet.style === "alert" ? Theme.alertWidth : sheet.isPill ? Math.min(Theme.cardWidth, 260 * Theme.titleScale)
+                 : sheet.style === "passcode" ? Math.min(Theme.cardWidth, 340 * Theme.titleScale) : Theme.cardWidth
+            heightMax: sheet.room - 2 * Theme.step - (sheet.isFull || sheet.height > 700 ? Theme.statusHeight : 0)
+            padding: sheet.isCard || sheet.isFull || sheet.style === "passcode" ? 3 * Theme.step : 2 * Theme.step
+            topPadding: sheet.isPill ? Theme.step : sheet.isCard && !Theme.compact ? 4 * Theme.step : 3 * Theme.step
+            bottomPadding: sheet.isPill ? Theme.step : padding
+            takesFocus: !sheet.isPill
+            onImplicitHeightChanged: Qt.callLater(sheet.reportHeight)
+            onContentChanged: Qt.callLater(sheet.reportHeight)
+        }
+    }
+}
