@@ -51,8 +51,10 @@ void ScreenModel::show(const screen::Screen& screen, const screen::ScreenChange&
     auto gone = std::exchange(pages_, {});
     std::vector<ElementModel*> placed[placeCount];
     statusBarHidden_ = false;
+    extensionHeight_ = 0;
     for (const screen::Layer& layer : screen.layers) {
         statusBarHidden_ |= layer.info.statusBarHidden;
+        extensionHeight_ = std::max(extensionHeight_, layer.info.preferredHeight);
         const ElementModel::Hints hints = hintsFor(layer.info.number, change);
         for (const screen::Element& page : layer.scene.pages) {
             const std::pair key(layer.info.number, page.id);

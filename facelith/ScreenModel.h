@@ -32,6 +32,7 @@ class ScreenModel final : public QObject {
     Q_PROPERTY(QObject* opened READ opened CONSTANT)
     Q_PROPERTY(QObject* above READ above CONSTANT)
     Q_PROPERTY(bool statusBarHidden MEMBER statusBarHidden_ NOTIFY screenChanged)
+    Q_PROPERTY(double extensionHeight MEMBER extensionHeight_ NOTIFY screenChanged)  // as it prefers it
     Q_PROPERTY(ElementModel* focusedField MEMBER focusedField_ NOTIFY screenChanged)
 
 public:
@@ -75,5 +76,6 @@ private:
     PageList lists_[placeCount];
     std::map<std::pair<screen::LayerNumber, screen::ElementId>, ElementModel*> pages_;
     ElementModel* focusedField_ = nullptr;
+    double extensionHeight_ = 0;
     bool statusBarHidden_ = false, keysUsed_ = false;
 };

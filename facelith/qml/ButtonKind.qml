@@ -1,11 +1,12 @@
 import QtQuick
 
-// The first of a page's buttons is filled, unless its style says otherwise.
+// The first of a page's buttons is filled, unless its style says otherwise. Those that are equals lie on the fill colour.
 Kind {
     id: kind
 
     readonly property bool filled: Theme.hasStyle(p, "strong")
-        || (!Theme.hasStyle(p, "plain") && body.buttons?.items.find(each => each.kind === "button") === element)
+        || (!Theme.hasStyle(p, "plain") && body.style !== "notification" && body.buttons?.items.find(each => each.kind === "button") === element)
+    readonly property bool isSoft: place === "row" || body.style === "notification"
     readonly property color tint: Theme.color(p.tint, Theme.accent)
     readonly property color ink: filled && !p.background ? Theme.textOverAccent : tint
 
@@ -24,7 +25,7 @@ Kind {
         Rectangle {
             anchors.fill: parent
             radius: Theme.buttonRadius
-            color: Theme.color(kind.p.background, kind.filled ? kind.tint : kind.place === "row" ? Theme.fill : "transparent")
+            color: Theme.color(kind.p.background, kind.filled ? kind.tint : kind.isSoft ? Theme.fill : "transparent")
         }
         Ring { around: Theme.buttonRadius }
 

@@ -56,6 +56,7 @@ Item {
                         required property int index
 
                         width: view.width
+                        height: Math.max(implicitHeight, index > 0 && content ? Theme.screen.extensionHeight : 0)
                         padding: 2 * Theme.step
                         topPadding: index > 0 ? Theme.step : padding
                     }

@@ -186,4 +186,4 @@ private:
 
 }  // namespace
 
-ui::CardClasses specimenCards() { return {ui::CardClasses::row<SpecimenCard>("SpecimenCard")}; }
+ui::CardClasses specimenCardClasses() { return {ui::CardClasses::row<SpecimenCard>("SpecimenCard")}; }
