@@ -20,6 +20,13 @@ Element withText(const char* kind, std::string outlet, std::string_view text, El
     return {id, kind, {std::move(outlet)}, {{keys::text, shortened(text)}, {keys::hidden, text.empty()}}};
 }
 
+// Escape presses it.
+Element cancelButton(std::string outlet, std::string_view text) {
+    Element button = withText(kinds::button, std::move(outlet), text);
+    button.properties["cancels"] = true;
+    return button;
+}
+
 void numberTheRest(Element& element, ElementId& next) {
     if (element.id == 0) element.id = next++;
     for (Element& child : element.children) numberTheRest(child, next);
@@ -62,7 +69,7 @@ Element alert(const UserAlert& alert) {
     return makePage("Alert", styles::alert,
                     {withText(kinds::title, "header", alert.header), withText(kinds::text, "message", alert.message)},
                     {withText(kinds::button, "defaultButton", alert.defaultButton.empty() ? "OK" : alert.defaultButton),
-                     withText(kinds::button, "otherButton", alert.otherButton)});
+                     cancelButton("otherButton", alert.otherButton)});
 }
 
 Element passcode() {
@@ -73,7 +80,7 @@ Element passcode() {
         {withText(kinds::title, "title", "Enter your passcode"),
          {field, kinds::field, {"passcodeField"}, properties},
          withText(kinds::text, "hint", "", hint)},
-        {withText(kinds::button, "unlockButton", "Unlock"), withText(kinds::button, "cancelButton", "Cancel")});
+        {withText(kinds::button, "unlockButton", "Unlock"), cancelButton("cancelButton", "Cancel")});
 }
 
 Element app(const std::string& bundleIdentifier, const std::string& name, const std::string& url) {

@@ -6,6 +6,7 @@
 #include "platform/plinthos/HomeFacts.h"
 #include "platform/ui/Node.h"
 #include "platform/ui/Page.h"
+#include "platform/ui/Turn.h"
 #include "platform/values/Text.h"
 
 namespace ui {
@@ -91,6 +92,7 @@ void View::removeSubview(const View& child) const {
 void View::setAction(std::string action) const {
     if (!node_) return;
     node_->action = std::move(action);
+    node_->turn->somethingChanged();
     const screen::Element bare{.kind = node_->kind};
     if (!bare.takesTaps() && !bare.takesText()) node_->set(keys::pressable, flag(!node_->action.empty()));
 }

@@ -4,9 +4,29 @@
 
 #include "platform/plinthos/Names.h"
 #include "platform/plinthos/ScreenText.h"
+#include "platform/values/PropertyList.h"
+#include "platform/values/RecordFields.h"
 #include "plinthos/Plinthos.h"
 
 using Kind = screen::Action::Kind;
+
+namespace {
+
+void saveTopPage(const screen::Screen& screen, std::string_view state) {
+    const char* sheets = std::getenv("SAVE_PAGES");
+    if (!sheets) return;
+    for (const screen::Layer* layer : screen.reachable()) {
+        const Dictionary& page = layer->scene.top()->properties;
+        if (state.empty() && !page.contains(screen::keys::pagebook)) continue;
+        const Path folder = Path(sheets) / page.get(screen::keys::pagebook, "System");
+        const std::string name = page.get(screen::keys::identifier, "") + (state.empty() ? "" : ",") + std::string(state);
+        if (exists(folder / (name + ".plist"))) return;
+        *makeFolders(folder);
+        return *replaceFile(folder / (name + ".plist"), *plist::write(recordFields::encode(screen)));
+    }
+}
+
+}  // namespace
 
 void TestAlert::remoteAlertHandleDidActivate(const std::shared_ptr<PLSRemoteAlertHandle>&) {
     events.push_back("activated");
@@ -68,6 +88,7 @@ ScreenViewer& TestScreen::viewer() {
         user_->run([this] {
             *viewer_ = std::make_unique<ScreenViewer>(Program::current().mainQueue);
             (*viewer_)->lost = [kept = viewer_](const Error&) { kept->reset(); };
+            (*viewer_)->changed = [viewer = viewer_->get()](const auto&) { saveTopPage(viewer->screen(), ""); };
             (*viewer_)->start();
         });
         device.world.settle();
@@ -75,6 +96,8 @@ ScreenViewer& TestScreen::viewer() {
     CHECK(*viewer_);
     return **viewer_;
 }
+
+void TestScreen::savePage(std::string_view state) { saveTopPage(look(), state); }
 
 screen::Screen TestScreen::look() { return viewer().screen(); }
 

@@ -47,6 +47,10 @@ public:
     // The uppermost that is not hidden; without one, an element of no kind.
     screen::Element element(std::string_view outlet);
 
+    // For scripts/contact-sheet. A page of a pagebook is saved by itself when it is first seen; this saves the screen
+    // as a further state of its top page.
+    void savePage(std::string_view state);
+
     Result<void> tap(std::string_view textOrOutlet);
     Result<void> tapBeside();
     Result<void> type(std::string text);

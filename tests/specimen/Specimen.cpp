@@ -2,14 +2,16 @@
 
 #include "platform/plinthos/SystemUIService.h"
 #include "platform/queues/Program.h"
+#include "platform/ui/Bundle.h"
 #include "tests/specimen/PlainContents.h"
+#include "tests/specimen/cards/SpecimenCards.h"
 
 namespace {
 
 std::shared_ptr<RemoteAlertContent> makeSpecimenCard(const std::string& className,
                                                      std::shared_ptr<RemoteAlertProxy> proxy) {
     if (className == "PlainCard") return makePlainCard(std::move(proxy));
-    return nullptr;
+    return ui::makeCard(specimenCardClasses(), className, std::move(proxy));
 }
 
 struct SpecimenServices {
@@ -19,6 +21,7 @@ struct SpecimenServices {
 }  // namespace
 
 void startSpecimen(const Arguments& arguments) {
+    ui::Bundle::setMain("specimen");
     const auto services = Program::current().shared<SpecimenServices>();
     services->cards = serveRemoteAlerts(arguments.empty() ? specimenCards : arguments[0], makeSpecimenCard);
     services->extension = serveNotificationExtension("specimen", makePlainExtension);
