@@ -51,7 +51,7 @@ std::optional<SFDeviceAssetBundle> waitForAssetBundle(std::uint32_t productID, s
         const double milliseconds = 1000 * toSeconds(engine.now() - start);
         if (error)
             gLogCategory_CSGCommon.error(
-                "### Look up assets for product ID %u (aka %@), color code %u failed after %f ms: %{error}", productID,
+                "### Look up assets for product ID %u (aka %@), color code %u failed after %f ms: %@", productID,
                 name, colorCode, milliseconds, error);
         else
             gLogCategory_CSGCommon.info("Found assets for product ID %u (aka %@), color code %u, fallback %{public}s, %f ms",

@@ -7,7 +7,7 @@
 void CSGOpenSettings(const Log& log, const std::string& url) {
     log.info("Open settings: '%@'", url);
     Workspace::current()->openURL(url, Workspace::Sensitive::yes, [log, url](Error error) {
-        if (error) log.fault("### Open settings failed (%@), %{error}", url, error);
+        if (error) log.fault("### Open settings failed (%@), %@", url, error);
     });
 }
 

@@ -46,7 +46,7 @@ void ResultPage::fill() {
 
     const bool showsInternals = error_ && shown.statuses.empty() && Facts().get(facts::internalBuild);
     const ui::Label internalErrorLabel{page, "internalErrorLabel"};
-    internalErrorLabel.setText(showsInternals ? formatText("Internal: %{error}", error_) : "");
+    internalErrorLabel.setText(showsInternals ? formatText("Internal: %@", error_) : "");
     internalErrorLabel.setHidden(!showsInternals);
     page.outlet("reportBugButton").setHidden(!showsInternals || report_.title.empty());
 }
@@ -61,6 +61,6 @@ void ResultPage::handleActionButton() {
 
 void ResultPage::handleReportBugButton() {
     ProblemReport report = report_;
-    report.title = formatText("%s: %{error}", report.title, error_);
+    report.title = formatText("%s: %@", report.title, error_);
     report.open(log());
 }

@@ -10,7 +10,7 @@ Kind {
     readonly property color tint: Theme.color(p.tint, Theme.accent)
     readonly property color ink: filled && !p.background ? Theme.textOverAccent : tint
 
-    implicitHeight: Math.max(Theme.buttonHeight, label.height + 2 * Theme.step)
+    implicitHeight: Math.max(Theme.buttonHeight, label.height + 3 * Theme.step)
 
     Control {
         anchors.fill: parent
@@ -20,7 +20,7 @@ Kind {
         takesFirstFocus: true
         preferred: kind.filled
         cancels: !!kind.p.cancels
-        mayScroll: kind.place !== "buttons" || kind.body.style === "alert" || kind.body.style === "notification"
+        mayScroll: kind.place !== "buttons" || kind.body.style === "alert" || kind.body.heightMax === Infinity
 
         Rectangle {
             anchors.fill: parent

@@ -7,6 +7,7 @@ Kind {
     readonly property bool isSmall: body.style === "pill"
     readonly property real indent: icon.visible ? icon.height + 12 : 0
 
+    implicitWidth: indent + Math.ceil(Math.max(first.implicitWidth, second.implicitWidth))
     implicitHeight: Math.max(lines.height, icon.visible ? icon.height : 0)
 
     Accessible.role: Accessible.StaticText
@@ -33,6 +34,7 @@ Kind {
         spacing: kind.isSmall ? 0 : 2
 
         Words {
+            id: first
             width: parent.width
             visible: text !== ""
             text: kind.p.text ?? ""
@@ -42,6 +44,7 @@ Kind {
             font.weight: Font.DemiBold
         }
         Words {
+            id: second
             width: parent.width
             visible: text !== "" && !kind.p["detail.hidden"]
             text: kind.p.detail ?? ""

@@ -24,7 +24,7 @@ Item {
         anchors.horizontalCenter: parent.horizontalCenter
         y: opened.topEdge
         width: Theme.cardWidth
-        height: view.height
+        height: view.height + 2 * Theme.step
         radius: Theme.notificationRadius
         color: Theme.card
         border.width: Theme.dark ? 1 : 0
@@ -38,8 +38,9 @@ Item {
         Flickable {
             id: view
 
+            y: Theme.step // what scrolls stays clear of the round corners
             width: parent.width
-            height: Math.min(contentHeight, opened.height - opened.keyboardHeight - opened.topEdge - Theme.step)
+            height: Math.min(contentHeight, opened.height - opened.keyboardHeight - opened.topEdge - 3 * Theme.step)
             contentHeight: column.height
             interactive: contentHeight > height
             clip: interactive
@@ -58,7 +59,8 @@ Item {
                         width: view.width
                         height: Math.max(implicitHeight, index > 0 && content ? Theme.screen.extensionHeight : 0)
                         padding: 2 * Theme.step
-                        topPadding: index > 0 ? Theme.step : padding
+                        topPadding: Theme.step
+                        bottomPadding: Theme.step
                     }
                 }
             }

@@ -19,6 +19,8 @@ Item {
     readonly property var first: content?.items.find(element => !element.p.hidden) ?? null
     readonly property string title: content?.items.find(element => element.kind === "title")?.p.text ?? first?.p.text ?? ""
     readonly property bool hasCross: !!close && !close.p.hidden
+    readonly property real naturalWidth: upper.naturalWidth // 0: it takes what it gets
+    readonly property real endPadding: upper.naturalHeight > 0 ? Math.max(0, bottomPadding - upper.bottomPadding) : 0
     // A title or an item stands beside the cross; all else begins below it.
     readonly property bool startsBesideCross: first?.kind === "title" || first?.kind === "item"
 
@@ -33,7 +35,6 @@ Item {
     objectName: "page"
     implicitHeight: upper.y + upper.height + lower.height + (lower.naturalHeight > 0 ? 0 : endPadding)
     enabled: page.reachable
-    readonly property real endPadding: upper.naturalHeight > 0 ? Math.max(0, bottomPadding - upper.bottomPadding) : 0
 
     Keys.onPressed: event => {
         event.accepted = event.key === Qt.Key_PageDown || event.key === Qt.Key_PageUp;
@@ -96,9 +97,10 @@ Item {
     Repeater {
         model: body.close ? [body.close] : []
         Element {
-            anchors { top: parent.top; right: parent.right; margins: body.style === "notification" ? 4 : 10 }
+            anchors { right: parent.right; rightMargin: upper.body.style === "notification" ? 4 : 10 }
+            y: upper.body.style === "notification" ? upper.body.topPadding - 12 : 10
             width: Theme.hitSize
-            body: body
+            body: upper.body
         }
     }
 }

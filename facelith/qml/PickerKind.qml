@@ -69,7 +69,7 @@ Kind {
             }
             Drawing {
                 anchors { right: parent.right; rightMargin: 12; verticalCenter: parent.verticalCenter }
-                height: 22
+                height: Math.round(22 * Theme.titleScale)
                 name: row.chosen ? "Tick" : ""
                 tint: Theme.accent
             }
@@ -82,6 +82,6 @@ Kind {
 
     ScrollMark {
         view: list
-        anchors.rightMargin: -Theme.step
+        anchors.rightMargin: -10
     }
 }

@@ -73,8 +73,7 @@ Item {
     Item {
         id: device
 
-        readonly property real topEdge: screen.statusBarHidden ? Theme.step : Theme.statusHeight
-        readonly property var screen: root.screen
+        readonly property real pillsBottom: Math.max(0, ...Array.from(children, child => (child as Sheet)?.pillBottom ?? 0))
 
         anchors.centerIn: parent
         width: Theme.look.width
@@ -91,19 +90,16 @@ Item {
             time: status.time
         }
 
+        StatusLine { id: status }
+
         Repeater {
             model: root.screen.below
             Sheet { keyboardHeight: page.reachable ? pad.covered : 0 }
         }
 
-        StatusLine {
-            id: status
-            visible: !root.screen.statusBarHidden
-        }
-
         Column {
             anchors.horizontalCenter: parent.horizontalCenter
-            y: device.topEdge
+            y: Math.max(status.visible ? status.height : 0, device.pillsBottom + Theme.step)
             spacing: Theme.step
 
             Repeater {

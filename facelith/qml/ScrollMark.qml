@@ -12,4 +12,5 @@ Rectangle {
     radius: width / 2
     visible: view.interactive
     color: Theme.frame
+    opacity: 0.6
 }

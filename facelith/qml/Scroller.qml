@@ -11,6 +11,7 @@ Item {
     property real topPadding
     property real bottomPadding
     readonly property real naturalHeight: column.height > 0 ? column.height + topPadding + bottomPadding : 0
+    readonly property real naturalWidth: elements.count === 1 ? column.children[0].implicitWidth : 0
     readonly property bool scrolls: naturalHeight > height + 1
     readonly property bool hasMoreBelow: scrolls && !view.atYEnd
 
@@ -44,6 +45,7 @@ Item {
             spacing: scroller.spacing
 
             Repeater {
+                id: elements
                 model: scroller.section?.items ?? []
                 Element {
                     width: column.width

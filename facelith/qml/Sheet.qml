@@ -18,6 +18,8 @@ Item {
     property real entrance: Theme.screen.still || p.presence !== undefined ? 1 : 0
     readonly property real presence: (p.presence ?? 1) * entrance
     readonly property real room: height - keyboardHeight
+    readonly property real pillBottom: isPill ? panel.y + panel.height : 0
+    readonly property real pillWidth: body.naturalWidth > 0 ? body.naturalWidth + 5 * Theme.step : 260 * Theme.titleScale
 
     function reportHeight() {
         Theme.screen.act(page, "measured", body.implicitHeight);
@@ -93,6 +95,12 @@ Item {
             measuredIn: sheet
         }
 
+        Loader {
+            width: parent.width
+            active: sheet.isFull
+            sourceComponent: StatusLine {}
+        }
+
         PageBody {
             id: body
 
@@ -100,7 +108,7 @@ Item {
             y: sheet.isFull ? Math.max(Theme.statusHeight, Math.round((sheet.room - height) / 2))
              : sheet.isPill ? (panel.height - height) / 2 : 0
             page: sheet.page
-            width: sheet.style === "alert" ? Theme.alertWidth : sheet.isPill ? Math.min(Theme.cardWidth, 260 * Theme.titleScale)
+            width: sheet.style === "alert" ? Theme.alertWidth : sheet.isPill ? Math.min(Theme.cardWidth, sheet.pillWidth)
                  : sheet.style === "passcode" ? Math.min(Theme.cardWidth, 340 * Theme.titleScale) : Theme.cardWidth
             heightMax: sheet.room - 2 * Theme.step - (sheet.isFull || sheet.height > 700 ? Theme.statusHeight : 0)
             padding: sheet.isCard || sheet.isFull || sheet.style === "passcode" ? 3 * Theme.step : 2 * Theme.step

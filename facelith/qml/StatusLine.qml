@@ -9,6 +9,7 @@ Item {
 
     width: parent.width
     height: Theme.statusHeight
+    visible: !Theme.screen.statusBarHidden
 
     Timer {
         interval: 60050 - line.now.getSeconds() * 1000 - line.now.getMilliseconds()

@@ -8,6 +8,30 @@ Kind {
     property real inset: 0
     property bool hasChanged: false
     readonly property string text: p.text ?? ""
+    readonly property real room: width - 2 * inset
+
+    // A few centred lines get about the same length, so that no word stands alone on the last.
+    function balance() {
+        words.wrapMode = Text.Wrap;
+        words.width = room;
+        const lines = words.lineCount;
+        if (lines < 2 || lines > 4 || words.horizontalAlignment !== Text.AlignHCenter || p.ranges)
+            return;
+        let narrow = room / 2, wide = room;
+        words.wrapMode = Text.WordWrap;
+        while (wide - narrow > 4) {
+            words.width = Math.round((narrow + wide) / 2);
+            if (words.lineCount > lines || words.contentWidth > words.width)
+                narrow = words.width;
+            else
+                wide = words.width;
+        }
+        words.wrapMode = Text.Wrap;
+        words.width = wide;
+    }
+
+    Component.onCompleted: balance()
+    onRoomChanged: balance()
 
     isEmpty: text === ""
     implicitHeight: p.ranges ? ranged.height : words.height
@@ -20,8 +44,7 @@ Kind {
     Words {
         id: words
 
-        x: kind.inset
-        width: kind.width - 2 * kind.inset
+        anchors.horizontalCenter: parent.horizontalCenter
         visible: !kind.p.ranges
         text: kind.text
         color: Theme.color(kind.p.color, Theme.hasStyle(kind.p, "quiet") ? Theme.quiet : Theme.text)
@@ -30,13 +53,15 @@ Kind {
         font.pixelSize: kind.p.font ? kind.p.font.points * Theme.textScale : kind.size
         font.weight: kind.p.font?.bold ? Font.DemiBold : kind.weight
         font.italic: !!kind.p.font?.italic
+        onTextChanged: kind.balance()
+        onFontChanged: kind.balance()
     }
 
     Loader {
         id: ranged
 
-        x: words.x
-        width: words.width
+        x: kind.inset
+        width: kind.room
         active: !!kind.p.ranges
         sourceComponent: RangedWords {
             plain: kind.text

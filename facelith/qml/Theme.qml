@@ -19,8 +19,8 @@ QtObject {
     readonly property color green: dark ? "#7bd88f" : "#1b7a34"
     readonly property color frame: dark ? "#7c7f88" : "#8a8d96"
     readonly property color hairline: dark ? "#3a3c42" : "#dfe2e8"
-    readonly property color wallpaperTop: dark ? "#1c2d4d" : "#c9ddfb"
-    readonly property color wallpaperBottom: dark ? "#3a2a48" : "#f6e0d8"
+    readonly property color wallpaperTop: dark ? "#23407a" : "#a5c8ff"
+    readonly property color wallpaperBottom: dark ? "#4d3268" : "#e6cdf5"
     readonly property color pad: dark ? "#151618" : "#dfe2e8"
     readonly property color key: dark ? "#3a3c42" : "#ffffff"
     readonly property var tiles: ["#2f6fde", "#14857c", "#c8571b", "#7a4fd1", "#c23a6e", "#566074"]

@@ -3,7 +3,7 @@
 #include "Cardstage/kit/ResultPage.h"
 #include "Cardstage/kit/StartPage.h"
 #include "notewaved/Notewaved.h"
-#include "platform/keystore/DeviceLock.h"
+#include "platform/keystore/SoftServices.h"
 #include "platform/notices/DistributedCenter.h"
 #include "platform/plinthos/HomeFacts.h"
 #include "platform/plinthos/HomeUserAlerts.h"
@@ -139,7 +139,7 @@ TEST_F(CardKit, EveryWayOutGivesItsReasonOnce) {
         {"beyond half", [&] { swipe(211, 0); }, 19},
         {"up to half", [&] { swipe(210, 500); }, -1},
         {"fast", [&] { swipe(10, 501); }, 19},
-        {"exactly off the screen", [&] { swipe(420, 0); }, 19},
+        {"exactly off the screen", [&] { *screen.drag(420); }, 19},
         {"lock", [&] { phone.setFact(facts::uiLocked, true), phone.setFact(facts::uiLocked, false); }, 21},
         {"set up elsewhere", [&] { setupBegins(boxIdentifier, false); }, 16},
         {"still needs setup", [&] { setupBegins(boxIdentifier, true); }, -1},
@@ -309,7 +309,7 @@ TEST_F(OpenCards, AMissingPageEndsOnlyThatAlert) {
 }
 
 TEST_F(OpenCards, TheFirstHomePressOnALockedScreenOnlyUnlocks) {
-    phone.run([] { *DeviceLock().setPasscode({}, asBytes("1234")); });
+    phone.run([&] { *setDevicePasscode(phone.device, "1234"); });
     for (const bool locked : {false, true}) {
         phone.setFact(facts::uiLocked, locked);
         raise({.pagebook = "Specimen", .ignoresFirstHomePress = true});
@@ -388,7 +388,7 @@ TEST_F(CardKit, TheHomeProcessShowsItsOwnPages) {
     *screen.tap("Close");
     *screen.tap("Clear");
 
-    phone.run([] { *DeviceLock().setPasscode({}, asBytes("1234")); });
+    phone.run([&] { *setDevicePasscode(phone.device, "1234"); });
     phone.setFact(facts::uiLocked, true);
     daemon.run([] { PLSRequestPasscodeUnlockUI([](bool) {}); });
     *screen.type("12");
