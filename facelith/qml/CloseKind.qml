@@ -11,7 +11,7 @@ Kind {
         body: kind.body
         name: kind.p.label ?? "Close"
         cancels: true
-        mayScroll: false
+        mayScroll: kind.body.heightMax === Infinity
 
         Rectangle {
             objectName: "cross"

@@ -10,13 +10,13 @@ Item {
     readonly property var element: modelData
     readonly property var p: element.p
     readonly property int shakes: p.shakes ?? 0
-    readonly property Item item: loader.item as Item
+    readonly property Kind item: loader.item as Kind
     property bool complete: false
 
     objectName: "element"
     implicitHeight: loader.height
     implicitWidth: loader.implicitWidth
-    visible: !p.hidden && !(loader.item?.isEmpty ?? false) // qmllint disable missing-property
+    visible: !p.hidden && !item?.isEmpty
     enabled: !p.disabled && (p.alpha ?? 1) > 0
     opacity: (p.alpha ?? 1) * (p.disabled ? Theme.disabledOpacity : 1)
     transform: Translate { id: sideways }

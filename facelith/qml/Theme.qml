@@ -3,7 +3,7 @@ import QtQuick
 
 // Every colour, size and time of the look.
 QtObject {
-    readonly property var screen: screenModel // qmllint disable unqualified
+    readonly property var screen: screenModel
     readonly property var look: screen.look
     readonly property bool dark: look.dark
     readonly property bool turned: look.width > look.height

@@ -7,6 +7,7 @@
 #include "Cardstage/kit/PickerPage.h"
 #include "Cardstage/kit/ResultPage.h"
 #include "Cardstage/kit/StartPage.h"
+#include "platform/plugins/Resources.h"
 #include "platform/queues/Program.h"
 #include "platform/ui/AlertController.h"
 #include "platform/values/Text.h"
@@ -184,6 +185,19 @@ private:
     }
 };
 
+class BrokenCard final : public CSGBaseMainController {
+public:
+    BrokenCard() : CSGBaseMainController({.log = specimen_log}) {}
+
+private:
+    void start() override {
+        const ui::Pagebook pagebook("Broken", std::make_shared<ui::Bundle>(resourcesFolder() / "specimen"));
+        presentViewController(pagebook.instantiate<StartPage>("Start"), ui::Animated::yes);
+    }
+};
+
 }  // namespace
 
-ui::CardClasses specimenCardClasses() { return {ui::CardClasses::row<SpecimenCard>("SpecimenCard")}; }
+ui::CardClasses specimenCardClasses() {
+    return {ui::CardClasses::row<SpecimenCard>("SpecimenCard"), ui::CardClasses::row<BrokenCard>("BrokenCard")};
+}

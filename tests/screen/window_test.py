@@ -1,0 +1,194 @@
+"""facelith from outside: a real window under Xvfb, what a screen reader finds in it, and pictures."""
+
+import os
+import re
+import signal
+import struct
+import subprocess
+import sys
+import tempfile
+import unittest
+from pathlib import Path
+
+from device import LIMIT, Device, wait_for
+
+ROOT = Path(__file__).resolve().parents[2]
+PROGRAMS = ["com.velmar.plinthos", "com.velmar.facelith", "com.velmar.specimen", "com.velmar.notewaved"]
+FIRST_BUTTON = 200, 763
+
+
+class ScreenTest(unittest.TestCase):
+    def start_device(self, **environment):
+        self.phone = self.enterContext(Device(programs=PROGRAMS, facts={"name": "Ada's phone"}, environment=environment))
+        self.addCleanup(lambda: self.assertNotIn(".qml:", self.phone.output()))
+
+    def show_card(self):
+        self.phone.tool("ui", "show", "SpecimenCard", "--service", "com.velmar.specimen.cards")
+        self.wait_until_shown("page Start")
+
+    def wait_until_shown(self, text):
+        wait_for(lambda: text in self.phone.tool("ui", "look"), f"{text!r} on the screen")
+
+    def start_server(self, *command, **options):
+        server = self.enterContext(subprocess.Popen(command, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True, **options))
+        self.addCleanup(server.terminate)
+        return server
+
+    def start_display(self):
+        return ":" + self.start_server("Xvfb", "-displayfd", "1", "-screen", "0", "1000x900x24", "-noreset").stdout.readline().strip()
+
+
+class WindowTest(ScreenTest):
+    def xdotool(self, *arguments):
+        return subprocess.run(["xdotool", *map(str, arguments)], env=self.phone.environment, capture_output=True, text=True,
+                              timeout=LIMIT).stdout.strip()
+
+    def find_window(self):
+        return self.xdotool("search", "--onlyvisible", "--name", "^Ada's phone$")
+
+    def focus_window(self):
+        self.window = wait_for(self.find_window, "the window")
+        self.xdotool("windowfocus", "--sync", self.window)
+
+    def repeat_until_logged(self, text, *command):
+        """For input that may come before the window has caught up with the screen, and does no harm twice."""
+        def logged():
+            self.xdotool(*command, "sleep", 0.5)
+            return text in self.phone.log()
+
+        wait_for(logged, f"{text!r} in the log")
+
+    def catch_up(self):
+        """A picture is drawn after all earlier changes have reached the window."""
+        self.phone.tool("ui", "picture", self.phone.scratch / "now.png")
+
+    def press(self, *keys):
+        self.catch_up()
+        self.xdotool("key", *keys)
+
+    def test_mouse_and_keys(self):
+        self.start_device(DISPLAY=self.start_display())
+        self.phone.set_fact("less-motion", True)
+        self.show_card()
+        self.focus_window()
+        self.repeat_until_logged("Start button", "mousemove", "--window", self.window, *FIRST_BUTTON, "click", 1)
+        self.wait_until_shown("page Code")
+
+        self.press("1", "2", "3", "4")
+        self.wait_until_shown("That code is wrong")
+        self.press("7", "9", "BackSpace", "3")
+        wait_for(lambda: '"73"' in self.phone.tool("ui", "look", "--json"), "the digits")
+
+        renderer = self.phone.signal("com.velmar.facelith", signal.SIGKILL)
+        self.phone.wait_for_process("com.velmar.facelith", other_than=renderer)
+        self.focus_window()
+        self.press("1", "5")
+        self.wait_until_shown("page Room")
+
+        self.press("shift+Tab", "Down")
+        self.press("Tab", "Return")
+        self.phone.wait_for_log("Room 3")
+
+        self.press("Escape")
+        self.wait_until_shown("Leave the setup?")
+        self.press("Tab", "Return")
+        self.wait_until_shown("SpecimenCard, page Name")
+        self.press("F1")
+        self.phone.wait_for_log("Dismissing with reason 4")
+        wait_for(lambda: not self.phone.process("com.velmar.facelith"), "the end of the renderer")
+        self.assertFalse(self.find_window())
+
+    def test_a_swipe_and_a_click_beside(self):
+        self.start_device(DISPLAY=self.start_display())
+        self.phone.set_fact("less-motion", True)
+        for reason, gesture in (19, [(200, 500), "mousedown", (200, 600), (200, 800), "mouseup"]), (1, [(200, 100), "click"]):
+            self.show_card()
+            self.focus_window()
+            self.catch_up()
+            command = [word for step in gesture
+                       for word in ([step, 1] if isinstance(step, str) else ["mousemove", "--window", self.window, *step])]
+            self.repeat_until_logged(f"Dismissing with reason {reason}", *command)
+            wait_for(lambda: "Card" not in self.phone.tool("ui", "look"), "the card's end")
+
+
+class ScreenReaderTest(ScreenTest):
+    def find(self, role, name):
+        def found():
+            try:
+                return self.atspi.findDescendant(self.atspi.Registry.getDesktop(0),
+                                                 lambda item: item and (item.getRoleName(), item.name) == (role, name))
+            except self.atspi.GLib.Error:  # an item went while it was being read
+                return None
+
+        return wait_for(lambda: (item := found()) is not None and [item], f"the {role} {name!r}")[0]
+
+    def press(self, role, name):
+        actions = self.find(role, name).queryAction()
+        actions.doAction([actions.getName(index) for index in range(actions.nActions)].index("Press"))
+
+    def test_roles_names_and_press(self):
+        os.environ.update(DISPLAY=self.start_display(), XDG_RUNTIME_DIR=self.enterContext(tempfile.TemporaryDirectory()))
+        bus = self.start_server("dbus-daemon", "--session", "--print-address")
+        os.environ["DBUS_SESSION_BUS_ADDRESS"] = bus.stdout.readline().strip()
+        self.start_server("/usr/libexec/at-spi-bus-launcher", "--launch-immediately")
+        wait_for(lambda: "true" in subprocess.run(
+            ["dbus-send", "--print-reply", "--dest=org.freedesktop.DBus", "/", "org.freedesktop.DBus.NameHasOwner",
+             "string:org.a11y.Bus"], capture_output=True, text=True).stdout, "the screen reader's bus")
+        import pyatspi
+        from gi.repository import GLib
+        self.atspi, pyatspi.GLib = pyatspi, GLib
+
+        self.start_device(DISPLAY=os.environ["DISPLAY"], QT_LINUX_ACCESSIBILITY_ALWAYS_ON="1")
+        self.show_card()
+        self.find("dialog", "Set up this TV box")
+        self.find("heading", "Set up this TV box")
+        self.find("push button", "Close")
+        self.press("push button", "Begin")
+        self.find("text", "0 of 4")
+        self.press("push button", "7")
+        self.find("text", "1 of 4")
+        self.phone.tool("ui", "type", "315")
+        self.press("list item", "Office")
+        self.press("push button", "Continue")
+        self.phone.wait_for_log("Room 4")
+        self.phone.tool("ui", "tap", "Skip")
+        self.find("label", "Left, 80 percent, charging")
+
+
+class PictureTest(ScreenTest):
+    def picture(self):
+        file = self.phone.scratch / "picture.png"
+        self.phone.tool("ui", "picture", file)
+        return file.read_bytes()
+
+    def test_a_picture_needs_no_display_and_follows_the_facts(self):
+        self.start_device(QT_QPA_PLATFORM="vnc")
+        self.show_card()
+        self.assertIsNone(self.phone.process("com.velmar.facelith"))
+        light = self.picture()
+        self.assertEqual(struct.unpack(">II", light[16:24]), (800, 1640))
+        self.assertEqual(self.picture(), light)
+        self.phone.set_fact("appearance", "dark")
+        self.assertNotEqual(self.picture(), light)
+        self.phone.set_fact("orientation", "landscape-left")
+        self.assertEqual(struct.unpack(">II", self.picture()[16:24]), (1640, 800))
+        wait_for(lambda: not self.phone.process("com.velmar.facelith"), "the end of the renderer")
+
+
+class QmlTest(unittest.TestCase):
+    def test_all_text_is_plain(self):
+        """Qt would fetch a picture that stands as markup in a peer's name."""
+        for file in (ROOT / "facelith/qml").glob("*.qml"):
+            source = file.read_text()
+            self.assertEqual(len(re.findall(r"\bText(Edit)? {", source)), source.count(".PlainText"), file.name)
+
+    def test_lint(self):
+        done = subprocess.run(["/usr/lib/qt6/bin/qmllint", "--unqualified", "disable", *(ROOT / "facelith/qml").glob("*.qml")],
+                              capture_output=True, text=True)
+        misjudged = '"callLater"', '"QVariantList"'  # by this version
+        findings = [line for line in done.stderr.splitlines() if line.startswith(("Warning", "Error"))]
+        self.assertEqual([line for line in findings if not any(word in line for word in misjudged)], [])
+
+
+if __name__ == "__main__":
+    unittest.main()
