@@ -47,7 +47,6 @@ struct Canvas::State {
     }
 
     Result<std::unique_ptr<QQuickItem>> makeRoot() {
-        QQmlComponent component(&engine, QUrl::fromLocalFile((resourcesFolder() / "facelith/Root.qml").c_str()));
         std::unique_ptr<QQuickItem> made(qobject_cast<QQuickItem*>(
             component.createWithInitialProperties({{"parent", QVariant::fromValue(window.contentItem())}})));
         if (!made) return posixError(posix::noSuchFile, component.errorString().trimmed().toStdString());
@@ -62,6 +61,8 @@ struct Canvas::State {
 
     ScreenModel model;
     QQmlEngine engine;
+    // Before the window: a screen reader that looks at one before Qt Quick is loaded never gets roles and names.
+    QQmlComponent component{&engine, QUrl::fromLocalFile((resourcesFolder() / "facelith/Root.qml").c_str())};
     DeviceWindow window{model};
     std::unique_ptr<QQuickItem> root;
     screen::Size sizeOfLook;

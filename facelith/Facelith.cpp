@@ -65,7 +65,8 @@ private:
 
     void serve() {
         for (const auto& reply : std::exchange(waitingForPicture_, {})) {
-            Result<Canvas::Picture> picture = Canvas().drawPicture(viewer_->screen(), Look::ofThisDevice(), pictureScale);
+            Result<Canvas::Picture> picture =
+                Canvas().drawPicture(viewer_->screen(), Look::ofThisDevice(), pictureScale);
             reply(picture ? std::move(picture->png) : Bytes(), picture.error());
         }
         const bool isEmpty = viewer_->screen().layers.empty();
@@ -80,7 +81,8 @@ private:
         if (!window_) {
             window_ = std::make_unique<Canvas>();
             for (const FactInfo* fact : Look::facts())
-                lookFacts_.push_back(Facts().observe(*fact, queue_, [this] { window_->setLook(Look::ofThisDevice()); }));
+                lookFacts_.push_back(
+                    Facts().observe(*fact, queue_, [this] { window_->setLook(Look::ofThisDevice()); }));
         }
         const WindowInput input{
             .acted = [this](auto layer, auto action) { post([=, this] { viewer_->act(layer, action); }); },

@@ -43,7 +43,8 @@ ElementModel::Hints ScreenModel::hintsFor(screen::LayerNumber layer, const scree
     for (const auto& [number, update] : change.updates)
         for (const screen::Change& each : update.changes)
             if (number == layer && each.animation)
-                if (slides || (each.property != "bottomMargin" && each.property != "translation")) hints.push_back(&each);
+                if (slides || (each.property != "bottomMargin" && each.property != "translation"))
+                    hints.push_back(&each);
     return hints;
 }
 
@@ -135,7 +136,8 @@ void ScreenModel::formatRanges(QQuickTextDocument* document, const QVariantList&
     const std::u32string characters = document->textDocument()->toRawText().toStdU32String();
     const auto position = [&](double index) {
         const auto end = characters.begin() + static_cast<int>(std::clamp<double>(index, 0, characters.size()));
-        return static_cast<int>(end - characters.begin() + std::count_if(characters.begin(), end, QChar::requiresSurrogates));
+        return static_cast<int>(end - characters.begin() +
+                                std::count_if(characters.begin(), end, QChar::requiresSurrogates));
     };
     QTextCursor cursor(document->textDocument());
     cursor.select(QTextCursor::Document);

@@ -75,12 +75,11 @@ Element alert(const UserAlert& alert) {
 Element passcode() {
     const Dictionary properties{
         {keys::secure, true}, {keys::focused, true}, {keys::label, "Passcode"}, {"digits", true}};
-    return makePage(
-        "Passcode", styles::passcode,
-        {withText(kinds::title, "title", "Enter your passcode"),
-         {field, kinds::field, {"passcodeField"}, properties},
-         withText(kinds::text, "hint", "", hint)},
-        {withText(kinds::button, "unlockButton", "Unlock"), cancelButton("cancelButton", "Cancel")});
+    return makePage("Passcode", styles::passcode,
+                    {withText(kinds::title, "title", "Enter your passcode"),
+                     {field, kinds::field, {"passcodeField"}, properties},
+                     withText(kinds::text, "hint", "", hint)},
+                    {withText(kinds::button, "unlockButton", "Unlock"), cancelButton("cancelButton", "Cancel")});
 }
 
 Element app(const std::string& bundleIdentifier, const std::string& name, const std::string& url) {

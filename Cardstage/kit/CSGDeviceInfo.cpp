@@ -14,7 +14,8 @@ namespace {
 
 using namespace CSGBluetoothDeviceInfoFlags;
 
-constexpr std::uint32_t budlet = 0x6012, budletAlias = 0x601F, budletWithCaseLight = 0x10000, productWithOwnTexts = 0x601B;
+constexpr std::uint32_t budlet = 0x6012, budletAlias = 0x601F, budletWithCaseLight = 0x10000,
+                        productWithOwnTexts = 0x601B;
 constexpr std::uint32_t blackSpeaker = 1;
 constexpr const char* unsupportedImage = "UnsupportedAccessory.png";
 constexpr Duration assetRequestLimit = 3s, assetWaitLimit = 5s;
@@ -47,15 +48,17 @@ std::optional<SFDeviceAssetBundle> waitForAssetBundle(std::uint32_t productID, s
     const Semaphore answered;
     const auto found = std::make_shared<std::optional<SFDeviceAssetBundle>>();  // the answer may come after the wait
     const auto handler = [=, &engine = program.engine, start = program.engine.now()](
-                             std::optional<SFDeviceAssetBundle> bundle, std::string name, bool isFallback, Error error) {
+                             std::optional<SFDeviceAssetBundle> bundle, std::string name, bool isFallback,
+                             Error error) {
         const double milliseconds = 1000 * toSeconds(engine.now() - start);
         if (error)
             gLogCategory_CSGCommon.error(
-                "### Look up assets for product ID %u (aka %@), color code %u failed after %f ms: %@", productID,
-                name, colorCode, milliseconds, error);
+                "### Look up assets for product ID %u (aka %@), color code %u failed after %f ms: %@", productID, name,
+                colorCode, milliseconds, error);
         else
-            gLogCategory_CSGCommon.info("Found assets for product ID %u (aka %@), color code %u, fallback %{public}s, %f ms",
-                                        productID, name, colorCode, isFallback ? "yes" : "no", milliseconds);
+            gLogCategory_CSGCommon.info(
+                "Found assets for product ID %u (aka %@), color code %u, fallback %{public}s, %f ms", productID, name,
+                colorCode, isFallback ? "yes" : "no", milliseconds);
         *found = std::move(bundle);
         answered.signal();
     };
@@ -106,7 +109,8 @@ public:
         const auto bundle = ui::Bundle::named("com.velmar.Vuvidir");
         const std::string table = formatText("Localizable-PID_%d", productID_);
         info_.productName = CSGLocalizedStringEx(*bundle, table, formatText("PRODUCT_NAME_PID_%d", productID_));
-        info_.repairInstructions = CSGLocalizedStringEx(*bundle, table, formatText("REPAIR_INSTRUCTIONS_PID_%d", productID_));
+        info_.repairInstructions =
+            CSGLocalizedStringEx(*bundle, table, formatText("REPAIR_INSTRUCTIONS_PID_%d", productID_));
     }
 
 private:
@@ -153,7 +157,8 @@ private:
                                 "### Roomel stereo mixed asset missing: '%@'");
             if (mixed != unsupportedImage) return mixed;
         }
-        return speakerResource(atScale(formatText("ProxCard_StereoPair-%s", size)), "### Roomel stereo asset missing: '%@'");
+        return speakerResource(atScale(formatText("ProxCard_StereoPair-%s", size)),
+                               "### Roomel stereo asset missing: '%@'");
     }
 
     const std::uint32_t productID_, colorCode_, flags_;
@@ -169,7 +174,8 @@ ui::Image CSGDeviceImage(std::uint32_t deviceClassCode, std::uint32_t modelCode,
         case SFDeviceClassMediaPlayer: return ui::Image::named("com.velmar.tunixglide-6_256x256.png");
         case SFDeviceClassTablet: return ui::Image::named("ProxTabrinGeneric.png");
         case SFDeviceClassSpeaker:
-            return ui::Image::named(colorCode == blackSpeaker ? "Roomel_Setup_Black-R417.png" : "Roomel_Setup_White-R417.png");
+            return ui::Image::named(colorCode == blackSpeaker ? "Roomel_Setup_Black-R417.png"
+                                                              : "Roomel_Setup_White-R417.png");
         case SFDeviceClassComputer: return ui::Image::named("com.velmar.vantorslate-15_256x256.png");
         default: return ui::Image::named("ProxPellixGeneric.png");
     }
@@ -178,8 +184,8 @@ ui::Image CSGDeviceImage(std::uint32_t deviceClassCode, std::uint32_t modelCode,
 CSGBluetoothDeviceUIInfo CSGBluetoothDeviceInfoToUIInfoEx(std::uint32_t productID, std::uint32_t colorCode,
                                                           std::uint32_t flags) {
     if (productID == budletAlias) productID = budlet;
-    return CSGBluetoothDeviceUIInfoWithBundle(productID, colorCode, flags,
-                                              flags & Movies ? waitForAssetBundle(productID, colorCode, flags) : std::nullopt);
+    return CSGBluetoothDeviceUIInfoWithBundle(
+        productID, colorCode, flags, flags & Movies ? waitForAssetBundle(productID, colorCode, flags) : std::nullopt);
 }
 
 CSGBluetoothDeviceUIInfo CSGBluetoothDeviceUIInfoWithBundle(std::uint32_t productID, std::uint32_t colorCode,

@@ -34,9 +34,10 @@ TEST(TestFlags, AreANumberOrNothing) {
 }
 
 TEST(Secrets, AreHiddenAtAnyDepth) {
-    const Dictionary userInfo{{"name", "Box"},
-                              {"pin", "planted"},
-                              {"more", Array{Dictionary{{"psk", "planted"}}, Archived{"A", {{"activationCode", "planted"}}}}}};
+    const Dictionary userInfo{
+        {"name", "Box"},
+        {"pin", "planted"},
+        {"more", Array{Dictionary{{"psk", "planted"}}, Archived{"A", {{"activationCode", "planted"}}}}}};
     const Dictionary shown = CSGWithoutSecrets(userInfo);
     EXPECT_EQ(shown.at("name"), "Box");
     EXPECT_THAT(userInfo.description(), testing::HasSubstr("planted"));
@@ -88,7 +89,8 @@ TEST_F(Kit, ABatteryShowsItsLevel) {
             EXPECT_EQ(level.hidden(), !c.image || c.level >= 0.95);
             EXPECT_EQ(gauge.get("value").isNull(), !c.image);
             if (!c.image) continue;
-            EXPECT_EQ((level.hidden() ? shell : level).image(), ui::Image::named(c.image).flat(c.tint).flippedForRightToLeft());
+            EXPECT_EQ((level.hidden() ? shell : level).image(),
+                      ui::Image::named(c.image).flat(c.tint).flippedForRightToLeft());
             EXPECT_TRUE(ui::Drawings().find(c.image));
             EXPECT_EQ(label.text(), c.text);
         }
@@ -129,9 +131,9 @@ TEST_F(Kit, EveryDeviceAndAccessoryHasItsDrawingAndName) {
 
 TEST_F(Kit, ABundleGivesFilmsAndPictures) {
     const TemporaryFolder bundle;
-    for (const char* name : {"connect-engage.movie", "loop.movie", "loop-charging.movie", "loop-charged.movie",
-                             "repair-loop.movie", "case-closed-charging.svg", "StereoPair-Mixed-CL_2-Large.svg",
-                             "StereoPair-Large.svg", "Lockup-PellixQ1.svg"})
+    for (const char* name :
+         {"connect-engage.movie", "loop.movie", "loop-charging.movie", "loop-charged.movie", "repair-loop.movie",
+          "case-closed-charging.svg", "StereoPair-Mixed-CL_2-Large.svg", "StereoPair-Large.svg", "Lockup-PellixQ1.svg"})
         std::ofstream(bundle.path() / (std::string("ProxCard_") + name));
     struct Case {
         std::uint32_t product, color, flags;
@@ -148,8 +150,8 @@ TEST_F(Kit, ABundleGivesFilmsAndPictures) {
         {0, 1, Roomel | Stereo | Lockup, "ProxCard_Lockup-PellixQ1"},
     };
     for (const Case& c : cases) {
-        const auto info =
-            cards.run([&] { return CSGBluetoothDeviceUIInfoWithBundle(c.product, c.color, c.flags, {{bundle.path()}}); });
+        const auto info = cards.run(
+            [&] { return CSGBluetoothDeviceUIInfoWithBundle(c.product, c.color, c.flags, {{bundle.path()}}); });
         EXPECT_EQ(Path(info.imageName).stem(), c.image);
         EXPECT_EQ(Path(info.introMoviePath).stem(), "ProxCard_connect-engage");
         EXPECT_EQ(Path(info.loopMoviePath).stem(), c.loop);
@@ -159,8 +161,8 @@ TEST_F(Kit, ABundleGivesFilmsAndPictures) {
 }
 
 TEST_F(Kit, WithoutAssetsItGoesOnAfterAtMostFiveSeconds) {
-    for (const auto& [assets, waited, line] :
-         {std::tuple{"error", 0s, "### Look up assets for product ID 24594"}, {"silent", 5s, "### Get Stowcast timeout"}}) {
+    for (const auto& [assets, waited, line] : {std::tuple{"error", 0s, "### Look up assets for product ID 24594"},
+                                               {"silent", 5s, "### Get Stowcast timeout"}}) {
         phone.setFact(facts::assets, assets);
         const Instant start = world.engine.now();
         const auto info = cards.run([] { return CSGBluetoothDeviceInfoToUIInfoEx(0x601F, 0, Movies); });
@@ -198,11 +200,12 @@ TEST_F(Kit, AFlickIsQuickShortAndInAnAllowedDirection) {
         bool recognized;
     };
     const Case cases[] = {
-        {"down", 0, 60, 50ms, true},        {"just fast enough", -20, 15, 50ms, true}, {"slow", 0, 20, 50ms, false},
+        {"down", 0, 60, 50ms, true},          {"just fast enough", -20, 15, 50ms, true}, {"slow", 0, 20, 50ms, false},
         {"not allowed", 60, 50, 50ms, false}, {"held too long", 0, 60, 101ms, false},
     };
     int flicks = 0;
-    auto& flick = *cards.keep(cards.run([&] { return std::make_unique<CSGFlickGestureRecognizer>([&] { ++flicks; }); }));
+    auto& flick =
+        *cards.keep(cards.run([&] { return std::make_unique<CSGFlickGestureRecognizer>([&] { ++flicks; }); }));
     flick.allowedFlickDirections = flick.down | flick.left;
     for (const Case& c : cases) {
         cards.run([&] {

@@ -6,7 +6,7 @@ Kind {
 
     implicitHeight: column.height
 
-    Accessible.role: Accessible.Indicator
+    Accessible.role: Accessible.StaticText
     Accessible.name: [p.label, p.value === undefined ? "no reading" : `${Math.round(100 * p.value)} percent`,
                       p.charging ? "charging" : ""].filter(Boolean).join(", ")
 

@@ -77,7 +77,8 @@ TEST_F(Pagebooks, AFaultyFileGivesABrokenPageThatNamesFileAndReason) {
 }
 
 TEST_F(Pagebooks, TextsFollowDeviceClassAndRegion) {
-    write("One/strings.json", R"({"NEAR": "Hold the {device} near the {other}.", "NEAR_CUFFIN_PELLIX": "Raise your wrist.",
+    write("One/strings.json",
+          R"({"NEAR": "Hold the {device} near the {other}.", "NEAR_CUFFIN_PELLIX": "Raise your wrist.",
                                   "JOIN": "Wi-Fi on this {device}", "JOIN_FMR": "WLAN on this {device}"})");
     write("Two/strings.json", R"({"PLAIN": "Plain", "PLAIN_FMR": "", "EMPTY": ""})");
     const auto text = [&](const char* key) { return phone.run([&] { return bundle()->localized(key); }); };

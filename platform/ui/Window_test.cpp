@@ -161,7 +161,10 @@ TEST_F(Windows, CompletionsComeOnceAlsoWhenTheWindowGoesFirst) {
 
 TEST_F(Windows, AnAlertAnswersOnceAfterItHasGone) {
     std::shared_ptr<ui::ViewController> alert;
-    run([&] { root->presentViewController(alert = ui::makeAlert("Sure?", "", {{"Yes", note("yes")}, {"No", note("no")}}), Animated::yes); });
+    run([&] {
+        root->presentViewController(alert = ui::makeAlert("Sure?", "", {{"Yes", note("yes")}, {"No", note("no")}}),
+                                    Animated::yes);
+    });
     const auto buttons = alert->page.section(screen::kinds::buttons).node()->children;
     act(Kind::tap, ui::View(buttons[1]));
     act(Kind::tap, ui::View(buttons[0]));
@@ -186,7 +189,8 @@ TEST_F(Windows, AFieldTakesWhatFitsAndBringsTheKeyboard) {
     act(Kind::type, root->field, "7");
     act(Kind::backspace, root->field);
     run([&] { root->page.resignFirstResponder(); });
-    EXPECT_THAT(take(), ElementsAre("root keyboard at 604", "é", "é23", "é2", "key 7", "delete", "root keyboard at 820"));
+    EXPECT_THAT(take(),
+                ElementsAre("root keyboard at 604", "é", "é23", "é2", "key 7", "delete", "root keyboard at 820"));
 }
 
 TEST_F(Windows, AnActionWithoutAHandlerEndsTheLayer) {

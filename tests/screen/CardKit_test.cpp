@@ -30,7 +30,10 @@ struct OpenCard : CSGBaseMainController {
     using CSGBaseMainController::show;
     using CSGBaseMainController::vcNav;
 
-    void showResult() { show(pageNamed<ResultPage>("Done", std::vector<ResultRow>{{.statuses = {0}, .image = ResultPage::successSign()}})); }
+    void showResult() {
+        show(pageNamed<ResultPage>("Done",
+                                   std::vector<ResultRow>{{.statuses = {0}, .image = ResultPage::successSign()}}));
+    }
 };
 
 struct CardKit : testing::Test, SpecimenWorld {
@@ -53,7 +56,9 @@ struct CardKit : testing::Test, SpecimenWorld {
         return -1;
     }
 
-    double ofPage(const char* property) { return screen.look().layers.back().scene.top()->properties.get(property, -1.0); }
+    double ofPage(const char* property) {
+        return screen.look().layers.back().scene.top()->properties.get(property, -1.0);
+    }
 
     void begin() {
         *screen.tap("Begin");
@@ -144,7 +149,8 @@ TEST_F(CardKit, EveryWayOutGivesItsReasonOnce) {
         {"set up elsewhere", [&] { setupBegins(boxIdentifier, false); }, 16},
         {"still needs setup", [&] { setupBegins(boxIdentifier, true); }, -1},
         {"another device", [&] { setupBegins("11111111-2222-3333-4444-000000000000", false); }, -1},
-        {"begun here", [&] { *screen.tap("Begin"), setupBegins(boxIdentifier, false), *screen.tapBeside(), swipe(400, 900); }, -1},
+        {"begun here",
+         [&] { *screen.tap("Begin"), setupBegins(boxIdentifier, false), *screen.tapBeside(), swipe(400, 900); }, -1},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
@@ -232,7 +238,8 @@ TEST_F(CardKit, OnlyAnInternalBuildOffersAProblemReport) {
         *screen.tap("OK");
         EXPECT_EQ(reason(), 5);
     }
-    EXPECT_THAT(screen.text(), HasSubstr("bugloft://new?Classification=Major&ComponentID=1001&ComponentName=Specimen%20%26%20Co&"));
+    EXPECT_THAT(screen.text(),
+                HasSubstr("bugloft://new?Classification=Major&ComponentID=1001&ComponentName=Specimen%20%26%20Co&"));
     EXPECT_THAT(screen.text(), HasSubstr("&Title=Specimen%20failed%3A%20OSStatus%20-6722"));
 }
 
@@ -346,7 +353,8 @@ TEST_F(OpenCards, OrientationsAndCompactPagesFollowTheScreen) {
 TEST_F(OpenCards, TheTopAnimatorSlidesInAndOut) {
     raise({});
     run([](OpenCard& open) {
-        const auto navigation = CSGCommonNavController::withFirstPage(ui::Pagebook("Specimen").instantiate<StartPage>("Start"));
+        const auto navigation =
+            CSGCommonNavController::withFirstPage(ui::Pagebook("Specimen").instantiate<StartPage>("Start"));
         navigation->setTransitioningDelegate(std::make_shared<CSGTopAnimator>());
         open.presentViewController(navigation, ui::Animated::yes);
     });
@@ -371,19 +379,27 @@ TEST_F(CardKit, TheHomeProcessShowsItsOwnPages) {
     screen.look();
     daemon.run([&] {
         *daemon.keep(std::make_shared<HomeUserAlerts>(HomeUserAlerts::StartsHomeProcess::yes))
-             ->show({.header = "Turn on Bluetooth?", .message = "Flicket needs it to find devices nearby.",
-                     .defaultButton = "Turn On", .otherButton = "Cancel"}, [](auto) {});
+             ->show({.header = "Turn on Bluetooth?",
+                     .message = "Flicket needs it to find devices nearby.",
+                     .defaultButton = "Turn On",
+                     .otherButton = "Cancel"},
+                    [](auto) {});
     });
     reach("Alert", "of a daemon");
     *screen.tap("Cancel");
 
     daemon.run([&] {
-        auto& center = *daemon.keep(std::make_unique<UserNotificationCenter>("com.velmar.conveyd", Program::current().mainQueue));
-        center.addNotificationRequest({"a", {.title = "Office TV", .body = "Open to type on this phone.", .categoryIdentifier = "specimen"}});
-        center.addNotificationRequest({"b", {.title = "Ada’s watch", .body = "It can unlock this phone.", .actions = {{"on", "Turn On"}}}});
+        auto& center =
+            *daemon.keep(std::make_unique<UserNotificationCenter>("com.velmar.conveyd", Program::current().mainQueue));
+        center.addNotificationRequest(
+            {"a", {.title = "Office TV", .body = "Open to type on this phone.", .categoryIdentifier = "specimen"}});
+        center.addNotificationRequest(
+            {"b", {.title = "Ada’s watch", .body = "It can unlock this phone.", .actions = {{"on", "Turn On"}}}});
     });
     reach("Banner", "two");
-    *screen.perform([number = screen.notifications()[0].get("number", 0u)](auto& home, auto done) { home.openNotification(number, done); });
+    *screen.perform([number = screen.notifications()[0].get("number", 0u)](auto& home, auto done) {
+        home.openNotification(number, done);
+    });
     reach("NotificationActions", "opened");
     *screen.tap("Close");
     *screen.tap("Clear");

@@ -17,18 +17,21 @@ struct Record {
 // Changes its page, and asks a question, whenever it is told to.
 class RestlessCard final : public CSGBaseMainController {
 public:
-    explicit RestlessCard(Record& record) : CSGBaseMainController({.pagebook = "Specimen", .name = "Restless"}), record_(record) {}
+    explicit RestlessCard(Record& record)
+        : CSGBaseMainController({.pagebook = "Specimen", .name = "Restless"}), record_(record) {}
 
     void changePage() {
         if (!vcNav) return;
         const auto result = pageNamed<ResultPage>("Done", std::vector<ResultRow>());
         record_.controllers.push_back(result);
-        CSGTransitionToViewController(vcNav, vcNav->topViewController() == result ? vcNav->viewControllers()[0] : result);
+        CSGTransitionToViewController(vcNav,
+                                      vcNav->topViewController() == result ? vcNav->viewControllers()[0] : result);
     }
 
     void ask() {
         if (!vcNav) return;
-        const auto question = ui::makeAlert("Leave?", "", {{"Leave", guard([this] { dismiss(CSGDismissReasonFinished); })}});
+        const auto question =
+            ui::makeAlert("Leave?", "", {{"Leave", guard([this] { dismiss(CSGDismissReasonFinished); })}});
         record_.controllers.push_back(question);
         vcNav->presentViewController(question, ui::Animated::yes);
     }

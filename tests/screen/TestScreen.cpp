@@ -19,7 +19,8 @@ void saveTopPage(const screen::Screen& screen, std::string_view state) {
         const Dictionary& page = layer->scene.top()->properties;
         if (state.empty() && !page.contains(screen::keys::pagebook)) continue;
         const Path folder = Path(sheets) / page.get(screen::keys::pagebook, "System");
-        const std::string name = page.get(screen::keys::identifier, "") + (state.empty() ? "" : ",") + std::string(state);
+        const std::string name =
+            page.get(screen::keys::identifier, "") + (state.empty() ? "" : ",") + std::string(state);
         if (exists(folder / (name + ".plist"))) return;
         *makeFolders(folder);
         return *replaceFile(folder / (name + ".plist"), *plist::write(recordFields::encode(screen)));

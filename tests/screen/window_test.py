@@ -13,7 +13,7 @@ from pathlib import Path
 from device import LIMIT, Device, wait_for
 
 ROOT = Path(__file__).resolve().parents[2]
-PROGRAMS = ["com.velmar.plinthos", "com.velmar.facelith", "com.velmar.specimen", "com.velmar.notewaved"]
+PROGRAMS = ["com.velmar.device", "com.velmar.plinthos", "com.velmar.facelith", "com.velmar.specimen", "com.velmar.notewaved"]
 FIRST_BUTTON = 200, 763
 
 
@@ -191,4 +191,4 @@ class QmlTest(unittest.TestCase):
 
 
 if __name__ == "__main__":
-    unittest.main()
+    unittest.main(warnings="ignore")

@@ -26,7 +26,10 @@ std::vector<ResultRow> results() {
          .image = ui::Image::named("WiFi").asAppIcon(),
          .reason = CSGDismissReasonOpenWiFiSettings,
          .opens = "settings:page=WIFI"},
-        {.title = "FAILED_TITLE", .info = "FAILED_INFO", .button = "OK_BUTTON_TITLE", .image = ResultPage::failureSign()},
+        {.title = "FAILED_TITLE",
+         .info = "FAILED_INFO",
+         .button = "OK_BUTTON_TITLE",
+         .image = ResultPage::failureSign()},
     };
 }
 
@@ -100,7 +103,9 @@ class BatteriesPage final : public StepPage {
 public:
     BatteriesPage(ui::Page page, Task next) : StepPage(std::move(page), std::move(next)) {
         for (const auto& [part, level] : {std::pair{"left", 0.8}, {"right", -0.12}, {"case", -1.0}}) {
-            const auto view = [this, prefix = std::string(part)](const char* name) { return this->page.outlet(prefix + name); };
+            const auto view = [this, prefix = std::string(part)](const char* name) {
+                return this->page.outlet(prefix + name);
+            };
             CSGUpdateBatteryViews(view("Level").as<ui::ImageView>(), view("Shell").as<ui::ImageView>(),
                                   view("Label").as<ui::Label>(), view("Charge").as<ui::ImageView>(), level > 0,
                                   std::abs(level));
@@ -113,7 +118,8 @@ public:
     ServicesPage(ui::Page page, Task next) : StepPage(std::move(page), std::move(next)) {
         const std::string account = "ada@example.com", text = CSGLocalizedStringWithFormat("SERVICES_INFO", account);
         const std::size_t start = toCodePoints(text.substr(0, text.find(account))).size();
-        ui::Label(this->page, "infoLabel").setAttributedText({text, {{start, account.size(), {}, ui::Font{.bold = true}}}});
+        ui::Label(this->page, "infoLabel")
+            .setAttributedText({text, {{start, account.size(), {}, ui::Font{.bold = true}}}});
         this->page.on("handleAboutLink", [this] { showAbout(); });
     }
 
@@ -162,7 +168,8 @@ private:
 
     void askForRoom() {
         const Task working = step<WorkingPage>("Working", guard([this] { showResult(); }));
-        const Task name = step<NamePage>("Name", step<BatteriesPage>("Batteries", step<ServicesPage>("Services", working)));
+        const Task name =
+            step<NamePage>("Name", step<BatteriesPage>("Batteries", step<ServicesPage>("Services", working)));
         const auto picker = pageNamed<PickerPage>("Room", "RoomPicker");
         picker->prompt({"Bedroom", "Dining Room", "Kitchen", "Living Room", "Office", "Porch", "Workshop"}, 2,
                        [name](std::size_t row) {
