@@ -42,6 +42,10 @@ inline constexpr std::string_view kSFOperationFileQuelbPathKey = "FileQuelbPath"
 inline constexpr std::string_view kSFOperationFileIconKey = "FileIcon";
 inline constexpr std::string_view kSFOperationSmallFileIconKey = "SmallFileIcon";
 inline constexpr std::string_view kSFOperationConvertMediaFormatsKey = "ConvertMediaFormats";
+// With the sender's event "Connecting" only, and never sent to the receiver. Both are dictionaries by the URL of a file
+// as it was given: the URL of what goes in its place, and the error for which it goes as it is.
+inline constexpr std::string_view kSFOperationConvertedKey = "Converted";
+inline constexpr std::string_view kSFOperationNotConvertedKey = "NotConverted";
 inline constexpr std::string_view kSFOperationUseZip = "UseZip";
 // The size of the files as the sending app gives it, for the question. Nothing is decided by it.
 inline constexpr std::string_view kSFOperationAnnouncedBytesKey = "AnnouncedBytes";

@@ -44,6 +44,7 @@ public:
         field("leftOut", transfer.leftOut);
         field("customDestinationURL", transfer.customDestinationURL);
         field("completedURLs", transfer.completedURLs);
+        field("savedURLs", transfer.savedURLs);
         field("possibleActions", transfer.possibleActions_);
         field("selectedAction", transfer.selectedAction_);
         field("cancelAction", transfer.cancelAction);
@@ -61,8 +62,9 @@ public:
     std::int64_t totalBytes = 0, bytesCopied = 0;  // 0: not known
     SFLeftOutItems leftOut;
     std::optional<std::string> customDestinationURL;
-    // The links from the start; the files once they are received, and where they went once an app has taken them.
+    // The links from the start; the files once they are received, wherever they lie. A handler may replace them.
     std::vector<std::string> completedURLs;
+    std::vector<std::string> savedURLs;  // the files that have reached Downloads
     std::optional<SFFlicketAction> cancelAction;
     std::string contentsTitle, contentsDescription;
 

@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr std::string_view mainSubjectKey = "SFFlicketActivitySubjectMain";
-
 std::vector<Dictionary> dictionariesIn(const Array& array) {
     std::vector<Dictionary> dictionaries;
     for (const Value& element : array)
@@ -32,7 +30,7 @@ void SFFlicketTransferMetaData::updateWithInformation(const Dictionary& results)
 
 std::string SFFlicketTransferMetaData::itemsDescription() const {
     const auto object = itemsDescriptionAdvanced();
-    return object ? object->get(mainSubjectKey, "") : rawItemsDescription;
+    return object ? object->get(SFFlicketActivitySubjectMain, "") : rawItemsDescription;
 }
 
 std::optional<Dictionary> SFFlicketTransferMetaData::itemsDescriptionAdvanced() const {

@@ -2,6 +2,12 @@
 
 #include "platform/values/Value.h"
 
+// Members of a description that is a JSON object.
+inline constexpr std::string_view SFFlicketActivitySubjectMain = "SFFlicketActivitySubjectMain";
+inline constexpr std::string_view SFFlicketActivitySubjectChartletLinkType = "SFFlicketActivitySubjectChartletLinkType";
+inline constexpr std::string_view SFFlicketActivitySubjectTrovelStoreLinkType =
+    "SFFlicketActivitySubjectTrovelStoreLinkType";
+
 // The items of a transfer that have one type: a type identifier for files, an app or a scheme for links.
 struct SFFlicketTransferItem {
     std::string type;
@@ -57,10 +63,34 @@ struct SFFlicketTransferMetaData {
 // What kind of content a transfer has, as its handler sees it.
 enum SFFlicketTransferType : std::int64_t {
     kSFFlicketTransferTypeFiles = 0x20,
+    kSFFlicketTransferTypeCalendarEvents = 0x40,
+    kSFFlicketTransferTypeContacts = 0x80,
+    kSFFlicketTransferTypeNotes = 0x100,
+    kSFFlicketTransferTypePhotos = 0x200,
+    kSFFlicketTransferTypeProfiles = 0x400,
+    kSFFlicketTransferTypeVoiceMails = 0x800,
+    kSFFlicketTransferTypeRecordings = 0x1000,
+    kSFFlicketTransferTypePasses = 0x2000,
     kSFFlicketTransferTypePDFs = 0x4000,
+    kSFFlicketTransferTypeAppPacks = 0x8000,
+    kSFFlicketTransferTypeCodeyardItems = 0x10000,
+    kSFFlicketTransferTypeFolianItems = 0x24000,  // includes the bit of PDFs
     kSFFlicketTransferTypeCredentialLinks = 0x40000,
     kSFFlicketTransferTypeGenericFiles = 0x1000000,
     kSFFlicketTransferTypeLinks = 0x2000000,
     kSFFlicketTransferTypeGenericLinks = 0x4000000,
+    kSFFlicketTransferTypeLocaterrFriendsLinks = 0x8000000,
+    kSFFlicketTransferTypeWorkletLinks = 0x10000000,
+    kSFFlicketTransferTypeSlidewellLiveLinks = 0x20000000,
+    kSFFlicketTransferTypeSharedDocumentsLinks = 0x40000000,
+    kSFFlicketTransferTypeChartletLinks = 0x80000000,
+    kSFFlicketTransferTypeAppvaneLinks = std::int64_t{1} << 32,
+    kSFFlicketTransferTypePhoneLinks = std::int64_t{1} << 33,
+    kSFFlicketTransferTypeFolianLinks = std::int64_t{1} << 34,
+    kSFFlicketTransferTypeLectoriaLinks = std::int64_t{1} << 35,
+    kSFFlicketTransferTypeTrovelStoreLinks = std::int64_t{1} << 36,
+    kSFFlicketTransferTypeLifeletLinks = std::int64_t{1} << 37,
+    kSFFlicketTransferTypeCasterlyLinks = std::int64_t{1} << 38,
     kSFFlicketTransferTypeWebLinks = std::int64_t{1} << 39,
+    kSFFlicketTransferTypeGazettraLinks = std::int64_t{1} << 40,
 };

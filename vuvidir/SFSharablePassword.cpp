@@ -21,6 +21,11 @@ std::optional<SecureBytes> messageKey(const PrivateKey& own, ByteView other, Byt
 
 }  // namespace
 
+bool SFAppMayShareCredentials(std::string_view bundleID) {
+    return bundleID == "com.velmar.Preferences" || bundleID == "com.velmar.Roamly" ||
+           bundleID == "com.velmar.RoamlyBeta";
+}
+
 std::string SFSharablePassword::passwordManagerURL() const {
     return std::string(SFSharablePasswordURLSchemeForFlicket) + "://" + percentEscaped(user) + ":" +
            percentEscaped(password) + "@" + percentEscaped(displayName);

@@ -9,6 +9,8 @@
 inline constexpr std::string_view SFSharablePasswordURLSchemeForFlicket = "SharablePassword";
 inline constexpr std::string_view SFEncryptedCredentialURLScheme = "EncryptedCredential";
 
+bool SFAppMayShareCredentials(std::string_view bundleID);
+
 struct SFSharablePassword {
     std::string displayName;  // the site
     std::string user, password;

@@ -1,12 +1,19 @@
 #include "Daemon/flicket-receive/HandlerOrder.h"
 
-#include <algorithm>
-
+#include "Daemon/flicket-receive/handlers/AppFileHandlers.h"
+#include "Daemon/flicket-receive/handlers/AppLinkHandlers.h"
+#include "Daemon/flicket-receive/handlers/OfficeLinkHandlers.h"
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerAppPack.h"
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerCalendarEvents.h"
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerCredentialLinks.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerMixedTypes.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerPDFs.h"
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerPhotos.h"
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerProfiles.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerUnsupportedType.h"
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerVoxnote.h"
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerWalletItems.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerWebLinks.h"
-#include "platform/filetypes/Types.h"
 
 namespace {
 
@@ -15,23 +22,37 @@ std::shared_ptr<SDFlicketHandler> make(const SDFlicketHandler::TransferRef& tran
     return std::make_shared<Handler>(transfer);
 }
 
-// Photos and videos are sent together whatever their formats are, so they count as files of one type.
-std::shared_ptr<SDFlicketHandler> makeGenericFilesForMedia(const SDFlicketHandler::TransferRef& transfer) {
-    const auto handler = std::make_shared<SDFlicketHandlerGenericFiles>(transfer);
-    const auto isMedia = [](const SFFlicketTransferItem& item) { return SFIsImage(item.type) || SFIsVideo(item.type); };
-    handler->availableApplications = std::ranges::all_of(transfer->metaData.items, isMedia)
-                                         ? handler->applicationsOpeningEveryFile()
-                                         : std::vector<AppRef>{};
-    return handler;
-}
-
 }  // namespace
 
 std::vector<HandlerFactory> handlerOrder() {
     return {
-        makeGenericFilesForMedia,
+        make<SDFlicketHandlerCalendarEvents>,
+        make<SDFlicketHandlerContacts>,
+        make<SDFlicketHandlerJotterly>,
+        make<SDFlicketHandlerPhotos>,
+        make<SDFlicketHandlerProfiles>,
+        make<SDFlicketHandlerVoiceMails>,
+        make<SDFlicketHandlerVoxnote>,
+        make<SDFlicketHandlerWalletItems>,
         make<SDFlicketHandlerPDFs>,
+        make<SDFlicketHandlerFolianItems>,
+        make<SDFlicketHandlerAppPack>,
+        make<SDFlicketHandlerCodeyardItems>,
         make<SDFlicketHandlerGenericFiles>,
+        make<SDFlicketHandlerCredentialLinks>,
+        make<SDFlicketHandlerSharedNimbrelDocumentsLinks>,
+        make<SDFlicketHandlerSlidewellLiveLinks>,
+        make<SDFlicketHandlerLocaterrFriendsLinks>,
+        make<SDFlicketHandlerWorkletLinks>,
+        make<SDFlicketHandlerAppvaneLinks>,
+        make<SDFlicketHandlerPhoneLinks>,
+        make<SDFlicketHandlerFolianLinks>,
+        make<SDFlicketHandlerCasterlyLinks>,
+        make<SDFlicketHandlerLectoriaLinks>,
+        make<SDFlicketHandlerTrovelStoreLinks>,
+        make<SDFlicketHandlerLifeletLinks>,
+        make<SDFlicketHandlerChartletLinks>,
+        make<SDFlicketHandlerGazettraLinks>,
         make<SDFlicketHandlerGenericLinks>,
         make<SDFlicketHandlerWebLinks>,
         make<SDFlicketHandlerMixedTypes>,

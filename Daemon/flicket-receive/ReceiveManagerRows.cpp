@@ -1,8 +1,10 @@
 #include "Daemon/flicket-receive/ReceiveManagerRows.h"
 
 #include "Daemon/core/CoreRegistry.h"
+#include "Daemon/flicket-receive/SDFlicketLessonetTransferManager.h"
 #include "Daemon/flicket-receive/SDFlicketReceiveManager.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "DemoApp/SDFlicketFakeTransfer.h"
 
 namespace {
 
@@ -11,7 +13,8 @@ struct Receiving final : Component {
     void invalidate() override { manager->stop(); }
     std::string state(StateLevel) override { return manager->description(); }
 
-    const std::shared_ptr<SDFlicketReceiveManager> manager = SDFlicketReceiveManager::make();
+    const std::shared_ptr<SDFlicketReceiveManager> manager = SDFlicketReceiveManager::make(
+        {.lessonet = SDFlicketLessonetTransferManager::serve, .fakeTransfers = SDFlicketFakeTransfer::playInto});
 };
 
 bool canBeam() {

@@ -25,5 +25,7 @@ struct SDFlicketAlertManager {
     virtual void errorEventForRecordID(const std::string& recordID, const Dictionary& results) = 0;
     virtual void finishedEventForRecordID(const std::string& recordID, const Dictionary& results) = 0;
 
+    virtual std::shared_ptr<const SFFlicketTransfer> transferForRecordID(const std::string& recordID) const = 0;
+
     std::weak_ptr<SDFlicketAlertManagerDelegate> delegate, lessonetDelegate;  // told in this order
 };

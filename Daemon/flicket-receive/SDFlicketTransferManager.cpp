@@ -1,5 +1,7 @@
 #include "Daemon/flicket-receive/SDFlicketTransferManager.h"
 
+#include <algorithm>
+
 #include "Daemon/core/ConnectionIdentity.h"
 #include "Daemon/flicket-receive/ItemTypes.h"
 #include "Daemon/flicket-receive/TransferFolders.h"
@@ -7,6 +9,7 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerUnsupportedType.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
 #include "platform/metrics/Metrics.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/RecordFields.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/OperationKeys.h"
@@ -15,6 +18,13 @@ namespace {
 
 constexpr std::size_t unansweredFailuresMax = 32;
 constexpr std::int64_t unansweredFailuresFootprintMax = 4 << 20;
+
+// The user has never answered, and no file that the sender knows to have arrived would go with the record.
+bool mayBeDismissedUnseen(const SFFlicketTransfer& transfer) {
+    if (transfer.userResponse() == SFFlicketUserResponse::none) return true;
+    const auto files = static_cast<std::size_t>(std::ranges::count_if(transfer.completedURLs, isFileURL));
+    return transfer.metaData.didAutoAccept && files <= transfer.savedURLs.size();
+}
 
 }  // namespace
 
@@ -138,6 +148,12 @@ void SDFlicketTransferManager::finishedEventForRecordID(const std::string& recor
         setTransferState(State::received, transfer, Notify::yes);
 }
 
+std::shared_ptr<const SFFlicketTransfer> SDFlicketTransferManager::transferForRecordID(
+    const std::string& recordID) const {
+    const auto found = transferIdentifierToTransfer_.find(recordID);
+    return found == transferIdentifierToTransfer_.end() ? nullptr : found->second;
+}
+
 // Handlers
 
 SDFlicketTransferManager::HandlerRef SDFlicketTransferManager::determineHandlerForTransfer(
@@ -199,10 +215,11 @@ void SDFlicketTransferManager::failTransfer(const TransferRef& transfer, State s
     setHandler(handler);
     handler->completionHandler = nullptr;
     setTransferState(state, transfer, Notify::yes);
-    if (transfer->userResponse() == SFFlicketUserResponse::none) limitUnansweredFailures(transfer);
+    if (mayBeDismissedUnseen(*transfer)) limitUnansweredFailures(transfer);
 }
 
-// A record stays until the user dismisses it, and a stranger leaves one with every question that he takes back.
+// A record stays until the user dismisses it, and a stranger leaves one with every question that he takes back. So
+// does the user's own device with every transfer that waits for a choice while nobody is there.
 void SDFlicketTransferManager::limitUnansweredFailures(const TransferRef& newest) {
     forgetUnansweredFailure(newest);
     unansweredFailures_.push_back({newest, footprintOf(newest->encode())});
@@ -234,6 +251,10 @@ void SDFlicketTransferManager::observedValueChanged(SFFlicketTransfer::ObservedK
     if (key == SFFlicketTransfer::ObservedKey::userResponse) return transferUserResponseUpdated(transfer);
     if (const HandlerRef handler = handlerForTransfer(*transfer)) handler->updateTexts();
     notifyObserversOfUpdatedTransfer(transfer);
+    if (transfer->needsAction() && mayBeDismissedUnseen(*transfer))
+        limitUnansweredFailures(transfer);
+    else
+        forgetUnansweredFailure(transfer);
 }
 
 void SDFlicketTransferManager::transferUserResponseUpdated(const TransferRef& transfer) {

@@ -22,6 +22,7 @@ public:
     void cancelEventForRecordID(const std::string& recordID, const Dictionary& results) override;
     void errorEventForRecordID(const std::string& recordID, const Dictionary& results) override;
     void finishedEventForRecordID(const std::string& recordID, const Dictionary& results) override;
+    std::shared_ptr<const SFFlicketTransfer> transferForRecordID(const std::string& recordID) const override;
 
     void transfer(const SFFlicketTransfer& transfer, const SFFlicketAction& actionTriggered) override;
 

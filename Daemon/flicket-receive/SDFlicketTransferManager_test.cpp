@@ -22,6 +22,9 @@ struct Scripted : SDFlicketHandlerGenericFiles {
     using SDFlicketHandlerGenericFiles::SDFlicketHandlerGenericFiles;
     std::int64_t transferTypes() const override { return kSFFlicketTransferTypeCredentialLinks; }
     bool shouldExtractImagesFromStirpics() const override { return true; }
+    void prepareForAccept() override { ++preparations; }
+
+    int preparations = 0;
 };
 
 TEST_F(TransferManager, AnAcceptedFileEndsInDownloadsUnderAFreeName) {
@@ -29,14 +32,14 @@ TEST_F(TransferManager, AnAcceptedFileEndsInDownloadsUnderAFreeName) {
     start();
     Incoming incoming = ask({"trip.mp4"});
     EXPECT_EQ(last().transferState, State::waitingForAnswer);
-    EXPECT_EQ(last().contentsDescription, "Desk wants to send you trip.mp4.");
+    EXPECT_EQ(last().contentsDescription, "Desk wants to send you a video.");
     EXPECT_EQ(last().cancelAction->localizedTitle, "Decline");
     EXPECT_EQ(workers.takeCalls(), Texts{});
 
     accept();
     EXPECT_EQ(workers.takeCalls(), Texts{"accept"});
     report(incoming, kSFOperationEventProgress);
-    EXPECT_EQ(last().contentsDescription, "Receiving trip.mp4 from Desk.");
+    EXPECT_EQ(last().contentsDescription, "Receiving a video from Desk.");
     EXPECT_EQ(last().cancelAction->localizedTitle, "Cancel");
     const std::size_t told = updates.size();
     report(incoming, kSFOperationEventProgress);
@@ -72,6 +75,19 @@ TEST_F(TransferManager, OfBadEndsThatNobodyDismissesOnlyTheLatestStay) {
     EXPECT_EQ(removals.size(), 33u);
     for (const std::string& kept : {accepted.identifier, waiting.identifier})
         EXPECT_EQ(std::ranges::count(removals, kept, &SFFlicketTransfer::identifier), 0);
+}
+
+TEST_F(TransferManager, OfOwnTransfersThatWaitForAChoiceOnlyTheLatestStayAndNoFileGoes) {
+    apps = {{.bundleIdentifier = "viewer", .documentTypes = {"text.plain"}}};
+    start();
+    receive({"answered.txt"});
+    for (int count = 0; count < 34; ++count) {
+        Incoming incoming = ask({"a.txt"}, {{kSFOperationAutoAcceptKey, true}});
+        upload(incoming);
+    }
+    ASSERT_EQ(removals.size(), 2u);
+    EXPECT_TRUE(removals[0].metaData.didAutoAccept);
+    EXPECT_EQ(std::ranges::count_if(filesIn(downloads), [](const Path& file) { return !file.has_parent_path(); }), 35);
 }
 
 TEST_F(TransferManager, NoDescriptionHidesATransferFromTheObservers) {
@@ -168,6 +184,21 @@ TEST_F(TransferManager, AChosenDestinationLosesOnlyTheItemsOfAnUnfinishedTransfe
         EXPECT_FALSE(exists(incoming.folder));
     }
     EXPECT_EQ(filesIn(downloads), (Texts{"completed.txt", "mine"}));
+}
+
+TEST_F(TransferManager, AHandlerIsPreparedOnlyForTheFirstAcceptingAction) {
+    std::weak_ptr<Scripted> handler;
+    apps = {{.bundleIdentifier = "viewer", .documentTypes = {"text.plain"}}};
+    handlers = {[&](const auto& transfer) {
+        const auto made = std::make_shared<Scripted>(transfer);
+        handler = daemon->keep(made);
+        return made;
+    }};
+    start();
+    receive({"a.txt"});
+    accept();
+    EXPECT_EQ(last().transferState, State::completed);
+    EXPECT_EQ(handler.lock()->preparations, 1);
 }
 
 TEST_F(TransferManager, TheOutcomeOfTheInstalledHandlerDecides) {

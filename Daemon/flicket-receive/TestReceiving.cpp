@@ -84,7 +84,7 @@ Array TestReceiving::arrive(Incoming& incoming) {
     Array items = incoming.results.get(kSFOperationItemsKey, Array{});
     for (const Value& file : incoming.results.get(kSFOperationFilesKey, Array{})) {
         const std::string name = file.as<Dictionary>()->get(kSFOperationFileNameKey, "");
-        *replaceFile(incoming.folder / "Files" / name, asBytes(name));
+        *replaceFile(incoming.folder / "Files" / name, asBytes(contents.contains(name) ? contents[name] : name));
         items.push_back(fileURLForPath(incoming.folder / "Files" / name));
     }
     *markAcceptedAndWhole(incoming.folder / "Files");
@@ -99,6 +99,19 @@ void TestReceiving::upload(Incoming& incoming) {
 void TestReceiving::choose(const SFFlicketAction& action) {
     app->run([&] { observer_->triggerAction(action); });
     world.settle();
+}
+
+void TestReceiving::accept() {
+    const std::vector<SFFlicketAction> actions = last().possibleActions();
+    const auto found = std::ranges::find(actions, true, &SFFlicketAction::shouldUpdateUserResponse);
+    ASSERT_NE(found, actions.end()) << "nothing is offered";
+    choose(*found);
+}
+
+void TestReceiving::receive(const Texts& names, const Dictionary& moreResults) {
+    Incoming incoming = ask(names, moreResults);
+    accept();
+    upload(incoming);
 }
 
 TestReceiving::Texts TestReceiving::offered() const {

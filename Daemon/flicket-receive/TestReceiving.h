@@ -28,17 +28,19 @@ protected:
     Incoming ask(const Texts& names, const Dictionary& moreResults = {});
     void report(Incoming& incoming, SFOperationEvent event, const Dictionary& moreResults = {});
     void fail(Incoming& incoming, const Error& error);
-    Array arrive(Incoming& incoming);  // the files, each with its name as its content, and progress; answers the items
+    Array arrive(Incoming& incoming);  // the files, and progress; answers the items
     void upload(Incoming& incoming);   // the same, and the end
 
     void choose(const SFFlicketAction& action);
-    void accept() { choose(last().possibleActions().at(0)); }
+    void accept();                                                         // chooses the first action that does
+    void receive(const Texts& names, const Dictionary& moreResults = {});  // ask, accept, upload
     void dismiss() { choose(last().cancelAction.value()); }
     const SFFlicketTransfer& last() const { return updates.at(updates.size() - 1); }
     Texts offered() const;  // the titles of the last record's possible actions
 
     static Texts filesIn(const Path& folder);  // at any depth, as sorted relative paths
 
+    std::map<std::string, std::string> contents;  // by file name; any other file holds its name
     std::vector<AppRecord> apps;
     std::vector<HandlerFactory> handlers = handlerOrder();
     SDFlicketReceiveManager::OtherSources sources;

@@ -1,5 +1,7 @@
 #include "Daemon/flicket-receive/TransferFolders.h"
 
+#include <algorithm>
+
 #include "Daemon/flicket/receiver/ReceiveFolder.h"
 #include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/status/FileHelpers.h"
@@ -20,6 +22,7 @@ void cleanUpItemsInCustomDestination(const SFFlicketTransfer& transfer) {
     const auto destination = createPosixPathFromURL(transfer.customDestinationURL.value_or(""));
     if (!destination || transfer.transferState == SFFlicketTransferState::completed) return;
     for (const std::string& url : transfer.completedURLs) {
+        if (std::ranges::count(transfer.savedURLs, url)) continue;
         const auto item = createPosixPathFromURL(url);
         if (item && *item != *destination && Path(*item).parent_path() == *destination) cleanUpURL(*item);
     }
@@ -28,6 +31,10 @@ void cleanUpItemsInCustomDestination(const SFFlicketTransfer& transfer) {
 // The transfer's folder goes only once it is empty. It lies inside Downloads, so each move is a rename.
 Result<std::vector<std::string>> finishMove(const Path& transferFolder) {
     const Path items = transferFolder / kReceiveFolderName;
+    if (!isDirectory(items)) {  // gone, or a link that a client has put there
+        cleanUpURL(transferFolder);
+        return std::vector<std::string>();
+    }
     Array urls;
     std::error_code problem;
     for (fs::directory_iterator entry(items, problem); entry != fs::directory_iterator(); entry.increment(problem))
@@ -50,6 +57,7 @@ void saveItems(SFFlicketTransfer& transfer, const Path& folder) {
         return isFileURL(url) && !exists(pathOfFileURL(url).value_or(Path()), ignored);
     });
     transfer.completedURLs.insert(transfer.completedURLs.end(), saved->begin(), saved->end());
+    transfer.savedURLs.insert(transfer.savedURLs.end(), saved->begin(), saved->end());
     if (!saved->empty()) transfer.transferState = SFFlicketTransferState::completed;
 }
 

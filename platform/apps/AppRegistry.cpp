@@ -5,6 +5,7 @@
 #include "platform/apps/AppInstalls.h"
 #include "platform/apps/AppsLog.h"
 #include "platform/apps/ShippedApps.h"
+#include "platform/apps/SystemApps.h"
 #include "platform/filetypes/Types.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
@@ -54,6 +55,28 @@ bool covers(const std::vector<std::string>& claimedTypes, const DocumentRecord& 
     });
 }
 
+void keepNameAndLinks(AppRecord& app, const AppRecord& replaced) {
+    if (app.localizedName.empty() || app.localizedName == app.bundleIdentifier)
+        app.localizedName = replaced.localizedName;
+    if (app.urlSchemes.empty()) app.urlSchemes = replaced.urlSchemes;
+    if (app.appLinkHosts.empty()) app.appLinkHosts = replaced.appLinkHosts;
+    if (app.urlOverrides.empty()) app.urlOverrides = replaced.urlOverrides;
+}
+
+std::vector<AppRecord> systemAppRecords() {
+    std::vector<AppRecord> records;
+    for (const SystemApp* app : systemApps::all) {
+        AppRecord& record = records.emplace_back();
+        record.bundleIdentifier = app->bundleID;
+        record.localizedName = app->name;
+        if (!app->scheme.empty()) record.urlSchemes.emplace_back(app->scheme);
+        if (app->host.empty()) continue;
+        record.appLinkHosts.emplace_back(app->host);
+        record.urlOverrides[app->webAddress()] = std::string(app->scheme) + "://";
+    }
+    return records;
+}
+
 AppRef firstOf(const std::vector<AppRef>& apps) { return apps.empty() ? nullptr : apps.front(); }
 
 }  // namespace
@@ -62,6 +85,11 @@ AppRegistry::AppRegistry() : AppRegistry(appsOfDevice()) {}
 
 AppRegistry::AppRegistry(std::vector<AppRecord> apps) {
     std::vector<AppRecord> shipped = *parseApps(asBytes(shippedAppsPropertyList()));
+    std::ranges::move(systemAppRecords(), std::back_inserter(shipped));
+    for (AppRecord& app : apps) {
+        const auto replaced = std::ranges::find(shipped, app.bundleIdentifier, &AppRecord::bundleIdentifier);
+        if (replaced != shipped.end()) keepNameAndLinks(app, *replaced);
+    }
     std::ranges::move(shipped, std::back_inserter(apps));
     for (AppRecord& app : apps)
         if (!applicationRecord(app.bundleIdentifier)) apps_.push_back(std::make_shared<AppRecord>(std::move(app)));
@@ -83,6 +111,8 @@ std::shared_ptr<AppRegistry> AppRegistry::current() {
     program.publish<AppRegistry>(fresh);
     return fresh;
 }
+
+std::shared_ptr<AppRegistry> AppRegistry::lastKnown() { return Program::current().shared<AppRegistry>(); }
 
 AppRef AppRegistry::applicationRecord(std::string_view bundleIdentifier) const {
     const auto found = std::ranges::find(apps_, bundleIdentifier, &AppRecord::bundleIdentifier);
@@ -131,10 +161,20 @@ AppRef AppRegistry::applicationForAppLink(std::string_view url) const {
     return firstOf(installedApps([&](const AppRecord& app) { return std::ranges::count(app.appLinkHosts, host) > 0; }));
 }
 
+AppRef AppRegistry::applicationOpening(std::string_view url) const {
+    if (const auto path = pathOfFileURL(url)) return firstOf(applicationsForDocument({.name = path->filename()}));
+    if (const AppRef linked = applicationForAppLink(url)) return linked;
+    const std::string target = overrideURL(url);
+    const AppRef linked = applicationForAppLink(target);
+    return linked ? linked : firstApplicationForURL(target);
+}
+
 bool SFRemovableSystemAppAvailable(std::string_view bundleIdentifier) {
     return AppRegistry::current()->bundleRecord(bundleIdentifier) != nullptr;
 }
 
 bool SFFilesAppAvailable() { return SFRemovableSystemAppAvailable(kFilesAppBundleID); }
 
-bool SFWalletAppAvailable() { return SFRemovableSystemAppAvailable("com.velmar.Ticketra"); }
+bool SFWalletAppAvailable() { return SFRemovableSystemAppAvailable(systemApps::ticketra.bundleID); }
+
+bool SFVoxnoteAppAvailable() { return SFRemovableSystemAppAvailable(systemApps::voxnote.bundleID); }

@@ -33,8 +33,9 @@ struct DocumentRecord {
 };
 
 // The apps of a device: those that the system ships, and those in the device's Library/Apps.plist, an array in which
-// an app replaces a shipped one of its identifier. Read once in a program's life; never changes, so for any thread.
-// Lists hold installed apps only, the device's own before the shipped ones.
+// an app replaces a shipped one of its identifier, and keeps that one's name and links unless it names its own. Read
+// once in a program's life; never changes, so for any thread. Lists hold installed apps only, the device's own before
+// the shipped ones.
 class AppRegistry {
 public:
     AppRegistry();
@@ -42,6 +43,7 @@ public:
 
     // Another one after each install or removal (AppInstalls.h).
     static std::shared_ptr<AppRegistry> current();
+    static std::shared_ptr<AppRegistry> lastKnown();  // what current() last answered, without a look at the disk
 
     AppRef applicationRecord(std::string_view bundleIdentifier) const;  // a placeholder too
     AppRef bundleRecord(std::string_view bundleIdentifier) const;       // nullptr unless it is installed
@@ -54,6 +56,7 @@ public:
     std::string overrideURL(std::string_view url) const;  // the URL itself where no app names another
     AppRef firstApplicationForURL(std::string_view url) const;
     AppRef applicationForAppLink(std::string_view url) const;
+    AppRef applicationOpening(std::string_view url) const;  // by all of these: the one that the workspace chooses
 
 private:
     std::vector<AppRef> installedApps(const std::function<bool(const AppRecord&)>& wanted) const;
@@ -65,3 +68,4 @@ private:
 bool SFRemovableSystemAppAvailable(std::string_view bundleIdentifier);
 bool SFFilesAppAvailable();
 bool SFWalletAppAvailable();
+bool SFVoxnoteAppAvailable();

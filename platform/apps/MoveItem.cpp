@@ -29,17 +29,17 @@ Result<Path> renameUnderFreeName(const Path& item, const Path& folder, std::stri
     return folder / name;
 }
 
-Result<Path> moveByCopying(const Path& item, const Path& folder) {
+}  // namespace
+
+Result<Path> copyUnderFreeName(const Path& item, const Path& folder) {
     const Path copy = folder / (".moving-" + Device::current().random.uuid().text());
     std::error_code problem;
     fs::copy(item, copy, fs::copy_options::recursive | fs::copy_options::copy_symlinks, problem);
-    Result<Path> moved =
+    Result<Path> named =
         problem ? errnoError(problem.value(), item.native()) : renameUnderFreeName(copy, folder, item.filename());
-    fs::remove_all(moved ? item : copy, problem);
-    return moved;
+    if (!named) fs::remove_all(copy, problem);
+    return named;
 }
-
-}  // namespace
 
 Result<Path> moveUnderFreeName(const Path& item, const Path& folder) {
     if (!item.has_filename() && item.has_relative_path()) return moveUnderFreeName(item.parent_path(), folder);
@@ -47,5 +47,9 @@ Result<Path> moveUnderFreeName(const Path& item, const Path& folder) {
     if (std::error_code absent; fs::equivalent(item.parent_path(), folder, absent)) return item;
 
     Result<Path> moved = renameUnderFreeName(item, folder, item.filename());
-    return moved.error().is(posix::domain, posix::crossDevice) ? moveByCopying(item, folder) : moved;
+    if (!moved.error().is(posix::domain, posix::crossDevice)) return moved;
+    const Path copy = TRY(copyUnderFreeName(item, folder));
+    std::error_code ignored;
+    fs::remove_all(item, ignored);
+    return copy;
 }

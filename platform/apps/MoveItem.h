@@ -6,3 +6,5 @@
 // Nothing is ever replaced, and under its final name the item is whole: to another volume it is copied out of sight
 // first. An item that lies in the folder already stays as it is. May take long; on a queue of the program.
 Result<Path> moveUnderFreeName(const Path& item, const Path& folder);
+// The same, but the item stays too. Symbolic links are copied as links.
+Result<Path> copyUnderFreeName(const Path& item, const Path& folder);

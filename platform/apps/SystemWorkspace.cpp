@@ -12,7 +12,6 @@
 #include "platform/queues/Program.h"
 #include "platform/settings/UserFolders.h"
 #include "platform/urls/Urls.h"
-#include "platform/values/Text.h"
 
 namespace {
 
@@ -22,16 +21,6 @@ using Done = std::function<void(Error)>;
 constexpr Duration failureLimit = 3s;
 
 Error noApplication() { return statusError(kApplicationNotFound, "no app opens this"); }
-
-std::optional<Path> findProgram(const Path& program) {
-    const char* searched = std::getenv("PATH");
-    if (program.empty()) return {};
-    for (const Path folder : split(searched ? searched : "", ':')) {
-        const Path candidate = folder / program;
-        if (candidate.is_absolute() && access(candidate.c_str(), X_OK) == 0) return candidate;
-    }
-    return {};
-}
 
 Error waitForSuccess(int process) {
     int status = 0;
@@ -47,7 +36,7 @@ void answerLater(Done done, Error error) {
 // The URL begins with its scheme, so the program cannot take it for an option.
 void startApp(const AppRef& app, const std::string& url, Done done) {
     if (!app || app->restricted) return answerLater(std::move(done), noApplication());
-    const auto file = findProgram(app->program);
+    const auto file = launch::findProgram(app->program);
     if (!file) return answerLater(std::move(done), {});
     const Result<int> process = launch::spawnProcess({.program = *file, .arguments = {url}, .ownSession = true});
     if (!process) return answerLater(std::move(done), process.error());
@@ -64,23 +53,22 @@ void startApp(const AppRef& app, const std::string& url, Done done) {
     });
 }
 
-AppRef applicationOpening(const AppRegistry& registry, const std::string& url) {
-    if (const auto path = pathOfFileURL(url)) {
-        const auto apps = registry.applicationsForDocument({.name = path->filename()});
-        return apps.empty() ? nullptr : apps.front();
-    }
-    const AppRef linked = registry.applicationForAppLink(url);
-    return linked ? linked : registry.firstApplicationForURL(url);
-}
-
 bool opensOnScreen(const AppRecord& app, const Workspace::OpenOptions& options) {
-    if (findProgram(app.program)) return false;
+    if (launch::findProgram(app.program)) return false;
     return options.needsScreen || (plinthos::checkHomeScreen() && (app.needsScreen || plinthos::isRunning()));
 }
 
 Path homeOfDocuments(const AppRecord& app) {
     if (app.bundleIdentifier == kFilesAppBundleID) return downloadsFolder();
     return Device::current().libraryFolder() / "Apps" / app.bundleIdentifier / "Inbox";
+}
+
+// What lies in Downloads is the user's, and stays.
+Result<Path> takeItem(const Path& item, const Path& home) {
+    const Path downloads = downloadsFolder();
+    std::error_code absent;
+    const bool copies = home != downloads && equivalent(item.parent_path(), downloads, absent);
+    return copies ? copyUnderFreeName(item, home) : moveUnderFreeName(item, home);
 }
 
 Result<std::string> handOver(const std::string& url, const AppRef& app, Workspace::MoveOnOpen move) {
@@ -90,7 +78,7 @@ Result<std::string> handOver(const std::string& url, const AppRef& app, Workspac
     if (move == Workspace::MoveOnOpen::no) return url;
     const Path home = homeOfDocuments(*app);
     TRY(makeFolders(home));
-    return fileURLForPath(TRY(moveUnderFreeName(*path, home)));
+    return fileURLForPath(TRY(takeItem(*path, home)));
 }
 
 }  // namespace
@@ -102,8 +90,9 @@ void SystemWorkspace::openURL(const std::string& url, Sensitive sensitive, std::
 void SystemWorkspace::openURLWithOptions(const std::string& url, OpenOptions options, std::function<void(Error)> done) {
     const auto registry = AppRegistry::current();
     apps_log.info("Opening %@", options.sensitive == Sensitive::yes ? schemeOfURL(url) : url);
-    const std::string target = pathOfFileURL(url) ? url : registry->overrideURL(url);
-    const AppRef app = applicationOpening(*registry, target);
+    const std::string target =
+        pathOfFileURL(url) || registry->applicationForAppLink(url) ? url : registry->overrideURL(url);
+    const AppRef app = registry->applicationOpening(url);
     if (!app || app->restricted) return answerLater(std::move(done), noApplication());
 
     const auto open = [=] {

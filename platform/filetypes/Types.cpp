@@ -59,7 +59,7 @@ constexpr Declaration declarations[] = {
     {jpeg, "JPEG image", {image}, {"jpeg", "jpg", "jpe"}},
     {png, "PNG image", {image}, {"png"}},
     {heic, "HEIC image", {image}, {"heic"}},
-    {"image.heif", "HEIF image", {image}, {"heif"}},
+    {heif, "HEIF image", {image}, {"heif"}},
     {"image.avif", "AVIF image", {image}, {"avif"}},
     {"image.jpeg-2000", "JPEG 2000 image", {image}, {"jp2", "j2k"}},
     {"image.gif", "GIF image", {image}, {"gif"}},

@@ -27,6 +27,7 @@ inline constexpr std::string_view calendarEvent = "text.calendar";
 inline constexpr std::string_view jpeg = "image.jpeg";
 inline constexpr std::string_view png = "image.png";
 inline constexpr std::string_view heic = "image.heic";
+inline constexpr std::string_view heif = "image.heif";
 inline constexpr std::string_view m4a = "audio.m4a";
 inline constexpr std::string_view pdf = "document.pdf";
 inline constexpr std::string_view epub = "document.epub";

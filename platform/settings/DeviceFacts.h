@@ -26,6 +26,8 @@
     FACT(country, "country", std::string, "US", always, "Where phone numbers without a country code belong, in two letters") \
     FACT(fennamoorRegion, "fennamoor-region", bool, false, always, "Made for the region whose Wi-Fi is called WLAN and speaks WAPI") \
     FACT(internalBuild, "internal-build", bool, false, always, "Developers' switches are honoured") \
+    FACT(demoMode, "demo-mode", bool, false, always, "The device stands in a shop, for demonstration") \
+    FACT(keepAwake, "keep-awake", bool, false, always, "The computer is kept from falling asleep while the device is busy") \
     FACT(supportsBeaming, "supports-beaming", bool, true, always, "The device can beam files") \
     FACT(supportsKinvale, "supports-kinvale", bool, true, always, "The device can work together with its user's other devices")
 // clang-format on

@@ -7,6 +7,7 @@
     FACT(eduMode, "edu-mode", bool, false, always, "Several pupils share the device") \
     FACT(beamingAllowed, "beaming-allowed", bool, true, always, "Managed configuration allows beaming") \
     FACT(receivingAllowed, "receiving-allowed", bool, true, always, "Managed configuration allows receiving what others beam") \
+    FACT(appInstallAllowed, "app-install-allowed", bool, true, always, "Managed configuration allows installing apps that are beamed") \
     FACT(lessonetEnabled, "lessonet", bool, false, always, "Managed configuration enables beaming within a class") \
     FACT(hotspotAllowed, "hotspot-allowed", bool, true, always, "Managed configuration allows changing the personal hotspot") \
     FACT(passwordSharingAllowed, "password-sharing-allowed", bool, true, always, "Managed configuration allows sharing Wi-Fi passwords")

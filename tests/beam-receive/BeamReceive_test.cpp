@@ -9,6 +9,7 @@
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/Defaults.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/settings/ScreenFacts.h"
 #include "platform/urls/Urls.h"
 #include "tools/beam/Command.h"
 #include "tools/cli/ScriptedTerminal.h"
@@ -61,12 +62,12 @@ TEST_F(BeamReceive, AsksOneQuestionAtATimeAndSaysWhereTheItemsLie) {
     type("n");
     upload(trip);
     EXPECT_EQ(output(),
-              "Desk wants to send you trip.mp4. Accept? [y/n] perhaps\n"
-              "Desk wants to send you trip.mp4. Accept? [y/n] Y\n"
+              "Desk wants to send you a video. Accept? [y/n] perhaps\n"
+              "Desk wants to send you a video. Accept? [y/n] Y\n"
               "Ann Lee wants to send you a [2J .txt. Accept? [y/n] n\n"
               "Declined. Nothing was kept.\n"
-              "Receiving trip.mp4 from Desk.\n"
-              "Done. Saved as " +
+              "Receiving a video from Desk.\n"
+              "Done. Added to Framehall, and saved as " +
                   shown("trip.mp4") + "\n");
     EXPECT_EQ(filesIn(downloads), Texts{"trip.mp4"});
     EXPECT_TRUE(unwanted.worker.expired());
@@ -79,14 +80,24 @@ TEST_F(BeamReceive, WithYesItKeepsFilesInDownloadsAndPrintsLinks) {
     upload(files);
     Incoming link = ask({"https://example.com/a?b"});
     upload(link);
-    ask({"tel:1"});
+    ask({"unknown:1"});
     EXPECT_EQ(output(), banner + "Desk wants to send you 2 files.\nReceiving 2 files from Desk.\nDone. Saved as\n  " +
                             shown("a.txt") + "\n  " + shown("b.txt") + "\n" +
                             "Desk wants to send you a link to example.com/a.\n"
                             "Receiving a link to example.com/a from Desk.\n"
-                            "Done. Received https://example.com/a?b\n"
+                            "Done. Received https://example.com/a?b (Roamly)\n"
                             "Desk wants to send you a link that no app here opens.\n"
                             "Declined. Nothing was kept.\n");
+}
+
+TEST_F(BeamReceive, PhotosThatCameBehindTheLockScreenAreToldOfOnce) {
+    phone.setFact(facts::displayLayout, Array{"lock-screen"});
+    start();
+    Incoming photo = ask({"a.jpg"}, {{kSFOperationAutoAcceptKey, true}});
+    upload(photo);
+    beamReceive();
+    EXPECT_EQ(output(), banner + "Done. Added to Framehall, and saved as " + shown("a.jpg") + "\n");
+    EXPECT_EQ(removals.size(), 1u);
 }
 
 TEST_F(BeamReceive, DismissesWhatHasFailedAndSaysWhy) {

@@ -17,9 +17,21 @@ namespace {
 constexpr std::uint64_t usualSeedCount = 1000, shareCount = 8;
 
 // Each share reaches all of these.
-constexpr const char* commonEnds[] = {
-    "sent",        "declined",        "stopped",         "timed out",    "daemon lost",     "the sender leaves",
-    "never asked", "Sofa: Completed", "Sofa: Cancelled", "Sofa: Failed", "Sofa: dismissed", "Sofa: lost"};
+constexpr const char* commonEnds[] = {"sent",
+                                      "declined",
+                                      "stopped",
+                                      "timed out",
+                                      "daemon lost",
+                                      "the sender leaves",
+                                      "never asked",
+                                      "Sofa: Completed",
+                                      "Sofa: Cancelled",
+                                      "Sofa: Failed",
+                                      "Sofa: dismissed",
+                                      "Sofa: lost",
+                                      "imported",
+                                      "saved, but not imported",
+                                      "converting"};
 
 class AnyOrder : public testing::TestWithParam<std::uint64_t> {};
 

@@ -8,8 +8,10 @@
 namespace {
 
 constexpr std::string_view profileNames[] = {"computers", "handhelds"};
-constexpr std::string_view contentNames[] = {"a file",   "a large file", "several files",
-                                             "a folder", "links",        "links as files"};
+constexpr std::string_view contentNames[] = {"a file", "a large file",   "several files", "a folder",
+                                             "links",  "links as files", "photos",        "converted photos",
+                                             "events", "passes"};
+constexpr std::string_view libraryNames[] = {"sound", "failing", "slow"};
 constexpr std::string_view archiveNames[] = {"blockzip", "gzip", "cpio", "zip"};
 constexpr std::string_view answerNames[] = {"accepts", "declines", "says nothing"};
 constexpr std::string_view milestoneNames[] = {"begun",   "connected", "asked",   "answered",
@@ -70,6 +72,14 @@ Plan::Plan(std::uint64_t seed) : seed(seed) {
         disturbances.push_back(anyDisturbance(dice, latency));
     std::ranges::stable_sort(disturbances, {}, &Disturbance::after);
     outage = dice.among<Duration>({0s, 1s, 30s, 200s});
+    library = dice.any<Library>(libraryNames);
+}
+
+std::optional<std::string_view> Plan::libraryFolder() const {
+    if (content == Content::photos || content == Content::newerPhotos) return "Photos";
+    if (content == Content::events) return "Calendar";
+    if (content == Content::passes) return "Passes";
+    return {};
 }
 
 Items Plan::items() const {
@@ -86,6 +96,11 @@ Items Plan::items() const {
                      {"Trip/days/1.dat", noise.substr(0, largeFileSize / 2)},
                      {"Trip/days/2.txt", "Rain"},
                      {"Trip/latest", "->days/2.txt"}}};
+        case Content::photos: return {{{"a.gif", noise.substr(0, largeFileSize / 2)}, {"b.mp4", "Film"}}};
+        case Content::newerPhotos: return {{{"a.heic", "One"}, {"b.heic", "Two"}}};
+        case Content::events:
+            return {{{"a.ics", "BEGIN:VEVENT\nSUMMARY:A\nEND:VEVENT\n"}, {"b.ics", "BEGIN:VEVENT\nEND:VEVENT\n"}}};
+        case Content::passes: return {{{"a.pass", R"({"description": "A"})"}, {"b.pass", R"({"description": "B"})"}}};
         case Content::links:
         case Content::linksAsFiles: break;
     }
@@ -93,6 +108,7 @@ Items Plan::items() const {
 }
 
 Items Plan::itemsAsTheyArrive() const {
+    if (content == Content::newerPhotos) return {{{"a.jpg", "One"}, {"b.jpg", "Two"}}};
     if (content != Content::linksAsFiles) return items();
     const auto fileFor = [](const std::string& link) {
         return std::string(asText(*plist::write(Dictionary{{"URL", link}})));
@@ -105,6 +121,7 @@ std::string Plan::description() const {
                                   named(profileNames, profile), nameOf(content), nameOf(archive),
                                   pipelined ? ", pipelined" : "", diskFull ? ", disk full" : "", toSeconds(latency),
                                   named(answerNames, answer), toSeconds(thinkingTime));
+    if (libraryFolder()) text += formatText("; the library is %s", named(libraryNames, library));
     for (const Disturbance& each : disturbances)
         text +=
             formatText("; %s (%s) %g s and %d turns after \"%s\"", nameOf(each.mishap), each.atSender ? "Desk" : "Sofa",

@@ -4,7 +4,19 @@
 
 // One send and all that befalls it, as a seed decides.
 struct Plan {
-    enum class Content { file, largeFile, severalFiles, folder, links, linksAsFiles };
+    enum class Content {
+        file,
+        largeFile,
+        severalFiles,
+        folder,
+        links,
+        linksAsFiles,
+        photos,
+        newerPhotos,
+        events,
+        passes
+    };
+    enum class Library { sound, failing, slow };
     enum class Archive { blockzip, gzip, cpio, zip };
 
     // The points in the course of a send from which a disturbance counts its time.
@@ -33,6 +45,7 @@ struct Plan {
 
     explicit Plan(std::uint64_t seed);
 
+    std::optional<std::string_view> libraryFolder() const;  // where the items are imported to
     Items items() const;
     Items itemsAsTheyArrive() const;
     std::string description() const;
@@ -47,6 +60,7 @@ struct Plan {
     Duration thinkingTime;
     std::vector<Disturbance> disturbances;
     Duration outage;  // from the last disturbance until all is mended
+    Library library;
 };
 
 std::string_view nameOf(Plan::Content content);

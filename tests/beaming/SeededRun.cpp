@@ -6,6 +6,9 @@
 #include <csignal>
 
 #include "Daemon/flicket/support/FlicketErrors.h"
+#include "platform/conversion/FakeConverter.h"
+#include "platform/conversion/MediaFacts.h"
+#include "platform/libraries/Library.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/values/Text.h"
@@ -24,6 +27,11 @@ constexpr Duration senderEndTimeMax = 1013s + senderPatience;
 // A receiver gives up a silent connection after five minutes.
 constexpr Duration receiverEndTimeMax = 310s;
 constexpr Duration releaseTimeMax = 5s;
+
+LibraryTrouble troubleOf(Plan::Library library) {
+    if (library == Plan::Library::slow) return {.delay = 20s};
+    return {.failsItem = [library, count = 0]() mutable { return library == Plan::Library::failing && ++count == 2; }};
+}
 
 std::vector<std::string> namesOf(const Items& items) {
     std::vector<std::string> names = items.links;
@@ -69,6 +77,7 @@ void SeededRun::play() {
     checkSender();
     checkReceiver();
     checkItems();
+    checkLibrary();
     checkAllIsReleased();
     checkRetry();
 }
@@ -83,6 +92,9 @@ void SeededRun::prepareDevices() {
     desk.setPreference("EnableZip", plan_.archive == Plan::Archive::zip);
     desk.setPreference("EnableWeblink", plan_.content == Plan::Content::linksAsFiles);
     both_.sofa.device.setPreference("TestDiskFull", plan_.diskFull);
+    desk.publishInEachProgram<MediaConversionManager>(std::make_shared<FakeConverter>(500ms));
+    both_.sofa.device.setFact(facts::heifImages, false);
+    both_.sofa.device.publishInEachProgram<LibraryTrouble>(std::make_shared<LibraryTrouble>(troubleOf(plan_.library)));
     both_.network.setLatency(plan_.latency);
     both_.desk.start(kSFOperationDiscoverableModeOff);
     both_.sofa.start(kSFOperationDiscoverableModeEveryone);
@@ -189,6 +201,7 @@ void SeededRun::awaitBothEnds() {
 
 void SeededRun::checkSender() {
     const std::string events = sender_->eventsText();
+    if (sender_->saw(kSFOperationEventConverting)) reached.insert("converting");
     const auto ends = std::ranges::count_if(sender_->events, SFOperationEventIsTerminal);
     if (senderLeft_ && ends == 0) return void(reached.insert("the sender leaves"));
     ASSERT_EQ(ends, 1) << events;
@@ -197,8 +210,10 @@ void SeededRun::checkSender() {
     const std::string beforeEnd = events.substr(0, events.find_last_of(' ') + 1);
     // An upload whose connection was lost before it began makes a new one, on which it is refused.
     const bool connectedAgain = std::ranges::count(sender_->events, kSFOperationEventWaitForAnswer) > 1;
-    EXPECT_TRUE(connectedAgain ? !plan_.pipelined && !sender_->saw(kSFOperationEventFinished)
-                               : std::string_view("11 3 6 5 7 ").starts_with(beforeEnd))
+    EXPECT_TRUE(connectedAgain
+                    ? !plan_.pipelined && !sender_->saw(kSFOperationEventFinished)
+                    : std::string_view(plan_.content == Plan::Content::newerPhotos ? "15 11 3 6 5 7 " : "11 3 6 5 7 ")
+                          .starts_with(beforeEnd))
         << events;
 
     const std::string end = endOf(*sender_);
@@ -250,6 +265,20 @@ void SeededRun::checkItems() {
     EXPECT_FALSE(completed && arrived != items_) << "the receiver reports success";
     EXPECT_FALSE(sent && arrived != items_ && !receiverLostLinks_) << "the sender reports success";
     if (sent && arrived != items_) reached.insert("links sent, then dismissed or lost on Sofa");
+}
+
+void SeededRun::checkLibrary() {
+    if (!plan_.libraryFolder()) return;
+    const Path folder = both_.sofa.device.device.libraryFolder() / *plan_.libraryFolder();
+    std::multiset<std::string> imported, arrived;
+    for (const auto& [name, content] : exists(folder) ? testArchives::readTree(folder) : testArchives::Tree())
+        if (content != "/") imported.insert(content);
+    for (const auto& [name, content] : both_.sofa.arrived().files) arrived.insert(content);
+    EXPECT_TRUE(std::ranges::includes(arrived, imported)) << "the library holds what Downloads does not";
+
+    if (arrived.empty()) return;
+    reached.insert(imported == arrived ? "imported" : "saved, but not imported");
+    if (plan_.disturbances.empty()) EXPECT_EQ(imported == arrived, plan_.library != Plan::Library::failing);
 }
 
 void SeededRun::checkAllIsReleased() {

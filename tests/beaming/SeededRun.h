@@ -31,6 +31,7 @@ private:
     void checkSender();
     void checkReceiver();
     void checkItems();
+    void checkLibrary();
     void checkAllIsReleased();
     void checkRetry();
 

@@ -25,8 +25,8 @@ class NotingWorkspace final : public SystemWorkspace {
 public:
     explicit NotingWorkspace(std::shared_ptr<std::vector<std::string>> opened) : opened_(std::move(opened)) {}
 
-    void openURL(const std::string& url, Sensitive, std::function<void(Error)> done) override {
-        opened_->push_back(url);
+    void openURL(const std::string& url, Sensitive sensitive, std::function<void(Error)> done) override {
+        if (sensitive == Sensitive::no) opened_->push_back(url);
         Program::current().mainQueue->async(std::bind_front(done, Error{}));
     }
 

@@ -26,7 +26,7 @@ public:
     void start(std::string_view discoverableMode);
     TestProgram& daemon() const { return *daemon_; }
 
-    Items arrived() const;  // what lies in Downloads, and the links that were opened
+    Items arrived() const;  // what lies in Downloads, and the web links that were opened
     // What the daemon has taken for a transfer and not given back, in words. A connected app counts as a transaction.
     std::vector<std::string> stillHeld() const;
 

@@ -1,4 +1,5 @@
 #include "Daemon/flicket/sender/TestSender.h"
+#include "platform/conversion/FakeConverter.h"
 #include "platform/values/PropertyList.h"
 #include "tools/beam/Batch.h"
 #include "tools/beam/Command.h"
@@ -60,6 +61,14 @@ TEST_F(BeamSend, ToWhomTakesANameThatOnlyOneHas) {
     world.advance(10s);
     EXPECT_EQ(sofa.count("/Upload"), 1u);
     EXPECT_EQ(sofa.bodyOf("/Ask").at("AnnouncedBytes"), 7);
+}
+
+TEST_F(BeamSend, ALongConversionIsNotTakenForAReceiverOutOfReach) {
+    daemon.program().publish<MediaConversionManager>(std::make_shared<FakeConverter>(100s));
+    sofa.answers["/Ask"].status = 401;
+    beamSend({*makeFile("a.heic").as<std::string>()});
+    expectOutput(90s, "Converting a.heic, since Sofa cannot show it.\n");
+    expectFailure(20s, "Asking Sofa to accept a.jpg (7 bytes).\nSofa did not accept a.jpg.\n");
 }
 
 TEST_F(BeamSend, WhatWasNotOfferedIsNamed) {

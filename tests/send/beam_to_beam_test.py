@@ -35,7 +35,7 @@ class BeamToBeam(unittest.TestCase):
             for name in names:
                 (trip / name).write_text(name)
             desk.run("beam", "send", *names, "--to", "Sofa", cwd=trip)
-            receiver.wait_for_output("Done. Saved as", 3)
+            receiver.wait_for_output("Done.", 3)
             self.assertEqual([(sofa.folder / "Downloads" / name).read_text() for name in names], names)
 
 

@@ -94,10 +94,10 @@ class NewUsers(BeamingTest):
         receiver = start_receiving(bob)
         file = random_file(ann, "trip.mp4", 5 * MIB)
         sender = ann.spawn("beam", "send", file)
-        receiver.wait_for_output("wants to send you trip.mp4 (5.2 MB). Accept? [y/n]")
+        receiver.wait_for_output("wants to send you a video (5.2 MB). Accept? [y/n]")
         receiver.type("y\n")
         self.assert_ends(sender, 0, r"^Done\. .* has trip\.mp4 \(5\.2 MB in \d+ seconds?\)\.$")
-        receiver.wait_for_output("Done. Saved as ~/Downloads/trip.mp4")
+        receiver.wait_for_output("Done. Added to Framehall, and saved as ~/Downloads/trip.mp4")
         self.assert_arrives(file, bob.scratch / "Downloads")
 
     def test_two_machines_with_ipv4_only(self):

@@ -9,6 +9,7 @@
 #include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
 #include "tools/beam/Texts.h"
+#include "vuvidir/SFSharablePassword.h"
 
 namespace fs = std::filesystem;
 
@@ -42,6 +43,16 @@ std::string kindOf(const Path& file) {
 
 }  // namespace
 
+bool isPasswordLink(std::string_view link) {
+    return equalIgnoringCase(schemeOfURL(link), SFSharablePasswordURLSchemeForFlicket);
+}
+
+std::string linkText(const std::string& link) {
+    if (!isPasswordLink(link)) return link;
+    const auto password = SFSharablePasswordForURL(link);
+    return password ? "a password for " + password->displayName : "a password";
+}
+
 Array Batch::urls() const {
     Array all = toArray(links);
     for (const Path& file : files) all.push_back(fileURLForPath(file));
@@ -49,7 +60,7 @@ Array Batch::urls() const {
 }
 
 std::string Batch::text() const {
-    if (files.empty()) return links.size() == 1 ? links.front() : countText(links.size(), "link");
+    if (files.empty()) return links.size() == 1 ? linkText(links.front()) : countText(links.size(), "link");
     return files.size() == 1 ? files.front().filename().native() : countText(files.size(), "item");
 }
 

@@ -19,5 +19,8 @@ struct Batch {
     Result<Contents> survey() const;
 };
 
+bool isPasswordLink(std::string_view link);
+std::string linkText(const std::string& link);  // itself, but of a password only the site
+
 // In the order in which the kinds first come. A word is a link when it has a scheme and names no file.
 Result<std::vector<Batch>> batchesOf(const std::vector<std::string>& words);

@@ -6,7 +6,9 @@
 #include "platform/log/Log.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Engine.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/Archive.h"
+#include "tools/beam/ConversionTexts.h"
 #include "tools/beam/NearbyDevices.h"
 #include "tools/beam/Texts.h"
 #include "tools/cli/Terminal.h"
@@ -23,14 +25,17 @@ Instant now() { return Device::current().engine.now(); }
 
 }  // namespace
 
-BatchSend::BatchSend(Batch batch, Batch::Contents contents, const SFNodeRef& receiver, Ended ended)
+BatchSend::BatchSend(Batch batch, Batch::Contents contents, const SFNodeRef& receiver, const std::string& app,
+                     Ended ended)
     : batch_(std::move(batch)),
       contents_(contents),
       receiver_(deviceText(*receiver)),
       ended_(std::move(ended)),
+      toConvert_(filesToConvert(batch_.files, *receiver)),
       reachLimit_(SFMainQueue(), [this] { end(receiver_ + " could not be reached."); }),
       operation_(kSFOperationKindSender, std::bind_front(&BatchSend::handle, this)) {
-    Terminal::current()->print(formatText("Asking %s to accept %s.", receiver_, offerText()));
+    if (toConvert_.empty()) tellOfOffer();
+    if (!app.empty()) operation_.setProperty(app, kSFOperationBundleIDKey);
     operation_.setProperty(receiver, kSFOperationNodeKey);
     operation_.setProperty(Dictionary{{kSFOperationItemsKey, batch_.urls()}}, kSFOperationItemsKey);
     operation_.setProperty(Device::current().random.uuid().text(), kSFOperationSessionIDKey);
@@ -40,7 +45,13 @@ BatchSend::BatchSend(Batch batch, Batch::Contents contents, const SFNodeRef& rec
 
 void BatchSend::handle(SFOperationEvent event, const Dictionary& results) {
     switch (event) {
+        case kSFOperationEventConverting:
+            if (!toConvert_.empty())
+                Terminal::current()->print(convertingText(std::exchange(toConvert_, {}), receiver_));
+            return;
         case kSFOperationEventConnecting:
+            tellOfConversions(results);
+            tellOfOffer();
             if (!askedAt_) reachLimit_.arm(reachTimeMax);
             return;
         case kSFOperationEventWaitForAnswer: askedAt_ = now(); return reachLimit_.cancel();
@@ -55,11 +66,24 @@ void BatchSend::handle(SFOperationEvent event, const Dictionary& results) {
         case kSFOperationEventCancelled:
             return end(acceptedAt_ ? formatText("Stopped at %d %%: cancelled there, or the connection was lost.",
                                                 progress_.percent())
-                                   : formatText("%s did not accept %s.", receiver_, batch_.text()));
+                                   : formatText("%s did not accept %s.", receiver_, offered_.text()));
         case kSFOperationEventErrorOccurred:
             return end(failureText(unarchive<Error>(results.at(kSFOperationErrorKey)).value_or(Error{})));
         default: return;
     }
+}
+
+void BatchSend::tellOfConversions(const Dictionary& results) {
+    for (const std::string& line : notConvertedLines(results)) Terminal::current()->print(line);
+    const Dictionary converted = results.get(kSFOperationConvertedKey, Dictionary{});
+    if (converted.empty() || toldOfOffer_) return;
+    for (Path& file : offered_.files) file = pathOfFileURL(converted.get(fileURLForPath(file), "")).value_or(file);
+    offeredBytes_ = offered_.survey().valueOr(contents_).bytes;
+}
+
+void BatchSend::tellOfOffer() {
+    if (!std::exchange(toldOfOffer_, true))
+        Terminal::current()->print(formatText("Asking %s to accept %s.", receiver_, offerText()));
 }
 
 void BatchSend::finish(const SFLeftOutItems& leftOut) {
@@ -71,8 +95,8 @@ void BatchSend::finish(const SFLeftOutItems& leftOut) {
         return end(
             formatText("%s may have only a part of %s, which changed while it was sent.", receiver_, batch_.text()));
     const long seconds = std::max(1L, std::lround(toSeconds(now() - acceptedAt_.value_or(now()))));
-    const std::string figures = formatText(" (%s in %s)", sizeText(contents_.bytes), countText(seconds, "second"));
-    end(formatText("Done. %s has %s%s.", receiver_, batch_.text(), batch_.files.empty() ? "" : figures), true);
+    const std::string figures = formatText(" (%s in %s)", sizeText(offeredBytes_), countText(seconds, "second"));
+    end(formatText("Done. %s has %s%s.", receiver_, offered_.text(), batch_.files.empty() ? "" : figures), true);
 }
 
 std::string BatchSend::failureText(const Error& error) const {
@@ -80,11 +104,14 @@ std::string BatchSend::failureText(const Error& error) const {
         return formatText("%s has too little free space for %s. Nothing was kept there.", receiver_, offerText());
     if (acceptedAt_) return formatText("Stopped at %d %%. %s", progress_.percent(), error.text);
     if (askedAt_ && now() - *askedAt_ >= answerTimeMax) return receiver_ + " did not answer.";
+    if (!askedAt_ && std::ranges::any_of(batch_.links, isPasswordLink))
+        return formatText("%s did not get %s. A password goes only to a contact, and only --as com.velmar.Preferences.",
+                          receiver_, batch_.text());
     return formatText("%s did not get %s. %s", receiver_, batch_.text(), error.text);
 }
 
 std::string BatchSend::offerText() const {
-    return batch_.files.empty() ? batch_.text() : batch_.text() + " (" + sizeText(contents_.bytes) + ")";
+    return batch_.files.empty() ? batch_.text() : offered_.text() + " (" + sizeText(offeredBytes_) + ")";
 }
 
 void BatchSend::end(std::string_view text, bool receiverHasAll) {

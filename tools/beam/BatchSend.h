@@ -12,10 +12,13 @@ class BatchSend {
 public:
     using Ended = std::function<void(bool receiverHasAll)>;  // once, later; may destroy this object
 
-    BatchSend(Batch batch, Batch::Contents contents, const SFNodeRef& receiver, Ended ended);
+    // Without an app's bundle identifier it sends as `beam`.
+    BatchSend(Batch batch, Batch::Contents contents, const SFNodeRef& receiver, const std::string& app, Ended ended);
 
 private:
     void handle(SFOperationEvent event, const Dictionary& results);
+    void tellOfConversions(const Dictionary& results);
+    void tellOfOffer();
     void finish(const SFLeftOutItems& leftOut);
     std::string failureText(const Error& error) const;
     std::string offerText() const;
@@ -25,6 +28,10 @@ private:
     const Batch::Contents contents_;
     const std::string receiver_;
     const Ended ended_;
+    std::vector<Path> toConvert_;  // until the person has been told
+    Batch offered_ = batch_;       // with converted files in the places of the originals
+    std::uint64_t offeredBytes_ = contents_.bytes;
+    bool toldOfOffer_ = false;
     std::optional<Instant> askedAt_, acceptedAt_;
     ProgressLine progress_{"sent"};
     Timer reachLimit_;

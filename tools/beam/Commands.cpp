@@ -13,7 +13,7 @@ constexpr std::string_view introduction =
 
 // clang-format off
 constexpr BeamCommand commands[] = {
-    {"send", "FILE|FOLDER|LINK... [--to NAME]", "Sends them to a device nearby. Exits with 0 only when all has arrived.", parseSendCommand},
+    {"send", "FILE|FOLDER|LINK|-... [--to NAME] [--as APP]", "Sends them to a device nearby, as the app with that bundle identifier; - reads links from standard input. Exits with 0 only when all has arrived.", parseSendCommand},
     {"list", "", "Shows the devices nearby as they come and go.", parseListCommand},
     {"receive", "[--yes] [--from-contacts]", "Lets everyone nearby, or only your contacts, send to this device. --yes accepts without asking.", parseReceiveCommand},
     {"browse", "[--discs] [--in DOMAIN|WORKGROUP] [--sidebar] [--once]", "Shows file servers, domains and workgroups, or shared discs, as they come and go, and which servers are mounted.", parseBrowseCommand},

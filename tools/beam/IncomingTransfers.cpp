@@ -51,6 +51,7 @@ void IncomingTransfers::updated(const SFFlicketTransfer& transfer) {
     Incoming* known = find(transfer.identifier);
     Incoming& incoming = known ? *known : open_.emplace_back();
     incoming.transfer = transfer;
+    incoming.typesSoFar |= transfer.metaData.transferTypes;
     if (!waitsForAnswer(transfer)) withdrawQuestionAbout(transfer.identifier);
 
     // A transfer with stranded files stays, so that each run reminds of them until they have been moved.
@@ -58,6 +59,8 @@ void IncomingTransfers::updated(const SFFlicketTransfer& transfer) {
         transfer.transferState == State::completed || transfer.transferState == State::completedAndKept;
     if (completed || !strandedFiles(transfer).empty()) {
         concluded_.insert(transfer.identifier);
+        if (transfer.transferState == State::completedAndKept)
+            answer(incoming, false);  // else it would wait for "Open"
         return conclude(transfer);
     }
     advance(incoming);
@@ -114,7 +117,8 @@ void IncomingTransfers::answer(Incoming& incoming, bool accepted) {
 
 void IncomingTransfers::conclude(const SFFlicketTransfer& transfer) {
     withdrawQuestionAbout(transfer.identifier);
-    for (const std::string& line : outcomeLines(transfer)) terminal_->print(line);
+    const Incoming* known = find(transfer.identifier);
+    for (const std::string& line : outcomeLines(transfer, known ? known->typesSoFar : 0)) terminal_->print(line);
     someCameInPart_ |= transfer.leftOut.count > 0;
     open_.remove_if([&](const Incoming& open) { return open.transfer.identifier == transfer.identifier; });
     askNextQuestion();

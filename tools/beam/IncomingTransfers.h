@@ -8,7 +8,7 @@
 #include "vuvidir/SFFlicketTransferObserver.h"
 
 // Brings each incoming transfer before the person at the terminal, one question at a time, and says how it ends.
-// Accepted files always go to the Files app, and so to Downloads. Lives on the main queue.
+// Where there is a choice of apps, files go to the Files app. Lives on the main queue.
 class IncomingTransfers {
 public:
     enum class Accept { onAnswer, all };
@@ -22,6 +22,7 @@ public:
 private:
     struct Incoming {
         SFFlicketTransfer transfer;
+        std::int64_t typesSoFar = 0;  // a handler that takes over from a failed one has its own
         bool answered = false, toldOfProgress = false;
         ProgressLine progress{"received"};
     };

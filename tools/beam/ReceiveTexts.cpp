@@ -2,12 +2,15 @@
 
 #include <algorithm>
 
+#include "platform/apps/AppRegistry.h"
+#include "platform/apps/SystemApps.h"
 #include "platform/launch/process/DeviceFolder.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
 #include "tools/beam/Texts.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/OperationKeys.h"
+#include "vuvidir/SFSharablePassword.h"
 
 namespace {
 
@@ -49,6 +52,55 @@ std::string whyNothingWasKept(const SFFlicketTransfer& transfer) {
     return withPlainBlanks(trimmed(transfer.contentsTitle + " " + transfer.contentsDescription));
 }
 
+bool hasCompleted(const SFFlicketTransfer& transfer) {
+    return transfer.transferState == State::completed || transfer.transferState == State::completedAndKept;
+}
+
+std::vector<std::string> withTheirApps(std::vector<std::string> links) {
+    const auto registry = AppRegistry::current();
+    for (std::string& link : links)
+        if (const AppRef app = registry->applicationOpening(link)) link += " (" + app->localizedName + ")";
+    return links;
+}
+
+// Where the handler with these type bits imports files; empty for one that does not.
+std::string placeOfImport(std::int64_t types) {
+    constexpr std::pair<SFFlicketTransferType, std::string_view> places[] = {
+        {kSFFlicketTransferTypePhotos, systemApps::framehall.name},
+        {kSFFlicketTransferTypeCalendarEvents, systemApps::calendar.name},
+        {kSFFlicketTransferTypePasses, systemApps::ticketra.name},
+        {kSFFlicketTransferTypeRecordings, systemApps::voxnote.name},
+        {kSFFlicketTransferTypeProfiles, systemApps::settings.name},
+        {kSFFlicketTransferTypeAppPacks, "the installed apps"}};
+    for (const auto& [type, place] : places)
+        if (types & type) return std::string(place);
+    return {};
+}
+
+std::vector<std::string> savedLines(const SFFlicketTransfer& transfer, std::int64_t typesSoFar) {
+    const std::vector<std::string>& urls = transfer.savedURLs;
+    const SFLeftOutItems& missing = transfer.leftOut;
+    const std::string place = placeOfImport(typesSoFar), partly = missing.count > 0 ? "Only a part has come. " : "";
+    const std::string done = partly.empty() ? "Done. " : partly;
+    // A dismissal may complete a transfer too, by saving its files before the handler has had them.
+    const bool added = hasCompleted(transfer) && (transfer.metaData.transferTypes & typesSoFar) == typesSoFar &&
+                       (transfer.userResponse() == SFFlicketUserResponse::accepted);
+
+    std::vector<std::string> lines;
+    if (place.empty())
+        lines = listing(done + "Saved as", urls);
+    else if (added)
+        lines = listing(done + "Added to " + place + ", and saved as", urls);
+    else if (urls.size() == 1)
+        lines = {listing(partly + "Saved as", urls).front() + ", but it could not be added to " + place + "."};
+    else
+        lines = listing(partly + "Not all could be added to " + place + ". Saved as", urls);
+    if (missing.count > 0)
+        lines.push_back(countText(missing.count, "item") + (missing.count == 1 ? " was" : " were") +
+                        " announced, but did not come: " + namesText(missing));
+    return lines;
+}
+
 }  // namespace
 
 std::string descriptionText(const SFFlicketTransfer& transfer) { return withPlainBlanks(transfer.contentsDescription); }
@@ -80,23 +132,21 @@ std::vector<std::string> strandedFiles(const SFFlicketTransfer& transfer) {
     return urls;
 }
 
-std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer) {
-    const std::vector<std::string>& urls = transfer.completedURLs;
-    const bool hasFiles = !transfer.metaData.rawFiles.empty();
-    if (transfer.transferState == State::completed || transfer.transferState == State::completedAndKept) {
-        const SFLeftOutItems& missing = transfer.leftOut;
-        if (missing.count == 0) return listing(hasFiles ? "Done. Saved as" : "Done. Received", urls);
-        std::vector<std::string> lines = listing("Only a part has come. Saved as", urls);
-        lines.push_back(countText(missing.count, "item") + (missing.count == 1 ? " was" : " were") +
-                        " announced, but did not come: " + namesText(missing));
-        return lines;
-    }
-    if (transfer.failureReason == SFFlicketTransferFailureReason::handlerFailed) {
-        if (!hasFiles) return listing("Received, but could not open", urls);
-        const std::vector<std::string> stranded = strandedFiles(transfer);
-        if (stranded.empty()) return {};  // the person has moved them since
+std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer, std::int64_t typesSoFar) {
+    if (const std::vector<std::string> stranded = strandedFiles(transfer); !stranded.empty())
         return listing("Not all could be saved in Downloads; the device's next start tries again. Until then see",
                        stranded);
+    if (!transfer.savedURLs.empty()) return savedLines(transfer, typesSoFar | transfer.metaData.transferTypes);
+
+    const std::vector<std::string>& urls = transfer.completedURLs;
+    const bool arePasswords = !urls.empty() && equalIgnoringCase(schemeOfURL(urls[0]), SFEncryptedCredentialURLScheme);
+    if (hasCompleted(transfer)) {
+        if (arePasswords) return {"Done. Saved in the keychain."};
+        return listing("Done. Received", withTheirApps(urls));
     }
-    return {whyNothingWasKept(transfer) + " Nothing was kept."};
+    if (transfer.failureReason != SFFlicketTransferFailureReason::handlerFailed)
+        return {whyNothingWasKept(transfer) + " Nothing was kept."};
+    if (!transfer.metaData.rawFiles.empty()) return {};  // the person has moved them since
+    if (arePasswords) return {"Received, but not every password could be saved."};
+    return listing("Received, but could not open", urls);
 }

@@ -11,5 +11,6 @@ std::string offerText(const SFFlicketTransfer& transfer);
 // The URLs of the files that have arrived whole, and still lie in the transfer's folder since no app took them.
 std::vector<std::string> strandedFiles(const SFFlicketTransfer& transfer);
 
-// What became of a transfer that is completed, is removed, or has stranded files.
-std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer);
+// What became of a transfer that is completed, is removed, or has stranded files. `typesSoFar` are the type bits of
+// all handlers that it has had.
+std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer, std::int64_t typesSoFar);

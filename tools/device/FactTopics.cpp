@@ -1,5 +1,6 @@
 #include "tools/device/FactTopics.h"
 
+#include "platform/conversion/MediaFacts.h"
 #include "platform/plinthos/HomeFacts.h"
 #include "platform/power/PowerFacts.h"
 #include "platform/sensors/SystemFacts.h"
@@ -25,6 +26,7 @@ std::span<const FactTopic> allFactTopics() {
         facts::systemTopic,
         facts::managedTopic,
         facts::browsingTopic,
+        facts::mediaTopic,
     };
     // clang-format on
     return topics;

@@ -12,10 +12,10 @@
 SDFlicketHandler::SDFlicketHandler(TransferRef record, std::optional<std::string> bundleIdentifier)
     : transfer(std::move(record)),
       handlingAppBundleID_(std::move(bundleIdentifier)),
-      handlingAppInstalled_(!handlingAppBundleID_ || SFRemovableSystemAppAvailable(*handlingAppBundleID_)),
+      handlingAppInstalled_(!handlingAppBundleID_ || registry_->bundleRecord(*handlingAppBundleID_)),
       hasFiles_(std::ranges::any_of(transfer->metaData.items, &SFFlicketTransferItem::isFile)),
       hasLinks_(!std::ranges::all_of(transfer->metaData.items, &SFFlicketTransferItem::isFile)) {
-    if (handlingAppBundleID_) bundleProxy_ = AppRegistry::current()->bundleRecord(*handlingAppBundleID_);
+    if (handlingAppBundleID_) bundleProxy_ = registry_->bundleRecord(*handlingAppBundleID_);
 }
 
 std::string SDFlicketHandler::description() const {
@@ -70,7 +70,7 @@ void SDFlicketHandler::updatePossibleActions() {
 
 // No success: the items must still be there when the app has been restored, so the cloud drive is offered.
 SFFlicketAction SDFlicketHandler::uninstalledAppAction() {
-    const AppRef placeholder = AppRegistry::current()->applicationRecord(*handlingAppBundleID_);
+    const AppRef placeholder = registry_->applicationRecord(*handlingAppBundleID_);
     SFFlicketAction action =
         makeAction("SDUninstalledAppActionIdentifier", placeholder ? placeholder->localizedName : *handlingAppBundleID_,
                    singleItemActionTitle());
@@ -136,7 +136,8 @@ void SDFlicketHandler::triggerSelectedActionIfAppropriate() {
     if (transfer->transferState == State::received) transfer->transferState = State::actionRunning;
     flicket_log.notice("Triggering action %@", action);
     transfer->setSelectedAction({});
-    if (action->actionHandler) action->actionHandler();
+    if (!action->actionHandler) return;
+    action->shouldUpdateUserResponse ? saveInDownloads(action->actionHandler) : action->actionHandler();
 }
 
 void SDFlicketHandler::complete(Outcome outcome) const {

@@ -1,12 +1,16 @@
 #pragma once
 
+#include <map>
+
 #include "platform/apps/AppRegistry.h"
-#include "platform/queues/Lifetime.h"
+#include "platform/apps/SystemApps.h"
+#include "platform/queues/Program.h"
 #include "vuvidir/SFFlicketTransfer.h"
 
 // Base of the handlers of received items. A handler decides what the user is offered for one transfer, runs the chosen
-// action once the transfer has come far enough, and reports the outcome. Lives on the main queue, in a shared_ptr;
-// owned by the transfer manager. The record holds the actions, so those hold their handler weakly.
+// action once the transfer has come far enough, and reports the outcome. Before any accepting action runs, the files
+// are moved into Downloads, and there they stay: apps and libraries take copies. Lives on the main queue, in a
+// shared_ptr; owned by the transfer manager. The record holds the actions, so those hold their handler weakly.
 class SDFlicketHandler : public std::enable_shared_from_this<SDFlicketHandler> {
 public:
     using TransferRef = std::shared_ptr<SFFlicketTransfer>;
@@ -19,6 +23,8 @@ public:
 
     // The identifier names the app to which the subclass hands its items, if there is a fixed one.
     explicit SDFlicketHandler(TransferRef transfer, std::optional<std::string> bundleIdentifier = {});
+    SDFlicketHandler(TransferRef transfer, const SystemApp& app)
+        : SDFlicketHandler(std::move(transfer), std::string(app.bundleID)) {}
     virtual ~SDFlicketHandler() = default;
 
     virtual std::string_view className() const = 0;
@@ -52,12 +58,18 @@ protected:
     bool isJustFiles() const { return hasFiles_ && !hasLinks_; }
     bool isJustLinks() const { return hasLinks_ && !hasFiles_; }
     std::size_t totalSharedItemsCount() const;
+    bool everyGroup(bool (*test)(std::string_view type)) const;
+    bool everyFile(const std::function<bool(std::string_view type, std::string_view extension)>& test) const;
+    bool everyExtension(bool (*test)(std::string_view extension)) const;
+    std::string announcedTypeOf(const std::string& savedURL) const;
     bool handlingAppIsMissing() const { return handlingAppBundleID_ && !handlingAppInstalled_; }
 
     std::string senderName() const;
     std::string alertMessageLocalizedKeyForTypeDicts(const std::optional<std::vector<TypeDict>>& typeDicts) const;
     // The sentence about items of that kind, with the sender's name and then these arguments.
-    std::string alertMessage(TypeDict typeDict, std::vector<std::string> arguments) const;
+    std::string alertMessage(TypeDict typeDict, std::vector<std::string> arguments = {}) const;
+    std::string alertMessageForTypeDicts(const std::vector<TypeDict>& typeDicts,
+                                         std::vector<std::string> arguments) const;
     std::string countingAlertMessage(std::string_view typeKey) const;  // its argument is the number of items
 
     SFFlicketAction makeAction(std::string_view identifier, std::string title, std::string singleItemTitle) const;
@@ -68,24 +80,50 @@ protected:
     // One after the other, until one fails. `done` comes unless the handler is gone by then.
     void openURLs(std::vector<std::string> urls, std::function<void(bool opened)> done,
                   const std::optional<std::string>& bundleIdentifier = {});
-    // Moves one of the completed URLs into the app, and notes in the record where it went.
-    void moveCompletedURLIntoApp(std::size_t index, const std::string& bundleIdentifier,
-                                 std::function<void(bool moved)> done);
+    void openDocument(const std::string& url, const std::string& bundleIdentifier,
+                      std::function<void(bool opened)> done);
     void reportFailedOpen(const std::string& bundleIdentifier) const;
     static void logReceiverBundleID(std::optional<std::string> bundleIdentifier, const AppRef& appProxy = {},
                                     std::string_view url = {});
-    static void removeItemAtURLToFreeUpSpace(std::string_view url);
+    void removeItemAtURLToFreeUpSpace(std::string_view url) const;  // only from the transfer's own folder
     void complete(Outcome outcome) const;
 
+    // Makes a callback for any queue of one that needs the main queue, and this handler still there.
+    template <class Callback>
+    auto onMainQueue(Callback callback) {
+        const auto guarded = weakly(this, [callback](SDFlicketHandler&, const auto& answer) { callback(answer); });
+        return [queue = Program::current().mainQueue, guarded](auto answer) {
+            queue->async(std::bind_front(guarded, std::move(answer)));
+        };
+    }
+    // The work may take long and outlive this handler; `then` gets its answer on the main queue.
+    template <class Work, class Then>
+    void inBackground(Work work, Then then) {
+        Program& program = Program::current();
+        program.background([&program, work = std::move(work), answer = onMainQueue(std::move(then))] {
+            program.engine.blocking([&] { answer(work()); });
+        });
+    }
+
+    // Runs the step for the completed URLs one after the other, whichever fail. Without any, nothing has succeeded.
+    using Succeeded = std::function<void(bool succeeded)>;
+    using ItemStep = std::function<void(const std::string& url, Succeeded done)>;
+    void forEachCompletedURL(ItemStep step, Succeeded done);
+
+    // As it was when the transfer's items were sorted: many candidates are made for each question.
+    const std::shared_ptr<const AppRegistry> registry_ = AppRegistry::lastKnown();
     AppRef bundleProxy_;  // the app that will get the items, when known
 
 private:
     void triggerSelectedActionIfAppropriate();
+    void saveInDownloads(Task saved);
+    void stepFrom(std::size_t index, bool allSucceeded, ItemStep step, Succeeded done);
     void prepareOrPerformOpenAction();
     SFFlicketAction uninstalledAppAction();
     void openRemainingURLs(std::vector<std::string> reversed, std::function<void(bool opened)> done);
 
     const std::optional<std::string> handlingAppBundleID_;
     const bool handlingAppInstalled_, hasFiles_, hasLinks_;
+    std::map<std::string, std::string> announcedTypes_;  // by saved URL, whose name may have got a number
     Subscription lockStatus_;
 };

@@ -9,9 +9,6 @@
 
 namespace {
 
-// It opens anything, but nobody wants files to go there unasked.
-constexpr std::string_view problemReportAppBundleID = "com.velmar.Bugloft";
-
 std::vector<AppRef> applicationsOpening(const AppRegistry& registry, const Dictionary& rawFile) {
     const DocumentRecord document{rawFile.get(kSFOperationFileNameKey, ""), rawFile.get(kSFOperationFileTypeKey, "")};
     std::vector<AppRef> apps;
@@ -26,6 +23,11 @@ SDFlicketHandlerGenericFiles::SDFlicketHandlerGenericFiles(TransferRef record,
     : SDFlicketHandler(std::move(record), std::move(bundleIdentifier)),
       nimbrelDriveHandler_(std::make_shared<SDFlicketHandlerNimbrelDrive>(transfer)) {}
 
+SDFlicketHandlerGenericFiles::SDFlicketHandlerGenericFiles(TransferRef record, const SystemApp& app)
+    : SDFlicketHandlerGenericFiles(std::move(record), std::string(app.bundleID)) {
+    if (bundleProxy_) availableApplications = std::vector{bundleProxy_};
+}
+
 bool SDFlicketHandlerGenericFiles::canHandleTransfer() {
     if (!isJustFiles()) return false;
     if (!availableApplications && transfer->metaData.items.size() == 1)
@@ -34,12 +36,11 @@ bool SDFlicketHandlerGenericFiles::canHandleTransfer() {
 }
 
 std::vector<AppRef> SDFlicketHandlerGenericFiles::applicationsOpeningEveryFile() const {
-    const auto registry = AppRegistry::current();
     const std::vector<Dictionary>& files = transfer->metaData.rawFiles;
     if (files.empty()) return {};
-    std::vector<AppRef> common = applicationsOpening(*registry, files.front());
+    std::vector<AppRef> common = applicationsOpening(*registry_, files.front());
     for (const Dictionary& file : std::span(files).subspan(1)) {
-        const std::vector<AppRef> apps = applicationsOpening(*registry, file);
+        const std::vector<AppRef> apps = applicationsOpening(*registry_, file);
         std::erase_if(common, [&](const AppRef& app) { return std::ranges::count(apps, app) == 0; });
     }
     return common;
@@ -73,7 +74,8 @@ void SDFlicketHandlerGenericFiles::updatePossibleActions() {
 
 void SDFlicketHandlerGenericFiles::acceptActionTriggered() {
     const std::vector<AppRef> apps = availableApplications.value_or(std::vector<AppRef>{});
-    if (apps.size() == 1 && apps.front()->bundleIdentifier != problemReportAppBundleID)
+    // The problem-report app opens anything, but nobody wants files to go there unasked.
+    if (apps.size() == 1 && apps.front()->bundleIdentifier != systemApps::bugloft.bundleID)
         actionForBundleProxy(apps.front()).actionHandler();
     else
         addOpenWithActions();
@@ -96,26 +98,20 @@ void SDFlicketHandlerGenericFiles::addOpenWithActions() {
 SFFlicketAction SDFlicketHandlerGenericFiles::actionForBundleProxy(const AppRef& bundleProxy) {
     SFFlicketAction action = defaultActionForBundleProxy(bundleProxy);
     action.minRequiredTransferState = State::actionRunning;
-    action.actionHandler = weakly(this, [bundleProxy](SDFlicketHandlerGenericFiles& self) {
-        self.selectedApplication_ = bundleProxy;
-        self.performActionWithBundleProxy(*bundleProxy);
-    });
+    action.actionHandler = weakly(
+        this, [bundleProxy](SDFlicketHandlerGenericFiles& self) { self.performActionWithBundleProxy(*bundleProxy); });
     return action;
 }
 
-// Whatever has not reached the app must not be cleaned up: without success the cloud drive is offered for it.
 void SDFlicketHandlerGenericFiles::performActionWithBundleProxy(const AppRecord& bundleProxy) {
     const AppRef app = applicationProxyForBundleProxy(bundleProxy);
-    if (app && app->installed && !app->restricted)
-        return openInSelectedApplication(0, {.success = !transfer->completedURLs.empty()});
-    reportFailedOpen(bundleProxy.bundleIdentifier);
-    complete({.success = false});
-}
-
-void SDFlicketHandlerGenericFiles::openInSelectedApplication(std::size_t firstIndex, Outcome soFar) {
-    if (firstIndex >= transfer->completedURLs.size()) return complete(soFar);
-    logReceiverBundleID(selectedApplication_->bundleIdentifier);
-    moveCompletedURLIntoApp(firstIndex, selectedApplication_->bundleIdentifier, [this, firstIndex, soFar](bool moved) {
-        openInSelectedApplication(firstIndex + 1, {.success = soFar.success && moved});
-    });
+    if (!app || !app->installed || app->restricted) {
+        reportFailedOpen(bundleProxy.bundleIdentifier);
+        return complete({.success = false});
+    }
+    const auto open = [this, app](const std::string& url, Succeeded done) {
+        logReceiverBundleID(app->bundleIdentifier);
+        openDocument(url, app->bundleIdentifier, std::move(done));
+    };
+    forEachCompletedURL(open, [this](bool allOpened) { complete({.success = allOpened}); });
 }

@@ -2,16 +2,15 @@
 
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerNimbrelDrive.h"
 
-// Takes files of one type and moves them into an app that opens them all. The user first accepts, and then, once the
+// Takes files of one type and hands them to an app that opens them all. The user first accepts, and then, once the
 // files are there, chooses the app where there are several.
 class SDFlicketHandlerGenericFiles : public SDFlicketHandler {
 public:
     explicit SDFlicketHandlerGenericFiles(TransferRef transfer, std::optional<std::string> bundleIdentifier = {});
+    SDFlicketHandlerGenericFiles(TransferRef transfer, const SystemApp& app);  // the only one that is offered
 
     std::string_view className() const override { return "SDFlicketHandlerGenericFiles"; }
     bool canHandleTransfer() override;
-
-    std::vector<AppRef> applicationsOpeningEveryFile() const;
 
     // Found by canHandleTransfer(). Where it is set before, the files may be of several types.
     std::optional<std::vector<AppRef>> availableApplications;
@@ -23,12 +22,11 @@ protected:
     void updatePossibleActions() override;
 
 private:
+    std::vector<AppRef> applicationsOpeningEveryFile() const;
     void acceptActionTriggered();
     void addOpenWithActions();
     SFFlicketAction actionForBundleProxy(const AppRef& bundleProxy);
     void performActionWithBundleProxy(const AppRecord& bundleProxy);
-    void openInSelectedApplication(std::size_t firstIndex, Outcome soFar);
 
     const std::shared_ptr<SDFlicketHandlerNimbrelDrive> nimbrelDriveHandler_;
-    AppRef selectedApplication_;
 };

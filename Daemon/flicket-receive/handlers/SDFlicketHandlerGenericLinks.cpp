@@ -30,9 +30,15 @@ AppRef waitForAppLink(const std::string& url) {
 bool SDFlicketHandlerGenericLinks::canHandleTransfer() {
     if (!isJustLinks()) return false;
     if (bundleProxy_) return true;
-    const std::vector<std::string>& urls = transfer->completedURLs;
-    return !urls.empty() &&
-           std::ranges::all_of(urls, [this](const std::string& url) { return findApplicationFor(url); });
+    return !firstLink().empty() && everyLink([this](const std::string& url) { return findApplicationFor(url); });
+}
+
+bool SDFlicketHandlerGenericLinks::everyLink(const std::function<bool(const std::string& url)>& test) const {
+    return isJustLinks() && std::ranges::all_of(transfer->completedURLs, test);
+}
+
+std::string SDFlicketHandlerGenericLinks::firstLink() const {
+    return transfer->completedURLs.empty() ? "" : transfer->completedURLs.front();
 }
 
 bool SDFlicketHandlerGenericLinks::findApplicationFor(const std::string& url) {
@@ -40,8 +46,7 @@ bool SDFlicketHandlerGenericLinks::findApplicationFor(const std::string& url) {
         if (AppRef link = waitForAppLink(url)) appLink_ = std::move(link);
         return appLink_ != nullptr;
     }
-    const auto registry = AppRegistry::current();
-    bundleProxy_ = registry->firstApplicationForURL(registry->overrideURL(url));
+    bundleProxy_ = registry_->firstApplicationForURL(registry_->overrideURL(url));
     return bundleProxy_ != nullptr;
 }
 

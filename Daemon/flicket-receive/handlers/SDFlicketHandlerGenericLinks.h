@@ -16,6 +16,9 @@ protected:
     std::string suitableContentsDescription() const override;
     void updatePossibleActions() override;
 
+    bool everyLink(const std::function<bool(const std::string& url)>& test) const;  // and there are only links
+    std::string firstLink() const;                                                  // empty without one
+
 private:
     bool findApplicationFor(const std::string& url);
     AppRef targetApplication() const { return appLink_ ? appLink_ : bundleProxy_; }

@@ -2,7 +2,6 @@
 
 #include "platform/apps/MoveItem.h"
 #include "platform/apps/ShippedApps.h"
-#include "platform/queues/Program.h"
 #include "platform/settings/UserFolders.h"
 #include "platform/urls/Urls.h"
 #include "vuvidir/Localized.h"
@@ -10,24 +9,19 @@
 
 namespace {
 
-// Puts the new URL in the place of the old one.
-bool moveToDrive(std::string& url, const Path& drive) {
+bool copyToDrive(const std::string& url, const Path& drive) {
     const auto item = pathOfFileURL(url);
-    const Result<Path> moved = item ? moveUnderFreeName(*item, drive) : posixError(posix::invalidArgument);
-    if (!moved) {
-        flicket_log.error("Failed to move item to Nimbrel drive. Error: %@", moved.error());
+    const Result<Path> copy = item ? copyUnderFreeName(*item, drive) : posixError(posix::invalidArgument);
+    if (!copy) {
+        flicket_log.error("Failed to move item to Nimbrel drive. Error: %@", copy.error());
         return false;
     }
     flicket_log.notice("%{public}@ moved '%@' to Nimbrel drive folder as '%@'", "saveCompletedItemsToNimbrelDrive",
-                       item->filename(), moved->filename());
-    url = fileURLForPath(*moved);
+                       item->filename(), copy->filename());
     return true;
 }
 
 }  // namespace
-
-SDFlicketHandlerNimbrelDrive::SDFlicketHandlerNimbrelDrive(TransferRef transfer)
-    : SDFlicketHandler(std::move(transfer)), nimbrelDriveURL_(nimbrelDriveFolder()) {}
 
 bool SDFlicketHandlerNimbrelDrive::canHandleTransfer() {
     if (!isJustFiles()) return false;
@@ -35,7 +29,7 @@ bool SDFlicketHandlerNimbrelDrive::canHandleTransfer() {
     flicket_log.notice("Files App not available");
 
     std::error_code problem;
-    if (nimbrelDriveURL_ && is_directory(*nimbrelDriveURL_, problem)) return true;
+    if (const auto drive = nimbrelDriveFolder(); drive && is_directory(*drive, problem)) return true;
     flicket_log.notice("Nimbrel drive not enabled or accessible. Error: %@",
                        errnoError(problem ? problem.value() : ENOENT));
     return false;
@@ -74,49 +68,27 @@ const SFFlicketAction& SDFlicketHandlerNimbrelDrive::action() {
     return *action_;
 }
 
-// The opens end in any order, and the clean-up must not delete what is still being moved.
 void SDFlicketHandlerNimbrelDrive::openCompletedItemsWithFilesApp() {
     flicket_log.notice("Opening files with Files App for transfer %@", transfer);
-    const std::size_t count = transfer->completedURLs.size();
-    if (count == 0) {
-        flicket_log.error("No items to open with Files App");
-        return complete({.success = false});
-    }
-
-    struct Opens {
-        std::size_t pending;
-        bool allMoved = true;
-    };
-    const auto opens = std::make_shared<Opens>(Opens{count});
-    for (std::size_t index = 0; index < count; ++index) {
-        const auto finished = [this, opens, url = transfer->completedURLs[index]](bool moved) {
+    if (transfer->completedURLs.empty()) flicket_log.error("No items to open with Files App");
+    const auto open = [this](const std::string& url, const Succeeded& done) {
+        openDocument(url, std::string(kFilesAppBundleID), [url, done](bool opened) {
             flicket_log.info("Finished opening %@", url);
-            opens->allMoved &= moved;
-            if (--opens->pending == 0) complete({.success = opens->allMoved});
-        };
-        moveCompletedURLIntoApp(index, std::string(kFilesAppBundleID), finished);
-    }
+            done(opened);
+        });
+    };
+    forEachCompletedURL(open, [this](bool allOpened) { complete({.success = allOpened}); });
 }
 
-// The drive may be another volume, and moving then is copying: too long for the main queue.
 void SDFlicketHandlerNimbrelDrive::saveCompletedItemsToNimbrelDrive() {
     flicket_log.notice("Saving files to Nimbrel Drive for transfer %@", transfer);
-    if (!nimbrelDriveURL_) {
+    const std::optional<Path> drive = nimbrelDriveFolder();
+    if (!drive) {
         flicket_log.error("Failed to process items to Nimbrel drive as it does not seem to be enabled");
         return complete({.success = false});
     }
-
-    const auto saved =
-        weakly(this, [](SDFlicketHandlerNimbrelDrive& self, std::vector<std::string> urls, bool allMoved) {
-            self.transfer->completedURLs = std::move(urls);
-            self.complete({.success = allMoved});
-        });
-    Program& program = Program::current();
-    program.background([&program, saved, drive = *nimbrelDriveURL_, urls = transfer->completedURLs]() mutable {
-        bool allMoved = true;
-        program.engine.blocking([&] {
-            for (std::string& url : urls) allMoved &= moveToDrive(url, drive);
-        });
-        program.mainQueue->async(std::bind(saved, std::move(urls), allMoved));
-    });
+    const auto save = [this, drive](const std::string& url, Succeeded done) {
+        inBackground([url, drive] { return copyToDrive(url, *drive); }, std::move(done));
+    };
+    forEachCompletedURL(save, [this](bool allSaved) { complete({.success = allSaved}); });
 }

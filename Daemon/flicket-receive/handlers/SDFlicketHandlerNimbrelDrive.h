@@ -6,7 +6,7 @@
 // beside their own, and it takes over from one that has failed.
 class SDFlicketHandlerNimbrelDrive : public SDFlicketHandler {
 public:
-    explicit SDFlicketHandlerNimbrelDrive(TransferRef transfer);
+    using SDFlicketHandler::SDFlicketHandler;
 
     std::string_view className() const override { return kSFFlicketActionNimbrelDrive; }
     bool canHandleTransfer() override;
@@ -24,6 +24,5 @@ private:
     void openCompletedItemsWithFilesApp();
     void saveCompletedItemsToNimbrelDrive();
 
-    const std::optional<Path> nimbrelDriveURL_;
     std::optional<SFFlicketAction> action_;
 };

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "Daemon/flicket-receive/handlers/SDFlicketHandler.h"
-#include "Daemon/status/FileHelpers.h"
 #include "platform/apps/Workspace.h"
 #include "platform/metrics/Metrics.h"
 #include "platform/urls/Urls.h"
@@ -26,8 +25,7 @@ AppRef SDFlicketHandler::applicationProxyForBundleProxy(const AppRecord& bundleP
 
 AppRef SDFlicketHandler::bundleProxyFromCandidateIdentifiers(const std::vector<std::string>& candidates,
                                                              std::string_view url) const {
-    const auto registry = AppRegistry::current();
-    const AppRef app = registry->firstApplicationForURL(registry->overrideURL(url));
+    const AppRef app = registry_->firstApplicationForURL(registry_->overrideURL(url));
     if (!app || std::ranges::count(candidates, app->bundleIdentifier)) return app;
     return handlingAppIsMissing() && app->bundleIdentifier == handlingAppBundleID_ ? app : nullptr;
 }
@@ -60,14 +58,11 @@ void SDFlicketHandler::openRemainingURLs(std::vector<std::string> reversed, std:
     Workspace::current()->openURL(url, sensitivityOf(url), weakly(this, std::move(opened)));
 }
 
-void SDFlicketHandler::moveCompletedURLIntoApp(std::size_t index, const std::string& bundleIdentifier,
-                                               std::function<void(bool)> done) {
-    const std::string url = transfer->completedURLs.at(index);
-    const auto opened = [index, url, done = std::move(done)](SDFlicketHandler& self, const Result<std::string>& moved) {
-        std::vector<std::string>& urls = self.transfer->completedURLs;
-        if (!moved) flicket_log.error("Failed to open %@: %@", url, moved.error());
-        if (moved && index < urls.size()) urls[index] = *moved;
-        done(static_cast<bool>(moved));
+void SDFlicketHandler::openDocument(const std::string& url, const std::string& bundleIdentifier,
+                                    std::function<void(bool)> done) {
+    const auto opened = [url, done = std::move(done)](SDFlicketHandler&, const Result<std::string>& taken) {
+        if (!taken) flicket_log.error("Failed to open %@: %@", url, taken.error());
+        done(static_cast<bool>(taken));
     };
     Workspace::current()->openDocument(url, bundleIdentifier, Workspace::MoveOnOpen::yes, weakly(this, opened));
 }
@@ -86,9 +81,4 @@ void SDFlicketHandler::logReceiverBundleID(std::optional<std::string> bundleIden
     }
     const std::string name = bundleIdentifier->starts_with("com.velmar.") ? *bundleIdentifier : "3rd-party";
     metrics::addToCounter("com.velmar.flicket.transfer.receiver.id." + name);
-}
-
-void SDFlicketHandler::removeItemAtURLToFreeUpSpace(std::string_view url) {
-    const auto path = pathOfFileURL(url);
-    if (!path || !removeObjectAtURL(*path)) flicket_log.error("failed to remove item at %@", url);
 }

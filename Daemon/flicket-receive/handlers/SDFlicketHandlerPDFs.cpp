@@ -1,12 +1,9 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerPDFs.h"
 
-#include <algorithm>
-
 #include "platform/filetypes/Types.h"
 
 bool SDFlicketHandlerPDFs::canHandleTransfer() {
-    return std::ranges::all_of(transfer->metaData.items, SFIsPDF, &SFFlicketTransferItem::type) &&
-           SDFlicketHandlerGenericFiles::canHandleTransfer();
+    return everyGroup(SFIsPDF) && SDFlicketHandlerGenericFiles::canHandleTransfer();
 }
 
 std::int64_t SDFlicketHandlerPDFs::transferTypes() const {

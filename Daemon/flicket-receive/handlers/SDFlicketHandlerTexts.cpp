@@ -70,8 +70,13 @@ std::string SDFlicketHandler::alertMessageLocalizedKeyForTypeDicts(
 }
 
 std::string SDFlicketHandler::alertMessage(TypeDict typeDict, std::vector<std::string> arguments) const {
+    return alertMessageForTypeDicts({typeDict}, std::move(arguments));
+}
+
+std::string SDFlicketHandler::alertMessageForTypeDicts(const std::vector<TypeDict>& typeDicts,
+                                                       std::vector<std::string> arguments) const {
     arguments.insert(arguments.begin(), senderName());
-    const std::string key = alertMessageLocalizedKeyForTypeDicts(std::vector{typeDict});
+    const std::string key = alertMessageLocalizedKeyForTypeDicts(typeDicts);
     return SFLocalizedFormat(SFLocalizedStringForKey(key), arguments);
 }
 

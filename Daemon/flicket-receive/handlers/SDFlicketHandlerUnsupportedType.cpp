@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr std::string_view storeAppBundleID = "com.velmar.Appvane";
 constexpr std::string_view documentTypeLookupURL = "appvane://store/lookup/docType";
 
 }  // namespace
@@ -15,7 +14,7 @@ constexpr std::string_view documentTypeLookupURL = "appvane://store/lookup/docTy
 SDFlicketHandlerUnsupportedType::SDFlicketHandlerUnsupportedType(TransferRef record)
     : SDFlicketHandler(std::move(record)),
       nimbrelDriveHandler_(std::make_shared<SDFlicketHandlerNimbrelDrive>(transfer)) {
-    bundleProxy_ = AppRegistry::current()->bundleRecord(storeAppBundleID);
+    bundleProxy_ = registry_->bundleRecord(systemApps::appvane.bundleID);
 }
 
 std::string SDFlicketHandlerUnsupportedType::suitableContentsDescription() const {

@@ -1,16 +1,12 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerWebLinks.h"
 
-#include <algorithm>
-
 #include "platform/apps/ShippedApps.h"
 #include "platform/urls/Urls.h"
 
 SDFlicketHandlerWebLinks::SDFlicketHandlerWebLinks(TransferRef transfer)
     : SDFlicketHandlerGenericLinks(std::move(transfer), std::string(kBrowserAppBundleID)) {}
 
-bool SDFlicketHandlerWebLinks::canHandleTransfer() {
-    return isJustLinks() && std::ranges::all_of(transfer->completedURLs, isWebURL);
-}
+bool SDFlicketHandlerWebLinks::canHandleTransfer() { return everyLink(isWebURL); }
 
 std::int64_t SDFlicketHandlerWebLinks::transferTypes() const {
     return SDFlicketHandlerGenericLinks::transferTypes() | kSFFlicketTransferTypeWebLinks;

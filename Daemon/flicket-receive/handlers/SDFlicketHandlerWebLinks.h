@@ -9,6 +9,7 @@ public:
 
     std::string_view className() const override { return "SDFlicketHandlerWebLinks"; }
     bool canHandleTransfer() override;
+    using SDFlicketHandlerGenericLinks::updatePossibleActions;  // for a handler that falls back on the browser
 
 protected:
     std::int64_t transferTypes() const override;

@@ -1,48 +1,18 @@
 #include <algorithm>
 
 #include "Daemon/flicket-receive/TestReceiving.h"
+#include "Daemon/flicket-receive/TestWorkspace.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerFailed.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerGenericFiles.h"
 #include "platform/apps/ShippedApps.h"
-#include "platform/apps/SystemWorkspace.h"
 #include "platform/urls/Urls.h"
+#include "platform/values/Json.h"
 #include "platform/values/Text.h"
 
 namespace {
 
-// The system's workspace, but it notes the opens, fails those whose URL says "bad", and delays those that say "slow".
-struct NotingWorkspace : SystemWorkspace {
-    static bool says(const std::string& url, std::string_view word) {
-        return Path(url).filename().native().find(word) != url.npos;
-    }
-
-    void openURL(const std::string& url, Sensitive sensitive, std::function<void(Error)> done) override {
-        opened.push_back((sensitive == Sensitive::yes ? "sensitive " : "") + url);
-        SystemWorkspace::openURL(says(url, "bad") ? "unknown:" : url, sensitive, done);
-    }
-    void openDocument(const std::string& url, const std::string& app, MoveOnOpen move,
-                      std::function<void(Result<std::string>)> done) override {
-        const bool fails = says(url, "bad") && failures-- > 0;
-        SFMainQueue()->after(says(url, "slow") ? 5s : 0s,
-                             [=, this] { SystemWorkspace::openDocument(url, fails ? "missing" : app, move, done); });
-    }
-    void reportFailedOpen(const std::string&, const std::string& app) override { opened.push_back("failed in " + app); }
-    void findAppLink(const std::string& url, std::function<void(Result<AppRef>)> done) override {
-        if (!says(url, "slow")) SystemWorkspace::findAppLink(url, done);
-    }
-
-    std::vector<std::string> opened;
-    int failures = 1;
-};
-
 struct Handlers : TestReceiving {
     Handlers() { phone.publishInEachProgram<Workspace>(workspace); }
-
-    void receive(const Texts& names) {
-        Incoming incoming = ask(names);
-        accept();
-        upload(incoming);
-    }
 
     const std::shared_ptr<NotingWorkspace> workspace = std::make_shared<NotingWorkspace>();
     const AppRecord viewer{.bundleIdentifier = "viewer",
@@ -55,6 +25,7 @@ struct Handlers : TestReceiving {
 
 TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThem) {
     constexpr std::int64_t files = 0x1000020, links = 0x6000000, webLinks = links | std::int64_t{1} << 39;
+    const auto bit = [](int number) { return std::int64_t{1} << number; };
     const struct {
         Texts names;
         std::int64_t types;
@@ -62,8 +33,30 @@ TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThem) {
     } cases[] = {
         {{"%@ %1$@.txt"}, files, "%@ %1$@.txt"},
         {{"a.epub", "b.epub"}, files, "2 files"},
-        {{"a.vcf"}, files, "a.vcf"},
-        {{"a.jpg", "b.png", "c.mp4"}, files, "3 files"},
+        {{"a.pdf", "b.epub"}, files | 0x24000, "2 files"},
+        {{"a.vcf"}, files | 0x80, "a contact card"},
+        {{"a.jotterly", "b.jotterly"}, files | 0x100, "2 notes"},
+        {{"a.codeyard"}, files | 0x10000, "a coding lesson"},
+        {{"a.apppack"}, files, "a.apppack"},
+        {{"a.m4a"}, files, "a.m4a"},
+        {{"a.ics", "b.ics"}, 0x60, "2 calendar events"},
+        {{"a.svg"}, 0x220, "a photo"},
+        {{"a.jpg", "b.png", "c.mp4"}, 0x220, "2 photos and a video"},
+        {{"a.jpg", "b.mov", "c.mp4", "d.mp4"}, 0x220, "a photo and 3 videos"},
+        {{"a.jpg", "b.jpg", "c.mov", "d.mp4", "e.mp4"}, 0x220, "2 photos and 3 videos"},
+        {{"a.configprofile"}, 0x420, "a configuration profile"},
+        {{"a.pass"}, 0x2020, "the pass Bank"},
+        {{"a.pass", "b.pass"}, 0x2020, "2 passes"},
+        {{"https://apps.velmar.com/1"}, links | bit(32), "a link to the app Bank"},
+        {{"tvappvane:1"}, links | bit(32), "a link to the app Bank"},
+        {{"https://music.velmar.com/album/1"}, links | bit(36), "a link to music"},
+        {{"wrenmart://ringtone/1"}, links | bit(36), "a link to a ringtone"},
+        {{"https://news.velmar.com/1"}, links | bit(40), "a link to a news story"},
+        {{"chartlet:1", "https://maps.velmar.com/2"}, links | bit(31), "2 links to maps"},
+        {{"jamshed:1", "jamshed:2"}, links | bit(37), "2 links for Jamshed"},
+        {{"jamshed:1", "snapmere:2"}, links, "2 links for Snapmere"},
+        {{"https://cellwick.velmar.com/document/1"}, links | 0x10000000, "a link to a Cellwick document"},
+        {{"https://share.velmar.com/other/1#A"}, links | 0x40000000, "a link to a shared document"},
         {{"a.pdf"}, files | 0x4000, "a.pdf"},
         {{"a.pdf", "b.pdf"}, files | 0x4000, "2 PDF documents"},
         {{"view:1"}, links, "a link for Viewer"},
@@ -90,6 +83,15 @@ TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThem) {
     ask({"https://example.com"},
         {{kSFOperationBundleIDKey, kBrowserAppBundleID}, {kSFOperationItemsDescriptionKey, "News"}});
     EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link to News.");
+
+    const std::string places[] = {"their current location", "directions to %@", "a pin on a map", "the location of %@",
+                                  "a link to a map"};
+    for (int subtype = 0; const std::string& place : places) {
+        const Dictionary subject{{SFFlicketActivitySubjectMain, "%@"},
+                                 {SFFlicketActivitySubjectChartletLinkType, subtype++}};
+        ask({"chartlet:1"}, {{kSFOperationItemsDescriptionKey, json::write(subject)}});
+        EXPECT_EQ(last().contentsDescription, "Desk wants to send you " + place + ".");
+    }
 }
 
 TEST_F(Handlers, EveryKeyThatAHandlerCanBuildIsInTheTable) {
@@ -127,7 +129,7 @@ TEST_F(Handlers, EveryKeyThatAHandlerCanBuildIsInTheTable) {
 TEST_F(Handlers, SeveralTypesThatNobodyTakesFail) {
     start();
     for (const Texts& names :
-         {Texts{"a.pdf", "b.epub"}, {"a.txt", "https://example.com"}, {"https://example.com", "tel:1"}}) {
+         {Texts{"a.pdf", "b.txt"}, {"a.txt", "https://example.com"}, {"https://example.com", "unknown:1"}}) {
         SCOPED_TRACE(names[1]);
         ask(names);
         EXPECT_EQ(last().transferState, State::failed);
@@ -161,23 +163,25 @@ TEST_F(Handlers, OfSeveralAppsTheUserChoosesOneWithoutAcceptingAgain) {
     EXPECT_EQ(std::ranges::count(workers.calls, "accept"), 1);
     EXPECT_EQ(removals.size(), 1u);
     EXPECT_EQ(filesIn(phone.device.libraryFolder() / "Apps"), Texts{"viewer/Inbox/a.txt"});
+    EXPECT_EQ(filesIn(downloads), Texts{"a.txt"});
 }
 
 TEST_F(Handlers, AnAppThatClaimsABeamedTypeGetsItButTheProblemReportAppNeverUnasked) {
-    apps = {{.bundleIdentifier = "notes", .beamedTypes = {"com.velmar.note", "text.plain"}},
-            {.bundleIdentifier = "com.velmar.Bugloft", .localizedName = "Bugloft", .beamedTypes = {"com.velmar.pass"}}};
+    apps = {
+        {.bundleIdentifier = "notes", .beamedTypes = {"com.velmar.web-link", "text.plain"}},
+        {.bundleIdentifier = "com.velmar.Bugloft", .localizedName = "Bugloft", .beamedTypes = {"com.velmar.app-pack"}}};
     start();
-    receive({"a.jotterly"});
+    receive({"a.weblink"});
     receive({"core-type.txt"});
-    receive({"a.pass"});
+    receive({"a.apppack"});
     EXPECT_EQ(offered(), (Texts{"Bugloft", "Files"}));
     choose(last().possibleActions().at(1));
-    EXPECT_EQ(filesIn(phone.device.libraryFolder() / "Apps"), Texts{"notes/Inbox/a.jotterly"});
-    EXPECT_EQ(filesIn(downloads), (Texts{"a.pass", "core-type.txt"}));
+    EXPECT_EQ(filesIn(phone.device.libraryFolder() / "Apps"), Texts{"notes/Inbox/a.weblink"});
+    EXPECT_EQ(filesIn(downloads), (Texts{"a.apppack", "a.weblink", "core-type.txt"}));
 }
 
 TEST_F(Handlers, WhatDidNotReachItsAppIsOfferedToKeep) {
-    AppRecord restricted{.bundleIdentifier = "barred", .restricted = true, .beamedTypes = {"com.velmar.pass"}};
+    AppRecord restricted{.bundleIdentifier = "barred", .restricted = true, .beamedTypes = {"com.velmar.app-pack"}};
     apps = {restricted, {.bundleIdentifier = "removed", .localizedName = "Removed", .installed = false}};
     handlers.insert(handlers.begin(), [](const auto& transfer) {
         const auto handler = std::make_shared<SDFlicketHandlerGenericFiles>(transfer, "removed");
@@ -185,7 +189,7 @@ TEST_F(Handlers, WhatDidNotReachItsAppIsOfferedToKeep) {
         return handler;
     });
     start();
-    for (const Texts& names : {Texts{"bad.txt", "good.txt"}, {"restricted.pass"}, {"uninstalled.vcf"}}) {
+    for (const Texts& names : {Texts{"bad.txt", "good.txt"}, {"restricted.apppack"}, {"uninstalled.vcf"}}) {
         SCOPED_TRACE(names[0]);
         receive(names);
         EXPECT_TRUE(last().needsAction());
@@ -195,7 +199,7 @@ TEST_F(Handlers, WhatDidNotReachItsAppIsOfferedToKeep) {
         EXPECT_EQ(last().transferState, State::completed);
     }
     EXPECT_EQ(workspace->opened, (Texts{"failed in barred", "failed in removed"}));
-    EXPECT_EQ(filesIn(downloads), (Texts{"bad.txt", "good.txt", "restricted.pass", "uninstalled.vcf"}));
+    EXPECT_EQ(filesIn(downloads), (Texts{"bad.txt", "good.txt", "restricted.apppack", "uninstalled.vcf"}));
 }
 
 TEST_F(Handlers, TheFilesAppCompletesOnlyAfterItsLastOpenAndOnlyIfAllSucceeded) {
@@ -230,30 +234,45 @@ TEST_F(Handlers, WithoutTheFilesAppFilesGoToTheCloudDrive) {
     start();
     ask({"a.zip"});
     EXPECT_EQ(last().contentsDescription, "Desk wants to send you a file that no app here opens.");
-    EXPECT_EQ(offered(), Texts{});
+    EXPECT_EQ(offered(), Texts{"Appvane"});
 
     phone.setPreference("NimbrelDriveFolder", drive.native());
     Incoming incoming = ask({"a.zip"}, {{kSFOperationVerifiableIdentityKey, true}});
     EXPECT_EQ(last().contentsDescription, "Desk wants to send you a file that no app here opens.");
-    EXPECT_EQ(offered(), Texts{"Save to Nimbrel Drive"});
+    EXPECT_EQ(offered(), (Texts{"Appvane", "Save to Nimbrel Drive"}));
     accept();
     upload(incoming);
-    EXPECT_EQ(last().completedURLs, Texts{fileURLForPath(drive / "a 2.zip")});
+    EXPECT_EQ(last().savedURLs, Texts{fileURLForPath(downloads / "a.zip")});
+    EXPECT_EQ(filesIn(downloads), Texts{"a.zip"});
     EXPECT_EQ(filesIn(drive), Texts{"a 2.zip"});
 }
 
 TEST_F(Handlers, GettingAnAppSearchesTheStoreAndDeclines) {
-    apps = {{.bundleIdentifier = "com.velmar.Appvane", .urlSchemes = {"appvane"}}};
     start();
     for (const bool verified : {false, true}) {
         ask({"a+b:1"}, {{kSFOperationVerifiableIdentityKey, verified}});
         EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link that no app here opens.");
     }
     EXPECT_EQ(last().possibleActions().at(0).singleItemLocalizedTitle, "Get App");
-    accept();
+    choose(last().possibleActions().at(0));
     EXPECT_EQ(workspace->opened, Texts{"appvane://store/lookup/docType?scheme=a%2Bb"});
     EXPECT_EQ(workers.takeCalls(), Texts{"stop"});
     EXPECT_EQ(removals.size(), 1u);
+}
+
+TEST_F(Handlers, WithoutItsAppAnOfficeLinkGoesToTheBrowser) {
+    apps = {{.bundleIdentifier = "com.velmar.Slidewell", .installed = false}};
+    start();
+    for (const auto& [url, items] : {std::pair{"https://slidewell.velmar.com/document/1#Q", "the Slidewell document Q"},
+                                     {"https://slidewell.velmar.com/live/1", "a live presentation"}}) {
+        Incoming incoming = ask({url});
+        EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link to " + std::string(items) + ".");
+        EXPECT_EQ(offered(), Texts{"Roamly"});
+        accept();
+        upload(incoming);
+        EXPECT_EQ(last().transferState, State::completed);
+        EXPECT_EQ(workspace->opened.back(), url);
+    }
 }
 
 TEST_F(Handlers, LinksAreOpenedInOrderUntilOneFails) {

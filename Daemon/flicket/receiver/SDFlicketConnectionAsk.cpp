@@ -7,8 +7,8 @@
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/conversion/MediaConverter.h"
 #include "platform/filetypes/Types.h"
-#include "platform/media/MediaConverter.h"
 #include "vuvidir/Logs.h"
 
 namespace {

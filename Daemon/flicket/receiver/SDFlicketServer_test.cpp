@@ -30,7 +30,7 @@ TEST_F(Server, ASenderWakesItAndItGoesBackToScanningWhenNobodyComes) {
     const MemoryDiscovery::Published service = discovery.published().front();
     EXPECT_EQ(service.service.name.size(), 12u);
     EXPECT_EQ(service.port, 8770);
-    EXPECT_EQ(service.txt, (TxtRecord{{"flags", "487"}}));
+    EXPECT_EQ(service.txt, (TxtRecord{{"flags", "503"}}));
     EXPECT_EQ(service.interface, network.host("phone")->interfaceIndex("zplk0"));
     const NetworkInterface lan = network.host("phone")->interfaces().at(1);
     EXPECT_TRUE(connect({}, {lan.addresses.front(), service.port}).ended) << "it listens on the peer-to-peer link only";

@@ -8,6 +8,14 @@ GeneratedFiles::~GeneratedFiles() {
     if (tmpDirectoryToCleanUp_) SDCleanupUniqueTemporaryFolder(*tmpDirectoryToCleanUp_);
 }
 
+void GeneratedFiles::removeLeftovers() {
+    std::error_code absent;
+    for (std::filesystem::directory_iterator entry(copyUserFolder(UserFolder::temporary).value_or(Path()), absent), end;
+         entry != end; entry.increment(absent))
+        if (entry->path().filename().native().starts_with(kUniqueTemporaryFolderPrefix))
+            std::ignore = removeObjectAtURL(*entry);
+}
+
 Result<Path> GeneratedFiles::newFolder() {
     const Path folder = TRY(tmpDirectory()) / std::to_string(++folderCount_);
     TRY(makeFolders(folder));

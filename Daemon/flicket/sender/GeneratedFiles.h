@@ -10,6 +10,8 @@ public:
     GeneratedFiles(const GeneratedFiles&) = delete;
     ~GeneratedFiles();
 
+    static void removeLeftovers();  // of a daemon that was killed; at the start
+
     Result<Path> newFolder();  // a real path
 
 private:

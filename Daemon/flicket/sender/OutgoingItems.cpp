@@ -7,8 +7,8 @@
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/status/FileHelpers.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/conversion/MediaConverter.h"
 #include "platform/filetypes/Types.h"
-#include "platform/media/MediaConverter.h"
 #include "platform/queues/Program.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/PropertyList.h"
@@ -23,8 +23,6 @@ namespace {
 
 constexpr std::string_view weblinkExtension = ".weblink", weblinkKey = "URL";
 constexpr std::size_t weblinkSizeMax = 1 << 20;
-constexpr std::string_view appsThatShareCredentials[] = {"com.velmar.Preferences", "com.velmar.Roamly",
-                                                         "com.velmar.RoamlyBeta"};
 
 std::optional<std::string> webURLFromInternetLocationFile(const Path& file) {
     const auto data = readRegularFile(file, weblinkSizeMax);
@@ -93,7 +91,7 @@ Result<std::string> OutgoingItems::encryptedCredentialLink(const std::string& ur
         flicket_log.error(reason, arguments...);
         return posixError(posix::notPermitted);
     };
-    if (std::ranges::count(appsThatShareCredentials, app_.bundleID) == 0)
+    if (!SFAppMayShareCredentials(app_.bundleID))
         return refuse("### Sending credentials from %@ is not permitted", app_.bundleID);
     if (person_.hasKind(kSFNodeKindUnknown)) return refuse("Sending credentials to non-contacts is not permitted");
     if (person_.realName.empty()) return refuse("### Cannot get receiver's public key, no VelmarID");

@@ -33,6 +33,7 @@ public:
     Array fileURLs() const;
     const std::set<Path>& generatedFiles() const { return generatedFiles_; }  // the daemon's own, not the app's
     const Array& otherStuff() const { return otherStuff_; }
+    Dictionary conversionResults() const;  // for the sending app; empty where nothing was to be converted
 
 private:
     // Sorting and checking (OutgoingItems.cpp)
@@ -62,6 +63,7 @@ private:
     Array otherStuff_;
     std::set<Path> generatedFiles_;
     std::set<Path> inNewerFormat_;
+    Dictionary converted_, notConverted_;
     const std::shared_ptr<GeneratedFiles> storage_ = std::make_shared<GeneratedFiles>();  // shared with the clamping
 
     Converting converting_;

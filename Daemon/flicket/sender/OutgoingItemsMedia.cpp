@@ -2,12 +2,15 @@
 
 #include "Daemon/flicket/peers/ReceiverFlags.h"
 #include "Daemon/flicket/sender/OutgoingItems.h"
+#include "platform/conversion/MediaConverter.h"
 #include "platform/filetypes/Types.h"
 #include "platform/media/ImageCodec.h"
-#include "platform/media/MediaConverter.h"
 #include "platform/queues/Engine.h"
 #include "platform/queues/Program.h"
+#include "platform/urls/Urls.h"
+#include "platform/values/Archive.h"
 #include "vuvidir/Logs.h"
+#include "vuvidir/OperationKeys.h"
 
 namespace {
 
@@ -16,6 +19,16 @@ constexpr std::int64_t unitsOfConversions = 100;
 std::optional<MediaCapabilities> capabilitiesOf(const SFNode& person) {
     const Bytes* data = person.mediaCapabilities.as<Bytes>();
     return data ? MediaCapabilities::fromOpaqueData(*data) : std::nullopt;
+}
+
+std::int64_t sizeOfMedia(const Path& item) {
+    std::error_code problem;
+    const auto fileSize = static_cast<std::int64_t>(file_size(item, problem));
+    if (!problem) return fileSize;
+    std::int64_t size = 0;
+    for (std::filesystem::directory_iterator part(item, problem), end; part != end; part.increment(problem))
+        if (std::error_code absent; !part->is_symlink(absent)) size += sizeOfMedia(*part);
+    return size;
 }
 
 // The copies by their originals. Gives up once nobody else holds the storage, since the send is over then.
@@ -59,9 +72,9 @@ void OutgoingItems::convertMediaItems() {
 void OutgoingItems::convertMediaItem(const Path& file) {
     const auto source = MediaSource::open(file);
     if (!source) return accept(file);
-    const auto manager = Program::current().find<MediaConversionManager>();
+    const auto manager = MediaConversionManager::current();
     const auto capabilities = capabilitiesOf(person_);
-    if (!manager || manager->preflight(*source, capabilities) != MediaCompatibility::conversionNeeded) {
+    if (manager->preflight(*source, capabilities) != MediaCompatibility::conversionNeeded) {
         flicket_log.info("No conversion needed for %@", file);
         if (source->containsHEIFImage || source->containsHEVCVideo) inNewerFormat_.insert(file);
         return accept(file);
@@ -85,7 +98,9 @@ void OutgoingItems::convertMediaItem(const Path& file) {
 
 void OutgoingItems::acceptConverted(const Path& given, const Result<Path>& output) {
     if (!output) {
-        flicket_log.error("failed to convert %@ with error %@", given, output.error());
+        if (!output.error().is(mediaConversionErrorDomain, kMediaConversionUnavailable))
+            flicket_log.error("failed to convert %@ with error %@", given, output.error());
+        notConverted_[fileURLForPath(given)] = archive(output.error());
         return accept(given);
     }
     flicket_log.notice("Converted %@ to %@", given, *output);
@@ -99,7 +114,17 @@ void OutgoingItems::acceptConverted(const Path& given, const Result<Path>& outpu
     std::error_code problem;
     for (std::filesystem::directory_iterator child(*real, problem), end; child != end; child.increment(problem))
         if (!child->path().filename().native().starts_with('.')) generatedFiles_.insert(*child);
+    if (const auto announced = properties_.at(kSFOperationAnnouncedBytesKey).to<std::int64_t>())
+        properties_[kSFOperationAnnouncedBytesKey] = *announced - sizeOfMedia(given) + sizeOfMedia(*real);
+    converted_[fileURLForPath(given)] = fileURLForPath(*real);
     accept(*real);
+}
+
+Dictionary OutgoingItems::conversionResults() const {
+    Dictionary results;
+    if (!converted_.empty()) results[kSFOperationConvertedKey] = converted_;
+    if (!notConverted_.empty()) results[kSFOperationNotConvertedKey] = notConverted_;
+    return results;
 }
 
 void OutgoingItems::accept(const Path& file) {

@@ -2,9 +2,9 @@
 
 #include "Daemon/flicket/sender/TestSender.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/conversion/MediaConverter.h"
 #include "platform/filetypes/Types.h"
 #include "platform/media/ImageCodec.h"
-#include "platform/media/MediaConverter.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/Json.h"
 #include "platform/values/PropertyList.h"
@@ -155,7 +155,7 @@ TEST_F(Items, ConversionsComeFirstInTheEventsAndTheProgress) {
         EXPECT_EQ(events(), "15 11 3 6 5 7 9");
         EXPECT_EQ(progress->completedUnitCount(), 100);
     }
-    sofa.node.mediaCapabilities = MediaCapabilities::ofThisDevice().opaqueData();
+    sofa.node.mediaCapabilities = MediaCapabilities{true, true}.opaqueData();
     EXPECT_TRUE(askFor({makeFile("slow.heic")}).get(kSFOperationConvertMediaFormatsKey, false));
     EXPECT_EQ(events(), "11 3");
 }

@@ -157,7 +157,7 @@ bool SDFlicketClient::send() {
     monitor_->flicketTransactionBegin();
     SDServerBrowser::sharedBrowser()->incrementTransfersInitiated();
     powerAssertionID_ = preventIdleSleepAssertion();
-    notifyClientForEvent(kSFOperationEventConnecting);
+    notifyClientForEvent(kSFOperationEventConnecting, outgoing_ ? outgoing_->conversionResults() : Dictionary());
     resolve();
     return true;
 }
@@ -221,7 +221,7 @@ void SDFlicketClient::notifyClientForEvent(SFOperationEvent event, const Diction
     }
     const bool withProperties = event != kSFOperationEventConnecting && event != kSFOperationEventConverting;
     Dictionary results = withProperties ? properties_ : Dictionary();
-    if (event == kSFOperationEventErrorOccurred) results.merge(property);
+    if (event == kSFOperationEventErrorOccurred || event == kSFOperationEventConnecting) results.merge(property);
 
     progress_.follow(event, results);
     lastEvent_ = event;

@@ -2,6 +2,7 @@
 
 #include "Daemon/core/CoreRegistry.h"
 #include "Daemon/flicket/peers/PeerProber.h"
+#include "Daemon/flicket/sender/GeneratedFiles.h"
 #include "Daemon/flicket/sender/SDFlicketSession.h"
 #include "platform/queues/Program.h"
 
@@ -29,6 +30,7 @@ struct Prober final : PeerProber {
 }  // namespace
 
 void addSenderRows(CoreRegistry& registry) {
+    GeneratedFiles::removeLeftovers();
     Program::current().publish<PeerProber>(std::make_shared<Prober>());
     // The daemon runs as its clients' user and in no sandbox, so it has no use for their sandbox extensions.
     registry.workers.sender = [](const SFNode& person, Array items, Dictionary /*sandboxExtensions*/) {

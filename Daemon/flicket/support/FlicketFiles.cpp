@@ -30,7 +30,7 @@ std::optional<Path> persistedTransfersBaseURL() {
 
 Result<Path> SDUniqueTemporaryFolder(const Path& destination) {
     Random& random = Device::current().random;
-    const Path parent = destination / (".temporary-" + random.uuid().text());
+    const Path parent = destination / (std::string(kUniqueTemporaryFolderPrefix) + random.uuid().text());
     const Path folder = parent / random.uuid().text();
     if (mkdir(parent.c_str(), ownerOnlyFolder) == 0 && mkdir(folder.c_str(), ownerOnlyFolder) == 0) return folder;
     const Error error = errnoError(errno, destination.native());

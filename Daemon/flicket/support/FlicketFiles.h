@@ -12,6 +12,7 @@ std::optional<Path> persistedTransfersBaseURL();
 
 // A new, empty folder on the volume of the given one: it lies in a hidden parent of its own inside that folder.
 // SDCleanupUniqueTemporaryFolder removes both.
+inline constexpr std::string_view kUniqueTemporaryFolderPrefix = ".temporary-";  // of the parent
 Result<Path> SDUniqueTemporaryFolder(const Path& destination);
 
 // The name to try when this one is taken: "Photo.jpg", "Photo 2.jpg", "Photo 3.jpg".

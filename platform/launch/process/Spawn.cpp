@@ -1,10 +1,13 @@
 #include "platform/launch/process/Spawn.h"
 
+#include <fcntl.h>
 #include <spawn.h>
 #include <sys/syscall.h>
 
 #include <algorithm>
 #include <csignal>
+
+#include "platform/values/Text.h"
 
 namespace launch {
 namespace {
@@ -26,6 +29,22 @@ std::vector<char*> nullTerminated(std::vector<std::string>& texts) {
     for (std::string& text : texts) pointers.push_back(text.data());
     pointers.push_back(nullptr);
     return pointers;
+}
+
+std::optional<Path> findProgram(const Path& program) {
+    const char* searched = std::getenv("PATH");
+    if (program.empty()) return {};
+    for (const Path folder : split(searched ? searched : "", ':')) {
+        const Path candidate = folder / program;
+        if (candidate.is_absolute() && access(candidate.c_str(), X_OK) == 0) return candidate;
+    }
+    return {};
+}
+
+Result<Pipe> makePipe() {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC)) return errnoError(errno);
+    return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
 }
 
 Result<int> spawnProcess(const SpawnRequest& request) {

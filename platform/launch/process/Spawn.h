@@ -17,6 +17,14 @@ struct SpawnRequest {
     bool ownSession = false;
 };
 
+// A path, or a name in PATH. Folders of PATH that are not absolute do not count.
+std::optional<Path> findProgram(const Path& program);
+
+struct Pipe {
+    Descriptor reading, writing;
+};
+Result<Pipe> makePipe();  // close-on-exec
+
 Result<int> spawnProcess(const SpawnRequest& request);  // answers the process number
 
 // For execv and its kin; points into the texts.

@@ -9,7 +9,7 @@
 struct MediaCapabilities {
     bool heifImages = false, hevcVideos = false;
 
-    static MediaCapabilities ofThisDevice();
+    static MediaCapabilities ofThisDevice();  // on a queue of a program
     Bytes opaqueData() const;
     static std::optional<MediaCapabilities> fromOpaqueData(ByteView data);
     bool operator==(const MediaCapabilities&) const = default;
@@ -19,26 +19,32 @@ struct MediaCapabilities {
 struct MediaSource {
     Path file;
     std::string type;
-    bool containsHEIFImage = false, containsHEVCVideo = false;  // of a bundle only the still image is looked at
+    bool containsHEIFImage = false, containsHEVCVideo = false;
 
-    static std::optional<MediaSource> open(const Path& file);  // nothing for any other file
+    static std::optional<MediaSource> open(const Path& file);              // nothing for any other file
+    bool isShownBy(const std::optional<MediaCapabilities>& device) const;  // one that names none shows neither format
 };
 
 enum class MediaCompatibility { noConversionNeeded = 1, conversionNeeded = 2 };
 
-// Converts media into formats that a receiver can use. This platform has no transcoder: unless a program publishes
-// one, no conversion is needed and all media go as they are.
+inline constexpr std::string_view mediaConversionErrorDomain = "MediaConversion";
+enum MediaConversionError : std::int64_t { kMediaConversionFailed = 1, kMediaConversionUnavailable = 2 };
+
+// Converts media into formats that a receiver can use. Called on the main queue.
 struct MediaConversionManager {
     using Capabilities = std::optional<MediaCapabilities>;
 
     virtual ~MediaConversionManager() = default;
+
+    static std::shared_ptr<MediaConversionManager> current();  // the one that a test has published, else the system's
+
     virtual MediaCompatibility preflight(const MediaSource& source, const Capabilities& receiver) = 0;
-    // Writes the result into the folder, unless the subscription ends first. The callbacks come later, on the caller's
-    // queue.
+    // Writes the result into the folder, unless the subscription ends first. The callbacks come later.
     virtual Subscription enqueue(const MediaSource& source, const Capabilities& receiver, const Path& folder,
                                  std::function<void(double fraction)> progressed,
                                  std::function<void(const Result<Path>&)> done) = 0;
 };
 
-// The photo in a photo-and-video bundle; nothing for what is no such bundle.
+// The parts of a photo-and-video bundle; nothing for what is no such bundle.
 std::optional<Path> stillImageOfBundle(const Path& bundle);
+std::optional<Path> videoOfBundle(const Path& bundle);

@@ -1,4 +1,4 @@
-#include "platform/media/MediaConverter.h"
+#include "platform/conversion/MediaConverter.h"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "platform/apps/SystemWorkspace.h"
+#include "vuvidir/Queues.h"
+
+// The system's workspace, but it notes the opens, fails those whose URL says "bad", and delays those that say "slow".
+struct NotingWorkspace : SystemWorkspace {
+    static bool says(const std::string& url, std::string_view word) {
+        return Path(url).filename().native().find(word) != url.npos;
+    }
+
+    void openURL(const std::string& url, Sensitive sensitive, std::function<void(Error)> done) override {
+        opened.push_back((sensitive == Sensitive::yes ? "sensitive " : "") + url);
+        SystemWorkspace::openURL(says(url, "bad") ? "unknown:" : url, sensitive, done);
+    }
+    void openDocument(const std::string& url, const std::string& app, MoveOnOpen move,
+                      std::function<void(Result<std::string>)> done) override {
+        const bool fails = says(url, "bad") && failures-- > 0;
+        SFMainQueue()->after(says(url, "slow") ? 5s : 0s,
+                             [=, this] { SystemWorkspace::openDocument(url, fails ? "missing" : app, move, done); });
+    }
+    void reportFailedOpen(const std::string&, const std::string& app) override { opened.push_back("failed in " + app); }
+    void findAppLink(const std::string& url, std::function<void(Result<AppRef>)> done) override {
+        if (!says(url, "slow")) SystemWorkspace::findAppLink(url, done);
+    }
+
+    std::vector<std::string> opened;
+    int failures = 1;
+};

@@ -1,0 +1,60 @@
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerAppPack.h"
+
+#include "platform/apps/AppPacks.h"
+#include "platform/filetypes/Types.h"
+#include "platform/libraries/ProfileConnection.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/urls/Urls.h"
+#include "vuvidir/Localized.h"
+#include "vuvidir/Logs.h"
+#include "vuvidir/OperationKeys.h"
+
+namespace {
+
+bool installAppAtURL(const std::string& url) {
+    const Error error = installDeveloperAppPack(pathOfFileURL(url).value_or(Path())).error();
+    if (error)
+        flicket_log.error("Failed to install app with error (%@) for URL %@", error.text, url);
+    else
+        flicket_log.notice("Succeeded: App install for URL %@", url);
+    return !error;
+}
+
+}  // namespace
+
+// The items come first: the other tests read the disk, and every stranger's question passes here.
+bool SDFlicketHandlerAppPack::canHandleTransfer() {
+    const auto refuse = [](std::string_view reason) {
+        flicket_log.info(reason);
+        return false;
+    };
+    if (!isJustFiles()) return refuse("isJustFiles is false");
+    if (!everyExtension(SFIsAppPack)) return refuse("File is not an app package, handler ignoring...");
+    if (Facts().get(facts::demoMode)) return refuse("Device running in store demo mode");
+    if (!ProfileConnection::isFlicketAppInstallationAllowed()) return refuse("Flicket app installation not allowed");
+    return isPreparedForDevelopment() || refuse("Developer settings bundle does not exist");
+}
+
+std::string SDFlicketHandlerAppPack::suitableContentsDescription() const {
+    const std::vector<Dictionary>& files = transfer->metaData.rawFiles;
+    if (totalSharedItemsCount() != 1 || files.empty()) return countingAlertMessage("APP_PACK");
+    return alertMessage({"APP_PACK_WITH_TITLE", 1}, {files.front().get(kSFOperationFileNameKey, "")});
+}
+
+std::string SDFlicketHandlerAppPack::singleItemActionTitle() const {
+    return SFLocalizedStringForKey("INSTALL_BUTTON_TITLE");
+}
+
+void SDFlicketHandlerAppPack::updatePossibleActions() {
+    SDFlicketHandler::updatePossibleActions();
+    SFFlicketAction action = makeAction(className(), singleItemActionTitle(), singleItemActionTitle());
+    action.actionHandler = weakly(this, [](SDFlicketHandlerAppPack& self) { self.install(); });
+    transfer->setPossibleActions({std::move(action)});
+}
+
+void SDFlicketHandlerAppPack::install() {
+    const auto installOne = [this](const std::string& url, Succeeded done) {
+        inBackground([url] { return installAppAtURL(url); }, std::move(done));
+    };
+    forEachCompletedURL(installOne, [this](bool allInstalled) { complete({.success = allInstalled}); });
+}

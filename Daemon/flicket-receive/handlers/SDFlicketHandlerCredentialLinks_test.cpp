@@ -1,0 +1,63 @@
+#include "Daemon/flicket-receive/TestReceiving.h"
+#include "Daemon/status/TestMonitor.h"
+#include "platform/crypto/CertificateAuthority.h"
+#include "platform/keychain/KeychainItem.h"
+#include "platform/settings/AccountFacts.h"
+#include "vuvidir/SFSharablePassword.h"
+
+namespace {
+
+struct Credentials : TestReceiving {
+    Credentials() {
+        const auto agent = std::make_shared<FakeAccountAgent>();
+        agent->identity = {key, {CertificateAuthority::root(CertificateTerms::lasting("Ann", {}, 1)).certificate()}};
+        phone.publishInEachProgram<AccountIdentityProvider>(agent);
+        phone.setFact(facts::accountName, "ann@example.com");
+        start();
+    }
+
+    std::string linkFor(const std::string& password, const PrivateKey& receiver) {
+        return SFSharablePasswordFlicketURLEncryptedString({"example.org", "ann", password}, receiver.publicKey())
+            .value();
+    }
+
+    Texts saved() {
+        Value items;
+        KeychainItems(phone.device)
+            .copyMatching({{kKeychainAttrService, "example.org"},
+                           {kKeychainReturnData, true},
+                           {kKeychainReturnAttributes, true},
+                           {kKeychainMatchLimit, kKeychainMatchLimitAll}},
+                          &items);
+        Texts texts;
+        for (const Value& item : items.to<Array>().value_or(Array{})) {
+            const Dictionary& fields = *item.as<Dictionary>();
+            texts.push_back(fields.get(kKeychainAttrAccount, "") + "=" +
+                            std::string(asText(fields.get(kKeychainValueData, Bytes{}))));
+        }
+        return texts;
+    }
+
+    const PrivateKey key = PrivateKey::generate();
+    const Dictionary fromSettings{{kSFOperationBundleIDKey, "com.velmar.Preferences"}};
+};
+
+TEST_F(Credentials, EachPasswordIsSavedOnceAndReplacesNoOther) {
+    receive({linkFor("one", key)}, fromSettings);
+    EXPECT_EQ(updates.front().contentsDescription, "Desk wants to send you a password for example.org.");
+    receive({linkFor("two", key), linkFor("one", key)}, fromSettings);
+    EXPECT_EQ(removals.size(), 2u);
+    EXPECT_EQ(saved(), (Texts{"ann=one", "ann 2=two"}));
+}
+
+TEST_F(Credentials, OneForAnotherAccountFailsTheTransferAndAnotherAppsIsNotTaken) {
+    receive({linkFor("one", PrivateKey::generate()), linkFor("two", key)}, fromSettings);
+    EXPECT_EQ(updates.front().contentsDescription, "Desk wants to send you 2 passwords.");
+    EXPECT_EQ(last().failureReason, SFFlicketTransferFailureReason::handlerFailed);
+    EXPECT_EQ(saved(), Texts{"ann=two"});
+
+    ask({linkFor("three", key)}, {{kSFOperationBundleIDKey, "com.example.app"}});
+    EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link that no app here opens.");
+}
+
+}  // namespace

@@ -1,0 +1,90 @@
+#include "Daemon/flicket-receive/handlers/SDFlicketHandlerPhotos.h"
+
+#include "Daemon/status/SDStatusMonitor.h"
+#include "Daemon/status/SystemUI.h"
+#include "platform/conversion/MediaConverter.h"
+#include "platform/filetypes/Types.h"
+#include "platform/libraries/PhotoLibrary.h"
+#include "platform/queues/Device.h"
+#include "platform/urls/Urls.h"
+#include "platform/values/Text.h"
+#include "vuvidir/Logs.h"
+
+namespace {
+
+constexpr std::uint32_t coveringScreens =
+    systemUI::lockScreen | systemUI::notificationCenter | systemUI::todayView | systemUI::lockScreenNavigation;
+
+bool isPhotoOrVideo(std::string_view type) { return SFIsImage(type) || SFIsVideo(type); }
+
+bool canBecomeAsset(const Path& file, const std::string& announcedType) {
+    const std::string named = types::forFileName(file), type = named == types::data ? announcedType : named;
+    if (SFIsStirpics(type)) {
+        if (stillImageOfBundle(file) && videoOfBundle(file)) return true;
+        flicket_log.error("PhotoVideoPair initWithBundleAtURL(%@) returned nil", file);
+        return false;
+    }
+    if (std::error_code absent; isPhotoOrVideo(type) && is_regular_file(symlink_status(file, absent))) return true;
+    flicket_log.error("Not a Photos type %@. Ignoring", type);
+    return false;
+}
+
+}  // namespace
+
+bool SDFlicketHandlerPhotos::canHandleTransfer() { return isJustFiles() && everyGroup(isPhotoOrVideo); }
+
+std::string SDFlicketHandlerPhotos::suitableContentsDescription() const {
+    if (transfer->transferState == State::completedAndKept && transfer->needsAction())
+        return countingAlertMessage("GENERIC_ITEM");
+    TypeDict photos{"PHOTO", 0}, videos{"VIDEO", 0};
+    for (const SFFlicketTransferItem& group : transfer->metaData.items)
+        (SFIsVideo(group.type) ? videos : photos).count += group.count;
+    if (photos.count == 0) return videos.count == 0 ? "" : countingAlertMessage(videos.typeKey);
+    if (videos.count == 0) return countingAlertMessage(photos.typeKey);
+
+    std::vector<std::string> numbers;
+    for (const std::size_t count : {photos.count, videos.count})
+        if (count > 1) numbers.push_back(std::to_string(count));
+    return alertMessageForTypeDicts({photos, videos}, std::move(numbers));
+}
+
+SFFlicketAction SDFlicketHandlerPhotos::importAction() {
+    SFFlicketAction action = ImportHandler::importAction();
+    action.requiresUnlockedUI = false;
+    return action;
+}
+
+void SDFlicketHandlerPhotos::triggerImport() {
+    flicket_log.notice("PhotoLibrary preparing import of %d items", transfer->completedURLs.size());
+    std::vector<std::pair<Path, std::string>> items;
+    for (const std::string& url : transfer->completedURLs)
+        items.emplace_back(pathOfFileURL(url).value_or(Path()), announcedTypeOf(url));
+
+    const auto makeRequests = [items] {
+        std::vector<PhotoLibrary::Asset> requests;
+        for (const auto& [file, type] : items)
+            if (canBecomeAsset(file, type)) requests.push_back({Device::current().random.uuid(), file});
+        return requests;
+    };
+    inBackground(makeRequests, [this, count = items.size()](const std::vector<PhotoLibrary::Asset>& requests) {
+        if (requests.empty()) return complete({.success = false});
+        const std::string link = "framehall://asset?identifier=" + requests.front().localIdentifier.text();
+        const auto reported = onMainQueue([this, link, allRequested = requests.size() == count](const auto& changed) {
+            libraryReported(changed, link, allRequested);
+        });
+        Program::current().shared<PhotoLibrary>()->performChanges(requests, reported);
+    });
+}
+
+void SDFlicketHandlerPhotos::libraryReported(const Result<void>& changed, const std::string& link, bool allRequested) {
+    if (!changed) {
+        flicket_log.error("Photo import failed with error %@ for items %@", changed.error(),
+                          join(transfer->completedURLs, ", "));
+        return complete({.success = false});
+    }
+    flicket_log.notice("Photo import reported success for %d items", transfer->completedURLs.size());
+    if (!(SDStatusMonitor::sharedMonitor()->systemUIFlags() & coveringScreens))
+        return showAndComplete(link, allRequested);
+    if (allRequested) transfer->completedURLs = {link};
+    complete({.success = allRequested, .keep = true});
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "platform/values/Result.h"
+
+// The passwords of web sites that the user has saved are generic keychain items of this access group: the site is
+// their service and the user's name their account.
+inline constexpr std::string_view kSavedPasswordsAccessGroup = "com.velmar.saved-passwords";
+
+// Replaces nothing: where that site and user have another password, this one is saved for "USER 2", "USER 3" and so
+// on, with the user's real name as its label. On any queue of a program.
+Result<void> savePassword(const std::string& site, const std::string& user, std::string_view password);
