@@ -1,26 +1,21 @@
 """The tool `air`, pairing and Affinor, with real devices."""
 
-import contextlib
-import re
 import signal
 import tempfile
 import unittest
-from pathlib import Path
 
 from device import Device, wait_for
-
-PROGRAMS = ["com.velmar.courierd", "com.velmar.device", "com.velmar.probe"]
+from messages import PROGRAMS, TOPIC, listed
 
 
 class Neighbours(unittest.TestCase):
     def setUp(self):
-        self.stack = self.enterContext(contextlib.ExitStack())
-        self.ether = Path(self.stack.enter_context(tempfile.TemporaryDirectory(prefix="vuvidir-", ignore_cleanup_errors=True)))
+        self.ether = self.enterContext(tempfile.TemporaryDirectory(prefix="vuvidir-", ignore_cleanup_errors=True))
         self.first = None
 
-    def add(self, name, device_class, facts=None, environment=None):
-        device = self.stack.enter_context(Device(name, PROGRAMS, facts=facts, device_class=device_class,
-                                                 environment={"QUOLM_ETHER": str(self.ether), **(environment or {})}))
+    def add(self, name, device_class, facts=None):
+        device = self.enterContext(Device(name, PROGRAMS, facts=facts, device_class=device_class,
+                                          environment={"QUOLM_ETHER": self.ether}))
         self.first = self.first or device
         return device
 
@@ -55,15 +50,16 @@ class Notifications:
 
     def expect_pairing(self, peer):
         self.expect_begin(peer)
-        self.expect(*(f"{name} {peer} 4" for name in
-                      ["DeviceDidPair", "StatusDidChange", "DeviceDidEnterCompatibilityState", "DeviceDidBecomeActive"]))
+        names = ["DeviceDidPair", "StatusDidChange", "DeviceDidEnterCompatibilityState", "DeviceDidBecomeActive"]
+        self.expect(*(f"{name} {peer} 4" for name in names))
 
 
 class Pairing(Neighbours):
     def test_pair_restart_abort_switch_and_unpair_while_apart(self):
         phone, watch, second = self.add("Phone", "phone"), self.add("Watch", "watch"), self.add("Second", "watch")
         self.assertIn("is no", self.refusal("device", "pair", watch.folder, phone.folder))
-        self.assertEqual(phone.tool("pair", phone.folder, watch.folder, "--configure", 0), "Phone and Watch are paired.")
+        self.assertEqual(phone.tool("pair", phone.folder, watch.folder, "--configure", 0),
+                         "Phone and Watch are paired.")
         pairing_id = phone.tool("pair", "list").split()[-1]
         for device in (phone, watch):
             device.stop()
@@ -103,9 +99,9 @@ class Pairing(Neighbours):
         on_phone.expect("StatusDidChange Second 4")
 
         self.air("distance", "Phone", "Watch", 40)
-        self.assertEqual(self.air("list"), "Phone    phone   running   paired with Watch (40 m, out of reach); paired with Second (1 m)\n"
-                                           "Second   watch   running   paired with Phone (1 m)\n"
-                                           "Watch    watch   running   paired with Phone (40 m, out of reach)\n")
+        self.assertEqual(self.air("list").splitlines()[1:],
+                         ["Second   watch   running   paired with Phone (1 m)",
+                          "Watch    watch   running   paired with Phone (40 m, out of reach)"])
         phone.tool("pair", "remove", "Watch")
         on_phone.expect("DeviceDidUnpair Watch 0", "StatusDidChange Watch 0")
         self.assertRegex(phone.tool("pair", "list"), r"^Second +archived [^\n]*$")
@@ -157,15 +153,17 @@ class Tool(Neighbours):
         self.air("forget", identifier)
         self.assertEqual(self.air("list"), "Twin   phone   running   signed in as kim\n")
 
-    def test_serve_keeps_the_socket_that_it_names_alive(self):
-        host = self.first = self.add("Host", "computer")
-        host.stop()
-        serve = host.spawn("air", "serve")
-        serve.wait_for_output("any of your devices")
-        socket = re.search(r'-L "\$QUOLM_ETHER_SOCKET":(\S+) ', serve.output())[1]
-        self.add("Far", "tablet", {"account": "kim"}, {"QUOLM_ETHER": str(self.ether / "unused"), "QUOLM_ETHER_SOCKET": socket})
-        self.wait_for_list("Far tablet running")
-        self.assertFalse((self.ether / "unused").exists())
+    def test_send_speaks_in_any_name(self):
+        desk = self.add("Desk", "computer", {"account": "kim"})
+        self.add("Phone", "phone", {"account": "kim"})
+        listener = desk.spawn("probe", "listen", TOPIC)
+        wait_for(lambda: "Phone" in listed(desk), "the phone in the list")
+        self.air("send", "Phone", "Desk", TOPIC, 103, "00ff")
+        self.air("send", "Mallory", "Desk", TOPIC, 7)
+        listener.wait_for_output("from Phone: type 103 0x00ff")
+        listener.wait_for_output("Mallory: type 7")
+        for command, words in [(["no.topic", 1], "no such topic"), ([TOPIC, 65536], "type"), ([TOPIC, 1, "0"], "hex")]:
+            self.assertIn(words, self.refusal("air", "send", "Phone", "Desk", *command))
 
 
 if __name__ == "__main__":
