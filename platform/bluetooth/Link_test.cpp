@@ -142,7 +142,7 @@ TEST(LinkLoss, EachEndHearsOfItOnceAndEachSendCompletes) {
     }
 }
 
-TEST_F(LinkTest, OnlyOwnDevicesGetEncryptionAtOnceOrLater) {
+TEST_F(LinkTest, OnlyOwnAndPairedDevicesGetEncryptionAtOnceOrLater) {
     listen(server);
     TestProgram& stranger = addDevice("Stranger", {.account = "lee"}).client();
     EXPECT_EQ(connect(stranger, Encryption::yes).take(), Events{"ended 13"});
@@ -160,6 +160,12 @@ TEST_F(LinkTest, OnlyOwnDevicesGetEncryptionAtOnceOrLater) {
     for (const Side* side : {&plain, called[0], &raised, called[1], &encrypted, called.at(2)})
         flags.push_back(side->link->isEncrypted());
     EXPECT_EQ(flags, (std::vector{false, false, true, true, true, true}));
+
+    TestDevice& watch = addDevice("Watch", {.deviceClass = "watch"});
+    ASSERT_FALSE(pair(desk, watch));
+    Side& paired = connect(watch.client(), Encryption::yes);
+    ASSERT_FALSE(changePairing(desk, watch, &pairing::Control::remove));
+    EXPECT_EQ(paired.take(), (Events{"connected", "ended 13"}));
 }
 
 TEST_F(LinkTest, TheTapNeverShowsTheBytesOfAnEncryptedLink) {

@@ -9,6 +9,7 @@
 #include "platform/pairing/PairingFile.h"
 #include "platform/pairing/ZUDudiveDodoziDazazere.h"
 #include "platform/settings/DeviceFacts.h"
+#include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
 namespace {
@@ -113,6 +114,28 @@ TEST_F(Pairings, BothSidesGoThroughTheStagesAndKeepOnePairingID) {
         EXPECT_TRUE(folder.starts_with(device->folder.native()) && is_directory(Path(folder)));
         EXPECT_EQ(fresh.take(), Events{});
     }
+}
+
+TEST_F(Pairings, MessagesReachTheActiveWatchFromTheConfigureStateOn) {
+    using Kind = TestCorrespondent::Event::Kind;
+    const std::vector<std::string> topics{"com.velmar.private.ferrix.kinvale.auth"};
+    const QDNService::Destinations active{std::string(QDNDefaultPairedDevice)};
+    TestDevice& second = addWatch("Second");
+    TestCorrespondent atPhone(phone, topics), atWatch(watch, topics), atSecond(second, topics);
+    EXPECT_FALSE(atPhone.send("nobody", active));
+
+    beginPairing(phone, watch, 5s);
+    world.advance(1s);
+    ASSERT_TRUE(atPhone.send("key?", active));
+    ASSERT_TRUE(atWatch.send("key!", active));
+    EXPECT_EQ(atWatch.take(Kind::message), Events{"key?"});
+    EXPECT_EQ(atPhone.take(Kind::message), Events{"key!"});
+
+    world.advance(5s);
+    ASSERT_FALSE(pair(phone, second));
+    ASSERT_TRUE(atPhone.send("next", active));
+    EXPECT_EQ(atSecond.take(Kind::message), Events{"next"});
+    EXPECT_EQ(atWatch.take(Kind::message), Events{});
 }
 
 TEST(PairingFailure, UndoesBothSidesAndBringsBackTheWatchThatWasActive) {
