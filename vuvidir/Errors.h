@@ -23,9 +23,18 @@ enum SFOperationError : std::int64_t {
 enum SFStatus : std::int64_t {
     kSFStatusParameter = -6705,
     kSFStatusNotPrepared = -6720,
+    kSFStatusInUse = -6721,
+    kSFStatusTimeout = -6722,
+    kSFStatusCancelled = -6723,
     kSFStatusNotFound = -6727,
+    kSFStatusNoResources = -6728,
     kSFStatusUnsupported = -6735,
+    kSFStatusMalformed = -6742,
     kSFStatusNoConnection = -6745,
+    kSFStatusEnded = -6752,
+    kSFStatusUnreachable = -6753,
+    kSFStatusNotProven = -6754,
+    kSFStatusTooLarge = -6764,
     kSFStatusMissingEntitlement = -6768,
     kSFStatusNoAccount = 201202,
 };

@@ -16,6 +16,7 @@ TestProgram& entitledClient(TestDevice& device) {
                           .entitlements = {{"application-identifier", "EXAMPLE123.com.example.app"},
                                            {kSFEntitlementClient, true},
                                            {kSFEntitlementDiagnostics, true},
+                                           {kSFEntitlementSession, true},
                                            {kSFEntitlementFlicketBrowse, true},
                                            {kSFEntitlementFlicketSettings, true}}});
 }

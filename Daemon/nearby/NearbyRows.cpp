@@ -1,5 +1,6 @@
 #include "Daemon/nearby/NearbyRows.h"
 
+#include "Daemon/nearby/AgentSessions.h"
 #include "Daemon/nearby/SDNearbyAgent.h"
 
 void addNearbyRows(CoreRegistry& registry) {
@@ -7,4 +8,5 @@ void addNearbyRows(CoreRegistry& registry) {
                                  .phase = Phase::serverAgent,
                                  .order = startOrder::nearbyAgent,
                                  .make = SDNearbyAgent::sharedNearbyAgent});
+    addSessionRequestRows(registry);
 }

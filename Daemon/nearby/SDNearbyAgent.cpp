@@ -1,16 +1,24 @@
 #include "Daemon/nearby/SDNearbyAgent.h"
 
+#include "Daemon/nearby/AgentSessions.h"
 #include "Daemon/nearby/OwnAdvertisements.h"
+#include "Daemon/nearby/SFBLEPipe.h"
+#include "Daemon/nearby/UnlockLinks.h"
 #include "platform/queues/Program.h"
 #include "platform/values/Check.h"
 
 struct SDNearbyAgent::Parts {
-    Parts(const std::shared_ptr<Queue>& queue, KnownDevices&) : advertisements(queue) {}
+    Parts(const std::shared_ptr<Queue>& queue, KnownDevices& known, const SDNearbyAgent* agent)
+        : advertisements(queue),
+          sessions(makeAgentSessions(queue, known, advertisements)),
+          unlockLinks(sessions->connections, known, agent) {}
 
     void knownDevicesChanged() {}
-    std::string state() const { return advertisements.state(); }
+    std::string state() const { return advertisements.state() + sessions->state(); }
 
     OwnAdvertisements advertisements;
+    const std::shared_ptr<nearby::Sessions> sessions;
+    UnlockLinks unlockLinks;
 };
 
 std::shared_ptr<SDNearbyAgent> SDNearbyAgent::sharedNearbyAgent() { return Program::current().shared<SDNearbyAgent>(); }
@@ -20,8 +28,11 @@ SDNearbyAgent::SDNearbyAgent() : knownDevices(Program::current().device) {}
 SDNearbyAgent::~SDNearbyAgent() = default;
 
 void SDNearbyAgent::activate(const std::shared_ptr<Queue>& queue) {
-    parts_ = std::make_unique<Parts>(queue, knownDevices);
-    knownDevices.watch(queue, this, [this] { parts_->knownDevicesChanged(); });
+    parts_ = std::make_unique<Parts>(queue, knownDevices, this);
+    knownDevices.watch(queue, this, [this] {
+        parts_->knownDevicesChanged();
+        tellPipeOfPairings();
+    });
 
     const std::lock_guard lock(mutex_);
     queue_ = queue;
@@ -64,4 +75,41 @@ void SDNearbyAgent::unlockUpdateAdvertising(std::uint32_t flags, std::uint32_t m
 
 void SDNearbyAgent::qdnAddCachedQDNIdentifier(std::string qdnIdentifier, const SFDevice& device) {
     knownDevices.addCachedQDNIdentifier(std::move(qdnIdentifier), device.identifier);
+}
+
+std::shared_ptr<nearby::Sessions> SDNearbyAgent::sessions() { return parts().sessions; }
+
+void SDNearbyAgent::startUnlockBLEConnectionWithDevice(const SFBLEDevice& device, bool encrypted) {
+    onQueue([peer = device.identifier, encrypted](Parts& parts) { parts.unlockLinks.start(peer, encrypted); });
+}
+
+void SDNearbyAgent::stopUnlockBLEConnectionWithDevice(const SFBLEDevice& device) {
+    onQueue([peer = device.identifier](Parts& parts) { parts.unlockLinks.stop(peer); });
+}
+
+void SDNearbyAgent::sendUnlockData(Bytes data, const SFBLEDevice& device, SendCompletion completion) {
+    onQueue([data = std::move(data), peer = device.identifier, completion = std::move(completion)](Parts& parts) {
+        parts.unlockLinks.send(data, peer, completion);
+    });
+}
+
+void SDNearbyAgent::sendUnlockDataDirect(Bytes data, const SFBLEDevice& device, SendCompletion completion) {
+    parts().unlockLinks.send(std::move(data), device.identifier, std::move(completion));
+}
+
+std::shared_ptr<SFBLEPipe> SDNearbyAgent::sharedNearbyPipe() {
+    const auto pairedDevice = [weak = weak_from_this()]() -> std::optional<Uuid> {
+        const auto agent = weak.lock();
+        const auto peer = agent ? agent->knownDevices.activePairedDevice() : std::nullopt;
+        return peer ? Uuid::parse(peer->info.bluetoothID) : std::nullopt;
+    };
+    const Uuid ownIdentifier = ownBluetoothIdentifier();
+    const std::lock_guard lock(mutex_);
+    if (!pipe_) pipe_ = SFBLEPipe::start(Program::current(), ownIdentifier, pairedDevice);
+    return pipe_;
+}
+
+void SDNearbyAgent::tellPipeOfPairings() {
+    const std::lock_guard lock(mutex_);
+    if (pipe_) pipe_->pairingsChanged();
 }

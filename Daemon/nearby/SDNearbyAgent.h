@@ -4,6 +4,10 @@
 #include "Daemon/nearby/KnownDevices.h"
 
 class OwnAdvertisements;
+class SFBLEPipe;
+namespace nearby {
+class Sessions;
+}
 
 // Owns all that conveyd advertises, scans for and connects to. It is only the front: the work is done by its parts,
 // which live on the queue that the client service gives it. Its functions are for any queue and return at once; those
@@ -19,6 +23,17 @@ public:
     void setAutoUnlockActive(bool active);                                  // meanwhile no nearby info is advertised
     void unlockUpdateAdvertising(std::uint32_t flags, std::uint32_t mask);  // see UnlockAdvertising
 
+    // Unlock connections; LinkNotifications.h has what comes back. A completion runs once, on the agent's queue and
+    // never inside the call: without an error when the peer's agent has the whole frame, else with
+    // kSFStatusNoConnection or kSFStatusTooLarge. The side that was called needs no start.
+    using SendCompletion = std::function<void(const Error&)>;
+    void startUnlockBLEConnectionWithDevice(const SFBLEDevice& device, bool encrypted);
+    void stopUnlockBLEConnectionWithDevice(const SFBLEDevice& device);
+    void sendUnlockData(Bytes data, const SFBLEDevice& device, SendCompletion completion);
+    void sendUnlockDataDirect(Bytes data, const SFBLEDevice& device, SendCompletion completion);  // on its queue
+
+    std::shared_ptr<SFBLEPipe> sharedNearbyPipe();  // also before it is active, and while nothing is paired
+
     // Device sets
     std::set<Uuid> qdnBluetoothDeviceIDsForSharing() { return knownDevices.bluetoothIDs(); }
     std::set<Uuid> qdnBluetoothDeviceIDsForTelvanes() { return knownDevices.bluetoothIDs("Telvane"); }
@@ -31,6 +46,7 @@ public:
 
     // For the requests of clients, which run on its queue and only once it is active.
     OwnAdvertisements& advertisements();
+    std::shared_ptr<nearby::Sessions> sessions();
 
     KnownDevices knownDevices;
 
@@ -39,10 +55,12 @@ private:
 
     void onQueue(std::function<void(Parts&)> task);
     Parts& parts();
+    void tellPipeOfPairings();
 
     std::mutex mutex_;
     std::shared_ptr<Queue> queue_;  // from the activation on
     std::vector<Task> waiting_;
+    std::shared_ptr<SFBLEPipe> pipe_;  // once it was asked for
 
     std::unique_ptr<Parts> parts_;  // on that queue, while it is active
 };
