@@ -61,6 +61,8 @@ void keepNameAndLinks(AppRecord& app, const AppRecord& replaced) {
     if (app.urlSchemes.empty()) app.urlSchemes = replaced.urlSchemes;
     if (app.appLinkHosts.empty()) app.appLinkHosts = replaced.appLinkHosts;
     if (app.urlOverrides.empty()) app.urlOverrides = replaced.urlOverrides;
+    if (app.service.empty()) app.service = replaced.service;
+    app.needsScreen = app.needsScreen || replaced.needsScreen;
 }
 
 std::vector<AppRecord> systemAppRecords() {

@@ -33,9 +33,9 @@ struct DocumentRecord {
 };
 
 // The apps of a device: those that the system ships, and those in the device's Library/Apps.plist, an array in which
-// an app replaces a shipped one of its identifier, and keeps that one's name and links unless it names its own. Read
-// once in a program's life; never changes, so for any thread. Lists hold installed apps only, the device's own before
-// the shipped ones.
+// an app replaces a shipped one of its identifier, and keeps that one's name, links and place on the screen unless it
+// names its own. The file is read once in a program's life. An object never changes, so it is for any thread. Lists
+// hold installed apps only, the device's own before the shipped ones.
 class AppRegistry {
 public:
     AppRegistry();

@@ -33,11 +33,18 @@ struct SeenPage {
 
 std::vector<SeenPage> seenPages(const Screen& screen) {
     const std::vector<const Layer*> reachable = screen.reachable();
+    std::vector<const Layer*> layers;
+    for (const Layer& layer : screen.layers) layers.insert(layers.begin(), &layer);
+    // The layers of an opened notification are one sheet, which is read from its head on.
+    const auto isExpanded = [](const Layer* layer) { return layer->info.kind == LayerKind::expanded; };
+    const auto sheet = std::ranges::find_if(layers, isExpanded);
+    std::reverse(sheet, std::find_if_not(sheet, layers.end(), isExpanded));
+
     std::vector<SeenPage> pages;
-    for (const Layer& layer : screen.layers)
-        for (const Element& page : layer.scene.pages)
-            pages.push_back({layer, page, &page != layer.scene.top() || !std::ranges::count(reachable, &layer)});
-    return {pages.rbegin(), pages.rend()};
+    for (const Layer* layer : layers)
+        for (auto page = layer->scene.pages.rbegin(); page != layer->scene.pages.rend(); ++page)
+            pages.push_back({*layer, *page, &*page != layer->scene.top() || !std::ranges::count(reachable, layer)});
+    return pages;
 }
 
 std::string percentOf(const Element& element) {

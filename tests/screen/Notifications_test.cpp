@@ -130,6 +130,7 @@ TEST_F(UserNotes, EachOpeningHasAControllerOfItsOwnAndEndsInOneWay) {
         ASSERT_TRUE(screen.tap("Stay"));
         EXPECT_THAT(takeEvents(), ElementsAre("extension: received one", "extension: appeared",
                                               "extension: received two", "extension: response stay"));
+        EXPECT_THAT(screen.text(), testing::ContainsRegex("two.*This is extension.*Stay"));
         EXPECT_EQ(screen.look().layers.at(1).info.preferredHeight, 320);
 
         c.end();

@@ -111,8 +111,9 @@ std::string TestScreen::text() {
 bool TestScreen::shows(std::string_view textOrPage) { return screen::shows(look(), textOrPage); }
 
 std::string TestScreen::topPage() {
-    const Array pages = pagesOf(look());
-    return pages.empty() ? "" : pages[0].as<Dictionary>()->get("page", "");
+    for (const Value& page : pagesOf(look()))
+        if (std::string name = page.as<Dictionary>()->get("page", ""); name != "NotificationHead") return name;
+    return "";
 }
 
 screen::Element TestScreen::element(std::string_view outlet) {

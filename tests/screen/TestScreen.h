@@ -43,7 +43,7 @@ public:
     screen::Screen look();
     std::string text();  // as `device ui look` prints it
     bool shows(std::string_view textOrPage);
-    std::string topPage();  // its identifier; empty: there is none
+    std::string topPage();  // its identifier, of an opened notification the extension's; empty: there is none
     // The uppermost that is not hidden; without one, an element of no kind.
     screen::Element element(std::string_view outlet);
 

@@ -2,7 +2,6 @@
 
 import json
 import signal
-import subprocess
 import unittest
 from pathlib import Path
 
@@ -51,27 +50,32 @@ class HomeProcess(unittest.TestCase):
         with phone_with("com.velmar.conveyd", "com.velmar.notewaved") as phone:
             requester = Requester(phone)
             phone.run("device", "ui", "test", "nonsense", check=False)  # conveyd is up
+
+            def swipe_ends_it():
+                """A card cannot be dragged before it has risen."""
+                phone.run("device", "ui", "drag", "300", check=False)
+                return "drag invalidated" in requester.process.output()
+
             gone = ["activated", "deactivated", "invalidated"]
             ends = [("close", lambda: ui(phone, "tap", "Close"), gone, 5),
                     ("beside", lambda: ui(phone, "tap", "--beside"), gone, 1),
                     ("home", lambda: ui(phone, "home"), gone, 4),
-                    ("drag", lambda: ui(phone, "drag", "300"), gone, 19),
+                    ("drag", lambda: wait_for(swipe_ends_it), gone, 19),
                     ("handle", lambda: requester.send("invalidate", "handle"), ["activated"], 21),
                     ("off", lambda: phone.set_fact("screen", False), gone, 21),
                     ("lock", lambda: phone.tool("lock"), gone, 21),
                     ("dismiss", lambda: ui(phone, "dismiss"), gone, 21)]
             for count, (name, end, events, reason) in enumerate(ends, 1):
-                with self.subTest(name):
-                    ui(phone, "touch")
-                    requester.raise_card(name)
-                    self.assertIn("Card SpecimenCard, page Start\n", ui(phone, "look", "--wait", "Start"))
-                    phone.wait_for_log("SystemUI changed: 0x0 -> 0x8000", count)
-                    end()
-                    phone.wait_for_log("SystemUI changed: 0x8000 -> 0x0", count)
-                    requester.wait(f"{name} {events[-1]}")
-                    phone.wait_for_log("Dismissing with reason", count)
-                    self.assertEqual(requester.heard(name), events)
-                    self.assertEqual(phone.log().rpartition("Dismissing with reason ")[2].split()[0], str(reason))
+                ui(phone, "touch")
+                requester.raise_card(name)
+                self.assertIn("Card SpecimenCard, page Start\n", ui(phone, "look", "--wait", "Start"))
+                phone.wait_for_log("SystemUI changed: 0x0 -> 0x8000", count)
+                end()
+                phone.wait_for_log("SystemUI changed: 0x8000 -> 0x0", count)
+                requester.wait(f"{name} {events[-1]}")
+                phone.wait_for_log("Dismissing with reason", count)
+                self.assertEqual(requester.heard(name), events)
+                self.assertEqual(phone.log().rpartition("Dismissing with reason ")[2].split()[0], str(reason))
 
             requester.raise_card("unknown", "NoSuchCard")
             requester.wait("unknown invalidated: the program has no card NoSuchCard")
@@ -197,15 +201,8 @@ class HomeProcess(unittest.TestCase):
                 self.assertRaises(kondu.Failure, connection.call, "launchApplication", [1], {})
                 self.assertEqual(connection.call("isAlive"), [None])
 
-            page = BIN_DIR / "resources/bundles/specimen/Specimen/Start.json"
-            (phone.scratch / "broken").write_text('{"content": [{"kind": "teapot"}]}')
-            subprocess.run(["mount", "--bind", phone.scratch / "broken", page], check=True)
-            try:
-                requester.raise_card("broken")
-                requester.wait("broken invalidated")
-            finally:
-                subprocess.run(["umount", page], check=True)
-            self.assertRegex(requester.heard("broken")[-1], "Start.json.*teapot")
+            requester.raise_card("broken", "BrokenCard")
+            requester.wait('broken invalidated: Broken/Start.json: there is no kind "slider"')
 
             ui(phone, "tap", "Count")
             self.assertEqual((requester.heard("bystander"), phone.process(HOME)), (["activated"], home))
