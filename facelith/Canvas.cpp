@@ -6,6 +6,8 @@
 #include <QQmlContext>
 #include <QQmlEngine>
 #include <QQuickItem>
+#include <QQuickRenderControl>
+#include <QQuickRenderTarget>
 #include <QQuickWindow>
 #include <QScreen>
 #include <QSocketNotifier>
@@ -38,50 +40,62 @@ private:
     ScreenModel& model_;
 };
 
-}  // namespace
-
-struct Canvas::State {
-    State() {
+// The model and the QML that shows it. Make it before its window: a screen reader that looks at one before Qt Quick is
+// loaded never gets roles and names.
+struct Items {
+    Items() {
         engine.addImageProvider("drawings", new DrawingProvider);
         engine.rootContext()->setContextProperty("screenModel", &model);
     }
 
-    Result<std::unique_ptr<QQuickItem>> makeRoot() {
+    Result<std::unique_ptr<QQuickItem>> makeIn(QQuickWindow& window) {
         std::unique_ptr<QQuickItem> made(qobject_cast<QQuickItem*>(
             component.createWithInitialProperties({{"parent", QVariant::fromValue(window.contentItem())}})));
         if (!made) return posixError(posix::noSuchFile, component.errorString().trimmed().toStdString());
         return made;
     }
 
-    void resize(const Look& look, double scale) {
-        const QSize size = (QSizeF(look.size.width, look.size.height) * scale).toSize();
-        window.resize(size);
-        window.contentItem()->setSize(size);
-    }
-
     ScreenModel model;
     QQmlEngine engine;
-    // Before the window: a screen reader that looks at one before Qt Quick is loaded never gets roles and names.
     QQmlComponent component{&engine, QUrl::fromLocalFile((resourcesFolder() / "facelith/Root.qml").c_str())};
-    DeviceWindow window{model};
-    std::unique_ptr<QQuickItem> root;
-    screen::Size sizeOfLook;
 };
 
-Canvas::Canvas() : state_(std::make_unique<State>()) {}
+void resizeWindow(QQuickWindow& window, QSize size) {
+    window.resize(size);
+    window.contentItem()->setSize(size);
+}
 
-Canvas::~Canvas() = default;
+}  // namespace
 
-Result<Canvas::Picture> Canvas::drawPicture(const screen::Screen& screen, const Look& look, double scale) {
+struct PictureCanvas::State : Items {};
+
+PictureCanvas::PictureCanvas() : state_(std::make_unique<State>()) {}
+
+PictureCanvas::~PictureCanvas() = default;
+
+Result<PictureCanvas::Picture> PictureCanvas::draw(const screen::Screen& screen, const Look& look, double scale) {
     state_->model.show({}, {});
     state_->model.setLook(look);
     state_->model.show(screen, {});
-    state_->resize(look, scale);
-    const std::unique_ptr<QQuickItem> root = TRY(state_->makeRoot());
+
+    const QSizeF points(look.size.width, look.size.height);
+    QImage image((points * scale).toSize(), QImage::Format_RGB32);
+    image.setDevicePixelRatio(scale);
+    QQuickRenderTarget target = QQuickRenderTarget::fromPaintDevice(&image);
+    target.setDevicePixelRatio(scale);
+    QQuickRenderControl control;
+    QQuickWindow window(&control);
+    window.setColor(Qt::black);
+    window.setRenderTarget(target);
+    resizeWindow(window, points.toSize());
+
+    const std::unique_ptr<QQuickItem> root = TRY(state_->makeIn(window));
     QMetaObject::invokeMethod(root.get(), "settle");
+    control.polishItems();
+    control.sync();
+    control.render();
 
     Picture picture;
-    const QImage image = state_->window.grabWindow().convertToFormat(QImage::Format_RGB32);
     QBuffer png;
     if (!image.save(&png, "PNG", 70)) return posixError(posix::inputOutput, "Qt could not draw the screen");
     picture.png.assign(png.data().begin(), png.data().end());
@@ -92,27 +106,40 @@ Result<Canvas::Picture> Canvas::drawPicture(const screen::Screen& screen, const 
     return picture;
 }
 
-Result<void> Canvas::openWindow(const screen::Screen& screen, const Look& look, WindowInput input) {
+struct WindowCanvas::State : Items {
+    DeviceWindow window{model};
+    std::unique_ptr<QQuickItem> root;
+    screen::Size size;
+};
+
+WindowCanvas::WindowCanvas(const screen::Screen& screen, const Look& look, WindowInput input)
+    : state_(std::make_unique<State>()) {
     state_->model.input = std::move(input);
     state_->model.still = false;
     setLook(look);
-    state_->model.show(screen, {});
-    if (!state_->root) state_->root = TRY(state_->makeRoot());
+    update(screen, {});
+}
+
+WindowCanvas::~WindowCanvas() = default;
+
+Result<void> WindowCanvas::open() {
+    if (!state_->root) state_->root = TRY(state_->makeIn(state_->window));
     state_->window.show();
     state_->window.requestActivate();
     return {};
 }
 
-void Canvas::update(const screen::Screen& screen, const screen::ScreenChange& change) {
+void WindowCanvas::update(const screen::Screen& screen, const screen::ScreenChange& change) {
     state_->model.show(screen, change);
 }
 
-void Canvas::setLook(const Look& look) {
+void WindowCanvas::setLook(const Look& look) {
     state_->model.setLook(look);
     state_->window.setTitle(QString::fromStdString(look.deviceName));
-    if (std::exchange(state_->sizeOfLook, look.size) == look.size) return;
-    const QSizeF room = QSizeF(state_->window.screen()->availableSize()) * 0.95;
-    state_->resize(look, std::min({1.0, room.width() / look.size.width, room.height() / look.size.height}));
+    if (std::exchange(state_->size, look.size) == look.size) return;
+    const QSizeF points(look.size.width, look.size.height),
+        room = QSizeF(state_->window.screen()->availableSize()) * 0.95;
+    resizeWindow(state_->window, points.scaled(points.boundedTo(room), Qt::KeepAspectRatio).toSize());
 }
 
 void startQt(UseDisplay display) {

@@ -5,28 +5,39 @@
 
 class MainLoop;
 
-// What the user does in a window.
-struct WindowInput {
-    std::function<void(screen::LayerNumber, screen::Action)> acted;
-    Task pressedHome, touched, closed;
-};
+// The two ways in which Qt Quick draws a screen. They belong to Qt's thread.
 
-// Draws a screen with Qt Quick: in a window, or as pictures. Belongs to Qt's thread.
-class Canvas {
+// Draws pictures, with every animation at its end.
+class PictureCanvas {
 public:
     struct Picture {
         Bytes png;
         std::vector<std::string> flaws;  // a text that is cut or overlaps, a button off the screen or without a name
     };
 
-    Canvas();
-    ~Canvas();
+    PictureCanvas();
+    ~PictureCanvas();
 
-    // With every animation at its end.
-    Result<Picture> drawPicture(const screen::Screen& screen, const Look& look, double scale);
+    Result<Picture> draw(const screen::Screen& screen, const Look& look, double scale);
 
-    // From then on this canvas draws no pictures.
-    Result<void> openWindow(const screen::Screen& screen, const Look& look, WindowInput input);
+private:
+    struct State;
+    const std::unique_ptr<State> state_;
+};
+
+// What the user does in a window.
+struct WindowInput {
+    std::function<void(screen::LayerNumber, screen::Action)> acted;
+    Task pressedHome, touched, closed;
+};
+
+// An ordinary window, named after the device.
+class WindowCanvas {
+public:
+    WindowCanvas(const screen::Screen& screen, const Look& look, WindowInput input);
+    ~WindowCanvas();
+
+    Result<void> open();  // also again, after the user has closed it
     void update(const screen::Screen& screen, const screen::ScreenChange& change);
     void setLook(const Look& look);
 
@@ -35,7 +46,7 @@ private:
     const std::unique_ptr<State> state_;
 };
 
-// Qt's application, once and before any canvas. It uses the display where there is one and `display` allows it.
+// Qt's application, once and before any canvas.
 enum class UseDisplay { never, ifThereIsOne };
 void startQt(UseDisplay display);
 // Starts Qt, and runs its events and the main queue for ever.

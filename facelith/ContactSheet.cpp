@@ -31,7 +31,7 @@ std::vector<Variant> variants() {
 constexpr QSize rowSize(4 * 400 + 320 + 820 + 7 * sheetGap, 820 + captionHeight + sheetGap);
 
 // Also answers whether it is flawless.
-Result<std::pair<QImage, bool>> drawRow(Canvas& canvas, const Path& file) {
+Result<std::pair<QImage, bool>> drawRow(PictureCanvas& canvas, const Path& file) {
     const auto saved = recordFields::decode<screen::Screen>(TRY(plist::readDictionary(TRY(readFile(file)))));
     QImage row(rowSize, QImage::Format_RGB32);
     row.fill(QColor(0xe4e5e8));
@@ -45,7 +45,7 @@ Result<std::pair<QImage, bool>> drawRow(Canvas& canvas, const Path& file) {
     for (Variant& variant : variants()) {
         variant.look.deviceName = "Phone";
         variant.look.time = "10:30";
-        const Canvas::Picture picture = TRY(canvas.drawPicture(saved, variant.look, 1));
+        const PictureCanvas::Picture picture = TRY(canvas.draw(saved, variant.look, 1));
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         painter.drawText(corner - QPoint(0, 8), QString("%1, %2").arg(file.stem().c_str(), variant.name));
         painter.drawImage(corner, QImage::fromData(picture.png.data(), static_cast<int>(picture.png.size())));
@@ -64,7 +64,7 @@ Result<void> savePNG(const QImage& image, const Path& file) {
 }
 
 Result<bool> drawSheet(const Path& sheetFile, const std::vector<Path>& screens) {
-    Canvas canvas;
+    PictureCanvas canvas;
     QImage sheet(rowSize.width(), rowSize.height() * static_cast<int>(screens.size()), QImage::Format_RGB32);
     bool allFlawless = true;
     int y = 0;

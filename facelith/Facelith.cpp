@@ -65,8 +65,7 @@ private:
 
     void serve() {
         for (const auto& reply : std::exchange(waitingForPicture_, {})) {
-            Result<Canvas::Picture> picture =
-                Canvas().drawPicture(viewer_->screen(), Look::ofThisDevice(), pictureScale);
+            auto picture = PictureCanvas().draw(viewer_->screen(), Look::ofThisDevice(), pictureScale);
             reply(picture ? std::move(picture->png) : Bytes(), picture.error());
         }
         const bool isEmpty = viewer_->screen().layers.empty();
@@ -78,20 +77,21 @@ private:
     }
 
     void openWindow() {
-        if (!window_) {
-            window_ = std::make_unique<Canvas>();
-            for (const FactInfo* fact : Look::facts())
-                lookFacts_.push_back(
-                    Facts().observe(*fact, queue_, [this] { window_->setLook(Look::ofThisDevice()); }));
-        }
+        if (!window_) makeWindow();
+        if (const Error error = window_->open().error())
+            facelith_log.error("Cannot open the window: %{public}@", error);
+    }
+
+    void makeWindow() {
         const WindowInput input{
             .acted = [this](auto layer, auto action) { post([=, this] { viewer_->act(layer, action); }); },
             .pressedHome = [this] { post([this] { viewer_->pressHomeButton(); }); },
             .touched = [this] { post([this] { viewer_->touch(); }); },
             .closed = [this] { post([this] { viewer_->closeWindow(); }); },
         };
-        if (const Error error = window_->openWindow(viewer_->screen(), Look::ofThisDevice(), input).error())
-            facelith_log.error("Cannot open the window: %{public}@", error);
+        window_ = std::make_unique<WindowCanvas>(viewer_->screen(), Look::ofThisDevice(), input);
+        for (const FactInfo* fact : Look::facts())
+            lookFacts_.push_back(Facts().observe(*fact, queue_, [this] { window_->setLook(Look::ofThisDevice()); }));
     }
 
     // Qt's events come on this thread, but not as tasks of the queue.
@@ -116,7 +116,7 @@ private:
     std::unique_ptr<ScreenViewer> viewer_;
     bool knowsScreen_ = false, wantsWindow_ = false;
     std::vector<kondu::Reply<Bytes, Error>> waitingForPicture_;
-    std::unique_ptr<Canvas> window_;
+    std::unique_ptr<WindowCanvas> window_;
     std::vector<Subscription> lookFacts_;
     Subscription busy_;
     Timer idle_{queue_, [this] { end(); }};

@@ -38,13 +38,14 @@ ScreenModel::Place ScreenModel::placeOf(screen::LayerKind layer, const screen::E
 }
 
 ElementModel::Hints ScreenModel::hintsFor(screen::LayerNumber layer, const screen::ScreenChange& change) const {
-    const bool slides = !look_["lessMotion"].toBool();
+    const auto isShown = [&](const screen::Change& each) {
+        const bool slides = each.property.ends_with("Margin") || each.property == "translation";
+        return each.animation && !(slides && look_["lessMotion"].toBool());
+    };
     ElementModel::Hints hints;
     for (const auto& [number, update] : change.updates)
         for (const screen::Change& each : update.changes)
-            if (number == layer && each.animation)
-                if (slides || (each.property != "bottomMargin" && each.property != "translation"))
-                    hints.push_back(&each);
+            if (number == layer && isShown(each)) hints.push_back(&each);
     return hints;
 }
 

@@ -38,5 +38,6 @@ Rectangle {
         width: parent.width
         heightMax: Theme.look.height / 2
         padding: 2 * Theme.step
+        isBanner: true
     }
 }

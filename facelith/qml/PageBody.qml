@@ -11,6 +11,7 @@ Item {
     property real topPadding: padding
     property real bottomPadding: padding
     property bool takesFocus: true
+    property bool isBanner: false // it takes the focus away from nothing
 
     readonly property string style: page.p.style ?? "card"
     readonly property var content: section("content")
@@ -69,6 +70,7 @@ Item {
         section: body.content
         spacing: body.style === "alert" ? Theme.step : 2 * Theme.step
         inset: body.padding
+        keptClear: body.hasCross ? Math.max(0, Theme.hitSize + 4 - y) : 0
         topPadding: Theme.step
         bottomPadding: Theme.step
     }

@@ -11,7 +11,7 @@ TextEdit {
         if (range.color)
             format.color = Theme.color(range.color, color);
         if (range.points)
-            format.pixels = range.points * Theme.textScale;
+            format.pixels = Theme.pixels(range.points);
         return format;
     })
 

@@ -33,7 +33,7 @@ Item {
     // The field has the focus, else the first button of the topmost page. It stays where the user has put it.
     function placeFocus() {
         const all = controls();
-        const buttons = all.filter(item => item.takesFirstFocus);
+        const buttons = all.filter(item => item.takesFirstFocus && !item.body.isBanner);
         const topPage = buttons[buttons.length - 1]?.body;
         const first = all.find(item => field && item.element === field)
             ?? buttons.find(item => item.body === topPage && item.preferred)
@@ -42,6 +42,12 @@ Item {
             first.forceActiveFocus();
         lastField = field;
         lastTop = first;
+    }
+
+    // The topmost page's way out; a banner's only where there is no other.
+    function cancel() {
+        const ways = controls().filter(item => item.cancels).reverse();
+        (ways.find(item => !item.body.isBanner) ?? ways[0])?.press();
     }
 
     Component.onCompleted: Qt.callLater(placeFocus)
@@ -59,7 +65,7 @@ Item {
         else if (event.key === Qt.Key_F1)
             screen.pressHomeButton();
         else if (event.key === Qt.Key_Escape)
-            controls().reverse().find(item => item.cancels)?.press();
+            cancel();
         else if (field && event.key === Qt.Key_Backspace)
             screen.act(field, "backspace");
         else if (field && event.matches(StandardKey.Paste))

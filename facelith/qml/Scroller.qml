@@ -8,6 +8,7 @@ Item {
     property var section
     property real spacing
     property real inset // at the sides
+    property real keptClear // at the top, of what is scrolled there
     property real topPadding
     property real bottomPadding
     readonly property real naturalHeight: column.height > 0 ? column.height + topPadding + bottomPadding : 0
@@ -17,7 +18,7 @@ Item {
 
     function reveal(item) {
         const top = item.mapToItem(view.contentItem, 0, 0).y;
-        const wanted = Math.min(top - Theme.step, Math.max(view.contentY, top + item.height + Theme.step - height));
+        const wanted = Math.min(top - keptClear - Theme.step, Math.max(view.contentY, top + item.height + Theme.step - height));
         view.contentY = Math.max(0, Math.min(wanted, naturalHeight - height));
     }
 
@@ -27,37 +28,47 @@ Item {
 
     onSectionChanged: view.contentY = 0
 
-    Flickable {
-        id: view
+    Item {
+        id: opening
 
-        anchors.fill: parent
-        contentHeight: scroller.naturalHeight
-        interactive: scroller.scrolls
+        y: Math.max(0, Math.min(scroller.keptClear, 2 * view.contentY))
+        width: scroller.width
+        height: scroller.height - y
         clip: scroller.scrolls
-        boundsBehavior: Flickable.StopAtBounds
 
-        Column {
-            id: column
+        Flickable {
+            id: view
 
-            x: scroller.inset
-            y: scroller.topPadding
-            width: view.width - 2 * scroller.inset
-            spacing: scroller.spacing
+            y: -opening.y
+            width: scroller.width
+            height: scroller.height
+            contentHeight: scroller.naturalHeight
+            interactive: scroller.scrolls
+            boundsBehavior: Flickable.StopAtBounds
 
-            Repeater {
-                id: elements
-                model: scroller.section?.items ?? []
-                Element {
-                    width: column.width
-                    body: scroller.body
-                    place: scroller.section?.kind ?? ""
+            Column {
+                id: column
+
+                x: scroller.inset
+                y: scroller.topPadding
+                width: view.width - 2 * scroller.inset
+                spacing: scroller.spacing
+
+                Repeater {
+                    id: elements
+                    model: scroller.section?.items ?? []
+                    Element {
+                        width: column.width
+                        body: scroller.body
+                        place: scroller.section?.kind ?? ""
+                    }
                 }
             }
         }
-    }
 
-    ScrollMark {
-        view: view
-        anchors.rightMargin: Theme.step
+        ScrollMark {
+            view: view
+            anchors.rightMargin: Theme.step
+        }
     }
 }

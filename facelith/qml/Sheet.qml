@@ -53,12 +53,8 @@ Item {
     Rectangle {
         id: panel
 
-        // The owner counts on a whole digit pad; one that is lower, or not there, leaves the difference.
-        readonly property real lift: {
-            const counted = sheet.p.keyboardMargin ?? 0;
-            const margin = (sheet.p.bottomMargin ?? Theme.step) - counted;
-            return margin + (sheet.p.keyboardMargin === undefined ? 1 : counted / Theme.fullPadHeight) * sheet.keyboardHeight;
-        }
+        // The owner's sum, with the digit pad as high as it is drawn.
+        readonly property real lift: (sheet.p.bottomMargin ?? Theme.step) - (sheet.p.keyboardMargin ?? 0) + sheet.keyboardHeight
         readonly property real rest: {
             if (sheet.isFull)
                 return 0;

@@ -50,7 +50,7 @@ Kind {
         color: Theme.color(kind.p.color, Theme.hasStyle(kind.p, "quiet") ? Theme.quiet : Theme.text)
         horizontalAlignment: Theme.hasStyle(kind.p, "leading") ? Text.AlignLeft : Text.AlignHCenter
         lineHeight: kind.element.kind === "title" ? 1 : 1.1
-        font.pixelSize: kind.p.font ? kind.p.font.points * Theme.textScale : kind.size
+        font.pixelSize: kind.p.font ? Theme.pixels(kind.p.font.points) : kind.size
         font.weight: kind.p.font?.bold ? Font.DemiBold : kind.weight
         font.italic: !!kind.p.font?.italic
         onTextChanged: kind.balance()

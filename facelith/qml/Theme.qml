@@ -72,6 +72,11 @@ QtObject {
         return colors.hasOwnProperty(role) ? colors[role] : otherwise;
     }
 
+    // Large type grows as titles do.
+    function pixels(points) {
+        return Math.round(points * (points >= 26 ? titleScale : textScale));
+    }
+
     function tileColor(name) {
         let sum = 0;
         for (let index = 0; index < name.length; ++index)

@@ -4,6 +4,7 @@
 #include "Cardstage/kit/StartPage.h"
 #include "notewaved/Notewaved.h"
 #include "platform/keystore/SoftServices.h"
+#include "platform/log/LogControl.h"
 #include "platform/notices/DistributedCenter.h"
 #include "platform/plinthos/HomeFacts.h"
 #include "platform/plinthos/HomeUserAlerts.h"
@@ -305,6 +306,13 @@ TEST_F(OpenCards, TheAlertEndsAndTheCompletionRunsWhateverWasDropped) {
         EXPECT_TRUE(alert->hasEnded());
         EXPECT_TRUE(card.expired());
     }
+}
+
+TEST_F(OpenCards, APublicLogShowsTheUserInfoWithoutItsSecrets) {
+    program.run([] { (void)LogControl("?.*:level=chatty,.*:flags=public"); });
+    screen.raise({"open", "Open"}, {{"name", "Kitchen"}, {"activationCode", "planted"}});
+    EXPECT_THAT(phone.log->text(),
+                AllOf(HasSubstr("Main configuration: "), HasSubstr("Kitchen"), Not(HasSubstr("planted"))));
 }
 
 TEST_F(OpenCards, AMissingPageEndsOnlyThatAlert) {

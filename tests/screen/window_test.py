@@ -1,6 +1,8 @@
 """facelith from outside: a real window under Xvfb, what a screen reader finds in it, and pictures."""
 
+import ctypes
 import os
+import plistlib
 import re
 import signal
 import struct
@@ -10,11 +12,22 @@ import tempfile
 import unittest
 from pathlib import Path
 
-from device import LIMIT, Device, wait_for
+from device import BIN_DIR, LIMIT, Device, wait_for
 
 ROOT = Path(__file__).resolve().parents[2]
 PROGRAMS = ["com.velmar.device", "com.velmar.plinthos", "com.velmar.facelith", "com.velmar.specimen", "com.velmar.notewaved"]
 FIRST_BUTTON = 200, 763
+
+
+def close_window(display_name, window):
+    """As a window manager does for its close button."""
+    x11, long = ctypes.CDLL("libX11.so.6"), ctypes.c_long
+    x11.XOpenDisplay.restype = long
+    display = long(x11.XOpenDisplay(display_name.encode()))
+    protocols, delete = (x11.XInternAtom(display, name, 0) for name in (b"WM_PROTOCOLS", b"WM_DELETE_WINDOW"))
+    client_message = (long * 24)(33, 0, 0, display.value, window, protocols, 32, delete)
+    x11.XSendEvent(display, long(window), 0, long(0), client_message)
+    x11.XCloseDisplay(display)
 
 
 class ScreenTest(unittest.TestCase):
@@ -98,7 +111,7 @@ class WindowTest(ScreenTest):
         wait_for(lambda: not self.phone.process("com.velmar.facelith"), "the end of the renderer")
         self.assertFalse(self.find_window())
 
-    def test_a_swipe_and_a_click_beside(self):
+    def test_a_swipe_a_click_beside_and_closing_the_window(self):
         self.start_device(DISPLAY=self.start_display())
         self.phone.set_fact("less-motion", True)
         for reason, gesture in (19, [(200, 500), "mousedown", (200, 600), (200, 800), "mouseup"]), (1, [(200, 100), "click"]):
@@ -109,6 +122,13 @@ class WindowTest(ScreenTest):
                        for word in ([step, 1] if isinstance(step, str) else ["mousemove", "--window", self.window, *step])]
             self.repeat_until_logged(f"Dismissing with reason {reason}", *command)
             wait_for(lambda: "Card" not in self.phone.tool("ui", "look"), "the card's end")
+
+        self.show_card()
+        self.focus_window()
+        close_window(self.phone.environment["DISPLAY"], int(self.window))
+        self.phone.wait_for_log("Dismissing with reason 21")
+        self.show_card()
+        self.focus_window()
 
 
 class ScreenReaderTest(ScreenTest):
@@ -176,6 +196,26 @@ class PictureTest(ScreenTest):
 
 
 class QmlTest(unittest.TestCase):
+    def test_the_contact_sheet_finds_flaws(self):
+        numbers = iter(range(1, 100))
+
+        def element(kind, *children, **properties):
+            return {"id": next(numbers), "kind": kind, "properties": properties, "children": children}
+
+        page = element("page",
+                       element("content", element("overlay", element("text", text="One"), element("text", text="Two")),
+                               element("image", name="Unicorn"), element("slider")),
+                       element("buttons", element("button"), *(element("button", text=f"B{index}") for index in range(6))))
+        folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        (folder / "Bad.plist").write_bytes(plistlib.dumps({"layers": [{"info": {"number": 1, "kind": 1}, "scene": {"pages": [page]}}]}))
+        done = subprocess.run([BIN_DIR / "facelith", folder / "sheet.png", folder / "Bad.plist"], capture_output=True, text=True,
+                              env={**os.environ, "ASAN_OPTIONS": "detect_leaks=0"})
+        self.assertEqual(done.returncode, 1)
+        for flaw in ('light: "One" and "Two" overlap', "light: a button has no name", 'light: there is no drawing for "Unicorn"',
+                     'light: nothing draws the kind "slider"', 'turned: the button "B5" is off the screen'):
+            self.assertIn(flaw, done.stdout)
+        self.assertNotIn('light: the button', done.stdout)
+
     def test_all_text_is_plain(self):
         """Qt would fetch a picture that stands as markup in a peer's name."""
         for file in (ROOT / "facelith/qml").glob("*.qml"):
