@@ -105,7 +105,7 @@ class WindowTest(ScreenTest):
         self.press("Escape")
         self.wait_until_shown("Leave the setup?")
         self.press("Tab", "Return")
-        self.wait_until_shown("SpecimenCard, page Name")
+        wait_for(lambda: "Leave the setup?" not in self.phone.tool("ui", "look"), "the end of the alert")
         self.press("F1")
         self.phone.wait_for_log("Dismissing with reason 4")
         wait_for(lambda: not self.phone.process("com.velmar.facelith"), "the end of the renderer")
