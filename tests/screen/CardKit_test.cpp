@@ -408,7 +408,7 @@ TEST_F(CardKit, TheHomeProcessShowsItsOwnPages) {
     *screen.perform([number = screen.notifications()[0].get("number", 0u)](auto& home, auto done) {
         home.openNotification(number, done);
     });
-    reach("NotificationActions", "opened");
+    reach("Plain", "opened");
     *screen.tap("Close");
     *screen.tap("Clear");
 
