@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr int ejectRoundsMax = 16;  // somebody may mount the volumes again and again
+
 // As the mount table would spell it.
 Path mountPointOf(const SFNode& node) {
     const Path path = Path(createPosixPathFromURL(node.mountPoint).value_or("")).lexically_normal();
@@ -64,7 +66,7 @@ void SDNetworkEjecter::ejectMountPoints(std::vector<Path> mountPoints) {
 }
 
 void SDNetworkEjecter::ejectNext() {
-    if (remaining_.empty()) return notifyClientAboutEject(firstFailure_);
+    if (remaining_.empty()) return ejectUncovered();
     const auto table = MountTable::current();
     const auto volumes = table->volumes();
     if (!volumes) return ejected(failed);
@@ -73,6 +75,14 @@ void SDNetworkEjecter::ejectNext() {
     if (volume->remountURL.empty()) return ejected(failed);
     table->unmount(*volume, Program::current().mainQueue,
                    lifetime_.guard([this](const Error& error) { ejected(error.code); }));
+}
+
+// The volumes that have gone may have hidden further ones of the same server.
+void SDNetworkEjecter::ejectUncovered() {
+    if (firstFailure_ != succeeded || !SFNodeIsServer(*node_)) return notifyClientAboutEject(firstFailure_);
+    std::vector<Path> uncovered = mountPointsOfServer();
+    if (uncovered.empty()) return notifyClientAboutEject(succeeded);
+    ++rounds_ < ejectRoundsMax ? ejectMountPoints(std::move(uncovered)) : notifyClientAboutEject(posix::busy);
 }
 
 void SDNetworkEjecter::ejected(std::int64_t status) {

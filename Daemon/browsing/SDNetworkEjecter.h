@@ -18,11 +18,12 @@ private:
     std::vector<Path> mountPointsOfServer() const;
     void ejectMountPoints(std::vector<Path> mountPoints);
     void ejectNext();
+    void ejectUncovered();
     void ejected(std::int64_t status);
     void notifyClientAboutEject(std::int64_t status);
 
     std::vector<Path> remaining_;  // the last is next
-    int ejectedCount_ = 0;
+    int ejectedCount_ = 0, rounds_ = 0;
     std::int64_t firstFailure_ = succeeded;
     Lifetime lifetime_;
 };

@@ -1,6 +1,5 @@
 #include "platform/mounts/Unmounting.h"
 
-#include <fcntl.h>
 #include <sys/mount.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -41,9 +40,9 @@ Error Unmounting::unmount() {
 
 // Both programs have one status for all failures. Only their last word tells that the volume is in use.
 Error Unmounting::runHelper(const Path& program, std::vector<std::string> arguments) {
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC) != 0) return errnoError(errno);
-    Descriptor complaints(ends[0]), helpersEnd(ends[1]);
+    Result<launch::Pipe> pipe = launch::makePipe();
+    if (!pipe) return pipe.error();
+    auto& [complaints, helpersEnd] = *pipe;
     const Result<int> process = launch::spawnProcess({.program = program,
                                                       .arguments = std::move(arguments),
                                                       .settings = {{"LC_ALL", "C"}},

@@ -157,6 +157,26 @@ class Mounts(BrowsingTest):
             self.assertRegex(str(self.eject("tester.local", weak)), r"\(1, 'Could not eject .*: you may not unmount it\.")
         self.assertEqual(self.eject("attic"), (0, "Ejected Attic (1 volume).\n"))
 
+    def test_a_host_with_two_names_is_ejected_by_either(self):
+        names = {"Loft": "_smb._tcp", "Loft disks": "_netdisk._tcp"}
+        for name, kind in names.items():
+            self.publish(name, kind, 445)
+        browse = self.browse()
+        browse.wait_for_output("is here", 2)
+        for name in sorted([*names] * 2):  # the host goes by the one that was resolved last
+            volume = self.mount("loft", "tester.local:/music")
+            self.assertEqual(self.eject(name)[0], 0, name)
+            self.assertFalse(is_mounted(volume))
+
+    def test_volumes_that_hide_each_other_all_go(self):
+        below = self.mount("stack", "https://dav.example/a", "tmpfs")
+        self.mount("stack/inner", "https://dav.example/b", "tmpfs")
+        self.mount("stack", "https://dav.example/c", "tmpfs")
+        with Device(programs=PROGRAMS, prefix=["setpriv", "--bounding-set=-sys_admin"]) as weak:
+            self.assertEqual(self.eject("dav.example", weak), (1, "Could not eject dav.example: you may not unmount it.\n"))
+        self.assertEqual(self.eject("dav.example"), (0, "Ejected dav.example (3 volumes).\n"))
+        self.assertFalse(is_mounted(below))
+
     def test_a_live_volume_is_ejected(self):
         volume, server = self.folder / "live", self.folder / "server"
         volume.mkdir()

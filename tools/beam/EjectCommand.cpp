@@ -1,5 +1,7 @@
 #include "tools/beam/EjectCommand.h"
 
+#include <algorithm>
+
 #include "platform/log/Log.h"
 #include "platform/queues/Program.h"
 #include "platform/urls/Urls.h"
@@ -30,11 +32,23 @@ private:
         if (operation_) return;
         for (const SFNodeRef& node : servers_.children)
             if (SFNodeIsMounted(*node) && isMeant(*node)) return eject(node);
+        if (const SFNodeRef node = mountedUnderAnotherName()) return eject(node);
         if (servers_.hasSettled()) end(name_ + " is not mounted.", cli::failureStatus);
     }
 
     bool isMeant(const SFNode& node) const {
         return equalIgnoringCase(node.displayName, name_) || equalIgnoringCase(hostOfURL(node.url), name_);
+    }
+
+    // A host may announce several names, and its volumes go by only one of them.
+    SFNodeRef mountedUnderAnotherName() const {
+        const SFNodeList& nodes = servers_.children;
+        const auto named = std::ranges::find_if(nodes, [this](const SFNodeRef& node) { return isMeant(*node); });
+        const std::string host =
+            named == nodes.end() ? "" : hostOfURL(servers_.addresses.addressOf(**named).value_or(""));
+        for (const SFNodeRef& node : nodes)
+            if (SFNodeIsMounted(*node) && !host.empty() && hostOfURL(node->url) == host) return node;
+        return nullptr;
     }
 
     void eject(const SFNodeRef& node) {
