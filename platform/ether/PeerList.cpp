@@ -26,7 +26,7 @@ PeerList PeerList::read(const Device& device) {
 }
 
 void PeerList::keepOwnAndPaired(const Device& device) {
-    const Facts facts(device);
+    const Facts facts = Facts(device).snapshot();
     const DeviceInfo self{.account = facts.get(facts::accountName), .accountID = facts.get(facts::accountIdentifier)};
     for (KnownPeer& peer : peers) peer.own = self.sharesAccountWith(peer.info);
     std::erase_if(peers, [](const KnownPeer& peer) { return !peer.own && !peer.paired; });

@@ -45,7 +45,7 @@ std::string QDNDevice::description() const {
 }
 
 std::optional<QDNAccount> QDNAccount::current() {
-    const Facts facts;
+    const Facts facts = Facts().snapshot();
     const std::string name = facts.get(facts::accountName);
     if (name.empty()) return std::nullopt;
     return QDNAccount{name, ether::addressesOf(facts)};

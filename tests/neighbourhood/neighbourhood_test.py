@@ -40,15 +40,6 @@ class Neighbourhood(unittest.TestCase):
         wait_for((self.folder / "socket").exists, "etherd")
         return self.stack.enter_context(ether.Line(self.folder, device))
 
-    def etherd(self):
-        def found():
-            for process in Path("/proc").glob("[0-9]*"):
-                with contextlib.suppress(OSError):
-                    if (process / "cmdline").read_bytes().endswith(bytes(self.folder) + b"\0"):
-                        return int(process.name)
-
-        return wait_for(found, "etherd")
-
     def resident_mib(self, process):
         return int(re.search(r"VmRSS:\s*(\d+)", Path(f"/proc/{process}/status").read_text())[1]) / 1024
 
@@ -65,7 +56,7 @@ class Neighbourhood(unittest.TestCase):
             wait_for(lambda: waiting.execute("SELECT count(*) FROM payloads").fetchone() == (101,), "all in etherd")
             waiting.close()
             self.assertEqual([file for file in stored_files() if b"planted-secret" in file.read_bytes()], [])
-            os.kill(self.etherd(), signal.SIGKILL)
+            os.kill(ether.process(self.folder), signal.SIGKILL)
             phone.signal("com.velmar.courierd", signal.SIGKILL)
 
         check_waiting(self, phone, desk, crash_everything)
@@ -133,7 +124,7 @@ class Neighbourhood(unittest.TestCase):
             wait_for(lambda: f"from Python: type 7 {text} " in desk.output(), text)
 
         is_served("hello")
-        etherd = self.etherd()
+        etherd = ether.process(self.folder)
         self.send_nonsense(10_000)
         is_served("after the nonsense")
 

@@ -5,11 +5,13 @@
         line.expect(DIRECTORY, 8)["layout"]
 """
 
+import contextlib
 import socket
 import struct
 from pathlib import Path
 
 import kondu
+from device import wait_for
 
 LINE, DIRECTORY, TAP, AIR, LINK, MESSAGES = range(6)
 HELLO, WELCOME = 1, 2
@@ -18,6 +20,18 @@ HELLO, WELCOME = 1, 2
 def frame(service, number, fields=None, channel=1):
     content = struct.pack("<BBI", service, number, channel) + (kondu.encode(fields) if fields else b"")
     return struct.pack("<I", len(content)) + content
+
+
+def process(folder):
+    """The number of the etherd of that folder."""
+
+    def found():
+        for entry in Path("/proc").glob("[0-9]*"):
+            with contextlib.suppress(OSError):
+                if (entry / "cmdline").read_bytes().endswith(bytes(folder / "state") + b"\0" + bytes(folder) + b"\0"):
+                    return int(entry.name)
+
+    return wait_for(found, "etherd")
 
 
 def connect(folder):
