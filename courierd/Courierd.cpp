@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/ether/ProgramLine.h"
 #include "platform/kondu/LauncherLine.h"
 #include "platform/launch/LaunchEvents.h"
 #include "platform/queues/Program.h"
@@ -66,6 +67,7 @@ void Courierd::reconsider() {
 
 void startCourierd() {
     Program& program = Program::current();
+    program.publish<ether::ProgramLine>(std::make_shared<ether::ProgramLine>(std::nullopt, program.mainQueue));
     program.publish<Courierd>(std::make_shared<Courierd>(program.mainQueue, program.device, allParts()));
 }
 

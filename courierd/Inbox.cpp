@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/ether/CourierMessages.h"
-
 namespace courierd {
 
 namespace messages = ether::messages;
@@ -18,7 +16,8 @@ Inbox::Inbox(Mailroom& mailroom, Outbox& outbox, IsGiven isGiven)
       spool_(*mailroom.spool),
       outbox_(outbox),
       isGiven_(std::move(isGiven)),
-      reconnection_(mailroom.context.queue, [this] { connect(); }) {
+      reconnection_(mailroom.context.queue, [this] { connect(); }),
+ tidying_(mailroom.context.queue, [this] { neighbourhood_->send(std::exchange(released_, {})); }) {
     connect();
 }
 
@@ -49,10 +48,9 @@ void Inbox::heard(const ether::Frame& frame) {
             neighbourhood_->send(messages::NoRoom{envelope.from, envelope.key});
     } else if (const auto released = frame.as<messages::Release>()) {
         const Letter* held = findHeld(released->from, released->key);
-        if (!held || release(*held))
-            neighbourhood_->send(messages::Released{released->from, released->key});
-        else
-            reconnection_.arm(pauseAfterDiskFailure);
+        if (held && !release(*held)) return reconnection_.arm(pauseAfterDiskFailure);
+        released_.releases.push_back(*released);
+        if (!tidying_.armed()) tidying_.arm(tidyingDelay);
     } else if (const auto discarded = frame.as<messages::Discard>()) {
         if (const Letter* held = findHeld(discarded->from, discarded->key))
             mailroom_.commit({.removed = {held->serial}});

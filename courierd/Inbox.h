@@ -1,6 +1,7 @@
 #pragma once
 
 #include "courierd/Outbox.h"
+#include "platform/ether/CourierMessages.h"
 
 namespace courierd {
 
@@ -30,7 +31,8 @@ private:
     const IsGiven isGiven_;
     // Refused on this channel. So that the order holds they stay refused, until a new channel begins with the first.
     std::set<Lane> full_;
-    Timer reconnection_;
+    ether::messages::Released released_;
+    Timer reconnection_, tidying_;
     std::optional<ether::Client> neighbourhood_;
 };
 

@@ -7,6 +7,9 @@
 
 namespace courierd {
 
+// What only lets the other side forget something is gathered for so long, and said at once.
+inline constexpr Duration tidyingDelay = 20ms;
+
 // The one spool of outbox and inbox, so that a letter leaves one and its report or receipt enters the other at once.
 // An outgoing letter has no `from`; an incoming one no `to`; a report or a receipt for a program neither.
 class Mailroom {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/qdn/QDNMessage.h"
+#include "platform/kondu/LauncherLine.h"
 #include "platform/qdn/Topics.h"
 
 namespace courierd {
@@ -13,14 +13,18 @@ using ether::Letter;
 // One program's connection. It touches only the topics of that program's entitlement.
 class Messages::Session final : public qdn::CourierMessages {
 public:
-    Session(Messages& owner, Handout::ProgramNumber program, kondu::Peer peer)
-        : owner_(owner), program_(program), peer_(std::move(peer)) {}
+    Session(Messages& owner, Handout::ProgramNumber program, kondu::Connection& connection)
+        : owner_(owner),
+          program_(program),
+          peer_(connection.peer()),
+          client_(connection.remote<qdn::CourierMessagesClient>()),
+          confirming_(connection.queue(), [this] { confirm(); }) {}
 
-    void greet(qdn::Greeting greeting, kondu::Reply<Error> reply) override {
+    void greet(qdn::Greeting greeting) override {
         for (const qdn::Deed& deed : greeting.deeds) follow(deed);
         owner_.handout_.greeted(program_, greeting.claimed);
         serve(std::move(greeting.topics));
-        reply({});
+        client_->handled(1);
     }
 
     void serve(std::vector<std::string> topics) override {
@@ -29,19 +33,35 @@ public:
         owner_.proceed();
     }
 
-    void post(qdn::Posting posting, kondu::Reply<Error> reply) override {
-        if (!isProper(posting)) return reply(QDNSendError(ether::Outcome::refused));
-        owner_.handout_.claim(program_, posting.envelopes.front().key);
-        reply(owner_.outbox_.post(posting) ? Error() : QDNSendError(ether::Outcome::notStored));
+    void post(qdn::Posting posting) override {
+        const std::string key = posting.envelopes.empty() ? "" : posting.envelopes.front().key;
+        if (!isProper(posting)) {
+            client_->refuse(key, ether::Outcome::refused);
+        } else {
+            owner_.handout_.claim(program_, key);
+            if (!owner_.outbox_.post(posting)) client_->refuse(key, ether::Outcome::notStored);
+        }
+        confirmSoon();
     }
 
-    void note(qdn::Deed deed, kondu::Reply<Error> reply) override {
+    void note(qdn::Deed deed) override {
         follow(deed);
-        reply({});
+        confirmSoon();
         owner_.proceed();
     }
 
 private:
+    void confirmSoon() {
+        if (unconfirmed_++ > 0) return;
+        untilConfirmed_ = kondu::LauncherLine::current()->beginTransaction();
+        confirming_.arm(tidyingDelay);
+    }
+
+    void confirm() {
+        client_->handled(std::exchange(unconfirmed_, 0));
+        untilConfirmed_.cancel();
+    }
+
     bool isProper(const qdn::Posting& posting) const {
         std::set<std::string> keys;
         const auto isProperEnvelope = [&](const ether::Envelope& envelope) {
@@ -70,6 +90,10 @@ private:
     Messages& owner_;
     const Handout::ProgramNumber program_;
     const kondu::Peer peer_;
+    const std::shared_ptr<qdn::CourierMessagesClient> client_;
+    std::size_t unconfirmed_ = 0;
+    Subscription untilConfirmed_;  // a program that is left unconfirmed would start courierd again
+    Timer confirming_;
 };
 
 Result<std::unique_ptr<Part>> Messages::open(Context& context) {
@@ -90,7 +114,7 @@ Messages::Messages(Context& context, std::unique_ptr<ether::Spool> spool)
 void Messages::accept(const std::shared_ptr<kondu::Connection>& connection) {
     if (!connection->peer().entitlements.contains(qdn::topicsEntitlement)) return connection->invalidate();
     const Handout::ProgramNumber program = handout_.add(connection);
-    connection->exportObject<qdn::CourierMessages>(std::make_shared<Session>(*this, program, connection->peer()));
+    connection->exportObject<qdn::CourierMessages>(std::make_shared<Session>(*this, program, *connection));
     connection->invalidated = lifetime_.guard([this, program] {
         handout_.remove(program);
         proceed();

@@ -26,6 +26,7 @@ Outbox::Outbox(Mailroom& mailroom)
       spool_(*mailroom.spool),
       neverSubmittedAbove_(spool_.letters().empty() ? 0 : spool_.letters().rbegin()->first),
       expiry_(mailroom.context.queue, [this] { expire(); }),
+      settling_(mailroom.context.queue, [this] { settle(); }),
       neighbourhood_(ether::ServiceID::messages, mailroom.context.queue,
                      {[this] { resume(); }, [this](const ether::Frame& frame) { heard(frame); },
                       [this](const Error&) { lost(); }}) {}
@@ -40,7 +41,6 @@ bool Outbox::post(const qdn::Posting& posting) {
     if (find(key) || spool_.find({}, Mailroom::noticeKey(Letter::Kind::report, key), {})) return true;
 
     Changes changes;
-    std::set<std::int64_t> replaced;
     for (const ether::Envelope& envelope : posting.envelopes) {
         if (find(envelope.key)) continue;
         Letter letter{envelope, Letter::Stage::waiting, posting.deadline, mailroom_.accountFor(envelope, envelope.to)};
@@ -57,7 +57,7 @@ bool Outbox::post(const qdn::Posting& posting) {
             // Of one that the neighbourhood may have, only the neighbourhood knows whether it is too late.
             for (auto older = spool_.letters().upper_bound(neverSubmittedAbove_);
                  !letter.queueOne.empty() && older != spool_.letters().end(); ++older)
-                if (isOutgoing(older->second) && letter.replaces(older->second) && replaced.insert(older->first).second)
+                if (isOutgoing(older->second) && letter.replaces(older->second) && !changes.removed.contains(older->first))
                     end(older->second, Outcome::replaced, changes);
             changes.add(std::move(letter), posting.payload);
         }
@@ -129,7 +129,13 @@ void Outbox::commitAndSettle(Changes changes) {
     for (const std::int64_t serial : changes.removed)
         if (const Letter& letter = spool_.letters().at(serial); isOutgoing(letter)) keys.push_back(letter.key);
     if (!mailroom_.commit(std::move(changes))) return;
-    for (const std::string& key : keys) neighbourhood_.send(messages::Settle{key});
+    unsettled_.insert(unsettled_.end(), keys.begin(), keys.end());
+    settle();
+}
+
+void Outbox::settle() {
+    settling_.cancel();
+    if (!unsettled_.empty()) neighbourhood_.send(messages::Settle{{std::exchange(unsettled_, {})}});
 }
 
 void Outbox::resume() {
@@ -142,10 +148,11 @@ void Outbox::resume() {
 void Outbox::heard(const ether::Frame& frame) {
     if (const auto report = frame.as<messages::Report>()) {
         const Letter* letter = find(report->key);
-        if (!letter || !isOutgoing(*letter)) return void(neighbourhood_.send(messages::Settle{report->key}));
         Changes changes;
-        end(*letter, report->outcome, changes);
-        commitAndSettle(std::move(changes));
+        if (letter && isOutgoing(*letter)) end(*letter, report->outcome, changes);
+        if (!mailroom_.commit(std::move(changes))) return;
+        unsettled_.push_back(report->key);
+        if (!settling_.armed()) settling_.arm(tidyingDelay);
     } else if (const auto resumed = frame.as<messages::Resumed>()) {
         known_ = {resumed->keys.begin(), resumed->keys.end()};
         line_ = Line::resumed;

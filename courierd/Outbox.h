@@ -27,6 +27,7 @@ private:
     void heard(const ether::Frame& frame);
     void lost();
     void expire();
+    void settle();
     const ether::Letter* find(const std::string& key) const;
     void end(const ether::Letter& letter, ether::Outcome outcome, ether::Spool::Changes& changes) const;
     void addNotice(const ether::Letter& letter, ether::Envelope::Kind kind, ether::Outcome outcome,
@@ -40,7 +41,8 @@ private:
     std::int64_t neverSubmittedAbove_;
     std::set<std::string> known_;  // to the neighbourhood, from an earlier line
     bool awaitsReading_ = false;
-    Timer expiry_;
+    std::vector<std::string> unsettled_;
+    Timer expiry_, settling_;
     ether::Client neighbourhood_;
 };
 

@@ -44,15 +44,12 @@ void MessageService::received(Caller& caller, const Frame& frame) {
 
     if (const auto resumed = frame.as<messages::Resume>()) resume(caller, resumed->keys);
     if (auto submitted = frame.as<messages::Submit>()) submit(caller, std::move(*submitted));
-    if (const auto settled = frame.as<messages::Settle>()) settle(caller.device, settled->key);
+    if (const auto settled = frame.as<messages::Settle>()) settle(caller.device, settled->keys);
     if (const auto question = frame.as<messages::LookUp>()) lookUp(caller, question->addresses);
     if (frame.as<messages::Receive>()) attach(caller);
     if (const auto stored = frame.as<messages::Stored>()) judge(caller, *stored);
     if (const auto noRoom = frame.as<messages::NoRoom>()) refused(caller, *noRoom);
-    if (const auto released = frame.as<messages::Released>()) {
-        const Letter* letter = spool_->find(released->from, released->key, caller.device);
-        if (letter && letter->stage == Stage::accepted) spool_->remove(*letter);
-    }
+    if (const auto released = frame.as<messages::Released>()) letGo(caller.device, released->releases);
     offers_.proceed();
 }
 
@@ -169,9 +166,9 @@ std::optional<Outcome> MessageService::take(Letter letter, ByteView payload) {
     return apply(std::move(changes)) ? std::nullopt : std::optional(Outcome::notStored);
 }
 
-void MessageService::settle(const DeviceID& sender, const std::string& key) {
+void MessageService::settle(const DeviceID& sender, const std::vector<std::string>& keys) {
     Changes changes;
-    for (const Letter* letter : spool_->withKey(sender, key))
+    for (const std::string& key : keys) for (const Letter* letter : spool_->withKey(sender, key))
         if (letter->stage == Stage::reported || isUnreported(*letter)) changes.remove(*letter);
     apply(std::move(changes));
 }
@@ -228,6 +225,15 @@ void MessageService::judge(Caller& receiver, const messages::Stored& stored) {
         receiver.send(messages::Release{stored.from, stored.key});
     else
         receiver.send(messages::Discard{stored.from, stored.key});
+}
+
+void MessageService::letGo(const DeviceID& receiver, const std::vector<messages::Release>& releases) {
+    Changes changes;
+    for (const messages::Release& release : releases) {
+        const Letter* letter = spool_->find(release.from, release.key, receiver);
+        if (letter && letter->stage == Stage::accepted) changes.remove(*letter);
+    }
+    apply(std::move(changes));
 }
 
 void MessageService::refused(Caller& receiver, const messages::NoRoom& noRoom) {

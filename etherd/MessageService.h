@@ -31,12 +31,13 @@ private:
     std::optional<ether::Outcome> take(Letter letter, ByteView payload);
     std::optional<ether::Outcome> objectionTo(const Letter& letter) const;
     std::vector<Letter> copiesOf(const Letter& letter) const;
-    void settle(const DeviceID& sender, const std::string& key);
+    void settle(const DeviceID& sender, const std::vector<std::string>& keys);
     std::string inject(const ether::messages::Inject& injected);
     void lookUp(Caller& caller, const std::vector<std::string>& addresses) const;
 
     void attach(Caller& receiver);
     void judge(Caller& receiver, const ether::messages::Stored& stored);
+    void letGo(const DeviceID& receiver, const std::vector<ether::messages::Release>& releases);
     void refused(Caller& receiver, const ether::messages::NoRoom& noRoom);
 
     void review();

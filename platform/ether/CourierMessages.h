@@ -45,12 +45,9 @@ struct Report {
     }
 };
 
-// The sender is done with a key: etherd forgets the report, or withdraws the message if it still waits.
-struct Settle {
+// The sender is done with these keys: etherd forgets the report, or withdraws the message if it still waits.
+struct Settle : Resume {
     static constexpr std::uint8_t number = 5;
-    std::string key;
-
-    static void fields(auto& settle, auto field) { field("key", settle.key); }
 };
 
 // This channel takes the device's messages from now on.
@@ -83,7 +80,13 @@ using Stored = AboutOffer<8>;    // answered with Release or Discard
 using NoRoom = AboutOffer<9>;    // nothing more of that sender and topic is offered on this channel
 using Release = AboutOffer<10>;  // it was in time: programs may have it. Comes again until it is Released
 using Discard = AboutOffer<11>;
-using Released = AboutOffer<12>;
+
+struct Released {
+    static constexpr std::uint8_t number = 12;
+    std::vector<Release> releases;
+
+    static void fields(auto& released, auto field) { field("releases", released.releases); }
+};
 
 struct LookUp {
     static constexpr std::uint8_t number = 13;

@@ -46,7 +46,11 @@ struct Envelope {
                toAddress == older.toAddress && topic == older.topic;
     }
 
-    static void fields(auto& envelope, auto field) {
+    // Most are empty most of the time, and are then not written.
+    static void fields(auto& envelope, auto anyField) {
+        const auto field = [&]<class T>(std::string_view name, T& member) {
+            if (!std::is_const_v<T> || member != T()) anyField(name, member);
+        };
         field("key", envelope.key);
         field("kind", envelope.kind);
         field("from", envelope.from);

@@ -45,10 +45,8 @@ void Client::Channel::post(std::function<void(Channel&)> task) {
     }));
 }
 
-ProgramLine::ProgramLine() : ProgramLine(std::nullopt) {}
-
-ProgramLine::ProgramLine(std::optional<DeviceInfo> speaker)
-    : speaker_(std::move(speaker)), queue_(Program::current().makeQueue("ether line")) {}
+ProgramLine::ProgramLine(std::optional<DeviceInfo> speaker, std::shared_ptr<Queue> queue)
+    : speaker_(std::move(speaker)), queue_(queue ? std::move(queue) : Program::current().makeQueue("ether line")) {}
 
 void ProgramLine::add(const std::shared_ptr<Client::Channel>& channel) {
     queue_->async(weakly(this, [number = channel->number, weak = std::weak_ptr(channel)](ProgramLine& self) {

@@ -33,8 +33,9 @@ class ProgramLine : public std::enable_shared_from_this<ProgramLine> {
 public:
     static constexpr Duration retryDelayMin = 100ms, retryDelayMax = 30s;
 
-    ProgramLine();  // for the running program's device
-    explicit ProgramLine(std::optional<DeviceInfo> speaker);
+    // Without a speaker it is the running program's device's. A program whose clients all live on one queue saves a
+    // change of thread for each frame by naming it.
+    explicit ProgramLine(std::optional<DeviceInfo> speaker = std::nullopt, std::shared_ptr<Queue> queue = nullptr);
 
     std::uint32_t newChannelNumber() { return ++lastChannel_; }
     void add(const std::shared_ptr<Client::Channel>& channel);

@@ -10,6 +10,7 @@ namespace {
 
 constexpr Log spoolLog{"spool"};
 constexpr Duration pauseAfterFailure = 10s;
+constexpr std::size_t keptPayloadSizeMax = 4096;
 
 // The payloads have a table of their own, so that a change of an envelope does not write them anew.
 constexpr const char* spoolSchema = R"(
@@ -88,13 +89,15 @@ bool Spool::commit(Changes changes) {
         return false;
     }
 
-    for (const std::int64_t serial : changes.removed)
-        if (const auto gone = letters_.extract(serial)) unindex(gone.mapped());
+    for (const std::int64_t serial : changes.removed) unindex(letters_.extract(serial).mapped());
     for (Letter& letter : changes.replaced) {
         unindex(letters_.at(letter.serial));
         index(std::move(letter));
     }
-    for (auto& [letter, payload] : changes.added) index(std::move(letter));
+    for (auto& [letter, payload] : changes.added) {
+        if (!payload.empty() && payload.size() <= keptPayloadSizeMax) latest_ = {letter.serial, Bytes(payload.begin(), payload.end())};
+        index(std::move(letter));
+    }
     return true;
 }
 
@@ -173,6 +176,7 @@ std::size_t Spool::count(Letter::Stage stage) const {
 
 std::optional<Bytes> Spool::payloadOf(const Letter& letter) {
     if (letter.size == 0) return Bytes();
+    if (letter.serial == latest_.first) return std::exchange(latest_, {}).second;
     Bytes sealed;
     const Result<void> read =
         run("SELECT sealed FROM payloads WHERE serial = ?", {letter.serial}, [&](const auto& row) {

@@ -44,18 +44,18 @@ struct Letter : Envelope {
 };
 
 // Letters in the order in which they came, in an SQLite file: the one queue of outbox, neighbourhood and inbox. The
-// envelopes are in memory too; the payloads lie sealed in the file alone. Lives on its program's main queue.
+// envelopes are in memory too; the payloads lie sealed in the file. Lives on its program's main queue.
 class Spool {
 public:
     // What happens together or not at all.
     struct Changes {
         void add(Letter letter, ByteView payload = {}) { added.emplace_back(std::move(letter), payload); }
         void replace(Letter letter) { replaced.push_back(std::move(letter)); }  // keeps its serial and payload
-        void remove(const Letter& letter) { removed.push_back(letter.serial); }
+        void remove(const Letter& letter) { removed.insert(letter.serial); }
 
         std::vector<std::pair<Letter, ByteView>> added;
         std::vector<Letter> replaced;
-        std::vector<std::int64_t> removed;
+        std::set<std::int64_t> removed;
         std::string remembered;  // see remembers()
     };
 
@@ -106,6 +106,7 @@ private:
     std::map<const char*, sql::Statement> prepared_;
     std::int64_t lastSerial_ = 0;
     bool failing_ = false;
+    std::pair<std::int64_t, Bytes> latest_;  // a small payload by its serial: it is mostly asked for at once
     std::map<std::int64_t, Letter> letters_;
     std::map<Name, std::int64_t> byName_;
     std::set<std::pair<Date, std::int64_t>> byDeadline_;

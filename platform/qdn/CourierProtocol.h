@@ -62,11 +62,10 @@ struct Greeting {
 struct CourierMessages {
     virtual ~CourierMessages() = default;
 
-    virtual void greet(Greeting greeting, kondu::Reply<Error> reply) = 0;  // a connection's first call
-    virtual void serve(std::vector<std::string> topics) = 0;               // in place of those before
-    // Answers once it is on disk. One that is there already is passed over.
-    virtual void post(Posting posting, kondu::Reply<Error> reply) = 0;
-    virtual void note(Deed deed, kondu::Reply<Error> reply) = 0;
+    virtual void greet(Greeting greeting) = 0;                // a connection's first call
+    virtual void post(Posting posting) = 0;                   // one that is there already is passed over
+    virtual void note(Deed deed) = 0;
+    virtual void serve(std::vector<std::string> topics) = 0;  // in place of those before
 };
 
 struct CourierMessagesClient {
@@ -75,6 +74,10 @@ struct CourierMessagesClient {
     // A message, a report or a receipt. It comes again, here or elsewhere, unless it is finished before the connection
     // ends.
     virtual void deliver(ether::Envelope envelope, Bytes payload) = 0;
+    // So many more calls of greet, post and note are on disk. Said for several at once: a reply to each would cost
+    // as much as the message.
+    virtual void handled(std::size_t calls) = 0;
+    virtual void refuse(std::string key, ether::Outcome outcome) = 0;  // a posting, before it counts as handled
 };
 
 }  // namespace qdn

@@ -16,8 +16,6 @@ namespace {
 
 constexpr Duration pauseAfterSilence = 1s;  // of a courierd that has gone without a word
 
-bool isLoss(const Error& error) { return error.domain == kondu::errorDomain; }
-
 }  // namespace
 
 // A callback that makes its change under the lock, and then does all that follows from it.
@@ -30,13 +28,14 @@ auto Exchange::locked(Change change) {
     });
 }
 
-class Exchange::Receiver final : public CourierMessagesClient {
-public:
-    explicit Receiver(std::function<void(Envelope, Bytes)> received) : received_(std::move(received)) {}
-    void deliver(Envelope envelope, Bytes payload) override { received_(std::move(envelope), std::move(payload)); }
+struct Exchange::Receiver final : CourierMessagesClient {
+    void deliver(Envelope envelope, Bytes payload) override { delivered(std::move(envelope), std::move(payload)); }
+    void handled(std::size_t calls) override { wereHandled(calls); }
+    void refuse(std::string key, Outcome outcome) override { refused(key, outcome); }
 
-private:
-    const std::function<void(Envelope, Bytes)> received_;
+    std::function<void(Envelope, Bytes)> delivered;
+    std::function<void(std::size_t)> wereHandled;
+    std::function<void(const std::string&, Outcome)> refused;
 };
 
 Exchange::Exchange()
@@ -132,8 +131,13 @@ void Exchange::takeTurn(const Queue& queue) {
 void Exchange::connectLocked() {
     connection_ = kondu::Connection::toService(std::string(messagesServiceName), queue_);
     connection_->connectsAgain = connection_->sendsWaitForRoom = false;
-    connection_->exportObject<CourierMessagesClient>(std::make_shared<Receiver>(
-        locked([this](Envelope envelope, Bytes payload) { receiveLocked(std::move(envelope), std::move(payload)); })));
+    const auto receiver = std::make_shared<Receiver>();
+    receiver->delivered = locked([this](Envelope envelope, Bytes payload) { receiveLocked(std::move(envelope), std::move(payload)); });
+    receiver->wereHandled = locked([this](std::size_t calls) {
+        for (; calls > 0 && !onceHandled_.empty(); --calls, onceHandled_.pop_front()) onceHandled_.front()();
+    });
+    receiver->refused = locked([this](const std::string& key, Outcome outcome) { failLocked(key, outcome); });
+    connection_->exportObject<CourierMessagesClient>(receiver);
     connection_->interrupted = locked([this] { lostLocked(); });
     connection_->invalidated = locked([this, own = connection_.get()] {
         if (own == connection_.get()) lostLocked();
@@ -142,35 +146,31 @@ void Exchange::connectLocked() {
 
     const std::vector<Deed> deeds(unanswered_.begin(), unanswered_.end());
     served_ = arrivals_.servedTopics();
-    courier_->greet({deeds, sends_.keys(), served_}, locked([this, deeds](const Error& error) {
-                        if (isLoss(error)) return;
-                        greeted_ = true;
-                        for (const Deed& deed : deeds) unanswered_.erase(deed);
-                    }));
+    courier_->greet({deeds, sends_.keys(), served_});
+    onceHandled_.push_back([this, deeds] {
+        greeted_ = true;
+        for (const Deed& deed : deeds) unanswered_.erase(deed);
+    });
 }
 
 void Exchange::lostLocked() {
     if (!std::exchange(greeted_, false)) pause_->arm(pauseAfterSilence);
     courier_.reset();
     connection_.reset();
+    onceHandled_.clear();
     sends_.postAgain();
 }
 
 void Exchange::postLocked(const Posting& posting) {
-    courier_->post(posting, locked([this, key = posting.envelopes.front().key](const Error& error) {
-                       if (!error)
-                           sends_.stored(key);
-                       else if (!isLoss(error))
-                           failLocked(key, static_cast<Outcome>(error.code));
-                   }));
+    courier_->post(posting);
+    onceHandled_.push_back([this, key = posting.envelopes.front().key] { sends_.stored(key); });
 }
 
 void Exchange::noteLocked(const Deed& deed) {
     unanswered_.insert(deed);
     if (!courier_) return;
-    courier_->note(deed, locked([this, deed](const Error& error) {
-                       if (!isLoss(error)) unanswered_.erase(deed);
-                   }));
+    courier_->note(deed);
+    onceHandled_.push_back([this, deed] { unanswered_.erase(deed); });
 }
 
 void Exchange::receiveLocked(Envelope envelope, Bytes payload) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 
 #include "platform/kondu/Connection.h"
 #include "platform/log/Log.h"
@@ -32,7 +33,7 @@ public:
     Roster roster;
 
 private:
-    class Receiver;
+    struct Receiver;
     using Lock = std::unique_lock<std::mutex>;
 
     // A service that was refused for lack of space, and for how much.
@@ -71,6 +72,7 @@ private:
 
     std::shared_ptr<kondu::Connection> connection_;
     std::shared_ptr<CourierMessages> courier_;
+    std::deque<Task> onceHandled_;  // one for each call that courierd has not confirmed
     bool greeted_ = false;
     std::vector<std::string> served_;
     Subscription courierChanges_;

@@ -120,7 +120,7 @@ class Neighbourhood(unittest.TestCase):
         def is_served(text):
             python.send(MESSAGES, 3, {**to_desk, "key": text, "from": "somebody else", "payload": text.encode()})
             self.assertEqual(python.expect(MESSAGES, 4), {"key": text, "outcome": 0})
-            python.send(MESSAGES, 5, {"key": text})
+            python.send(MESSAGES, 5, {"keys": [text]})
             wait_for(lambda: f"from Python: type 7 {text} " in desk.output(), text)
 
         is_served("hello")
@@ -139,7 +139,7 @@ class Neighbourhood(unittest.TestCase):
             sink.expect(MESSAGES, 7)
             sink.send(MESSAGES, 8, name)
             sink.expect(MESSAGES, 10)
-            sink.send(MESSAGES, 12, name)
+            sink.send(MESSAGES, 12, {"releases": [name]})
             self.assertEqual(python.expect(MESSAGES, 4)["outcome"], 0)
             sizes.append(self.resident_mib(etherd))
         self.assertLess(sizes[-1] - sizes[15], 16, "48 MiB more went past a client that never reads")
@@ -155,7 +155,7 @@ class Neighbourhood(unittest.TestCase):
         dice = random.Random(1)
         names = ("key from to topic type payload timeout keys addresses to-address from-address kind route queue-one "
                  "fire-and-forget data interval senders mask port peer link count pairings remembered request-id content "
-                 "xid claims code stage position changes payloads").split()
+                 "xid claims code stage position changes payloads releases").split()
         values = [None, True, 0, 1, 2, -1, 2 ** 63, 1e300, float("nan"), "", "Fuzz", "Fuzz 2", TOPIC + ".open", b"", b"\xff" * 40,
                   uuid.UUID(int=1), [], ["a", 1], [{}], {}]
         with ether.Line(self.folder, thing("Fuzz 2")):
