@@ -17,7 +17,7 @@ Inbox::Inbox(Mailroom& mailroom, Outbox& outbox, IsGiven isGiven)
       outbox_(outbox),
       isGiven_(std::move(isGiven)),
       reconnection_(mailroom.context.queue, [this] { connect(); }),
- tidying_(mailroom.context.queue, [this] { neighbourhood_->send(std::exchange(released_, {})); }) {
+      tidying_(mailroom.context.queue, [this] { neighbourhood_->send(std::exchange(released_, {})); }) {
     connect();
 }
 

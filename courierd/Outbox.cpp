@@ -57,7 +57,8 @@ bool Outbox::post(const qdn::Posting& posting) {
             // Of one that the neighbourhood may have, only the neighbourhood knows whether it is too late.
             for (auto older = spool_.letters().upper_bound(neverSubmittedAbove_);
                  !letter.queueOne.empty() && older != spool_.letters().end(); ++older)
-                if (isOutgoing(older->second) && letter.replaces(older->second) && !changes.removed.contains(older->first))
+                if (isOutgoing(older->second) && letter.replaces(older->second) &&
+                    !changes.removed.contains(older->first))
                     end(older->second, Outcome::replaced, changes);
             changes.add(std::move(letter), posting.payload);
         }

@@ -168,8 +168,9 @@ std::optional<Outcome> MessageService::take(Letter letter, ByteView payload) {
 
 void MessageService::settle(const DeviceID& sender, const std::vector<std::string>& keys) {
     Changes changes;
-    for (const std::string& key : keys) for (const Letter* letter : spool_->withKey(sender, key))
-        if (letter->stage == Stage::reported || isUnreported(*letter)) changes.remove(*letter);
+    for (const std::string& key : keys)
+        for (const Letter* letter : spool_->withKey(sender, key))
+            if (letter->stage == Stage::reported || isUnreported(*letter)) changes.remove(*letter);
     apply(std::move(changes));
 }
 

@@ -1,3 +1,6 @@
+#include <fcntl.h>
+#include <sys/file.h>
+
 #include <csignal>
 #include <cstdio>
 
@@ -15,10 +18,16 @@ int main(int argc, char** argv) {
         std::fputs("etherd lets the devices of this machine hear each other. They start it themselves.\n", stderr);
         return 2;
     }
-    const Path stateFolder = std::filesystem::absolute(argv[1]), folder = std::filesystem::absolute(argv[2]);
+    const Path wanted = std::filesystem::absolute(argv[1]), folder = std::filesystem::absolute(argv[2]);
     sigset_t none;
     sigemptyset(&none);
     if (sigprocmask(SIG_SETMASK, &none, nullptr) != 0 || daemon(0, 0) != 0) return 1;
+
+    // Sessions of one user with different meeting places have a neighbourhood each, which must not share its files.
+    (void)makeFolders(wanted);  // a failure shows when the services open their files
+    const Result<Descriptor> claim = openFile(wanted, O_RDONLY | O_DIRECTORY);
+    const bool isTaken = claim && flock(claim->get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    const Path stateFolder = isTaken ? folder / "state" : wanted;
 
     ThreadEngine engine(1);
     Device device(engine, stateFolder);

@@ -95,7 +95,8 @@ bool Spool::commit(Changes changes) {
         index(std::move(letter));
     }
     for (auto& [letter, payload] : changes.added) {
-        if (!payload.empty() && payload.size() <= keptPayloadSizeMax) latest_ = {letter.serial, Bytes(payload.begin(), payload.end())};
+        if (!payload.empty() && payload.size() <= keptPayloadSizeMax)
+            latest_ = {letter.serial, Bytes(payload.begin(), payload.end())};
         index(std::move(letter));
     }
     return true;

@@ -62,8 +62,8 @@ struct Greeting {
 struct CourierMessages {
     virtual ~CourierMessages() = default;
 
-    virtual void greet(Greeting greeting) = 0;                // a connection's first call
-    virtual void post(Posting posting) = 0;                   // one that is there already is passed over
+    virtual void greet(Greeting greeting) = 0;  // a connection's first call
+    virtual void post(Posting posting) = 0;     // one that is there already is passed over
     virtual void note(Deed deed) = 0;
     virtual void serve(std::vector<std::string> topics) = 0;  // in place of those before
 };

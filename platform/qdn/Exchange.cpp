@@ -132,7 +132,8 @@ void Exchange::connectLocked() {
     connection_ = kondu::Connection::toService(std::string(messagesServiceName), queue_);
     connection_->connectsAgain = connection_->sendsWaitForRoom = false;
     const auto receiver = std::make_shared<Receiver>();
-    receiver->delivered = locked([this](Envelope envelope, Bytes payload) { receiveLocked(std::move(envelope), std::move(payload)); });
+    receiver->delivered =
+        locked([this](Envelope envelope, Bytes payload) { receiveLocked(std::move(envelope), std::move(payload)); });
     receiver->wereHandled = locked([this](std::size_t calls) {
         for (; calls > 0 && !onceHandled_.empty(); --calls, onceHandled_.pop_front()) onceHandled_.front()();
     });

@@ -63,6 +63,38 @@ TEST_F(Messages, ListOwnDevicesAndTellOnlyOfRealChanges) {
     EXPECT_EQ(watcher.take(other), (Texts{"connected Desk", "no account", "devices", "connected"}));
 }
 
+TEST_F(Messages, TheDefaultPairedDeviceIsTheActiveOneOnBothSides) {
+    const std::string pairedOnly = "com.velmar.private.ferrix.kinvale.auth", toPaired(QDNDefaultPairedDevice);
+    TestDevice &first = addDevice("First", {"watch"}), &second = addDevice("Second", {"watch"});
+    TestCorrespondent atPhone(phone, {pairedOnly}), atFirst(first, {pairedOnly}), atSecond(second, {pairedOnly});
+    ASSERT_FALSE(pair(phone, first) || pair(phone, second));
+    const auto namesOf = [](TestCorrespondent& person) {
+        Texts names;
+        for (const QDNDevice& device : person.program.run([&] { return person.service().devices(); }))
+            names.push_back(device.name + (device.isActive && device.isDefaultPairedDevice ? " active" : ""));
+        return names;
+    };
+    EXPECT_EQ(namesOf(ann), (Texts{"Desk", "First", "Second active"}));
+    EXPECT_EQ(namesOf(atPhone), (Texts{"First", "Second active"}));
+    EXPECT_EQ(namesOf(atFirst), Texts{"Phone"});
+    EXPECT_TRUE(atSecond.send("from the watch", {toPaired}));
+    EXPECT_EQ(atPhone.take(message), Texts{"from the watch"});
+
+    ASSERT_FALSE(changePairing(phone, first, &pairing::Control::activate));
+    EXPECT_EQ(atPhone.take(other), (Texts{"devices First Second", "active First"}));
+    cut(first);
+    EXPECT_TRUE(atPhone.send("outlasts the account", {toPaired}));
+    EXPECT_TRUE(atPhone.send("to the other", {TestCorrespondent::destinationOf(second)}));
+    phone.setFact(facts::accountName, "");
+    joinAll();
+    EXPECT_EQ(atFirst.take(message), Texts{"outlasts the account"});
+
+    cut(first);
+    EXPECT_TRUE(atPhone.send("ends with the pairing", {toPaired}));
+    ASSERT_FALSE(changePairing(phone, first, &pairing::Control::remove));
+    EXPECT_EQ(atPhone.take(report), (Texts{"sent", "sent", "unknown destination"}));
+}
+
 TEST_F(Messages, GoToEachServiceByItsActionOrItsDelegateAndCanBeAnswered) {
     struct Second final : QDNServiceDelegate {
         QDNService service{TestCorrespondent::topic};
@@ -355,6 +387,7 @@ TEST_F(Messages, OfAnAccountAreDroppedAtItsSignOut) {
     world.settle();
     phone.setFact(facts::accountName, "");
     EXPECT_EQ(ann.take(report), Texts{"signed out"});
+    world.advance(1s);
     EXPECT_FALSE(courierOf(phone).running());
 
     phone.setFact(facts::accountName, "ann@example.com");

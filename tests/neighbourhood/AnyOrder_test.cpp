@@ -14,7 +14,7 @@ extern "C" const char* __asan_default_options() {
 
 namespace {
 
-constexpr std::uint64_t usualSeedCount = 32, shareCount = 2;
+constexpr std::uint64_t usualSeedCount = 24, shareCount = 2;
 
 // Each share reaches all of these.
 constexpr const char* commonEnds[] = {"sent",

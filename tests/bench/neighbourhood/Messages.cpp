@@ -14,7 +14,8 @@ struct Talker final : QDNServiceDelegate {
 
     void send() { CHECK(service.sendProtobuf({Bytes(32), 1}, {peer}, 300)); }
 
-    void incomingUnhandledProtobuf(QDNService&, const Account&, const QDNProtobuf&, const std::string&, const QDNMessageContext&) override {
+    void incomingUnhandledProtobuf(QDNService&, const Account&, const QDNProtobuf&, const std::string&,
+                                   const QDNMessageContext&) override {
         heard(++count);
     }
 
@@ -33,7 +34,8 @@ void start(const Arguments& arguments) {
     Program& program = Program::current();
     const std::string& role = arguments.at(0);
     if (role == "advertise") {
-        program.publish<bluetooth::Advertiser>(std::make_shared<bluetooth::Advertiser>(program.mainQueue, bluetooth::Kind::activity));
+        program.publish<bluetooth::Advertiser>(
+            std::make_shared<bluetooth::Advertiser>(program.mainQueue, bluetooth::Kind::activity));
         *program.find<bluetooth::Advertiser>()->start(Bytes(14), 100ms);
         return sayReady();
     }

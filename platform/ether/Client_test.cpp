@@ -1,0 +1,65 @@
+#include "platform/ether/Client.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/ether/DirectoryMessages.h"
+#include "tests/neighbourhood/TestNeighbourhood.h"
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+struct Clients : testing::Test, TestNeighbourhood {
+    // Asks for the directory at each connection.
+    std::unique_ptr<ether::Client>& addClient(const std::string& name) {
+        auto& client = program.keep(std::unique_ptr<ether::Client>());
+        const auto note = [this, name, began = world.engine.now()](const std::string& what) {
+            events.push_back(name + " " + what + " " + std::to_string((world.engine.now() - began) / 1ms));
+        };
+        program.run([&] {
+            client = std::make_unique<ether::Client>(
+                ether::ServiceID::directory, Program::current().mainQueue,
+                ether::Client::Handlers{[&client] { client->send(ether::directory::List{}); },
+                                        [note](const ether::Frame&) { note("answered"); },
+                                        [note](const Error&) { note("lost"); }});
+        });
+        world.settle();
+        return client;
+    }
+    bool runs() const { return layout().find(idOf(phone))->running; }
+
+    Texts events;
+    TestDevice& phone = addDevice("Phone");
+    TestProgram& program = phone.client();
+};
+
+TEST_F(Clients, HaveAChannelEachOnALineThatClosesAfterTheLast) {
+    auto &first = addClient("first"), &second = addClient("second");
+    EXPECT_EQ(events, (Texts{"first answered 0", "second answered 0"}));
+    for (auto* client : {&first, &second}) {
+        EXPECT_TRUE(runs());
+        program.run([&] { client->reset(); });
+        world.settle();
+    }
+    EXPECT_FALSE(runs());
+}
+
+TEST_F(Clients, ConnectAgainEverMoreSlowlyAndQuicklyAfterASuccess) {
+    addClient("a");
+    events.clear();
+    ether.setFailure(posixError(posix::connectionRefused));
+    ether.kill();
+    world.advance(100s);
+    ether.setFailure({});
+    world.advance(20s);
+    ether.kill();
+    world.advance(1s);
+
+    Texts expected;
+    for (const int at : {0, 100, 300, 700, 1500, 3100, 6300, 12700, 25500, 51100, 81100})
+        expected.push_back("a lost " + std::to_string(at));
+    expected.insert(expected.end(), {"a answered 111100", "a lost 120000", "a answered 120100"});
+    EXPECT_EQ(events, expected);
+}
+
+}  // namespace
