@@ -1,6 +1,8 @@
 """Under which host name and addresses conveyd's services are found, beside the system's Avahi daemon."""
 
+import contextlib
 import socket
+import struct
 import subprocess
 import tempfile
 import unittest
@@ -26,11 +28,23 @@ def receivers(options):
     return [row.split(";") for row in output_of(f"timeout 10 avahi-browse {options} _flicket._tcp").splitlines()]
 
 
+def ipv6_answer():
+    """What is answered on lan0 to one question for the machine's IPv6 addresses; empty if nothing."""
+    name = bytes([len(MACHINE)]) + MACHINE.encode() + b"\5local\0"
+    with socket.socket(type=socket.SOCK_DGRAM) as asker, contextlib.suppress(TimeoutError):
+        asker.bind(("192.0.2.1", 0))
+        asker.settimeout(1)
+        asker.sendto(struct.pack(">6H", 1, 0, 1, 0, 0, 0) + name + struct.pack(">2H", 28, 1), ("224.0.0.251", 5353))
+        return asker.recv(9000)
+    return b""
+
+
 class HostNames(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
         cls.folder = Path(cls.enterClassContext(tempfile.TemporaryDirectory()))
         cls.enterClassContext(avahi_daemon(cls.folder))
+        change_addresses("add fd00::1/64 nodad", "add fd00::2/64 nodad preferred_lft 0")
 
     def receive(self):
         self.earlier = {fields[3] for fields in receivers("-pc")}  # killed, so they are still in the daemon's cache
@@ -47,6 +61,9 @@ class HostNames(unittest.TestCase):
     def test_the_daemon_has_another_name_and_addresses_change(self):
         self.receive()
         self.assertEqual(self.found_at("192.0.2.1"), f"{MACHINE}.local")
+        usual, deprecated = (socket.inet_pton(socket.AF_INET6, address) for address in ("fd00::1", "fd00::2"))
+        wait_for(lambda: usual in ipv6_answer(), "the IPv6 address")
+        self.assertNotIn(deprecated, ipv6_answer())
         change_addresses("add 198.51.100.1/24", "delete 192.0.2.1/24")
         self.assertEqual(self.found_at("198.51.100.1"), f"{MACHINE}.local")
         change_addresses("add 192.0.2.1/24", "delete 198.51.100.1/24")
@@ -54,8 +71,6 @@ class HostNames(unittest.TestCase):
         self.assertEqual(wait_for(self.daemons_name), ["tester.local"])
 
     def test_the_daemon_has_the_same_name(self):
-        change_addresses("add fd00::1/64 nodad", "add fd00::2/64 nodad preferred_lft 0")
-        self.addCleanup(change_addresses, "delete fd00::1/64", "delete fd00::2/64")
         subprocess.run(["avahi-set-host-name", MACHINE], check=True)
         self.addCleanup(wait_for, lambda: self.daemons_name() == ["tester.local"])
         self.addCleanup(subprocess.run, ["avahi-set-host-name", "tester"])
