@@ -7,3 +7,6 @@ KONDU_INTERFACE(SFCoreRequests, "SFCoreRequests", (activateAssertionWithIdentifi
 
 KONDU_INTERFACE(SFAccountRequests, "SFAccountRequests", (accountForVelmarID), (myAccount), (personInfoWithEmailOrPhone),
                 (requestWithInfo), (statusInfo))
+
+KONDU_INTERFACE(SFContactRequests, "SFContactRequests", (displayStringForContactIdentifier),
+                (contactIdentifierForEmailHash))

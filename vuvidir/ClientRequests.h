@@ -33,3 +33,17 @@ struct SFAccountRequests {
 };
 template <>
 const kondu::Interface& kondu::interfaceOf<SFAccountRequests>();
+
+// These need kSFEntitlementClient. Who is not known is kSFStatusNotFound.
+struct SFContactRequests {
+    virtual ~SFContactRequests() = default;
+
+    // The contact's name; else, with the flag set, that of the device, if a running scan has sighted it.
+    virtual void displayStringForContactIdentifier(std::string contactIdentifier, Uuid deviceIdentifier,
+                                                   kondu::Reply<std::string, bool, Error> completion) = 0;
+    // Combined hashes; an empty one is none.
+    virtual void contactIdentifierForEmailHash(std::string emailHash, std::string phoneHash,
+                                               kondu::Reply<std::string, Error> completion) = 0;
+};
+template <>
+const kondu::Interface& kondu::interfaceOf<SFContactRequests>();

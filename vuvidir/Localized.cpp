@@ -21,6 +21,8 @@ constexpr std::pair<std::string_view, std::string_view> localizable[] = {
     {"FILE_PERSON_SENDING_REQUIRES_APP_TEXT", "%@ wants to send you a file that no app here opens."},
     {"GET_APP_BUTTON_TITLE", "Get App"},
     {"INSTALL_BUTTON_TITLE", "Install"},
+    {"LEASH_ALERT_BODY", "%@ is no longer near."},
+    {"LEASH_ALERT_TITLE", "Device Left Behind"},
     {"LINK_DEVICE_SENDING_REQUIRES_APP_TEXT", "%@ wants to send you a link that no app here opens."},
     {"LINK_PERSON_SENDING_REQUIRES_APP_TEXT", "%@ wants to send you a link that no app here opens."},
     {"LOCATERR_FRIENDS_TITLE", "Locaterr Friends"},

@@ -17,6 +17,7 @@ public:
     void diagnosticShow(std::string what, kondu::Reply<std::string, Error> completion);
 
     SFAccountRequests& account() { return *account_; }
+    SFContactRequests& contacts() { return *contacts_; }
 
     Task interruptionHandler;  // the daemon was lost; the next request reaches a new one
 
@@ -27,5 +28,6 @@ private:
     SFClientLine line_;
     const std::shared_ptr<SFCoreRequests> core_ = line_.remote<SFCoreRequests>();
     const std::shared_ptr<SFAccountRequests> account_ = line_.remote<SFAccountRequests>();
+    const std::shared_ptr<SFContactRequests> contacts_ = line_.remote<SFContactRequests>();
     std::vector<std::string> assertions_;
 };

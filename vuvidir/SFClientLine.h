@@ -12,6 +12,7 @@ public:
     SFClientLine(std::shared_ptr<Queue> queue, Task interrupted);  // after an interruption a call reaches a new daemon
     ~SFClientLine();
 
+    const std::shared_ptr<kondu::Target>& service() const { return service_; }
     template <class Requests>
     std::shared_ptr<Requests> remote() const {
         return kondu::makeProxy<Requests>(service_);

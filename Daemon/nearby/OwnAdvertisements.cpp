@@ -104,11 +104,25 @@ Result<Subscription> OwnAdvertisements::advertiseAction(const Dictionary& fields
     queue_->assertCurrent();
     Dictionary all = ownDescription();
     all.merge(fields);
+    all[adField::several] = true;
+    TRY(adField::encode(all));
 
     const std::uint64_t number = ++lastAction_;
-    Subscription held(lifetime_.guard([this, number] { actions_.erase(number); }));
-    TRY(actions_.try_emplace(number, queue_, bluetooth::Kind::action).first->second.start(all, actionInterval));
-    return held;
+    actions_.try_emplace(number, queue_, bluetooth::Kind::action).first->second.fields = std::move(all);
+    updateActions();
+    return Subscription(lifetime_.guard([this, number] {
+        actions_.erase(number);
+        updateActions();
+    }));
+}
+
+void OwnAdvertisements::updateActions() {
+    for (auto& [number, action] : actions_) {
+        Dictionary fields = action.fields;
+        fields.erase(adField::several);
+        if (actions_.size() > 1) fields[adField::several] = true;
+        *action.start(std::move(fields), actionInterval);  // they fit: that was tried with the mark
+    }
 }
 
 std::string OwnAdvertisements::state() const {

@@ -45,6 +45,7 @@ private:
     };
 
     void updateNearbyInfo();
+    void updateActions();
 
     const std::shared_ptr<Queue> queue_;
     std::uint32_t unlockFlags_ = 0;

@@ -1,24 +1,32 @@
 #include "Daemon/nearby/SDNearbyAgent.h"
 
 #include "Daemon/nearby/AgentSessions.h"
+#include "Daemon/nearby/LeashAlert.h"
 #include "Daemon/nearby/OwnAdvertisements.h"
+#include "Daemon/nearby/RemoteDiagnostics.h"
 #include "Daemon/nearby/SFBLEPipe.h"
+#include "Daemon/nearby/Sightings.h"
 #include "Daemon/nearby/UnlockLinks.h"
 #include "platform/queues/Program.h"
 #include "platform/values/Check.h"
 
 struct SDNearbyAgent::Parts {
-    Parts(const std::shared_ptr<Queue>& queue, KnownDevices& known, const SDNearbyAgent* agent)
+    Parts(const std::shared_ptr<Queue>& queue, SDNearbyAgent& agent)
         : advertisements(queue),
-          sessions(makeAgentSessions(queue, known, advertisements)),
-          unlockLinks(sessions->connections, known, agent) {}
+          sessions(makeAgentSessions(queue, agent.knownDevices, advertisements)),
+          unlockLinks(sessions->connections, agent.knownDevices, &agent),
+          sightings{queue, agent.knownDevices, agent.proximity_},
+          leash(queue, agent.knownDevices),
+          diagnostics(queue) {}
 
-    void knownDevicesChanged() {}
-    std::string state() const { return advertisements.state() + sessions->state(); }
+    std::string state() const { return advertisements.state() + sightings.scans.state() + sessions->state(); }
 
     OwnAdvertisements advertisements;
     const std::shared_ptr<nearby::Sessions> sessions;
     UnlockLinks unlockLinks;
+    Sightings sightings;
+    LeashAlert leash;
+    RemoteDiagnostics diagnostics;
 };
 
 std::shared_ptr<SDNearbyAgent> SDNearbyAgent::sharedNearbyAgent() { return Program::current().shared<SDNearbyAgent>(); }
@@ -28,15 +36,20 @@ SDNearbyAgent::SDNearbyAgent() : knownDevices(Program::current().device) {}
 SDNearbyAgent::~SDNearbyAgent() = default;
 
 void SDNearbyAgent::activate(const std::shared_ptr<Queue>& queue) {
-    parts_ = std::make_unique<Parts>(queue, knownDevices, this);
+    parts_ = std::make_unique<Parts>(queue, *this);
     knownDevices.watch(queue, this, [this] {
-        parts_->knownDevicesChanged();
+        parts_->leash.update();
         tellPipeOfPairings();
     });
 
     const std::lock_guard lock(mutex_);
     queue_ = queue;
     for (Task& task : std::exchange(waiting_, {})) queue_->async(std::move(task));
+}
+
+void SDNearbyAgent::prefsChanged() {
+    proximity_.prefsChanged();
+    parts().leash.update();
 }
 
 void SDNearbyAgent::invalidate() {
@@ -65,12 +78,35 @@ std::string SDNearbyAgent::state(StateLevel) { return "SDNearbyAgent\n" + parts(
 
 OwnAdvertisements& SDNearbyAgent::advertisements() { return parts().advertisements; }
 
+Sightings& SDNearbyAgent::sightings() { return parts().sightings; }
+
 void SDNearbyAgent::setAutoUnlockActive(bool active) {
     onQueue([=](Parts& parts) { parts.advertisements.setAutoUnlockActive(active); });
 }
 
 void SDNearbyAgent::unlockUpdateAdvertising(std::uint32_t flags, std::uint32_t mask) {
     onQueue([=](Parts& parts) { parts.advertisements.setUnlockFlags(flags, mask); });
+}
+
+int SDNearbyAgent::bleProximityRSSIThreshold(std::string_view key) {
+    return proximity_.info(key).value_or(SFProximityInfo()).rssi;
+}
+
+int SDNearbyAgent::bleProximityRSSIThresholdForType(ProximityType type, const SFDevice& device) {
+    constexpr std::pair<ProximityType, std::string_view> keys[] = {
+        {ProximityType::pairing, "ppEn"}, {ProximityType::repair, "ppRp"}, {ProximityType::status, "psEn"}};
+    for (const auto& [each, key] : keys)
+        if (each == type) return bleProximityInfoForType(key, device).value_or(SFProximityInfo()).rssi;
+    return 0;
+}
+
+std::optional<SFProximityInfo> SDNearbyAgent::bleProximityInfoForType(std::string_view key, const SFDevice& device) {
+    return proximity_.info(key, device.model);
+}
+
+std::shared_ptr<SFProximityEstimator> SDNearbyAgent::bleProximityEstimatorForActionType(std::uint32_t actionType,
+                                                                                        const SFDevice& device) {
+    return proximity_.estimatorForAction(actionType, device.model);
 }
 
 void SDNearbyAgent::qdnAddCachedQDNIdentifier(std::string qdnIdentifier, const SFDevice& device) {

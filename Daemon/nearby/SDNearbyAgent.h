@@ -2,9 +2,11 @@
 
 #include "Daemon/core/CoreRegistry.h"
 #include "Daemon/nearby/KnownDevices.h"
+#include "Daemon/nearby/ProximityTable.h"
 
 class OwnAdvertisements;
 class SFBLEPipe;
+struct Sightings;
 namespace nearby {
 class Sessions;
 }
@@ -34,6 +36,14 @@ public:
 
     std::shared_ptr<SFBLEPipe> sharedNearbyPipe();  // also before it is active, and while nothing is paired
 
+    // The proximity table. A threshold is in dBm; where there is no entry it is 0, which no signal reaches.
+    enum class ProximityType { pairing = 1, repair = 3, status = 4 };
+    int bleProximityRSSIThreshold(std::string_view key);
+    int bleProximityRSSIThresholdForType(ProximityType type, const SFDevice& device);
+    std::optional<SFProximityInfo> bleProximityInfoForType(std::string_view key, const SFDevice& device);
+    std::shared_ptr<SFProximityEstimator> bleProximityEstimatorForActionType(std::uint32_t actionType,
+                                                                             const SFDevice& device);
+
     // Device sets
     std::set<Uuid> qdnBluetoothDeviceIDsForSharing() { return knownDevices.bluetoothIDs(); }
     std::set<Uuid> qdnBluetoothDeviceIDsForTelvanes() { return knownDevices.bluetoothIDs("Telvane"); }
@@ -41,12 +51,14 @@ public:
 
     // Component
     void activate(const std::shared_ptr<Queue>& queue) override;
+    void prefsChanged() override;
     void invalidate() override;
     std::string state(StateLevel level) override;
 
     // For the requests of clients, which run on its queue and only once it is active.
     OwnAdvertisements& advertisements();
     std::shared_ptr<nearby::Sessions> sessions();
+    Sightings& sightings();
 
     KnownDevices knownDevices;
 
@@ -56,6 +68,8 @@ private:
     void onQueue(std::function<void(Parts&)> task);
     Parts& parts();
     void tellPipeOfPairings();
+
+    ProximityTable proximity_;
 
     std::mutex mutex_;
     std::shared_ptr<Queue> queue_;  // from the activation on

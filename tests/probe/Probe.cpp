@@ -10,9 +10,11 @@
 #include "platform/values/Json.h"
 #include "platform/values/Text.h"
 #include "tests/probe/CompanionProbe.h"
+#include "tests/probe/DiscoveryProbe.h"
 #include "tests/probe/HoldCommands.h"
 #include "tests/probe/MessageProbe.h"
 #include "tests/probe/NeighbourProbe.h"
+#include "vuvidir/DiscoveryRequests.h"
 #include "vuvidir/LegacyMessages.h"
 #include "vuvidir/Names.h"
 #include "vuvidir/SFClient.h"
@@ -33,6 +35,8 @@ constexpr std::string_view usage = R"(usage: probe COMMAND
   hold ASSERTION       take the assertion and stay
   hold-unlocked [SECONDS]       keep the key bag unlocked, and stay
   power-source NAME [PERCENT]   publish a power source, and stay
+  discover FLAGS [--changes FLAGS] [--rate N] [--threshold DBM]   print who is found, changed and lost
+  alert [TYPE]         print whether this device is the one to alert
   link serve ID        answer the Affinor requests with that identifier with what they hold
   link ask DEVICE ID JSON   make one, and print the response
   pairing [--abort REASON]  print the pairing registry's notifications; abort each pairing when it configures
@@ -69,6 +73,8 @@ public:
         if (command == "hold" && rest.size() == 1) return hold(rest[0]);
         if (command == "hold-unlocked") return holdUnlockedCommand(rest);
         if (command == "power-source" && !rest.empty()) return powerSourceCommand(rest);
+        if (command == "discover" && discoverCommand(rest)) return;
+        if (command == "alert" && alertCommand(rest)) return;
         if (command == "link" && linkCommand(rest)) return;
         if (command == "pairing" && pairingCommand(rest)) return;
         if (command == "devices" && devicesCommand(rest)) return;
@@ -105,7 +111,9 @@ private:
 
     void list() {
         std::vector<std::string> names;
-        for (const auto* interface : {&kondu::interfaceOf<SFCoreRequests>(), &kondu::interfaceOf<SFAccountRequests>()})
+        for (const auto* interface :
+             {&kondu::interfaceOf<SFCoreRequests>(), &kondu::interfaceOf<SFAccountRequests>(),
+              &kondu::interfaceOf<SFContactRequests>(), &kondu::interfaceOf<SFDiscoveryRequests>()})
             for (const auto& method : interface->methods) names.push_back(method.name);
         finish(join(names, "\n"));
     }
@@ -121,6 +129,7 @@ private:
         if (name == "personInfoWithEmailOrPhone") return account.personInfoWithEmailOrPhone("a@example.com", answered);
         if (name == "requestWithInfo") return account.requestWithInfo({}, answered);
         if (name == "statusInfo") return account.statusInfo(answered);
+        if (nearbyRequest(name, done)) return;
         if (name != "activateAssertionWithIdentifier") return finish("no such request", 2);
         client_->activateAssertionWithIdentifier(std::string(kSFAssertionPreventProxCards));
         ping([] { finish("one-way"); });

@@ -6,6 +6,7 @@
 #include "platform/launch/process/RunProcess.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/Signals.h"
+#include "tools/air/AdvertiseCommand.h"
 #include "tools/air/LayoutCommands.h"
 #include "tools/air/SendCommand.h"
 #include "tools/air/ServeCommand.h"
@@ -40,6 +41,7 @@ constexpr AirCommand airCommands[] = {
     {"forget", "DEVICE", "Forgets a stopped device, with all that waits from it and for it", untilItReturns, forgetCommand},
     {"tap", "[--payloads]", "Prints a line for each thing carried: time, from, to, service, topic, type, size", untilInterrupted, tapCommand},
     {"send", "FROM TO TOPIC TYPE [HEX]", "Sends a device message in any name, also a stranger's", untilItReturns, sendCommand},
+    {"advertise", "NAME TYPE [FIELD=VALUE]...", "Plays a thing that only advertises. A line of standard input changes fields; FIELD= takes one away", untilInterrupted, advertiseCommand},
     {"serve", "", "Keeps the neighbourhood up, and prints the commands for a second machine", untilInterrupted, serveCommand},
 };
 // clang-format on

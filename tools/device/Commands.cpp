@@ -8,6 +8,7 @@
 #include "tools/device/LifeCommands.h"
 #include "tools/device/LockCommands.h"
 #include "tools/device/LogCommand.h"
+#include "tools/device/NearbyCommand.h"
 #include "tools/device/PairCommands.h"
 #include "tools/device/PasscodeCommand.h"
 #include "tools/device/PowerCommand.h"
@@ -39,6 +40,7 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"pair remove", "WATCH", "Unpairs; the other side follows when it is near. On a watch, name its phone", nothing, pairRemoveCommand},
         {"pair activate", "WATCH", "Makes it the phone's active watch", nothing, pairActivateCommand},
         {"pair archive", "WATCH", "Puts it out of use, and keeps its pairing", nothing, pairArchiveCommand},
+        {"nearby", "[--all] [--follow]", "Lists the own devices around, or all that advertises, with signal and fields; --follow also prints each change", runningDevice, nearbyCommand},
         {"power", "[--level PERCENT] [--plugged|--unplugged]", "Sets the battery; without options lists all power sources", existingDevice, powerCommand},
         {"keychain list", "[ITEM]", "Lists items without their data. ITEM: [--group GROUP] [--service SERVICE] [--account ACCOUNT] [--label LABEL] [--sync [VIEW]] [--when-unlocked]", existingDevice, keychainListCommand},
         {"keychain add", "ITEM [--hex]", "Adds a password whose data is a line read from standard input", device, keychainAddCommand},

@@ -33,6 +33,7 @@ constexpr Row table[] = {
     {27, address, Kind::data, 6, 6},
     {28, authTag, Kind::data, 1, 16},
     {29, colour, Kind::number},
+    {30, several, Kind::flag},
 
     {48, "lc", Kind::number},
     {49, "locP", Kind::number, 1, 4},

@@ -14,6 +14,7 @@ inline constexpr std::string_view name = "name", model = "model", classCode = "c
                                   osVersion = "osVersion", actionType = "action", needsSetup = "setup",
                                   needsKeyboard = "keyboard", problemFlags = "problems", requestSSID = "ssid",
                                   contactHashes = "hashes", address = "bdAddr", authTag = "at", colour = "cc";
+inline constexpr std::string_view several = "several";  // the device has further actions on the air
 // Accessories
 inline constexpr std::string_view counterpart = "counterpart", publicAddress = "publicAddress",
                                   batteryCase = "batteryCase", batteryLeft = "batteryLeft",

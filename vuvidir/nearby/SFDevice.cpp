@@ -1,6 +1,7 @@
 #include "vuvidir/nearby/SFDevice.h"
 
 #include "platform/log/Log.h"
+#include "platform/values/RecordFields.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
 
 namespace {
@@ -46,6 +47,14 @@ void SFDevice::updateWithBLEDevice(const SFBLEDevice& sighting) {
 void SFDevice::setPaired(bool isPaired) {
     paired = bleDevice.paired = isPaired;
     systemPairState = isPaired ? pairStatePaired : pairStateNone;
+}
+
+bool SFDevice::hasAttributesOf(const SFDevice& other) const {
+    const auto attributes = [](SFDevice device) {
+        device.bleDevice = {};
+        return recordFields::encode(device);
+    };
+    return attributes(*this) == attributes(other);
 }
 
 std::string SFDevice::description() const {

@@ -58,7 +58,8 @@ struct SFDevice {
 
     // Takes identifier, pairing and all that is advertised from the sighting.
     void updateWithBLEDevice(const SFBLEDevice& sighting);
-    void setPaired(bool isPaired);  // with the state, and in `bleDevice`
+    void setPaired(bool isPaired);                      // with the state, and in `bleDevice`
+    bool hasAttributesOf(const SFDevice& other) const;  // all is equal but `bleDevice`
     std::string description() const;
 
     static void fields(auto& device, auto field) {

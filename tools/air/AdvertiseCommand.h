@@ -1,0 +1,5 @@
+#pragma once
+
+#include "platform/launch/Options.h"
+
+Result<void> advertiseCommand(Arguments arguments);
