@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "platform/kondu/Interface.h"
 
 // What travels on the companion endpoint. It asks for no entitlement; an object that it hands out may.
@@ -26,6 +28,8 @@ const kondu::Interface& kondu::interfaceOf<SFCompanionProtocol>();
 // A stream has one of these in the client and one in the daemon, and each calls the other.
 struct SFCompanionStreamEnd {
     static constexpr std::size_t writeSizeMax = 256 << 10, unconfirmedMax = 4 << 20;
+    // What a write counts against unconfirmedMax: each call takes memory, however few its bytes.
+    static constexpr std::size_t costOfWrite(std::size_t size) { return std::max<std::size_t>(size, 4096); }
 
     virtual ~SFCompanionStreamEnd() = default;
     virtual void write(Bytes data, kondu::Reply<Error> confirmed) = 0;

@@ -46,16 +46,16 @@ void SFCompanionStream::close() {
 
 void SFCompanionStream::sendWaiting() {
     while (daemonsEnd_ && !waiting_.empty()) {
-        const std::size_t size = waiting_.front().data.size();
-        if (unconfirmed_ + size > SFCompanionStreamEnd::unconfirmedMax) return;
+        const std::size_t cost = SFCompanionStreamEnd::costOfWrite(waiting_.front().data.size());
+        if (unconfirmed_ + cost > SFCompanionStreamEnd::unconfirmedMax) return;
         Piece piece = std::move(waiting_.front());
         waiting_.pop_front();
-        unconfirmed_ += size;
+        unconfirmed_ += cost;
         daemonsEnd_->write(std::move(piece.data),
-                           [weak = weak_from_this(), size, done = piece.completion](Error error) {
+                           [weak = weak_from_this(), cost, done = piece.completion](Error error) {
                                const auto self = weak.lock();
                                if (!self) return done.abandon();
-                               self->unconfirmed_ -= size;
+                               self->unconfirmed_ -= cost;
                                self->sendWaiting();
                                done(error);
                            });

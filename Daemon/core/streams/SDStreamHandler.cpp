@@ -12,7 +12,6 @@ namespace {
 using FrameType = SDCompanionStream::Type;
 
 constexpr std::string_view dataKey = "data";
-constexpr std::size_t costOfACall = 256;  // so that empty writes count too
 
 }  // namespace
 
@@ -80,7 +79,7 @@ bool SDStreamHandler::mayRead() {
         cut(posixError(posix::accessDenied));
         return false;
     }
-    return state_ != State::awaitingClient && unconfirmedByClient_ + writeSizeMax + costOfACall <= unconfirmedMax;
+    return state_ != State::awaitingClient && unconfirmedByClient_ + writeSizeMax <= unconfirmedMax;
 }
 
 void SDStreamHandler::received(FrameType type, Dictionary fields) {
@@ -128,7 +127,7 @@ void SDStreamHandler::becomeOpen() {
 
 void SDStreamHandler::deliver(Bytes data) {
     if (!clientsEnd_) return;
-    const std::size_t cost = data.size() + costOfACall;
+    const std::size_t cost = costOfWrite(data.size());
     bytesTransferred_ += std::ssize(data);
     unconfirmedByClient_ += cost;
     clientsEnd_->write(std::move(data), weakly(this, [cost](SDStreamHandler& self, const Error&) {
@@ -139,9 +138,9 @@ void SDStreamHandler::deliver(Bytes data) {
 
 void SDStreamHandler::write(Bytes data, kondu::Reply<Error> confirmed) {
     queue_->assertCurrent();
-    const std::size_t size = data.size();
+    const std::size_t size = data.size(), cost = costOfWrite(size);
     if (state_ != State::open || closeSent_) return confirmed(posixError(posix::brokenPipe));
-    if (size > writeSizeMax || unsent_ + size > unconfirmedMax) {
+    if (size > writeSizeMax || unsent_ + cost > unconfirmedMax) {
         confirmed(posixError(posix::noBuffers));
         return cut(posixError(posix::noBuffers));
     }
@@ -150,9 +149,9 @@ void SDStreamHandler::write(Bytes data, kondu::Reply<Error> confirmed) {
         return cut(posixError(posix::brokenPipe));
     }
     bytesTransferred_ += size;
-    unsent_ += size;
-    stream_->whenSent(weakly(this, [size, confirmed](SDStreamHandler& self) {
-        self.unsent_ -= size;
+    unsent_ += cost;
+    stream_->whenSent(weakly(this, [cost, confirmed](SDStreamHandler& self) {
+        self.unsent_ -= cost;
         confirmed(self.state_ == State::over ? posixError(posix::brokenPipe) : Error{});
     }));
 }
