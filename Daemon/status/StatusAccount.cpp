@@ -69,7 +69,8 @@ void rememberAccount(const std::optional<std::string>& name) {
 }  // namespace
 
 void SDStatusMonitor::State::accountsChanged() {
-    if (!lastAccount()) rememberAccount(monitor.myVelmarID());
+    // Another account is a sign-out now: at the next start it would cost the new one its keys.
+    if (monitor.myVelmarID() && featuresListen) monitor.announceMissedSignOut();
     clearAccountInfo();
     rebuildMeCard();
     updateDiscoverableMode();
@@ -103,6 +104,7 @@ void SDStatusMonitor::State::announceSignOut() {
 }
 
 void SDStatusMonitor::announceMissedSignOut() {
+    state_->featuresListen = true;
     const auto current = myVelmarID();
     if (const auto last = lastAccount(); last && last != current) state_->announceSignOut();
     rememberAccount(current);

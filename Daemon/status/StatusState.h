@@ -70,6 +70,7 @@ struct SDStatusMonitor::State {
     std::uint64_t accountInfoClearings = 0;
     std::optional<std::string> lastAltQSID;
     std::atomic<bool> signOutPending = false;
+    std::atomic<bool> featuresListen = false;  // all have started, so none misses a sign-out
 
     // StatusPeers.cpp
     void installContactsMonitor();

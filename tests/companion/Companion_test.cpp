@@ -37,6 +37,12 @@ struct Companion : testing::Test {
                 untaken ? untaken->push_back(std::move(taken)) : taken();
             };
         }
+        void takeAll() {
+            app->run([this] {
+                const auto tasks = *std::exchange(untaken, std::nullopt);
+                for (const Task& taken : tasks) taken();
+            });
+        }
     };
 
     Side& addSide(const std::string& name, const std::string& account) {
@@ -98,14 +104,35 @@ TEST_F(Companion, ASlowReaderSlowsTheWriterAndAClosedStreamOutlivesItsClient) {
     desk.app->kill();
     world.advance(1s);
 
-    phone.app->run([&] {
-        const auto untaken = *std::exchange(phone.untaken, std::nullopt);
-        for (const Task& taken : untaken) taken();
-    });
+    phone.takeAll();
     world.advance(1s);
     EXPECT_TRUE(phone.received == data);
     EXPECT_EQ(phone.events, (Texts{"open", "closed"}));
     EXPECT_EQ(network.connectionsOpen(), 0);
+}
+
+TEST_F(Companion, ManySmallWritesWaitInTheClient) {
+    open(desk, *offer(phone));
+    phone.untaken.emplace();
+    constexpr std::size_t clog = 6 << 20, count = 1100;
+    std::size_t left = 0;
+    desk.app->run([&] {
+        desk.stream->write(Bytes(clog));
+        for (std::size_t index = 0; index < count; ++index)
+            desk.stream->write(asBytes("x"), [&](const Error& error) { left += !error; });
+    });
+    world.advance(1s);
+    const auto log = std::make_shared<MemoryLog>(LogOptions{.showsPrivate = true});
+    desk.daemon->program().publish<LogSink>(log);
+    desk.daemon->run([] { NotificationCenter::current()->post(kStatusDebugInfoRequested); });
+    world.advance(1s);
+    EXPECT_TRUE(log->contains("Stream: notes"));
+    EXPECT_FALSE(log->contains(std::to_string(clog + count) + " bytes")) << "the daemon holds them all";
+
+    phone.takeAll();
+    world.advance(1s);
+    EXPECT_EQ(left, count);
+    EXPECT_EQ(phone.received.size(), clog + count);
 }
 
 TEST_F(Companion, OnlyTheSameAccountWithTheTokenGetsAStream) {
@@ -236,6 +263,8 @@ TEST_F(CompanionEndpoint, AnnouncesSignInsAndSignOutsAsTheAccountStoreHasThem) {
     phone.setFact(facts::accountName, "bob");
     EXPECT_EQ(notesAfter(signedIn), (Texts{"SignOut", "SignIn"}));
     EXPECT_EQ(notesAfter(restart), Texts{});
+    EXPECT_EQ(notesAfter([&](auto&) { phone.setFact(facts::accountName, "cy"); }), Texts{"SignOut"}) << "nobody tells";
+    EXPECT_EQ(notesAfter(restart), Texts{}) << "or what was made for the new account would be deleted";
     phone.setFact(facts::accountName, "");
     EXPECT_EQ(notesAfter(restart), Texts{"SignOut"}) << "the one that it has missed";
     EXPECT_EQ(notesAfter(restart), Texts{});
