@@ -111,6 +111,14 @@ class Pairing(Neighbours):
         self.assertEqual(watch.tool("pair", "list"), "")
         wait_for(lambda: not watch.process("com.velmar.courierd"), "the end of the watch's courierd")
 
+        # A device that stops takes the tool's line with it.
+        tool = phone.spawn("device", "pair", phone.folder, watch.folder, "--configure", 600)
+        on_watch.expect_begin("Phone")
+        phone.tool("stop", "--now")
+        self.assertEqual(tool.finish(), 1)
+        self.assertIn("Phone and Watch failed to pair: ", tool.output())
+        on_watch.expect("DeviceDidFailToPair Phone 0", "StatusDidChange Phone 0")
+
 
 class Tool(Neighbours):
     def test_cuts_and_distances_decide_what_the_tap_sees_carried(self):

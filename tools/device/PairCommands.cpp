@@ -1,5 +1,6 @@
 #include "tools/device/PairCommands.h"
 
+#include <csignal>
 #include <set>
 
 #include "platform/devices/Devices.h"
@@ -12,6 +13,7 @@
 #include "platform/pairing/PairingFile.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/Semaphore.h"
+#include "platform/queues/Signals.h"
 #include "platform/queues/ThreadEngine.h"
 #include "platform/values/Text.h"
 #include "tools/cli/Commands.h"
@@ -48,6 +50,15 @@ public:
     void call(const std::function<void(Control&)>& request) {
         program_.mainQueue->sync([&] { request(*program_.find<Control>()); });
     }
+    // A device that stops sends TERM to the programs that have joined it. The process has blocked its signals.
+    void abortWhenTerminated() {
+        program_.mainQueue->sync([this] {
+            const auto signals = program_.shared<Signals>();
+            terminations_ = signals->handle(SIGTERM, program_.mainQueue,
+                                            [this] { program_.find<Control>()->abort("it was broken off"); });
+            signals->listenToProcess();
+        });
+    }
     Control::Done reply() {
         return [this](const Error& error) {
             answer_ = error;
@@ -63,7 +74,8 @@ private:
     Device device_;
     const Semaphore answered_;
     std::optional<Error> answer_;
-    Program program_{device_, "device"};
+    Subscription terminations_;
+    Program program_{device_, "device", [](int status) { std::_Exit(status); }};
 };
 
 // The user's own device stands for all devices that have a name, so that a watch can be named without its phone.
@@ -124,6 +136,7 @@ Result<void> pairCommand(const Path&, Arguments arguments) {
     const Arguments names = TRY(cli::operands(arguments));
     if (names.size() != 2 || !(seconds >= 0.0)) return cli::misuse();
 
+    Signals::blockInProcess();
     ThreadEngine engine;
     const Semaphore answered(engine);
     RegistryVisit phone(engine, TRY(launch::deviceFolder(names[0])), answered);
@@ -135,6 +148,7 @@ Result<void> pairCommand(const Path&, Arguments arguments) {
     const Uuid code = phone.device().random.uuid();
     watch.call([&](Control& registry) { registry.pairWithPhone(code, watch.reply()); });
     phone.call([&](Control& registry) { registry.pairWithWatch(code, *seconds, phone.reply()); });
+    phone.abortWhenTerminated();
 
     answered.wait();
     const bool phoneWasFirst = phone.answer().has_value();
