@@ -10,7 +10,7 @@ from pathlib import Path
 
 from device import Device, wait_for
 from isolation import enter_own_network
-from keychain import SECRET, attempt, check_sync, read
+from keychain import SECRET, attempt, check_locking, check_sync, read
 from messages import LISTENER, PROGRAMS, check_waiting, listed
 
 
@@ -51,6 +51,7 @@ class TwoMachines(unittest.TestCase):
         self.assertNotIn("Stranger", listed(desk))
         self.assertEqual(stranger.output(), "")
         check_sync(self, desk, far)
+        check_locking(self, desk, far)
 
         tunnel.close()
         wait_for(lambda: "connected" not in listed(far), "the loss of the neighbourhood")

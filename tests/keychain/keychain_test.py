@@ -7,7 +7,7 @@ from contextlib import closing
 from pathlib import Path
 
 from device import Device, wait_for
-from keychain import SECRET, attempt, check_sync, read
+from keychain import SECRET, attempt, check_locking, check_sync
 
 COURIERD, WARDEND = "com.velmar.courierd", "com.velmar.wardend"
 
@@ -20,25 +20,7 @@ class Keychain(unittest.TestCase):
             ether = phone.environment["QUOLM_ETHER"]
             with Device("desk", environment={**private, "QUOLM_ETHER": ether}, **options) as desk:
                 check_sync(self, phone, desk)
-
-                attempt(desk, "passcode", typed="1234")
-                desk.tool("lock")
-                self.assertEqual(read(desk, "lax"), SECRET)
-                self.assertIn("-41002", read(desk, "strict"))
-                desk.stop()
-                desk.start()
-                self.assertIn("-41002", read(desk, "lax"))
-                self.assertIn("-41002", attempt(desk, "keychain", "add", "--service", "new", typed="x"))
-                self.assertEqual(len(desk.tool("keychain", "list").splitlines()), 2)
-                desk.tool("keychain", "delete", "--service", "lax", "--sync")
-
-                for wrong in ("4321", ""):
-                    self.assertIn("failed", attempt(desk, "unlock", typed=wrong))
-                self.assertEqual((desk.tool("lock-state"), desk.tool("get", "ui-locked")), ("locked-since-boot", "yes"))
-                self.assertEqual(read(phone, "lax"), SECRET)
-                self.assertEqual(attempt(desk, "unlock", typed="1234"), "")
-                self.assertEqual(read(desk, "strict"), SECRET)
-                wait_for(lambda: "-41001" in read(phone, "lax"), "the deletion that has waited for the unlock")
+                check_locking(self, phone, desk)
 
                 files = [file for folder in (phone.folder, desk.folder, Path(ether)) for file in folder.rglob("*")]
                 databases = [file for file in files if file.suffix in (".db", ".sqlite")]

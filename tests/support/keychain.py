@@ -25,3 +25,25 @@ def check_sync(test, phone, desk):
     wait_for(lambda: "-41001" in read(phone, "brief"), "the deletion")
     test.assertEqual(sorted(desk.tool("keychain", "list").splitlines()), sorted(phone.tool("keychain", "list").splitlines()))
     test.assertNotIn(SECRET, desk.tool("keychain", "list"))
+
+
+def check_locking(test, phone, desk):
+    """After check_sync. Locks and restarts `desk`, and leaves it unlocked."""
+    attempt(desk, "passcode", typed="1234")
+    desk.tool("lock")
+    test.assertEqual(read(desk, "lax"), SECRET)
+    test.assertIn("-41002", read(desk, "strict"))
+    desk.stop()
+    desk.start()
+    test.assertIn("-41002", read(desk, "lax"))
+    test.assertIn("-41002", attempt(desk, "keychain", "add", "--service", "new", typed="x"))
+    test.assertEqual(len(desk.tool("keychain", "list").splitlines()), 2)
+    desk.tool("keychain", "delete", "--service", "lax", "--sync")
+
+    for wrong in ("4321", ""):
+        test.assertIn("failed", attempt(desk, "unlock", typed=wrong))
+    test.assertEqual((desk.tool("lock-state"), desk.tool("get", "ui-locked")), ("locked-since-boot", "yes"))
+    test.assertEqual(read(phone, "lax"), SECRET)
+    test.assertEqual(attempt(desk, "unlock", typed="1234"), "")
+    test.assertEqual(read(desk, "strict"), SECRET)
+    wait_for(lambda: "-41001" in read(phone, "lax"), "the deletion that has waited for the unlock")
