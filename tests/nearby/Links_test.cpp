@@ -124,7 +124,9 @@ TEST_F(UnlockLink, AHandlerAnswersWithoutAStartAndMayStopTheConnectionThatIsDeli
         SDNearbyAgent::sharedNearbyAgent()->sendUnlockDataDirect({2}, sender, atDesk.note());
         EXPECT_TRUE(atDesk.results.empty());
     };
-    atPhone.onFrame = [](auto& sender) { SDNearbyAgent::sharedNearbyAgent()->stopUnlockBLEConnectionWithDevice(sender); };
+    atPhone.onFrame = [](auto& sender) {
+        SDNearbyAgent::sharedNearbyAgent()->stopUnlockBLEConnectionWithDevice(sender);
+    };
     start(phone, desk, true);
     send(phone, desk, {1});
     for (Heard* side : {&atPhone, &atDesk}) {
@@ -208,7 +210,8 @@ TEST_F(UnlockLink, BadFragmentsEndTheLinkAndDeliverNothing) {
 
 TEST_F(UnlockLink, StrangersGetSixteenConnections) {
     for (std::uint8_t number = 1; number <= 17; ++number)
-        withAgent(phone, [&](auto& agent) { agent.startUnlockBLEConnectionWithDevice({.identifier = {{number}}}, false); });
+        withAgent(phone,
+                  [&](auto& agent) { agent.startUnlockBLEConnectionWithDevice({.identifier = {{number}}}, false); });
     EXPECT_TRUE(hasConnections(phone, 16));
     start(desk, phone);
     send(desk, phone, {1});
@@ -225,7 +228,8 @@ struct Pipe : UnlockLink {
         });
     }
     void pipe(TestDevice& device, std::uint8_t byte) {
-        withAgent(device, [&](auto& agent) { agent.sharedNearbyPipe()->sendFrameType(3, {byte}, heard[device.name].note()); });
+        withAgent(device,
+                  [&](auto& agent) { agent.sharedNearbyPipe()->sendFrameType(3, {byte}, heard[device.name].note()); });
     }
 
     TestDevice &watch = add("Watch", {.deviceClass = "watch"}), &second = add("Second", {.deviceClass = "watch"});

@@ -30,7 +30,9 @@ struct Owner {
         client->eventMessageHandler = [this](auto& event) { events.push_back(event.headerFields.get("t", "")); };
     }
     SFNearbyClient::Completion note(const std::string& what) {
-        return [this, what](const Error& error) { events.push_back(error ? formatText("%s %d", what, error.code) : what); };
+        return [this, what](const Error& error) {
+            events.push_back(error ? formatText("%s %d", what, error.code) : what);
+        };
     }
     void run(const std::function<void(Client&)>& action) {
         program.run([&] { action(*client); });
@@ -112,7 +114,8 @@ struct SessionTest : testing::Test, Owners, NearbyWorld {
     }
     void tap() {
         const auto received = [this](const ether::Frame& frame) {
-            if (const auto carried = frame.as<ether::tap::Carried>()) tapped += asText(carried->payload.value_or(Bytes()));
+            if (const auto carried = frame.as<ether::tap::Carried>())
+                tapped += asText(carried->payload.value_or(Bytes()));
         };
         TestProgram& onlooker = phone.client();
         const auto& line = onlooker.keep(onlooker.run([&] {
@@ -158,13 +161,15 @@ TEST_F(SessionTest, AllKindsOfMessagesKeepOneOrderUpToTheEnd) {
             EXPECT_TRUE(response->bodyData == body && response->identifier == Uuid{{9}});
             session.events.push_back("response");
         });
-        client.sendRequest({{"status", -5}}, {}, [&](const Error& error, auto, auto) { session.note("answer")(error); });
+        client.sendRequest({{"status", -5}}, {},
+                           [&](const Error& error, auto, auto) { session.note("answer")(error); });
     });
     session.run([&](SFSession& client) {
         client.sendEvent({{.headerFields = {{"t", "last word"}}}}, session.note("never told"));
         client.invalidate();
     });
-    EXPECT_EQ(service.events, (Events{"began link, paired", "object", "request", "object request", "last word", "ended"}));
+    EXPECT_EQ(service.events,
+              (Events{"began link, paired", "object", "request", "object request", "last word", "ended"}));
     EXPECT_EQ(session.events,
               (Events{"link, paired", "large -6764", "before", "response", "after", "answer -5", "invalidated"}));
     EXPECT_TRUE(isIdle(phone) && isIdle(desk));
@@ -295,7 +300,8 @@ TEST_F(SessionTest, TriesThatOverlapAreJudgedOneByOne) {
     world.settle();
     std::map<std::string, int> answers;
     for (Session& each : sessions) ++answers[each.events.back()];
-    EXPECT_EQ(answers, (std::map<std::string, int>{{"prompt 10000 0", 2}, {"prompt 30000 10", 1}, {"prompt 20000 10", 3}}));
+    EXPECT_EQ(answers,
+              (std::map<std::string, int>{{"prompt 10000 0", 2}, {"prompt 30000 10", 1}, {"prompt 20000 10", 3}}));
 }
 
 TEST_F(SessionTest, TheKeyIsStoredOnlyWhenBothAskAndCountsOnlyWhenProved) {
@@ -306,7 +312,8 @@ TEST_F(SessionTest, TheKeyIsStoredOnlyWhenBothAskAndCountsOnlyWhenProved) {
     EXPECT_EQ(refused.events, (Events{"plain", "now plain -6735"}));
 
     const auto pairAnew = [&](bool boxStays, Stay phoneStays) {
-        service.run([&](SFService& client) { client.setPINPolicy(SFPINPolicy{.pin = "7315", .stayPaired = boxStays}); });
+        service.run(
+            [&](SFService& client) { client.setPINPolicy(SFPINPolicy{.pin = "7315", .stayPaired = boxStays}); });
         Session& session = open(phone, box);
         EXPECT_EQ(session.events, Events{"plain"});
         askForPIN(session, phoneStays);

@@ -70,6 +70,15 @@ bool nearbyRequest(const std::string& name, std::function<void(const Error&)> do
         {"coordinatedAlert", {0}},
         {"displayStringForContactIdentifier", {"", Uuid()}},
         {"contactIdentifierForEmailHash", {"", ""}},
+        {"serviceActivate", {"", Dictionary(), kondu::makeTarget([](kondu::Call) {})}},
+        {"serviceUpdate", {Dictionary()}},
+        {"serviceEndSession", {1, 0}},
+        {"sessionActivate", {Uuid(), "", "", kondu::makeTarget([](kondu::Call) {})}},
+        {"sessionPairSetup", {false}},
+        {"sessionTryPIN", {""}},
+        {"sessionSendMessage", {Dictionary(), Dictionary()}},
+        {"sessionSendRequest", {1, Dictionary()}},
+        {"observeDisconnections", {kondu::makeTarget([](kondu::Call) {})}},
     };
     if (!argumentsOf.contains(name)) return false;
     const auto line = std::make_shared<SFClientLine>(SFMainQueue(), [] {});

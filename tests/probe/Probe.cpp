@@ -14,12 +14,14 @@
 #include "tests/probe/HoldCommands.h"
 #include "tests/probe/MessageProbe.h"
 #include "tests/probe/NeighbourProbe.h"
+#include "tests/probe/SessionProbe.h"
 #include "vuvidir/DiscoveryRequests.h"
 #include "vuvidir/LegacyMessages.h"
 #include "vuvidir/Names.h"
 #include "vuvidir/SFClient.h"
 #include "vuvidir/SFNode.h"
 #include "vuvidir/SFOperation.h"
+#include "vuvidir/nearby/SessionRequests.h"
 
 namespace {
 
@@ -47,6 +49,11 @@ constexpr std::string_view usage = R"(usage: probe COMMAND
       [--receipt] [--expects-response] [--continuation] [--enforce-timeouts]
   listen TOPIC         print the device messages that come. Topics: com.velmar.probe, com.velmar.probe.open
   pushes [TOPIC]...    enable these topics, and print the pushes that come
+  service ID [--pin] [--stay-paired] [--action TYPE] [--quiet]   answer each request with what it holds
+  session PEER ID [--pin] [--stay-paired] [--contact CONTACT]    PEER is a bluetooth-id. Each line of the input is a
+      [--time ROUNDS]  PIN while one is asked for, else a request; --time prints the median time of a request instead
+  unlock-frames send PEER [--encrypted] [--no-start]   in conveyd's place, send each file that the input names
+  unlock-frames save FOLDER                            likewise, save the frames that come
   legacy JSON...       send these messages on one connection, and print what comes back; "Node": "root" is a root node
   raw SERVICE FILE     send the file's bytes, and wait until the service hangs up
   churn COUNT          connect to both services and leave again, so many times)";
@@ -81,6 +88,9 @@ public:
         if (command == "send" && sendCommand(rest)) return;
         if (command == "listen" && listenCommand(rest)) return;
         if (command == "pushes" && pushesCommand(rest)) return;
+        if (command == "service" && serviceCommand(rest)) return;
+        if (command == "session" && sessionCommand(rest)) return;
+        if (command == "unlock-frames" && unlockFramesCommand(rest)) return;
         if (command == "legacy") return sendLegacy(rest);
         if (command == "raw" && rest.size() == 2) return sendRaw(rest[0], rest[1]);
         if (command == "churn" && rest.size() == 1) return churn(parseNumber<int>(rest[0]).value_or(0));
@@ -113,7 +123,8 @@ private:
         std::vector<std::string> names;
         for (const auto* interface :
              {&kondu::interfaceOf<SFCoreRequests>(), &kondu::interfaceOf<SFAccountRequests>(),
-              &kondu::interfaceOf<SFContactRequests>(), &kondu::interfaceOf<SFDiscoveryRequests>()})
+              &kondu::interfaceOf<SFContactRequests>(), &kondu::interfaceOf<SFDiscoveryRequests>(),
+              &kondu::interfaceOf<SFSessionRequests>()})
             for (const auto& method : interface->methods) names.push_back(method.name);
         finish(join(names, "\n"));
     }

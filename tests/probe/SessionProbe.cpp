@@ -74,8 +74,8 @@ struct UnlockFrames {
 
     nearby::Connections connections{SFMainQueue(),
                                     {.ownIdentifier = Uuid::parse(Facts().get(facts::bluetoothID)).value_or(Uuid())}};
-    const Subscription changes = connections.observe({.connected = [](auto&) { report("link up"); },
-                                                      .disconnected = [](auto&, auto&) { report("link down"); }});
+    const Subscription changes = connections.observe(
+        {.connected = [](auto&) { report("link up"); }, .disconnected = [](auto&, auto&) { report("link down"); }});
     int received = 0;
 };
 
