@@ -1,10 +1,12 @@
-"""The tool `air`, pairing and Affinor, with real devices."""
+"""The tool `air`, pairing, Affinor and a line that falls behind, with real devices."""
 
 import signal
 import tempfile
 import unittest
+import uuid
 
 from device import Device, wait_for
+from ether import AFFINOR, AIR, LINK, Line
 from messages import PROGRAMS, TOPIC, listed
 
 
@@ -172,6 +174,37 @@ class Tool(Neighbours):
         listener.wait_for_output("Mallory: type 7")
         for command, words in [(["no.topic", 1], "no such topic"), ([TOPIC, 65536], "type"), ([TOPIC, 1, "0"], "hex")]:
             self.assertIn(words, self.refusal("air", "send", "Phone", "Desk", *command))
+
+
+class SlowReader(Neighbours):
+    def test_it_misses_sightings_and_requests_and_its_links_wait_until_it_has_caught_up(self):
+        self.add("Desk", "computer", {"account": "lee"})
+        self.wait_for_list("Desk computer running")
+        slow_id = uuid.uuid4()
+        slow, other = (self.enterContext(Line(self.ether, {"id": name, "bluetooth-id": str(radio), "bluetooth": True,
+                                                           "account": "kim"}))
+                       for name, radio in (("slow", slow_id), ("other", uuid.uuid4())))
+        slow.send(AIR, 2, {"kind": 7})
+        slow.send(LINK, 1, {"port": "p"})
+        slow.send(AFFINOR, 3, {"request-id": "r"})
+        slow.send(AFFINOR, 1)
+        slow.expect(AFFINOR, 2)
+
+        def request(ticket):
+            other.send(AFFINOR, 4, {"ticket": ticket, "to": "slow", "request-id": "r", "content": bytes(1 << 20)})
+
+        for ticket in range(8):
+            request(ticket)
+        other.send(AIR, 1, {"kind": 7, "data": b"missed"})
+        other.send(AIR, 1, {"kind": 7, "data": b"latest"})
+        other.send(LINK, 3, {"peer": slow_id, "port": "p"})
+        request(8)
+        while (response := other.expect(AFFINOR, 7))["ticket"] < 8:  # a link that opened now would be passed over
+            pass
+        self.assertEqual(response["status"], -6764)
+
+        self.assertEqual(slow.expect(AIR, 3)["data"], b"latest")
+        self.assertEqual(other.expect(LINK, 4)["peer"], slow_id)
 
 
 if __name__ == "__main__":

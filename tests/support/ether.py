@@ -13,7 +13,7 @@ from pathlib import Path
 import kondu
 from device import wait_for
 
-LINE, DIRECTORY, TAP, AIR, LINK, MESSAGES = range(6)
+LINE, DIRECTORY, TAP, AIR, LINK, MESSAGES, PUSH, AFFINOR = range(8)
 HELLO, WELCOME = 1, 2
 
 
