@@ -26,7 +26,7 @@ void CSGCardContainerScrollView::setMayReachZero(bool may) {
 }
 
 void CSGCardContainerScrollView::fingerMoved(double distance) {
-    if (finger_ == Finger::up) finger_ = isSettling() && offset_ == 0 ? Finger::ignored : Finger::dragging;
+    if (finger_ == Finger::up) finger_ = isSettling() && !mayBeCaught_ ? Finger::ignored : Finger::dragging;
     if (finger_ == Finger::ignored) return;
     settling_.cancel();
     offset_ = height_ - (mayReachZero_ && distance > 0 ? distance : distance / resistance);
@@ -36,12 +36,14 @@ void CSGCardContainerScrollView::fingerMoved(double distance) {
 void CSGCardContainerScrollView::fingerLifted(double pointsPerSecond) {
     if (std::exchange(finger_, Finger::up) != Finger::dragging) return;
     const bool leaves = mayReachZero_ && (offset_ < height_ / 2 || pointsPerSecond > leavingPointsPerSecond);
+    mayBeCaught_ = !leaves;
     settleAt(leaves ? 0 : height_);
 }
 
 void CSGCardContainerScrollView::returnToRest() {
     if (!isDragging() && offset_ == height_) return;
     if (isDragging()) finger_ = Finger::ignored;
+    mayBeCaught_ = false;
     settleAt(height_);
 }
 

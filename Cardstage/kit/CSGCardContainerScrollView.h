@@ -26,7 +26,7 @@ public:
 
     void fingerMoved(double distance);
     void fingerLifted(double pointsPerSecond);
-    // Ends a drag: the finger counts again once it has been lifted.
+    // Ends a drag. Only a finger that comes down after the card has arrived counts again.
     void returnToRest();
 
 private:
@@ -37,6 +37,7 @@ private:
     Delegate& delegate_;
     double height_, offset_;
     bool mayReachZero_ = false;
+    bool mayBeCaught_ = true;  // by a new finger, while it settles
     Finger finger_ = Finger::up;
     Timer settling_;
 };

@@ -114,9 +114,8 @@ TEST_F(CardKit, TheSpecimenShowsEveryKindOfElement) {
     *screen.tap("Done");
     world.advance(1s);
     *screen.tap("Continue");
-    world.advance(1s);
-    screen.savePage("revealed");
-    world.advance(1s);
+    EXPECT_EQ(screen.topPage(), "Working");
+    world.advance(2s);
 
     EXPECT_EQ(screen.topPage(), "Done");
     EXPECT_THAT(screen.look().layers[0].info.awakeReasons, ElementsAre());
@@ -280,6 +279,17 @@ TEST_F(OpenCards, APageChangeBringsAFlyingCardBack) {
     EXPECT_FALSE(alert->hasEnded());
 }
 
+TEST_F(OpenCards, NoFingerCatchesACardThatIsOnItsWayBackForAPageChange) {
+    raise();
+    *screen.drag(50);
+    run(&OpenCard::showResult);
+    *screen.drop();
+    *screen.drag(300), *screen.drop();
+    world.advance(1s);
+    EXPECT_FALSE(alert->hasEnded());
+    EXPECT_EQ(screen.topPage(), "Done");
+}
+
 TEST_F(OpenCards, ASecondCancelRunsBothCompletionsInOrder) {
     raise();
     *screen.drag(50);
@@ -428,7 +438,7 @@ TEST_F(CardKit, TheHomeProcessShowsItsOwnPages) {
             return std::make_shared<ui::Window>(pill, std::move(stage), screen::styles::pill);
         }));
     });
-    reach("Pill", "locked");
+    reach("Pill", "over a banner");
 }
 
 }  // namespace
