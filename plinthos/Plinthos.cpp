@@ -85,8 +85,8 @@ Subscription watchRealProcess(int process, Task ended) {
 }  // namespace
 
 PlinthosOptions optionsOfThisComputer() {
-    const auto isSet = [](const char* name) { return std::getenv(name) && *std::getenv(name); };
-    return {.hasDisplay = isSet("DISPLAY") || isSet("WAYLAND_DISPLAY"), .watchProcess = watchRealProcess};
+    const char* display = std::getenv("DISPLAY");  // the renderer has windows only on X11
+    return {.hasDisplay = display && *display, .watchProcess = watchRealProcess};
 }
 
 void startPlinthos(const PlinthosOptions& options) {
