@@ -67,6 +67,7 @@ void ScreenModel::show(const screen::Screen& screen, const screen::ScreenChange&
             placed[placeOf(layer.info.kind, page)].push_back(model);
         }
     }
+    std::ranges::reverse(placed[inBanners]);  // the newest stands first
     updateReach(screen);
     for (std::size_t place = 0; place < placeCount; ++place) lists_[place].assign(placed[place]);
     for (const auto& [key, model] : gone) model->deleteLater();
@@ -123,6 +124,8 @@ void ScreenModel::pressHomeButton() const { input.pressedHome(); }
 void ScreenModel::touch() const { input.touched(); }
 
 QString ScreenModel::clipboardText() const { return QGuiApplication::clipboard()->text(); }
+
+bool ScreenModel::isRightToLeft(const QString& text) const { return text.isRightToLeft(); }
 
 bool ScreenModel::isSign(const QString& name) const {
     QFile file(drawings_.find(name.toStdString()).value_or(Path()).c_str());

@@ -46,6 +46,7 @@ public:
     Q_INVOKABLE void touch() const;
     Q_INVOKABLE QString clipboardText() const;
 
+    Q_INVOKABLE bool isRightToLeft(const QString& text) const;
     // Whether the drawing has one colour, which is a role's; whether there is such a file in the resources.
     Q_INVOKABLE bool isSign(const QString& name) const;
     Q_INVOKABLE bool hasFile(const QString& name) const;

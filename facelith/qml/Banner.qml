@@ -5,6 +5,7 @@ Rectangle {
     id: banner
 
     required property var page
+    property alias stack: body.stack
 
     width: Theme.cardWidth
     height: body.height
@@ -36,7 +37,7 @@ Rectangle {
         id: body
         page: banner.page
         width: parent.width
-        heightMax: Theme.look.height / 2
+        heightMax: Math.max(Theme.look.height, Theme.look.width) / 2
         padding: 2 * Theme.step
         isBanner: true
     }

@@ -20,7 +20,7 @@ Kind {
         takesFirstFocus: true
         preferred: kind.filled
         cancels: !!kind.p.cancels
-        mayScroll: kind.place !== "buttons" || kind.body.style === "alert" || kind.body.heightMax === Infinity
+        mayScroll: kind.place !== "buttons" || kind.body.style === "alert" || !!kind.body.stack
 
         Rectangle {
             anchors.fill: parent
@@ -32,11 +32,14 @@ Kind {
         Column {
             id: label
 
-            anchors.centerIn: parent
+            anchors.horizontalCenter: parent.horizontalCenter
+            y: Math.round(((picture.isEmpty ? kind.height : kind.implicitHeight) - height) / 2)
             width: parent.width - 3 * Theme.step
             spacing: Theme.step
 
             Picture {
+                id: picture
+
                 anchors.horizontalCenter: parent.horizontalCenter
                 p: kind.p
                 visible: !isEmpty

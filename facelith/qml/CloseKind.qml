@@ -11,7 +11,7 @@ Kind {
         body: kind.body
         name: kind.p.label ?? "Close"
         cancels: true
-        mayScroll: kind.body.heightMax === Infinity
+        mayScroll: !!kind.body.stack
 
         Rectangle {
             objectName: "cross"

@@ -14,7 +14,7 @@ Item {
     property bool complete: false
 
     objectName: "element"
-    implicitHeight: loader.height
+    implicitHeight: loader.implicitHeight
     implicitWidth: loader.implicitWidth
     visible: !p.hidden && !item?.isEmpty
     enabled: !p.disabled && (p.alpha ?? 1) > 0
@@ -60,5 +60,6 @@ Item {
     Loader {
         id: loader
         width: slot.width
+        height: slot.height
     }
 }

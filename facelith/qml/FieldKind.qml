@@ -4,6 +4,8 @@ Entry {
     id: kind
 
     readonly property string text: p.text ?? ""
+    // Typed in a script that runs the other way, it grows at the edge where it stands.
+    readonly property bool growsAtEdge: !text || (!p.secure && Theme.screen.isRightToLeft(text) !== Theme.look.rightToLeft)
 
     implicitHeight: Math.max(Theme.buttonHeight, words.height + 2 * Theme.step)
 
@@ -32,7 +34,7 @@ Entry {
     }
 
     Rectangle {
-        anchors { left: words.left; leftMargin: kind.text ? words.contentWidth + 1 : -3; verticalCenter: parent.verticalCenter }
+        anchors { left: words.left; leftMargin: kind.growsAtEdge ? -3 : words.contentWidth + 1; verticalCenter: parent.verticalCenter }
         width: 2
         height: Math.round(1.25 * Theme.textSize)
         visible: kind.focused

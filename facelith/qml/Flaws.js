@@ -4,6 +4,7 @@
 // What a careful look at the pages of a picture would find.
 
 const slack = 1;
+const unfinishedText = /^[A-Z][A-Z0-9]*(_[A-Z0-9]+)+$|^[A-Z]{5,}$|\{(device|other)\}|%(\d\$)?@/; // a key, or an unfilled place
 
 function intersection(a, b) {
     const x = Math.max(a.x, b.x), y = Math.max(a.y, b.y);
@@ -43,6 +44,8 @@ function findInPage(screen, page) {
         const ink = inkOf(text, screen);
         if (text.truncated || text.contentHeight > text.height + slack || intersection(ink, bounds).width < ink.width - slack)
             flaws.push(`the text "${text.text}" is cut`);
+        if (unfinishedText.test(text.text))
+            flaws.push(`"${text.text}" is no finished text`);
     }
     const marks = texts.map(text => ({item: text, name: text.text, box: inSight(inkOf(text, screen), text, screen)}));
     for (const cross of items.filter(item => item.objectName === "cross"))

@@ -30,7 +30,7 @@ Kind {
         id: lines
 
         anchors { left: parent.left; leftMargin: kind.indent; verticalCenter: parent.verticalCenter }
-        width: kind.width - kind.indent - (kind.body.hasCross && kind.body.first === kind.element ? Theme.closeSize : 0)
+        width: kind.width - kind.indent - (kind.body.hasCross && kind.body.first === kind.element ? Theme.closeSize + Theme.step : 0)
         spacing: kind.isSmall ? 0 : 2
 
         Words {

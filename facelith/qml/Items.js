@@ -17,3 +17,10 @@ function around(item, test) {
         outer = outer.parent;
     return outer;
 }
+
+// Scrolls no further than it must to show the item, with that much room above and below it.
+function reveal(view, item, above, below) {
+    const top = item.mapToItem(view.contentItem, 0, 0).y;
+    const wanted = Math.min(top - above, Math.max(view.contentY, top + item.height + below - view.height));
+    view.contentY = Math.max(0, Math.min(wanted, view.contentHeight - view.height));
+}

@@ -35,33 +35,27 @@ Item {
 
         MouseArea { anchors.fill: parent }
 
-        Flickable {
+        Stack {
             id: view
 
             y: Theme.step // what scrolls stays clear of the round corners
             width: parent.width
-            height: Math.min(contentHeight, opened.height - opened.keyboardHeight - opened.topEdge - 3 * Theme.step)
-            contentHeight: column.height
-            interactive: contentHeight > height
-            clip: interactive
-            boundsBehavior: Flickable.StopAtBounds
+            heightMax: opened.height - opened.keyboardHeight - opened.topEdge - 3 * Theme.step
 
-            Column {
-                id: column
+            Repeater {
+                id: pieces
 
-                Repeater {
-                    id: pieces
-                    model: Theme.screen.opened
+                model: Theme.screen.opened
 
-                    PageBody {
-                        required property int index
+                PageBody {
+                    required property int index
 
-                        width: view.width
-                        height: Math.max(implicitHeight, index > 0 && content ? Theme.screen.extensionHeight : 0)
-                        padding: 2 * Theme.step
-                        topPadding: Theme.step
-                        bottomPadding: Theme.step
-                    }
+                    stack: view
+                    width: view.width
+                    height: Math.max(implicitHeight, index > 0 && content ? Theme.screen.extensionHeight : 0)
+                    padding: 2 * Theme.step
+                    topPadding: Theme.step
+                    bottomPadding: Theme.step
                 }
             }
         }

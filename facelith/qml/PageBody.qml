@@ -6,6 +6,7 @@ Item {
     id: body
 
     required property var page
+    property Stack stack // if it scrolls together with other pages
     property real heightMax: Infinity
     property real padding: 3 * Theme.step
     property real topPadding: padding
@@ -31,6 +32,7 @@ Item {
 
     function reveal(item) {
         Items.around(item, outer => outer === upper || outer === lower)?.reveal(item);
+        stack?.reveal(item);
     }
 
     objectName: "page"
@@ -99,8 +101,8 @@ Item {
     Repeater {
         model: body.close ? [body.close] : []
         Element {
-            anchors { right: parent.right; rightMargin: upper.body.style === "notification" ? 4 : 10 }
-            y: upper.body.style === "notification" ? upper.body.topPadding - 12 : 10
+            anchors { right: parent.right; rightMargin: upper.body.style === "notification" ? 7 : 10 }
+            y: upper.body.style === "notification" ? upper.body.topPadding + (Theme.iconSize - Theme.hitSize) / 2 : 10
             width: Theme.hitSize
             body: upper.body
         }

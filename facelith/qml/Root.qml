@@ -44,10 +44,10 @@ Item {
         lastTop = first;
     }
 
-    // The topmost page's way out; a banner's only where there is no other.
+    // The topmost page's way out; the newest banner's only where there is no other.
     function cancel() {
-        const ways = controls().filter(item => item.cancels).reverse();
-        (ways.find(item => !item.body.isBanner) ?? ways[0])?.press();
+        const ways = controls().filter(item => item.cancels);
+        (ways.filter(item => !item.body.isBanner).pop() ?? ways[0])?.press();
     }
 
     Component.onCompleted: Qt.callLater(placeFocus)
@@ -103,14 +103,18 @@ Item {
             Sheet { keyboardHeight: page.reachable ? pad.covered : 0 }
         }
 
-        Column {
+        Stack {
+            id: banners
+
             anchors.horizontalCenter: parent.horizontalCenter
             y: Math.max(status.visible ? status.height : 0, device.pillsBottom + Theme.step)
+            width: Theme.cardWidth
+            heightMax: device.height - y - pad.covered
             spacing: Theme.step
 
             Repeater {
                 model: root.screen.banners
-                Banner {}
+                Banner { stack: banners }
             }
         }
 

@@ -1,13 +1,13 @@
 import QtQuick
 
-// Its elements side by side, all as wide.
+// Its elements side by side, all as wide; the buttons among them are also as high as the row.
 Kind {
     id: kind
 
     readonly property int shown: element.items.filter(each => !each.p.hidden).length
 
     isEmpty: shown === 0
-    implicitHeight: row.height
+    implicitHeight: Math.max(0, ...Array.from(row.children, child => child.visible ? child.implicitHeight : 0))
 
     Row {
         id: row
@@ -19,6 +19,7 @@ Kind {
             model: kind.element.items
             Element {
                 width: Math.floor((kind.width + row.spacing) / Math.max(1, kind.shown) - row.spacing)
+                height: element.kind === "button" ? kind.implicitHeight : implicitHeight
                 body: kind.body
                 place: "row"
             }

@@ -1,4 +1,5 @@
 import QtQuick
+import "Items.js" as Items
 
 // Elements from the top down, which scroll when they must.
 Item {
@@ -17,9 +18,7 @@ Item {
     readonly property bool hasMoreBelow: scrolls && !view.atYEnd
 
     function reveal(item) {
-        const top = item.mapToItem(view.contentItem, 0, 0).y;
-        const wanted = Math.min(top - keptClear - Theme.step, Math.max(view.contentY, top + item.height + Theme.step - height));
-        view.contentY = Math.max(0, Math.min(wanted, naturalHeight - height));
+        Items.reveal(view, item, keptClear + Theme.step, Theme.step);
     }
 
     function scrollBy(pages) {

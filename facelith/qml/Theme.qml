@@ -34,7 +34,7 @@ QtObject {
     readonly property real textScale: look.textScale
     readonly property real titleScale: 1 + (textScale - 1) * 0.4
     readonly property int titleSize: 26 * titleScale
-    readonly property int alertTitleSize: 19 * Math.max(titleScale, textScale * 0.85)
+    readonly property int alertTitleSize: textSize + 2
     readonly property int textSize: 17 * textScale
     readonly property int alertTextSize: 15 * textScale
     readonly property int smallSize: 14 * textScale
@@ -52,7 +52,7 @@ QtObject {
     readonly property int pictureHeight: compact ? 96 : 160
     readonly property int signHeight: compact ? 64 : 96
     readonly property int iconSize: 40
-    readonly property int buttonHeight: 50
+    readonly property int buttonHeight: Math.max(50, Math.ceil(1.21 * textSize) + 3 * step) // of one line
     readonly property int buttonRadius: 14
     readonly property int closeSize: 30
     readonly property int hitSize: 48

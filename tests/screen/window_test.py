@@ -204,7 +204,8 @@ class QmlTest(unittest.TestCase):
 
         page = element("page",
                        element("content", element("overlay", element("text", text="One"), element("text", text="Two")),
-                               element("image", name="Unicorn"), element("slider")),
+                               element("image", name="Unicorn"), element("slider"), element("text", text="BELL_TITLE"),
+                               element("text", text="Ring %@"), element("text", text="W", font={"points": 900})),
                        element("buttons", element("button"), *(element("button", text=f"B{index}") for index in range(6))))
         folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
         (folder / "Bad.plist").write_bytes(plistlib.dumps({"layers": [{"info": {"number": 1, "kind": 1}, "scene": {"pages": [page]}}]}))
@@ -212,7 +213,8 @@ class QmlTest(unittest.TestCase):
                               env={**os.environ, "ASAN_OPTIONS": "detect_leaks=0"})
         self.assertEqual(done.returncode, 1)
         for flaw in ('light: "One" and "Two" overlap', "light: a button has no name", 'light: there is no drawing for "Unicorn"',
-                     'light: nothing draws the kind "slider"', 'turned: the button "B5" is off the screen'):
+                     'light: nothing draws the kind "slider"', 'light: "BELL_TITLE" is no finished text',
+                     'light: "Ring %@" is no finished text', 'light: the text "W" is cut', 'turned: the button "B5" is off the screen'):
             self.assertIn(flaw, done.stdout)
         self.assertNotIn('light: the button', done.stdout)
 
