@@ -36,6 +36,8 @@ public:
 
     // The launcher ends no idle program that holds one of these. It costs no system call.
     virtual Subscription beginTransaction() = 0;
+    // One that waits for the user. The launcher is told, and so does not wake the program to ask whether it is idle.
+    virtual Subscription beginLastingTransaction() { return beginTransaction(); }
     // The launcher's word that the program is about to be ended. An idle one ends as soon as the transactions that
     // these handlers begin are closed.
     virtual Subscription onTerminationImminent(Task handler) = 0;

@@ -11,6 +11,13 @@ Subscription Ending::beginTransaction() {
     return Subscription(weakly(this, [](Ending& self) { self.endTransaction(); }));
 }
 
+Subscription Ending::beginLastingTransaction() {
+    Subscription transaction = beginTransaction();
+    std::lock_guard lock(mutex_);
+    if (!std::exchange(lasting_, true)) channel_->send({{{"op", op::busy}, {"lasting", true}}});
+    return transaction;
+}
+
 int Ending::openTransactions() const {
     std::lock_guard lock(mutex_);
     return transactions_;
@@ -20,6 +27,7 @@ void Ending::endTransaction() {
     std::lock_guard lock(mutex_);
     if (--transactions_ > 0) return;
     idleSince_ = engine_.now();
+    if (std::exchange(lasting_, false)) channel_->send({{{"op", op::busy}}});
     proceedLocked();
 }
 
@@ -42,7 +50,7 @@ void Ending::mayEnd(Duration idle) {
     asking_ = false;
     const Duration idleFor = transactions_ > 0 ? 0ns : engine_.now() - idleSince_;
     if (transactions_ > 0 || (idleFor < idle && !wanted_))
-        return channel_->send({{{"op", op::busy}, {"idle", idleFor.count()}}});
+        return channel_->send({{{"op", op::busy}, {"idle", idleFor.count()}, {"lasting", lasting_}}});
 
     agreed_ = true;
     ++transactions_;

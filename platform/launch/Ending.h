@@ -14,6 +14,7 @@ public:
     Ending(Program& program, std::shared_ptr<Channel> channel);
 
     Subscription beginTransaction();
+    Subscription beginLastingTransaction();
     int openTransactions() const;
     Subscription onTerminationImminent(Task handler);
     void endWhenIdle();
@@ -36,6 +37,7 @@ private:
     int transactions_ = 0;
     Instant idleSince_;
     bool wanted_ = false, asking_ = false, agreed_ = false, announced_ = false;
+    bool lasting_ = false;  // the launcher waits to hear that the last transaction has ended
     std::map<std::uint64_t, Task> handlers_;
     std::uint64_t lastHandler_ = 0;
 };

@@ -24,6 +24,7 @@ public:
     Result<Subscription> listen(const std::string& service, Accept accept) override;
     Anonymous listen(Accept accept) override;
     Subscription beginTransaction() override { return ending_->beginTransaction(); }
+    Subscription beginLastingTransaction() override { return ending_->beginLastingTransaction(); }
     Subscription onTerminationImminent(Task handler) override {
         return ending_->onTerminationImminent(std::move(handler));
     }

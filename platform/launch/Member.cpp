@@ -41,6 +41,7 @@ void Member::receivedAboutEnding(const Message& message) {
         // Whatever was sent before this question arrives before it, and keeps the program busy.
         send({{{"op", op::mayEnd}}});
     } else if (message.op() == op::busy && idleTimeout_ && !leaving_) {
+        if (message.fields.get("lasting", false)) return idleTimer_.cancel();
         const Duration idle(message.fields.get("idle", std::int64_t{0}));
         idleTimer_.arm(*idleTimeout_ - std::clamp(idle, 0ns, *idleTimeout_));
     } else if (message.op() == op::ending) {

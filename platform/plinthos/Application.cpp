@@ -101,5 +101,6 @@ void Application::openURL(std::string url, kondu::Reply<Error> reply) {
 
 void Application::enter(ApplicationState state) {
     state_ = state;
-    if (state != ApplicationState::background) inForeground_ = kondu::LauncherLine::current()->beginTransaction();
+    if (state != ApplicationState::background)
+        inForeground_ = kondu::LauncherLine::current()->beginLastingTransaction();
 }

@@ -59,7 +59,7 @@ public:
     void disappear() override { dropContent(); }
 
 private:
-    const Subscription transaction_ = kondu::LauncherLine::current()->beginTransaction();
+    const Subscription transaction_ = kondu::LauncherLine::current()->beginLastingTransaction();
     const std::shared_ptr<CardProxy> proxy_;
     MakeRemoteAlert make_;
 };

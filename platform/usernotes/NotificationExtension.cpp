@@ -31,7 +31,7 @@ public:
     }
 
 private:
-    const Subscription transaction_ = kondu::LauncherLine::current()->beginTransaction();
+    const Subscription transaction_ = kondu::LauncherLine::current()->beginLastingTransaction();
 };
 
 }  // namespace
