@@ -20,6 +20,8 @@ public:
     void caughtUp(Caller&) override { openWaiting(); }
     void layoutChanged() override;
 
+    std::size_t linkCount() const { return links_.size() + waiting_.size(); }  // with those that are asked for
+
 private:
     struct Listener {
         Caller* caller;

@@ -19,20 +19,11 @@ struct SFBatteryInfo {
 };
 
 // What a device may ask of those around it. Other numbers are carried too.
-enum SFDeviceActionType : std::uint32_t {
-    SFDeviceActionNone = 0,
-    SFDeviceActionTVBSetup = 1,
-    SFDeviceActionWatchSetup = 5,
-    SFDeviceActionTVBPair = 6,
-    SFDeviceActionWiFiPassword = 8,
-    SFDeviceActionQuolmSetup = 9,
-    SFDeviceActionRepair = 10,
-    SFDeviceActionR417Setup = 11,
-    SFDeviceActionVelmarPay = 12,
-    SFDeviceActionQRASetup = 13,
-    SFDeviceActionDDPing = 17,
-    SFDeviceActionRemoteAutoFill = 19,
-};
+inline constexpr std::uint32_t SFDeviceActionNone = 0, SFDeviceActionTVBSetup = 1, SFDeviceActionWatchSetup = 5,
+                               SFDeviceActionTVBPair = 6, SFDeviceActionWiFiPassword = 8, SFDeviceActionQuolmSetup = 9,
+                               SFDeviceActionRepair = 10, SFDeviceActionR417Setup = 11, SFDeviceActionVelmarPay = 12,
+                               SFDeviceActionQRASetup = 13, SFDeviceActionDDPing = 17,
+                               SFDeviceActionRemoteAutoFill = 19;
 
 // A device or an accessory at one moment: what it advertises, and what this device knows of it. A text that is not
 // known is empty. One that is made by hand, to name a session's peer, needs only its identifier.
