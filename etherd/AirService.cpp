@@ -109,9 +109,10 @@ void AirService::carry(const Advertisement& advertisement, const Scan& scan) {
         {id, from, to, "advertisement", std::to_string(static_cast<int>(advertisement.kind)), advertisement.data});
 }
 
-std::vector<Bytes> AirService::advertisements() const {
+std::vector<Bytes> AirService::advertisements(std::optional<bluetooth::Kind> kind) const {
     std::vector<Bytes> all;
-    for (const auto& [number, advertisement] : advertisements_) all.push_back(advertisement.data);
+    for (const auto& [number, advertisement] : advertisements_)
+        if (!kind || advertisement.kind == *kind) all.push_back(advertisement.data);
     return all;
 }
 

@@ -21,7 +21,7 @@ public:
     void caughtUp(Caller&) override { layoutChanged(); }
     void layoutChanged() override;
 
-    std::vector<Bytes> advertisements() const;
+    std::vector<Bytes> advertisements(std::optional<bluetooth::Kind> kind) const;
     std::size_t scannerCount() const { return scans_.size(); }
     std::size_t repeatingCount() const;
 

@@ -179,7 +179,7 @@ TEST(People, NothingGoesToAStrangerWhoHasTakenAContactsPlace) {
 TEST(People, OnlyAContactWakesADeviceThatIsForContactsOnly) {
     AtBerts visitedByStranger(mallory, contactsOnly, Profile::handheld);
     EXPECT_FALSE(visitedByStranger.sender->find());
-    EXPECT_EQ(visitedByStranger.ether.advertisements().size(), 3u);  // the call, and each device's nearby info
+    EXPECT_EQ(visitedByStranger.ether.advertisements(bluetooth::Kind::serviceWake).size(), 1u);
     EXPECT_FALSE(visitedByStranger.sofa.device.log->contains("Flicket server enabled"));
 
     AtBerts home(ann, contactsOnly, Profile::handheld);

@@ -91,9 +91,9 @@ Subscription MemoryEther::advertise(const Bytes& advertisement) {
     return Subscription([line] {});
 }
 
-std::vector<Bytes> MemoryEther::advertisements() const {
+std::vector<Bytes> MemoryEther::advertisements(std::optional<bluetooth::Kind> kind) const {
     std::vector<Bytes> all;
-    inside([&](etherd::Neighbourhood& hood) { all = hood.service<etherd::AirService>()->advertisements(); });
+    inside([&](etherd::Neighbourhood& hood) { all = hood.service<etherd::AirService>()->advertisements(kind); });
     return all;
 }
 

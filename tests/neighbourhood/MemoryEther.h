@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/bluetooth/Advertisement.h"
 #include "platform/ether/Ether.h"
 #include "platform/log/LogSink.h"
 #include "platform/queues/Lifetime.h"
@@ -36,7 +37,7 @@ public:
 
     // A thing that is not in the test advertises these bytes, until the subscription ends.
     Subscription advertise(const Bytes& advertisement);
-    std::vector<Bytes> advertisements() const;  // what is on the air
+    std::vector<Bytes> advertisements(std::optional<bluetooth::Kind> kind = {}) const;  // what is on the air
     std::size_t scannerCount() const;
     std::size_t repeatingCount() const;  // advertisements whose timer runs
 
