@@ -21,7 +21,10 @@ namespace {
 
 class DeviceWindow final : public QQuickWindow {
 public:
-    explicit DeviceWindow(ScreenModel& model) : model_(model) { setColor(Qt::black); }
+    explicit DeviceWindow(ScreenModel& model) : model_(model) {
+        setColor(Qt::black);
+        QGuiApplication::instance()->installEventFilter(this);
+    }
 
 protected:
     bool event(QEvent* event) override {
@@ -34,6 +37,17 @@ protected:
         if (event->type() == QEvent::KeyPress) model_.setKeysUsed(true);
         if (event->type() == QEvent::MouseButtonPress) model_.setKeysUsed(false);
         return QQuickWindow::event(event);
+    }
+
+    // Qt composes a dead key and its letter only for an item that edits text, and ours only show it.
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::InputMethodQuery)
+            static_cast<QInputMethodQueryEvent*>(event)->setValue(Qt::ImEnabled, true);
+        else if (event->type() == QEvent::InputMethod)
+            model_.type(static_cast<QInputMethodEvent*>(event)->commitString());
+        else
+            return false;
+        return true;
     }
 
 private:
@@ -146,6 +160,7 @@ void startQt(UseDisplay display) {
     // Named here, since the environment might ask for a platform that opens a port.
     const bool hasDisplay = display == UseDisplay::ifThereIsOne && !qEnvironmentVariableIsEmpty("DISPLAY");
     qputenv("QT_QPA_PLATFORM", hasDisplay ? "xcb;offscreen" : "offscreen");
+    qputenv("QT_IM_MODULE", "compose");
     qputenv("QT_XCB_GL_INTEGRATION", "none");
     qputenv("QML_DISABLE_DISK_CACHE", "1");
     QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);

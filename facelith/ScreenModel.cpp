@@ -119,6 +119,10 @@ void ScreenModel::act(ElementModel* element, const QString& kind, double number,
             input.acted(element->layer, {each, element->id, number, text.toStdString()});
 }
 
+void ScreenModel::type(const QString& text) {
+    if (!text.isEmpty()) act(focusedField_, "type", 0, text);
+}
+
 void ScreenModel::pressHomeButton() const { input.pressedHome(); }
 
 void ScreenModel::touch() const { input.touched(); }

@@ -42,6 +42,7 @@ public:
 
     // `kind` is the name of a screen::Action::Kind.
     Q_INVOKABLE void act(ElementModel* element, const QString& kind, double number = 0, const QString& text = {});
+    Q_INVOKABLE void type(const QString& text);  // into the field that has the focus
     Q_INVOKABLE void pressHomeButton() const;
     Q_INVOKABLE void touch() const;
     Q_INVOKABLE QString clipboardText() const;

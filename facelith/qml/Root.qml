@@ -69,9 +69,9 @@ Item {
         else if (field && event.key === Qt.Key_Backspace)
             screen.act(field, "backspace");
         else if (field && event.matches(StandardKey.Paste))
-            screen.act(field, "type", 0, screen.clipboardText().replace(/[\x00-\x1f]/g, ""));
+            screen.type(screen.clipboardText().replace(/[\x00-\x1f]/g, ""));
         else if (field && /^[^\x00-\x1f\x7f]+$/.test(event.text))
-            screen.act(field, "type", 0, event.text);
+            screen.type(event.text);
         else
             event.accepted = false;
     }
@@ -80,6 +80,7 @@ Item {
         id: device
 
         readonly property real pillsBottom: Math.max(0, ...Array.from(children, child => (child as Sheet)?.pillBottom ?? 0))
+        readonly property real cardsTop: Math.min(...Array.from(children, child => (child as Sheet)?.cardTop ?? Infinity))
 
         anchors.centerIn: parent
         width: Theme.look.width
@@ -103,13 +104,14 @@ Item {
             Sheet { keyboardHeight: page.reachable ? pad.covered : 0 }
         }
 
+        // Banners never leave by themselves, so they keep clear of cards and alerts, as far as one of them can still be read.
         Stack {
             id: banners
 
             anchors.horizontalCenter: parent.horizontalCenter
             y: Math.max(status.visible ? status.height : 0, device.pillsBottom + Theme.step)
             width: Theme.cardWidth
-            heightMax: device.height - y - pad.covered
+            heightMax: Math.max(Theme.bannerHeadHeight, Math.min(device.cardsTop - Theme.step, pad.y) - y)
             spacing: Theme.step
 
             Repeater {

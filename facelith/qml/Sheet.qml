@@ -19,6 +19,7 @@ Item {
     readonly property real presence: (p.presence ?? 1) * entrance
     readonly property real room: height - keyboardHeight
     readonly property real pillBottom: isPill ? panel.y + panel.height : 0
+    readonly property real cardTop: isCard || style === "alert" ? panel.y : Infinity
     readonly property real pillWidth: body.naturalWidth > 0 ? body.naturalWidth + 5 * Theme.step : 260 * Theme.titleScale
 
     function reportHeight() {

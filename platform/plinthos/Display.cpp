@@ -1,5 +1,6 @@
 #include "platform/plinthos/Display.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "platform/plinthos/HomeFacts.h"
@@ -23,8 +24,8 @@ bool isTablet(const Facts& facts) { return facts.get(facts::deviceClass) == "tab
 Size size(const Facts& facts) {
     Size upright = isTablet(facts) ? Size{800, 1100} : Size{400, 820};
     int width = 0, height = 0;
-    if (std::sscanf(facts.get(facts::screenSize).c_str(), "%4dx%4d", &width, &height) == 2 && width >= 100 &&
-        height >= 100)
+    if (std::sscanf(facts.get(facts::screenSize).c_str(), "%4dx%4d", &width, &height) == 2 &&
+        std::min(width, height) >= 100 && std::max(width, height) <= 2000)
         upright = {static_cast<double>(width), static_cast<double>(height)};
     return isLandscape(orientation(facts)) ? Size{upright.height, upright.width} : upright;
 }

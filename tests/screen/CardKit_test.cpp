@@ -415,6 +415,10 @@ TEST_F(CardKit, TheHomeProcessShowsItsOwnPages) {
             {"b", {.title = "Ada’s watch", .body = "It can unlock this phone.", .actions = {{"on", "Turn On"}}}});
     });
     reach("Banner", "two");
+    raise();
+    reach("Banner", "over a card");
+    *screen.pressHomeButton();
+    world.advance(1s);
     *screen.perform([number = screen.notifications()[0].get("number", 0u)](auto& home, auto done) {
         home.openNotification(number, done);
     });

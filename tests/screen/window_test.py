@@ -102,6 +102,10 @@ class WindowTest(ScreenTest):
         self.press("Tab", "Return")
         self.phone.wait_for_log("Room 3")
 
+        subprocess.run(["setxkbmap", "de"], env=self.phone.environment, check=True)
+        self.press("udiaeresis", "dead_acute", "e")
+        self.wait_until_shown("<üé>")
+
         self.press("Escape")
         self.wait_until_shown("Leave the setup?")
         self.press("Tab", "Return")
