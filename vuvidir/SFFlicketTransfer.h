@@ -45,6 +45,7 @@ public:
         field("customDestinationURL", transfer.customDestinationURL);
         field("completedURLs", transfer.completedURLs);
         field("savedURLs", transfer.savedURLs);
+        field("allImported", transfer.allImported);
         field("possibleActions", transfer.possibleActions_);
         field("selectedAction", transfer.selectedAction_);
         field("cancelAction", transfer.cancelAction);
@@ -65,6 +66,7 @@ public:
     // The links from the start; the files once they are received, wherever they lie. A handler may replace them.
     std::vector<std::string> completedURLs;
     std::vector<std::string> savedURLs;  // the files that have reached Downloads
+    bool allImported = false;            // a library has them too, whether or not its app could then show them
     std::optional<SFFlicketAction> cancelAction;
     std::string contentsTitle, contentsDescription;
 

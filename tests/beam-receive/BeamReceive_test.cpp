@@ -100,6 +100,31 @@ TEST_F(BeamReceive, PhotosThatCameBehindTheLockScreenAreToldOfOnce) {
     EXPECT_EQ(removals.size(), 1u);
 }
 
+TEST_F(BeamReceive, SaysWhatWaitsForTheUnlockAndThatItGoesOnAfterTheEnd) {
+    phone.setFact(facts::uiLocked, true);
+    beamReceive({"--yes"});
+    Incoming incoming = ask({"a.txt"});
+    upload(incoming);
+    EXPECT_TRUE(output().ends_with("Receiving a.txt from Desk.\nIt has arrived, and waits for \"device unlock\".\n"));
+    beam->signal(SIGINT);
+    world.advance(5s);
+    EXPECT_EQ(output(), "What has arrived is not in its place yet. That goes on without this command.\n");
+    EXPECT_EQ(beam->exitStatuses(), std::vector{0});
+
+    phone.setFact(facts::uiLocked, false);
+    world.settle();
+    EXPECT_EQ(filesIn(downloads), Texts{"a.txt"});
+}
+
+TEST_F(BeamReceive, AnImportCountsAlsoWhenItsAppCannotShowIt) {
+    apps = {{.bundleIdentifier = "com.velmar.Framehall", .installed = false}};
+    beamReceive({"--yes"});
+    Incoming photo = ask({"a.jpg"});
+    upload(photo);
+    EXPECT_EQ(filesIn(phone.device.libraryFolder() / "Photos").size(), 1u);
+    EXPECT_TRUE(output().ends_with("Done. Added to Framehall, and saved as " + shown("a.jpg") + "\n"));
+}
+
 TEST_F(BeamReceive, DismissesWhatHasFailedAndSaysWhy) {
     start();
     ask({"a.txt", "b.zip"});

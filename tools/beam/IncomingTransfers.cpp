@@ -30,6 +30,12 @@ bool waitsForAnswer(const SFFlicketTransfer& transfer) {
            (state == State::waitingForAnswer || state == State::receiving || state == State::received);
 }
 
+// The daemon runs a chosen action as soon as all has arrived, unless the lock screen is up.
+bool waitsForUnlock(const SFFlicketTransfer& transfer) {
+    const auto& chosen = transfer.selectedAction();
+    return transfer.transferState == State::received && chosen && chosen->requiresUnlockedUI;
+}
+
 }  // namespace
 
 IncomingTransfers::IncomingTransfers(Accept accept, Task inputEnded)
@@ -98,6 +104,8 @@ void IncomingTransfers::advance(Incoming& incoming) {
     if (waitsForAnswer(transfer)) return offer(incoming);
     if (state == State::receiving && !std::exchange(incoming.toldOfProgress, true))
         terminal_->print(descriptionText(transfer));
+    if (waitsForUnlock(transfer) && !std::exchange(incoming.toldOfLock, true))
+        terminal_->print("It has arrived, and waits for \"device unlock\".");
 }
 
 void IncomingTransfers::offer(Incoming& incoming) {
@@ -163,6 +171,11 @@ void IncomingTransfers::end(Task done) {
     if (asked_) withdrawQuestionAbout(*asked_);
     for (Incoming& incoming : open_) advance(incoming);
     endIfIdle();
+}
+
+void IncomingTransfers::tellOfUnfinished() const {
+    if (std::ranges::any_of(open_, [](const Incoming& open) { return open.transfer.transferState >= State::received; }))
+        terminal_->print("What has arrived is not in its place yet. That goes on without this command.");
 }
 
 void IncomingTransfers::endIfIdle() {

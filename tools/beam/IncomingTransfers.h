@@ -17,13 +17,14 @@ public:
 
     // Declines the transfers that are not complete yet, and those that still come. `done` comes when none is left.
     void end(Task done);
+    void tellOfUnfinished() const;  // for an end that does not wait for `done`
     bool someCameInPart() const { return someCameInPart_; }
 
 private:
     struct Incoming {
         SFFlicketTransfer transfer;
         std::int64_t typesSoFar = 0;  // a handler that takes over from a failed one has its own
-        bool answered = false, toldOfProgress = false;
+        bool answered = false, toldOfProgress = false, toldOfLock = false;
         ProgressLine progress{"received"};
     };
 

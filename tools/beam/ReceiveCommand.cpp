@@ -58,6 +58,7 @@ private:
     }
 
     void exit() {
+        if (transfers_) transfers_->tellOfUnfinished();
         if (error_) return Terminal::current()->fail(error_.text);
         Program::current().exit(transfers_ && transfers_->someCameInPart() ? EXIT_FAILURE : EXIT_SUCCESS);
     }

@@ -82,14 +82,11 @@ std::vector<std::string> savedLines(const SFFlicketTransfer& transfer, std::int6
     const SFLeftOutItems& missing = transfer.leftOut;
     const std::string place = placeOfImport(typesSoFar), partly = missing.count > 0 ? "Only a part has come. " : "";
     const std::string done = partly.empty() ? "Done. " : partly;
-    // A dismissal may complete a transfer too, by saving its files before the handler has had them.
-    const bool added = hasCompleted(transfer) && (transfer.metaData.transferTypes & typesSoFar) == typesSoFar &&
-                       (transfer.userResponse() == SFFlicketUserResponse::accepted);
 
     std::vector<std::string> lines;
     if (place.empty())
         lines = listing(done + "Saved as", urls);
-    else if (added)
+    else if (transfer.allImported)
         lines = listing(done + "Added to " + place + ", and saved as", urls);
     else if (urls.size() == 1)
         lines = {listing(partly + "Saved as", urls).front() + ", but it could not be added to " + place + "."};

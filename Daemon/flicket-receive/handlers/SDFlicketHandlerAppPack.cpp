@@ -56,5 +56,8 @@ void SDFlicketHandlerAppPack::install() {
     const auto installOne = [this](const std::string& url, Succeeded done) {
         inBackground([url] { return installAppAtURL(url); }, std::move(done));
     };
-    forEachCompletedURL(installOne, [this](bool allInstalled) { complete({.success = allInstalled}); });
+    forEachCompletedURL(installOne, [this](bool allInstalled) {
+        transfer->allImported = allInstalled;
+        complete({.success = allInstalled});
+    });
 }

@@ -43,7 +43,7 @@ std::string SDFlicketHandlerGenericLinks::firstLink() const {
 
 bool SDFlicketHandlerGenericLinks::findApplicationFor(const std::string& url) {
     if (isWebURL(url)) {
-        if (AppRef link = waitForAppLink(url)) appLink_ = std::move(link);
+        appLink_ = waitForAppLink(url);
         return appLink_ != nullptr;
     }
     bundleProxy_ = registry_->firstApplicationForURL(registry_->overrideURL(url));

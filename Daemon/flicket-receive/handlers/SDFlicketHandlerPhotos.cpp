@@ -85,6 +85,7 @@ void SDFlicketHandlerPhotos::libraryReported(const Result<void>& changed, const 
     flicket_log.notice("Photo import reported success for %d items", transfer->completedURLs.size());
     if (!(SDStatusMonitor::sharedMonitor()->systemUIFlags() & coveringScreens))
         return showAndComplete(link, allRequested);
+    transfer->allImported = allRequested;
     if (allRequested) transfer->completedURLs = {link};
     complete({.success = allRequested, .keep = true});
 }

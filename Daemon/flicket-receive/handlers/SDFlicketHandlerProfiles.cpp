@@ -8,8 +8,10 @@
 bool SDFlicketHandlerProfiles::canHandleTransfer() { return isJustFiles() && everyExtension(SFIsProfile); }
 
 void SDFlicketHandlerProfiles::triggerImport() {
-    forEachCompletedURL(std::bind_front(&SDFlicketHandlerProfiles::queueFile, this),
-                        [this](bool allQueued) { complete({.success = allQueued}); });
+    forEachCompletedURL(std::bind_front(&SDFlicketHandlerProfiles::queueFile, this), [this](bool allQueued) {
+        transfer->allImported = allQueued;
+        complete({.success = allQueued});
+    });
 }
 
 void SDFlicketHandlerProfiles::queueFile(const std::string& url, const Succeeded& done) {

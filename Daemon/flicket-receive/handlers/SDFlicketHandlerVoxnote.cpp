@@ -49,6 +49,7 @@ void SDFlicketHandlerVoxnote::importRecording(const std::string& url, Date date,
 void SDFlicketHandlerVoxnote::finishImport(bool allImported) {
     if (!limit_) return;
     limit_.reset();
+    transfer->allImported = allImported;
     if (!link_) return complete({.success = false});
     const auto opened = [this, allImported](bool) { complete({.success = allImported}); };
     openURLs({*link_}, opened, std::string(systemApps::voxnote.bundleID));

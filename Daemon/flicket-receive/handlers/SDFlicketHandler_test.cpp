@@ -61,6 +61,7 @@ TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThem) {
         {{"a.pdf", "b.pdf"}, files | 0x4000, "2 PDF documents"},
         {{"view:1"}, links, "a link for Viewer"},
         {{"https://view.example/1", "view:2"}, links, "2 links for Viewer"},
+        {{"https://view.example/1", "https://example.com"}, webLinks, "2 web links"},
         {{"https://view.example/slow"}, webLinks, "a link to view.example/slow"},
         {{"https://www.example.com/?q"}, webLinks, "a link to example.com"},
         {{"https://example.com", "HTTP://example.org"}, webLinks, "2 web links"},
