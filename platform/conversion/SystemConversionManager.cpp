@@ -27,7 +27,7 @@ launch::ToolRequest videoRequest(const Path& video, const Path& output, std::fun
     add({"-nostdin", "-xerror", "-loglevel", "error", "-progress", "pipe:1"});
     add({"-f", "mov", "-protocol_whitelist", "file", "-i", "file:" + video.native()});
     add({"-map", "0:v:0", "-map", "0:a?", "-c:v", "libx264", "-pix_fmt", "yuv420p", "-c:a", "copy"});
-    add({"file:" + output.native()});
+    add({"-map_metadata", "0", "file:" + output.native()});  // else the date of filming is dropped
     const auto readLine = [progressed, seconds = MovieHeader::of(video).seconds](const std::string& line) {
         constexpr std::string_view key = "out_time_us=";
         const auto microseconds = line.starts_with(key) ? parseNumber<double>(line.substr(key.size())) : std::nullopt;

@@ -12,6 +12,7 @@ from device import is_alive, read_text, wait_for
 from isolation import enter_own_network
 
 OLD = {"heif-images": False, "hevc-videos": False}
+FILMED = "2020-01-02T03:04:05"
 
 
 def tool(*words):
@@ -28,7 +29,8 @@ class Conversion(Beamers):
         made = Path(cls.enterClassContext(tempfile.TemporaryDirectory()))
         picture = "ffmpeg", "-f", "lavfi", "-i", "testsrc=s=64x64:d=1"
         tool(*picture, "-frames:v", 1, made / "a.png")
-        tool(*picture, "-f", "lavfi", "-i", "sine=d=1", "-c:v", "libx265", "-pix_fmt", "yuv420p", made / "a.mov")
+        tool(*picture, "-f", "lavfi", "-i", "sine=d=1", "-c:v", "libx265", "-pix_fmt", "yuv420p",
+             "-metadata", f"creation_time={FILMED}", made / "a.mov")
         tool("heif-enc", made / "a.png", "-o", made / "a.heic")
         tool("heif-enc", made / "a.png", made / "a.png", "-o", made / "two.heic")
         cls.heic, cls.two_images, cls.hevc = ((made / name).read_bytes() for name in ("a.heic", "two.heic", "a.mov"))
@@ -64,6 +66,7 @@ class Conversion(Beamers):
             self.assertEqual((self.downloads / name).read_bytes()[:3], b"\xff\xd8\xff")
         for name in "clip.mov", "live.stirpic/live.mov":
             self.assertEqual(codecs_of(self.downloads / name), ["h264", "aac"])
+            self.assertIn(FILMED, tool("ffprobe", "-show_format", self.downloads / name))
         for name, content in as_they_are.items():
             self.assertRegex(said, f"Cannot convert {name}: .*\\. Sending it as it is\\.\n")
             self.assertEqual((self.downloads / name).read_bytes(), content)

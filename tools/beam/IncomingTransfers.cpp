@@ -30,6 +30,12 @@ bool waitsForAnswer(const SFFlicketTransfer& transfer) {
            (state == State::waitingForAnswer || state == State::receiving || state == State::received);
 }
 
+bool isBeingPutInPlace(const SFFlicketTransfer& transfer) {
+    const State state = transfer.transferState;
+    return transfer.userResponse() == SFFlicketUserResponse::accepted &&
+           (state == State::received || state == State::actionRunning);
+}
+
 // The daemon runs a chosen action as soon as all has arrived, unless the lock screen is up.
 bool waitsForUnlock(const SFFlicketTransfer& transfer) {
     const auto& chosen = transfer.selectedAction();
@@ -174,7 +180,7 @@ void IncomingTransfers::end(Task done) {
 }
 
 void IncomingTransfers::tellOfUnfinished() const {
-    if (std::ranges::any_of(open_, [](const Incoming& open) { return open.transfer.transferState >= State::received; }))
+    if (std::ranges::any_of(open_, isBeingPutInPlace, &Incoming::transfer))
         terminal_->print("What has arrived is not in its place yet. That goes on without this command.");
 }
 
