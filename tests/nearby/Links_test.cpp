@@ -3,6 +3,7 @@
 #include "Daemon/nearby/LinkNotifications.h"
 #include "Daemon/nearby/SFBLEPipe.h"
 #include "platform/bluetooth/LinkMessages.h"
+#include "platform/ether/Client.h"
 #include "tests/nearby/NearbyWorld.h"
 #include "vuvidir/SFBLEClient.h"
 
@@ -216,6 +217,59 @@ TEST_F(UnlockLink, StrangersGetSixteenConnections) {
     start(desk, phone);
     send(desk, phone, {1});
     EXPECT_EQ(atDesk.results, Results{0});
+}
+
+TEST_F(UnlockLink, EvenKnownPeersGetOnlyThirtyTwoConnections) {
+    TestDevice& hub = addDevice("Hub");
+    TestProgram& program = hub.client();
+    nearby::Connections& table = *program.keep(program.run([&] {
+        return std::make_unique<nearby::Connections>(
+            Program::current().mainQueue,
+            nearby::Connections::Options{.ownIdentifier = bluetoothIDOf(hub), .isKnown = [](auto&) { return true; }});
+    }));
+    program.run([&] {
+        for (std::uint8_t number = 1; number <= 33; ++number)
+            EXPECT_EQ(table.addClient({{number}}, 0, nearby::Secrecy::plain).error().code, number <= 32 ? 0 : -6728);
+    });
+    start(phone, hub);
+    EXPECT_TRUE(atPhone.events.empty() && hasConnections(phone, 0));
+
+    program.run([&] { table.removeClient({{1}}, 0); });
+    world.settle();
+    start(phone, hub);
+    EXPECT_EQ(atPhone.events, Events{"connected"});
+}
+
+TEST_F(UnlockLink, APeerThatConfirmsNoFrameForTenSecondsLosesItsLink) {
+    namespace link = ether::link;
+    TestDevice& sluggard = addDevice("Sluggard");
+    TestProgram& program = sluggard.client();
+    const auto number = std::make_shared<link::Number>();
+    const auto received = [number](const ether::Frame& frame) {
+        if (const auto opened = frame.as<link::Opened>()) *number = opened->link;
+    };
+    ether::Client& line = *program.keep(program.run([&] {
+        return std::make_unique<ether::Client>(ether::ServiceID::link, Program::current().mainQueue,
+                                               ether::Client::Handlers{.received = received});
+    }));
+    const auto say = [&](const auto& message) {
+        world.settle();
+        program.run([&] { line.send(message); });
+        world.settle();
+    };
+    say(link::Listen{std::string(nearby::framePort)});
+    start(phone, sluggard);
+    say(link::Packet{*number, Bytes(4)});
+    for (int count = 0; count < 3; ++count) send(phone, sluggard, {1});
+
+    world.advance(9s);
+    say(link::Taken{*number, 1});
+    world.advance(9s);
+    EXPECT_EQ(atPhone.results, Results{0});
+    world.advance(1s);
+    EXPECT_EQ(atPhone.results, (Results{0, -6745, -6745}));
+    EXPECT_EQ(atPhone.events, (Events{"connected", "disconnected"}));
+    EXPECT_TRUE(hasConnections(phone, 0));
 }
 
 struct Pipe : UnlockLink {

@@ -249,6 +249,94 @@ TEST_F(SessionTest, AfterARestartSessionsHaveEndedAndTheServiceIsBack) {
     EXPECT_EQ(stateOf(desk).find("action=10"), std::string::npos);
 }
 
+TEST_F(SessionTest, ALateAnswerReachesNobodyWhoCameAfterARestart) {
+    Service& service = serve(desk);
+    SFRequestMessage request;
+    service.client->requestMessageHandler = [&](const SFRequestMessage& received) { request = received; };
+    open(phone, desk).run([](SFSession& client) { client.sendRequest({}, [](const auto&) {}); });
+    conveydOf(desk).restart();
+    world.advance(5s);
+    EXPECT_EQ(open(box, desk).events, Events{"plain"});
+
+    tap();
+    SFResponseMessage response(request);
+    response.bodyData = toBytes("planted secret");
+    service.run([&](SFService& client) { client.sendResponse(response, service.note("sent")); });
+    EXPECT_EQ(service.events.back(), "sent -6745");
+    EXPECT_EQ(tapped.find("planted secret"), tapped.npos);
+}
+
+TEST_F(SessionTest, AStrangerWhoFillsAServiceKeepsNoOwnDeviceOut) {
+    serve(desk);
+    TestProgram &stranger = appOn(box), &own = appOn(phone);
+    std::vector<Session*> crowd;
+    for (int count = 0; count < 16; ++count) crowd.push_back(&open(stranger, bluetoothIDOf(desk)));
+    for (int count = 0; count < 16; ++count) {
+        EXPECT_EQ(open(own, bluetoothIDOf(desk)).events, Events{"link, paired"});
+        EXPECT_EQ(crowd[15 - count]->events, (Events{"plain", "error -6728"}));
+    }
+    EXPECT_EQ(open(own, bluetoothIDOf(desk)).events, Events{"failed -6728"});
+}
+
+TEST_F(SessionTest, NoStepsOfAStrangerProveItOrDisturbOthers) {
+    using nearby::Step;
+    Service& service = serve(desk, SFPINPolicy{.digits = 12});
+    Session& own = open(phone, desk);
+    service.take();
+
+    TestDevice& stranger = addDevice("Stranger");
+    TestProgram& program = stranger.client();
+    nearby::Connections& wire = *program.keep(program.run([&] {
+        return std::make_unique<nearby::Connections>(Program::current().mainQueue, nearby::Connections::Options());
+    }));
+    Random& random = stranger.device.random;
+    const auto helloOf = [](const TlsContext& tls) {
+        Bytes hello;
+        *nearby::SecureChannel(tls, [&](Step, ByteView records) { append(hello, records); }).take({});
+        return hello;
+    };
+    const auto opening = [](const char* wish) { return nearby::writeFields({{"service", "echo"}, {wish, true}}); };
+    const std::pair<Step, Bytes> steps[] = {
+        {Step::open, opening("plain")},
+        {Step::open, opening("key")},
+        {Step::open, opening("contact")},
+        {Step::accept, nearby::writeFields({{"way", 1}, {"key", Bytes(32)}})},
+        {Step::plain, *nearby::Message{.kind = nearby::Message::Kind::response, .request = 1}.write()},
+        {Step::askPin, {}},
+        {Step::askPin, {}},
+        {Step::sealed, helloOf(TlsContext::withPin(TlsRole::client, ""))},
+        {Step::sealed, helloOf(TlsContext::withSharedKey(TlsRole::client, Bytes(32)))},
+        {Step::sealed, {}},
+        {Step::prompt, {}},
+        {Step::unproven, {}},
+        {Step{200}, {}},
+    };
+    program.run([&] {
+        *wire.addClient(bluetoothIDOf(desk), 0, nearby::Secrecy::plain);
+        for (int count = 0; count < 1000; ++count) {
+            auto [step, body] = steps[random.below(std::size(steps))];
+            if (!body.empty() && random.below(4) == 0) body[random.below(body.size())] = random.below(256);
+            if (random.below(8) == 0) body.resize(random.below(body.size() + 1));
+            // The own device's session has the number 1 too.
+            Bytes payload{static_cast<std::uint8_t>(step), 0, 0, 0, static_cast<std::uint8_t>(random.below(3))};
+            append(payload, body);
+            const auto type = random.below(8) ? nearby::frameType::toService : nearby::frameType::fromService;
+            wire.send(bluetoothIDOf(desk), 0, {type, payload});
+        }
+    });
+    world.settle();
+    program.kill();
+    world.settle();
+
+    EXPECT_GT(std::ranges::count(service.events, "began plain"), 50);
+    EXPECT_EQ(std::ranges::count(service.events, "began plain"), std::ranges::count(service.events, "ended"));
+    for (const std::string& event : service.events)
+        EXPECT_TRUE(event == "began plain" || event == "ended" || event.starts_with("error")) << event;
+    EXPECT_EQ(service.pin, "");
+    service.say("still here");
+    EXPECT_EQ(own.events, (Events{"link, paired", "still here"}));
+}
+
 TEST_F(SessionTest, InsideConveydNothingRunsAfterAHandlerHasInvalidated) {
     Service& service = serve(conveydOf(desk));
     service.client->eventMessageHandler = [&](auto&) {
@@ -288,6 +376,21 @@ TEST_F(SessionTest, WrongPINsAreCountedOverAllPeers) {
     invalidate(second);
     EXPECT_EQ(service.pin, "");
     EXPECT_EQ(service.events, (Events{"began plain", "began plain", "secured PIN", "ended"}));
+}
+
+TEST_F(SessionTest, AServiceThatComesBackStillWaits) {
+    Service& first = serve(box, SFPINPolicy{.pin = "7315"});
+    Session& guesser = open(phone, box);
+    askForPIN(guesser);
+    for (int count = 0; count < 3; ++count) tryPIN(guesser, "0000");
+    invalidate(first);
+
+    serve(box, SFPINPolicy{.pin = "7315"});
+    Session& again = open(phone, box);
+    askForPIN(again);
+    EXPECT_EQ(tryPIN(again, "7315"), "prompt 20000 10");
+    world.advance(10s);
+    EXPECT_EQ(tryPIN(again, "7315"), "now PIN");
 }
 
 TEST_F(SessionTest, TriesThatOverlapAreJudgedOneByOne) {

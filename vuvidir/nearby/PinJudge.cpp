@@ -33,19 +33,19 @@ void PinJudge::hide() {
 
 int PinJudge::secondsToWait() const {
     const Instant now = device_.engine.now();
-    return wrongTries_ < freeTries || waitEnd_ <= now ? 0
-                                                      : std::chrono::ceil<std::chrono::seconds>(waitEnd_ - now).count();
+    if (tries_->wrong < freeTries || tries_->waitEnd <= now) return 0;
+    return std::chrono::ceil<std::chrono::seconds>(tries_->waitEnd - now).count();
 }
 
 void PinJudge::countWrong() {
-    if (++wrongTries_ < freeTries) return;
-    wait_ = wrongTries_ == freeTries ? firstWait : std::min(2 * wait_, longestWait);
-    waitEnd_ = device_.engine.now() + wait_;
+    if (++tries_->wrong < freeTries) return;
+    tries_->wait = tries_->wrong == freeTries ? firstWait : std::min(2 * tries_->wait, longestWait);
+    tries_->waitEnd = device_.engine.now() + tries_->wait;
 }
 
 // Those who are still asking get a new PIN when this asker lets go.
 void PinJudge::countRight() {
-    wrongTries_ = 0;
+    tries_->wrong = 0;
     hide();
 }
 

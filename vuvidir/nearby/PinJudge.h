@@ -18,7 +18,14 @@ public:
         Task hide;
     };
 
-    PinJudge(Device& device, Display display) : device_(device), display_(std::move(display)) {}
+    struct Tries {
+        int wrong = 0;  // since the last success
+        Duration wait{};
+        Instant waitEnd;
+    };
+
+    PinJudge(Device& device, std::shared_ptr<Tries> tries, Display display)
+        : device_(device), tries_(std::move(tries)), display_(std::move(display)) {}
 
     void setPolicy(std::optional<SFPINPolicy> policy);
     const std::optional<SFPINPolicy>& policy() const { return policy_; }  // none: no PIN proves anybody
@@ -35,12 +42,11 @@ private:
     void showIfAsked();
 
     Device& device_;
+    const std::shared_ptr<Tries> tries_;
     const Display display_;
     std::optional<SFPINPolicy> policy_;
     std::string pin_;  // while it is shown
-    int askers_ = 0, wrongTries_ = 0;
-    Duration wait_{};
-    Instant waitEnd_;
+    int askers_ = 0;
     Lifetime lifetime_;
 };
 

@@ -19,7 +19,7 @@ void SessionDesk::serviceActivate(std::string identifier, SFServiceSettings sett
     Result<Subscription> service = table_->addService(identifier, std::bind_front(&SessionDesk::called, this));
     if (!service) return done(service.error());
     judge_ = std::make_shared<PinJudge>(
-        table_->host.device,
+        table_->host.device, table_->pinTriesOf(identifier),
         PinJudge::Display{lifetime_.guard([this](const std::string& pin) { listener_->showPIN(pin); }),
                           lifetime_.guard([this] { listener_->hidePIN(); })});
     if (const Error error = apply(settings).error()) return done(error);
@@ -48,10 +48,24 @@ void SessionDesk::serviceEndSession(std::uint64_t sessionID, std::int32_t status
 }
 
 Result<void> SessionDesk::called(const std::shared_ptr<Session>& session, const Dictionary& request) {
-    if (sessions_.size() >= sessionsOfServiceMax) return SFStatusError(kSFStatusNoResources);
+    if (sessions_.size() >= sessionsOfServiceMax && !makeRoomFor(*session)) return SFStatusError(kSFStatusNoResources);
     hold(session);
     session->accept(request, judge_);
     return {};
+}
+
+// One stranger could fill the service, so the newest session that nothing proves gives way to an own or paired device.
+bool SessionDesk::makeRoomFor(const Session& caller) {
+    const auto isOwnOrPaired = [this](const Session& session) {
+        const auto link = table_->connections.link(session.address.peer);
+        return link && link->encrypted;
+    };
+    const auto newest = std::find_if(sessions_.rbegin(), sessions_.rend(), [&](const auto& each) {
+        return !each.second->info().isProven() && !isOwnOrPaired(*each.second);
+    });
+    if (!isOwnOrPaired(caller) || newest == sessions_.rend()) return false;
+    std::shared_ptr(newest->second)->end(SFStatusError(kSFStatusNoResources));
+    return true;
 }
 
 void SessionDesk::sessionActivate(Uuid peer, std::string service, std::string contactIdentifier, Listener listener,

@@ -28,6 +28,7 @@ public:
 private:
     Result<void> apply(const SFServiceSettings& settings);
     Result<void> called(const std::shared_ptr<Session>& session, const Dictionary& request);
+    bool makeRoomFor(const Session& caller);
     void hold(const std::shared_ptr<Session>& session, Done activated = {});
     std::shared_ptr<Session> find(std::uint64_t sessionID) const;
 

@@ -14,7 +14,7 @@ std::string_view SFProofName(SFProof proof);
 
 // One session as its owner knows it.
 struct SFSessionInfo {
-    std::uint64_t sessionID = 0;  // means something on this device only
+    std::uint64_t sessionID = 0;  // means something on this device only; a restart of conveyd repeats none
     SFDevice peerDevice;          // is `paired` only as an own or paired device, or with the key proved or just stored
     SFProof proof = SFProof::none;
     std::string contactIdentifier;  // with SFProof::contact: whose account it is

@@ -9,10 +9,16 @@ namespace {
 constexpr std::size_t sessionNumberSize = 4, stepHeadSize = 1 + sessionNumberSize;
 constexpr Connections::Client noSession = -1;
 
+// An owner may still name a session from before a restart. What it sends there must not reach whoever came next.
+constexpr std::uint64_t firstSessionIDMax = 1'000'000'000;
+
 }  // namespace
 
 Sessions::Sessions(std::shared_ptr<Queue> ownQueue, Connections::Options options, SessionHost host)
-    : queue(std::move(ownQueue)), host(std::move(host)), connections(queue, std::move(options)) {
+    : queue(std::move(ownQueue)),
+      host(std::move(host)),
+      connections(queue, std::move(options)),
+      lastSessionID_(this->host.device.random.below(firstSessionIDMax)) {
     connections.setFrameHandler(frameType::toService, [this](const LinkInfo& link, const Frame& frame) {
         received(link.peer, TlsRole::server, frame.payload);
     });
@@ -34,6 +40,11 @@ Result<Subscription> Sessions::addService(const std::string& identifier, Called 
     if (identifier.empty()) return SFStatusError(kSFStatusParameter);
     if (!services_.try_emplace(identifier, std::move(called)).second) return SFStatusError(kSFStatusInUse);
     return Subscription(lifetime_.guard([this, identifier] { services_.erase(identifier); }));
+}
+
+std::shared_ptr<PinJudge::Tries> Sessions::pinTriesOf(const std::string& service) {
+    std::erase_if(pinTries_, [](const auto& each) { return each.second.use_count() == 1 && each.second->wrong == 0; });
+    return pinTries_.try_emplace(service, std::make_shared<PinJudge::Tries>()).first->second;
 }
 
 std::shared_ptr<Session> Sessions::makeSession(const Uuid& peer) { return add({peer, TlsRole::client, ++lastNumber_}); }

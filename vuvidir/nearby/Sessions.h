@@ -14,6 +14,8 @@ public:
 
     Result<Subscription> addService(const std::string& identifier, Called called);  // kSFStatusInUse
     std::shared_ptr<Session> makeSession(const Uuid& peer);                         // for Session::open()
+    // The count outlasts the service's owner, whom a peer can make start anew by flooding it.
+    std::shared_ptr<PinJudge::Tries> pinTriesOf(const std::string& service);
     std::string state() const;
 
     const std::shared_ptr<Queue> queue;
@@ -33,8 +35,9 @@ private:
                   Connections::Completion done = {});
 
     std::map<std::string, Called> services_;
+    std::map<std::string, std::shared_ptr<PinJudge::Tries>> pinTries_;
     std::map<Session::Address, std::shared_ptr<Session>> sessions_;
-    std::uint64_t lastSessionID_ = 0;
+    std::uint64_t lastSessionID_;
     std::uint32_t lastNumber_ = 0;
     Subscription linkChanges_;
     Lifetime lifetime_;
