@@ -24,6 +24,13 @@ bool wantsAction(std::uint32_t flags, const Dictionary& advertised) {
     return flags & SFDiscoveryActions && action != SFDeviceActionNone && action != SFDeviceActionRemoteAutoFill;
 }
 
+// Who acts once on a device, whatever its action, would spend that on this one.
+void hideAutoFill(Dictionary& advertised) {
+    if (advertised.get(adField::actionType, 0u) != SFDeviceActionRemoteAutoFill) return;
+    advertised.erase(adField::actionType);
+    advertised.erase(adField::needsSetup);
+}
+
 }  // namespace
 
 DeviceSearch::DeviceSearch(Sightings& sightings, SFScanSettings settings, std::shared_ptr<SFSightingListener> listener)
@@ -94,7 +101,7 @@ void DeviceSearch::followDevice() {
     }
 }
 
-void DeviceSearch::sighted(const SFBLEDevice& sighting) {
+void DeviceSearch::sighted(SFBLEDevice sighting) {
     if (!passesFilter(sighting.identifier)) return;
     const auto tracked = devices_.find(sighting.identifier);
     const bool strongEnough = sighting.rssi >= settings_.rssiThreshold;
@@ -103,7 +110,10 @@ void DeviceSearch::sighted(const SFBLEDevice& sighting) {
     const bool replacesOneThatFitted = tracked != devices_.end() &&
                                        tracked->second.advertised.contains(sighting.advertisementType) &&
                                        !sighting.advertisementFields.get(adField::several, false);
-    if (!replacesOneThatFitted && !fits(sighting)) return;
+    if (!fits(sighting)) {
+        if (!replacesOneThatFitted) return;
+        if (settings_.discoveryFlags & SFDiscoveryActions) hideAutoFill(sighting.advertisementFields);
+    }
 
     const Instant now = sightings_.queue->engine.now();
     Tracked& device = devices_[sighting.identifier];

@@ -39,7 +39,7 @@ private:
     bool passesFilter(const Uuid& identifier) const;
     void followDevice();
 
-    void sighted(const SFBLEDevice& sighting);
+    void sighted(SFBLEDevice sighting);
     void reportOnceContactIsKnown(Tracked& device);
     SFDevice snapshotOf(Tracked& device);
     std::uint32_t changesBetween(const SFDevice& before, const SFDevice& now) const;

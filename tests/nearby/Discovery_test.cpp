@@ -205,6 +205,16 @@ TEST_F(Discovery, AnotherActionOfTheSameDeviceDoesNotEndANeed) {
     EXPECT_FALSE(last.needsKeyboardOnly);
 }
 
+TEST_F(Discovery, AutoFillInPlaceOfAnActionShowsOnlyAsTheEndOfThatNeed) {
+    TestThing box = addThing("Box", Kind::action);
+    box.say({{"name", "Box"}, {"action", 6}, {"setup", true}});
+    discover(0x1FF80, [](auto& scan) { scan.changeFlags = 1; });
+    box.say({{"name", "Box"}, {"action", 19}, {"setup", true}});
+    EXPECT_EQ(after(30s), (Events{"active 0", "found Box", "changed 1 Box"}));
+    EXPECT_EQ(last.deviceActionType, SFDeviceActionNone);
+    EXPECT_FALSE(last.needsSetup);
+}
+
 TEST_F(Discovery, NothingButTheInvalidationHandlerRunsAfterInvalidate) {
     for (const char* name : {"A", "B", "C"}) addThing(name, Kind::accessory).say({{"name", "Buds"}});
     for (TestProgram* program : {&app, &conveydOf(phone)}) {
