@@ -93,8 +93,13 @@ Result<std::string> Exchange::send(std::uint64_t service, Envelope common, Bytes
 
 void Exchange::proceedLocked() {
     if (program_.ended()) return;
-    for (const auto& arrival : arrivals_.takeFinished())
-        if (arrival->fromCourier) noteLocked({Deed::Kind::finished, arrival->envelope.from, arrival->envelope.key});
+    for (const auto& arrival : arrivals_.takeFinished()) {
+        const Envelope& envelope = arrival->envelope;
+        if (arrival->fromCourier)
+            noteLocked({Deed::Kind::finished, envelope.from, envelope.key});
+        else if (expired_.erase(envelope.about))
+            noteLocked({Deed::Kind::gaveUp, {}, envelope.about});
+    }
     tellOfSpaceLocked();
 
     const std::vector<std::string> topics = arrivals_.servedTopics();
@@ -147,7 +152,9 @@ void Exchange::connectLocked() {
 
     const std::vector<Deed> deeds(unanswered_.begin(), unanswered_.end());
     served_ = arrivals_.servedTopics();
-    courier_->greet({deeds, sends_.keys(), served_});
+    std::vector<std::string> claimed = sends_.keys();
+    claimed.insert(claimed.end(), expired_.begin(), expired_.end());
+    courier_->greet({deeds, claimed, served_});
     onceHandled_.push_back([this, deeds] {
         greeted_ = true;
         for (const Deed& deed : deeds) unanswered_.erase(deed);
@@ -178,8 +185,8 @@ void Exchange::receiveLocked(Envelope envelope, Bytes payload) {
     if (arrivals_.has(envelope) || unanswered_.contains({Deed::Kind::finished, envelope.from, envelope.key})) return;
     Arrival arrival{std::move(envelope), std::move(payload)};
     const std::string& about = arrival.envelope.about;
-    if (arrival.envelope.kind != Envelope::Kind::message && unanswered_.contains({Deed::Kind::gaveUp, {}, about}))
-        return;
+    const bool isGivenUp = expired_.contains(about) || unanswered_.contains({Deed::Kind::gaveUp, {}, about});
+    if (arrival.envelope.kind != Envelope::Kind::message && isGivenUp) return;
 
     if (arrival.envelope.kind == Envelope::Kind::receipt) arrival.service = sends_.takeReceiptsService(about);
     if (const auto send = arrival.envelope.kind == Envelope::Kind::report ? sends_.take(about) : std::nullopt) {
@@ -195,6 +202,7 @@ void Exchange::failLocked(const std::string& key, Outcome outcome) {
     const Envelope report{.kind = Envelope::Kind::report,
                           .topic = send->envelope().topic,
                           .identifier = send->envelope().identifier,
+                          .about = key,
                           .outcome = outcome};
     arrivals_.add({.envelope = report, .service = send->service, .fromCourier = false});
 }
@@ -204,7 +212,7 @@ void Exchange::expireLocked() {
         if (first->deadline > program_.engine.now()) break;
         const std::string key = first->envelope().key;
         failLocked(key, Outcome::timedOut);
-        noteLocked({Deed::Kind::gaveUp, {}, key});
+        expired_.insert(key);
     }
 }
 

@@ -69,6 +69,8 @@ private:
     std::set<const Queue*> awaitingTurn_;
     std::map<std::uint64_t, Starved> starved_;
     std::set<Deed> unanswered_;
+    // Keys of sends that have failed here. Until a delegate has heard so, courierd keeps a report for the next life.
+    std::set<std::string> expired_;
 
     std::shared_ptr<kondu::Connection> connection_;
     std::shared_ptr<CourierMessages> courier_;

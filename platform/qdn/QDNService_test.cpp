@@ -228,6 +228,24 @@ TEST_F(Messages, FailInTimeWhoeverIsDeadAndThenNeverArrive) {
     }
 }
 
+TEST_F(Messages, ThatTimedOutUnheardAreReportedOnceInThisLifeOrTheNext) {
+    cut(desk);
+    for (const bool dies : {false, true}) {
+        SCOPED_TRACE(dies);
+        sendToDesk({"too late"}, within(5));
+        const auto busyQueue = ann.program.program().mainQueue;
+        busyQueue->suspend();
+        world.advance(10s);
+        courierOf(phone).kill();
+        world.advance(10s);
+        if (dies) ann.program.restart();
+        busyQueue->resume();
+        EXPECT_EQ(ann.take(report), Texts{"timed out"});
+        ann.program.restart();
+        EXPECT_EQ(ann.take(report), Texts{});
+    }
+}
+
 TEST_F(Messages, ThatLayInTheReceiversSocketPastTheirTimeOutReachNoProgram) {
     const auto slowCourier = courierOf(desk).program().mainQueue;
     slowCourier->suspend();
