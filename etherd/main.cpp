@@ -31,7 +31,10 @@ int main(int argc, char** argv) {
 
     ThreadEngine engine(1);
     Device device(engine, stateFolder);
-    Program program(device, "etherd", [](int status) { _exit(status); });
+    Program program(device, "etherd", [&claim](int status) {
+        if (claim) flock(claim->get(), LOCK_UN);  // before the meeting place is free for a successor
+        _exit(status);
+    });
     program.publish<LogSink>(std::make_shared<FileLog>(stateFolder / "etherd.log", FileLog::optionsFromEnvironment()));
     program.mainQueue->async([&] {
         program.publish<NeighbourhoodServer>(
