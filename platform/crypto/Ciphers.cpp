@@ -1,5 +1,6 @@
 #include "platform/crypto/Ciphers.h"
 
+#include <openssl/core_names.h>
 #include <openssl/err.h>
 #include <openssl/evp.h>
 #include <openssl/kdf.h>
@@ -39,12 +40,19 @@ bool accepted(bool outcome) {
     return outcome;
 }
 
+// It is only read, and must point somewhere even when empty.
+OSSL_PARAM octets(const char* name, ByteView bytes) {
+    const std::uint8_t* data = bytes.empty() ? fixedNonce : bytes.data();
+    return OSSL_PARAM_construct_octet_string(name, const_cast<std::uint8_t*>(data), bytes.size());
+}
+
 enum class Direction { decrypt, encrypt };
 
 auto runGcm(Direction direction, ByteView key, ByteView input, MutableByteView output) {
+    static const EVP_CIPHER* const cipher = EVP_CIPHER_fetch(nullptr, "AES-256-GCM", nullptr);
     auto context = own(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
     int written = 0;
-    CHECK(key.size() == keySize && EVP_CipherInit_ex(context.get(), EVP_aes_256_gcm(), nullptr, key.data(), fixedNonce,
+    CHECK(key.size() == keySize && EVP_CipherInit_ex(context.get(), cipher, nullptr, key.data(), fixedNonce,
                                                      direction == Direction::encrypt) == 1);
     CHECK(input.empty() || EVP_CipherUpdate(context.get(), output.data(), &written, input.data(), input.size()) == 1);
     return context;
@@ -87,14 +95,14 @@ std::optional<SecureBytes> agree(ByteView privateKey, ByteView publicKey) {
 }
 
 SecureBytes deriveKey(ByteView secret, std::string_view purpose, ByteView context) {
-    const auto hkdf = own(EVP_PKEY_CTX_new_id(EVP_PKEY_HKDF, nullptr), EVP_PKEY_CTX_free);
+    static EVP_KDF* const algorithm = EVP_KDF_fetch(nullptr, "HKDF", nullptr);  // finding it costs more than using it
+    const auto hkdf = own(EVP_KDF_CTX_new(algorithm), EVP_KDF_CTX_free);
+    char digest[] = "SHA256";
+    const OSSL_PARAM parameters[] = {OSSL_PARAM_construct_utf8_string(OSSL_KDF_PARAM_DIGEST, digest, 0),
+                                     octets(OSSL_KDF_PARAM_KEY, secret), octets(OSSL_KDF_PARAM_SALT, context),
+                                     octets(OSSL_KDF_PARAM_INFO, asBytes(purpose)), OSSL_PARAM_construct_end()};
     SecureBytes key(keySize);
-    std::size_t size = key.size();
-    CHECK(EVP_PKEY_derive_init(hkdf.get()) == 1 && EVP_PKEY_CTX_set_hkdf_md(hkdf.get(), EVP_sha256()) == 1 &&
-          EVP_PKEY_CTX_set1_hkdf_key(hkdf.get(), secret.data(), secret.size()) == 1 &&
-          EVP_PKEY_CTX_set1_hkdf_salt(hkdf.get(), context.data(), context.size()) == 1 &&
-          EVP_PKEY_CTX_add1_hkdf_info(hkdf.get(), asBytes(purpose).data(), purpose.size()) == 1 &&
-          EVP_PKEY_derive(hkdf.get(), key.data(), &size) == 1);
+    CHECK(hkdf && EVP_KDF_derive(hkdf.get(), key.data(), key.size(), parameters) == 1);
     return key;
 }
 
