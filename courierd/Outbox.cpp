@@ -143,6 +143,7 @@ void Outbox::resume() {
     messages::Resume resume;
     for (const Letter* letter : spool_.where(isOutgoing)) resume.keys.push_back(letter->key);
     line_ = Line::connecting;
+    clockAheadSeconds_.reset();
     neighbourhood_.send(resume);
 }
 
@@ -154,6 +155,9 @@ void Outbox::heard(const ether::Frame& frame) {
         if (!mailroom_.commit(std::move(changes))) return;
         unsettled_.push_back(report->key);
         if (!settling_.armed()) settling_.arm(tidyingDelay);
+    } else if (const auto clock = frame.as<messages::Clock>()) {
+        const double ahead = clock->time.secondsSince(mailroom_.now());
+        clockAheadSeconds_ = std::max(ahead, clockAheadSeconds_.value_or(ahead));
     } else if (const auto resumed = frame.as<messages::Resumed>()) {
         known_ = {resumed->keys.begin(), resumed->keys.end()};
         line_ = Line::resumed;
@@ -186,11 +190,17 @@ void Outbox::proceed() {
         const Letter& letter = next->second;
         lookedUpTo_ = letter.serial;
         neverSubmittedAbove_ = std::max(neverSubmittedAbove_, letter.serial);
-        if (!isOutgoing(letter) || known_.erase(letter.key)) continue;
-        if (auto payload = spool_.payloadOf(letter))
-            neighbourhood_.send(
-                messages::Submit{letter, letter.deadline->secondsSince(mailroom_.now()), std::move(*payload)});
+        if (isOutgoing(letter) && !known_.erase(letter.key)) submit(letter);
     }
+}
+
+void Outbox::submit(const Letter& letter) {
+    std::optional<Bytes> payload = spool_.payloadOf(letter);
+    if (!payload) return;
+    const Date now = mailroom_.now();
+    messages::Submit submitted{letter, letter.deadline->secondsSince(now), std::move(*payload)};
+    if (clockAheadSeconds_) submitted.sent = now.plusSeconds(*clockAheadSeconds_);
+    neighbourhood_.send(submitted);
 }
 
 void Outbox::expire() {

@@ -26,6 +26,7 @@ private:
     void resume();
     void heard(const ether::Frame& frame);
     void lost();
+    void submit(const ether::Letter& letter);
     void expire();
     void settle();
     const ether::Letter* find(const std::string& key) const;
@@ -39,7 +40,8 @@ private:
     Line line_ = Line::connecting;
     std::int64_t lookedUpTo_ = 0;
     std::int64_t neverSubmittedAbove_;
-    std::set<std::string> known_;  // to the neighbourhood, from an earlier line
+    std::set<std::string> known_;              // to the neighbourhood, from an earlier line
+    std::optional<double> clockAheadSeconds_;  // etherd's, of ours: at least so much
     bool awaitsReading_ = false;
     std::vector<std::string> unsettled_;
     Timer expiry_, settling_;

@@ -16,6 +16,7 @@ namespace {
 constexpr std::size_t lettersMax = 65536;
 constexpr std::size_t laneLettersMax = 4096, laneBytesMax = 64 << 20;  // of one sender, receiver and topic
 constexpr double reportsWaySeconds = 0.05;                             // taken off a time-out, so that a yes is in time
+constexpr double unsuspiciousWaySeconds = 1;  // of a longer one, the sender may have reckoned our clock wrongly
 
 // The sender still waits for the outcome, so it may take the letter back.
 bool isUnreported(const ether::Letter& letter) {
@@ -84,6 +85,7 @@ void MessageService::resume(Caller& sender, const std::vector<std::string>& keys
         if (isReport) sender.send(messages::Report{letter->key, letter->outcome});
     }
     apply(std::move(changes));
+    sender.send(messages::Clock{now()});
     sender.send(messages::Resumed{{{known.begin(), known.end()}}});
 }
 
@@ -92,7 +94,10 @@ void MessageService::submit(Caller& sender, messages::Submit submitted) {
     const std::string key = submitted.envelope.key;
     if (!spool_->withKey(sender.device, key).empty()) return;
 
-    const double timeout = submitted.timeoutSeconds > 0 ? std::min(submitted.timeoutSeconds, QDNMaxMessageTimeout) : 0;
+    const double onItsWay = submitted.sent ? std::max(0.0, now().secondsSince(*submitted.sent)) : 0;
+    const double left = submitted.timeoutSeconds - onItsWay;
+    const double timeout = left > 0 ? std::min(left, QDNMaxMessageTimeout) : 0;
+    if (onItsWay > std::min(timeout / 10, unsuspiciousWaySeconds)) sender.send(messages::Clock{now()});
     Letter letter{std::move(submitted.envelope)};
     letter.from = sender.device;
     letter.deadline = now().plusSeconds(timeout - std::min(timeout / 10, reportsWaySeconds));
