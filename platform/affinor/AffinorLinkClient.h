@@ -79,7 +79,7 @@ public:
     // Of all clients of a device, the one that registered an identifier last gets its requests.
     void registerRequestID(std::string_view requestID, Dictionary options, RequestHandler handler);
 
-    // Completes when activeDevices is filled; without an account, or without a neighbourhood, it is empty for now.
+    // Completes when activeDevices is filled; without an account, or without a neighbourhood, it is empty until then.
     void activateWithCompletion(Completion completion);
     void invalidate();  // open requests end with AffinorStatusCancelled
 

@@ -26,7 +26,7 @@ struct Companion : testing::Test {
         SFCompanionStream* stream = nullptr;
         Texts events;
         Bytes received;
-        std::optional<std::vector<Task>> untaken;  // set: the app reads nothing for now
+        std::optional<std::vector<Task>> untaken;  // set: the app has stopped reading
 
         void use(const SFCompanionServiceManager::StreamRef& opened) {
             events.push_back("open");
