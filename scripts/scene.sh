@@ -44,6 +44,13 @@ stopDevices() {
     trap '' INT TERM HUP
     for device in "${devices[@]}"; do on "$device" device stop --now 2>/dev/null & done
     wait
+    # The neighbourhood ends a moment after its last device: it removes its socket, and holds its folder locked until then.
+    [ -d "$QUOLM_ETHER" ] || return 0
+    for _ in {1..100}; do
+        [ -n "$(find "$QUOLM_ETHER" -maxdepth 1 -type s)" ] || break
+        sleep 0.1
+    done
+    flock --timeout 10 "$QUOLM_ETHER" true || true
 }
 
 # eventually WHAT_WENT_WRONG COMMAND...: tries the command until it succeeds, for 30 seconds.

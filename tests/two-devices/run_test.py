@@ -35,7 +35,7 @@ class Run(BeamingTest):
             except OSError:
                 return b""
 
-        self.assertEqual([process for process in Path("/proc").glob("[0-9]*")
+        self.assertEqual([read_text(process / "cmdline") for process in Path("/proc").glob("[0-9]*")
                           if os.fsencode(self.home) in environment_of(process)], [])
         self.assertEqual(list(self.home.iterdir()), [])
         for file in self.clone.glob("build/run/*/output.log"):
