@@ -21,6 +21,8 @@ serviceVariant=r$(od -An -N3 -tx1 /dev/urandom | tr -d ' ')
 
 # on DEVICE PROGRAM [ARGUMENT]...
 on() { QUOLM_DEVICE=$folder/$1 "$bin/$2" "${@:3}" 9<&-; }
+# The same in the background, until the scene ends.
+behind() { QUOLM_DEVICE=$folder/$1 "$bin/$2" "${@:3}" 9<&- & }
 
 # Takes the folder, and removes what an earlier run has left of these devices. Call it once, before the first start.
 beginScene() {
@@ -42,6 +44,11 @@ startDevice() {
 
 stopDevices() {
     trap '' INT TERM HUP
+    # These first: a tool that is only just beginning would start its device again.
+    {
+        kill -KILL $(jobs -p) || true
+        wait
+    } 2>/dev/null
     for device in "${devices[@]}"; do on "$device" device stop --now 2>/dev/null & done
     wait
     # The neighbourhood ends a moment after its last device: it removes its socket, and holds its folder locked until then.
