@@ -51,9 +51,12 @@ class SeveralAddresses(BeamingTest):
         here, there = self.connect_machines(addresses=(None, None))
         here.run("ip address add 10.0.0.1/24 dev eth0")
         there.run("ip address add 10.0.0.2/24 dev eth0")
-        here.run("ip neighbour replace 10.0.0.2 lladdr 02:00:00:00:00:01 dev eth0 nud permanent")
         desk, sofa = self.start_device("Desk", here), self.start_device("Sofa", there)
         start_receiving(sofa, "--yes")
+        # A lookup waits only a moment for the second kind of address, so Desk first gets to know both.
+        desk.spawn("beam", "list").wait_for_output("Sofa")
+        self.assert_ends(desk.spawn("beam", "send", random_file(desk, "first.bin", MIB)), 0, "^Done. ")
+        here.run("ip neighbour replace 10.0.0.2 lladdr 02:00:00:00:00:01 dev eth0 nud permanent")
         self.assert_ends(desk.spawn("beam", "send", random_file(desk, "a.bin", MIB)), 0, "^Done. ")
 
 
