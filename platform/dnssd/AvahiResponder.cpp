@@ -35,17 +35,20 @@ Result<void> AvahiResponder::start() {
     loop_ = avahi_threaded_poll_new();
     if (!loop_) return errorFromAvahi(AVAHI_ERR_OS);
 
+    // The host name stays the machine's: two names for one address would collide, also with the system's own Avahi.
     AvahiServerConfig config;
     avahi_server_config_init(&config);
-    config.publish_addresses = config.publish_hinfo = config.publish_workstation = config.publish_domain = 0;
+    config.publish_hinfo = config.publish_workstation = config.publish_domain = 0;
     config.enable_wide_area = 0;
+    const auto stateChanged = [](AvahiServer*, AvahiServerState state, void* self) {
+        if (state == AVAHI_SERVER_COLLISION) static_cast<AvahiResponder*>(self)->takeAnotherHostName();
+    };
     int problem = AVAHI_OK;
     screenedLoop_ = withoutAliasRecords(*poll());
-    server_ = avahi_server_new(screenedLoop_.get(), &config, nullptr, nullptr, &problem);
+    server_ = avahi_server_new(screenedLoop_.get(), &config, stateChanged, this, &problem);
     avahi_server_config_free(&config);
 
     if (!server_) return errorFromAvahi(problem);
-    TRY(hostRecords_.emplace(*server_, *poll(), [this] { takeAnotherHostName(); }).start());
     if (avahi_threaded_poll_start(loop_) < 0) return errorFromAvahi(AVAHI_ERR_OS);
     return {};
 }
@@ -58,7 +61,6 @@ AvahiResponder::~AvahiResponder() {
 
 void AvahiResponder::stop() {
     std::lock_guard lock(*this);
-    hostRecords_.reset();
     if (server_) avahi_server_free(std::exchange(server_, nullptr));
 }
 
@@ -74,9 +76,9 @@ Error AvahiResponder::lastError() const {
 
 // Another machine has our name, and our services would lead to it.
 void AvahiResponder::takeAnotherHostName() {
+    if (!server_) return;
     char* name = avahi_alternative_host_name(avahi_server_get_host_name(server_));
     avahi_server_set_host_name(server_, name);
     avahi_free(name);
-    hostRecords_->hostNameChanged();
     for (AvahiPublication* publication : publications) publication->hostNameChanged();
 }

@@ -1,12 +1,12 @@
 #pragma once
 
 #include <mutex>
-#include <optional>
 #include <set>
 
-#include "platform/dnssd/AvahiHostRecords.h"
 #include "platform/dnssd/ServiceDiscovery.h"
 
+struct AvahiPoll;
+struct AvahiServer;
 struct AvahiThreadedPoll;
 class AvahiPublication;
 
@@ -36,7 +36,6 @@ private:
     AvahiThreadedPoll* loop_ = nullptr;
     std::shared_ptr<const AvahiPoll> screenedLoop_;
     AvahiServer* server_ = nullptr;
-    std::optional<AvahiHostRecords> hostRecords_;
 };
 
 Error errorFromAvahi(int code);

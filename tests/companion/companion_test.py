@@ -2,6 +2,7 @@
 
 import filecmp
 import os
+import socket
 import subprocess
 import tempfile
 import unittest
@@ -32,6 +33,8 @@ class Streams(unittest.TestCase):
     def test_between_two_devices_of_one_account(self):
         folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
         self.enterContext(avahi_daemon(folder))
+        # Two names for the machine's addresses would push each other out.
+        subprocess.run(["avahi-set-host-name", socket.gethostname().split(".")[0]], check=True)
         server = self.enterContext(AccountServer())
         server.add(ANN)
         phone, desk = (self.enterContext(Device(name)) for name in ("phone", "desk"))

@@ -11,15 +11,15 @@ MIB = 1 << 20
 
 
 class Machine:
-    """A network namespace. It lasts as long as the process that holds it, which ends with its input."""
+    """A network namespace with a host name of its own. It lasts as long as the process that holds it, which ends with its input."""
 
     def __init__(self, interface):
         self.interface = interface
-        self._holder = subprocess.Popen(["unshare", "--net", "sh", "-c", "echo; exec cat"], stdin=subprocess.PIPE,
-                                        stdout=subprocess.PIPE)
+        self._holder = subprocess.Popen(["unshare", "--net", "--uts", "sh", "-c", "hostname machine$$; echo; exec cat"],
+                                        stdin=subprocess.PIPE, stdout=subprocess.PIPE)
         self._holder.stdout.readline()
         self.number = self._holder.pid
-        self.prefix = ["nsenter", f"--net=/proc/{self.number}/ns/net"]
+        self.prefix = ["nsenter", f"--net=/proc/{self.number}/ns/net", f"--uts=/proc/{self.number}/ns/uts"]
         self.run("ip link set lo up")
 
     def close(self):
