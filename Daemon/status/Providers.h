@@ -66,6 +66,12 @@ struct HotspotProvider {
     virtual void disableTethering() = 0;
 };
 
+// Without it no attempt to unlock is running. Hand-over asks it from the main queue, and stays off the link meanwhile.
+struct UnlockAttemptProvider {
+    virtual ~UnlockAttemptProvider() = default;
+    virtual bool attemptInProgress() = 0;
+};
+
 enum class WristState : std::int64_t { unknown = 0, detectDisabled = 1, off = 2, on = 3 };
 inline constexpr std::int32_t unknownWatchLockState = -1;
 

@@ -92,6 +92,7 @@ public:
     std::map<Alarm, Task> alarms;
     std::uint64_t lastAlarm = 0;
     std::vector<std::weak_ptr<Watched>> watches;
+    std::vector<std::weak_ptr<Task>> wallClockObservers;
 
 private:
     // A thread without the baton.
@@ -234,6 +235,19 @@ bool VirtualEngine::advanceUntil(const std::function<bool()>& holds, Duration li
 
 void VirtualEngine::setWallTime(Date date) {
     scheduler_->wallOffset = date.since1970 - toSeconds(now().time_since_epoch());
+    Scheduler::Lock lock(scheduler_->mutex);
+    const auto observers = scheduler_->wallClockObservers;
+    lock.unlock();
+    for (const auto& weak : observers)
+        if (const auto observer = weak.lock()) (*observer)();
+}
+
+Subscription VirtualEngine::observeWallClock(Task wasSet) {
+    const auto observer = std::make_shared<Task>(std::move(wasSet));
+    Scheduler::Lock lock(scheduler_->mutex);
+    std::erase_if(scheduler_->wallClockObservers, [](const auto& weak) { return weak.expired(); });
+    scheduler_->wallClockObservers.push_back(observer);
+    return Subscription([observer] {});
 }
 
 Instant VirtualEngine::now() const { return scheduler_->now; }

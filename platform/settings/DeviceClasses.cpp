@@ -21,12 +21,13 @@ std::vector<DeviceClass> deviceClasses() {
     // clang-format off
     return {
         {"phone", {{&modelCode, "Pellix30,1"}, {&modelName, "Pellix"}, {&wifiCapabilities, ranging}}},
-        {"computer", {{&modelCode, "Vantor30,1"}, {&modelName, "Vantor"}, {&wifiCapabilities, ranging}}},
+        {"computer", {{&modelCode, "Vantor30,1"}, {&modelName, "Vantor"}, {&wifiCapabilities, ranging},
+                      {&supportsTethering, false}}},
         {"watch", {{&modelCode, "Watch30,1"}, {&modelName, "Watch"}, {&wifiCapabilities, ranging}, {&wrist, "on"},
-                   {&keychainViewsOff, Array{kinvaleUnlockView, autoUnlockView}}}},
+                   {&keychainViewsOff, Array{kinvaleUnlockView, autoUnlockView}}, {&supportsTethering, false}}},
         {"tablet", {{&modelCode, "Tabrin30,1"}, {&modelName, "Tabrin"}}},
-        {"tv-box", {{&modelCode, "Telvane30,1"}, {&modelName, "Telvane"}}},
-        {"audio-accessory", {{&modelCode, "Sonvale1,1"}, {&modelName, "Sonvale"}}},
+        {"tv-box", {{&modelCode, "Telvane30,1"}, {&modelName, "Telvane"}, {&supportsTethering, false}}},
+        {"audio-accessory", {{&modelCode, "Sonvale1,1"}, {&modelName, "Sonvale"}, {&supportsTethering, false}}},
     };
     // clang-format on
 }

@@ -9,6 +9,7 @@
     FACT(receivingAllowed, "receiving-allowed", bool, true, always, "Managed configuration allows receiving what others beam") \
     FACT(appInstallAllowed, "app-install-allowed", bool, true, always, "Managed configuration allows installing apps that are beamed") \
     FACT(lessonetEnabled, "lessonet", bool, false, always, "Managed configuration enables beaming within a class") \
+    FACT(handoverAllowed, "handover-allowed", bool, true, always, "Managed configuration allows going on with an activity on another device") \
     FACT(hotspotAllowed, "hotspot-allowed", bool, true, always, "Managed configuration allows changing the personal hotspot") \
     FACT(passwordSharingAllowed, "password-sharing-allowed", bool, true, always, "Managed configuration allows sharing Wi-Fi passwords")
 // clang-format on

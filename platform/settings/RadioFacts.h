@@ -6,6 +6,7 @@
 #define RADIO_FACTS(FACT) \
     FACT(wifi, "wifi", bool, true, always, "Wi-Fi is on") \
     FACT(wifiCapabilities, "wifi-capabilities", Array, {}, always, "What the Wi-Fi device can do, as numbers: 58 is ranging") \
+    FACT(supportsTethering, "supports-tethering", bool, true, always, "The Wi-Fi device can be a hotspot: a phone's or a tablet's") \
     FACT(bluetooth, "bluetooth", bool, true, always, "Bluetooth is on") \
     FACT(zplkState, "zplk-state", Dictionary, {}, untilRestart, "The peer-to-peer link: ZPLK_INFO, and its peers under ZPLK_PEERS") \
     FACT(carSession, "car-session", std::string, "none", untilRestart, "In-car projection: none, wired or wireless") \

@@ -11,6 +11,7 @@
 #include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
+#include "platform/wifi/WiFiFacts.h"
 #include "tools/cli/Commands.h"
 
 std::span<const FactTopic> allFactTopics() {
@@ -21,6 +22,7 @@ std::span<const FactTopic> allFactTopics() {
         facts::screenTopic,
         facts::homeTopic,
         facts::radioTopic,
+        facts::wifiTopic,
         facts::powerTopic,
         facts::accountTopic,
         facts::systemTopic,

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "platform/queues/Queue.h"
+#include "platform/values/Date.h"
+
+// A one-shot timer for a date. It never fires early, and fires in time also when the clock was set or the computer
+// slept; a date that has passed fires at once, though not inside the call. Lives on its queue. After arm(), cancel() or
+// its destruction an earlier setting never fires. The handler may destroy the timer.
+class WallClockTimer {
+public:
+    WallClockTimer(std::shared_ptr<Queue> queue, Task handler);
+    WallClockTimer(const WallClockTimer&) = delete;
+    ~WallClockTimer();
+
+    void arm(Date date);
+    void cancel();
+    std::optional<Date> fireDate() const;  // nothing: not armed
+
+private:
+    struct State;
+    const std::shared_ptr<State> state_;
+};
