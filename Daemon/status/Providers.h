@@ -64,6 +64,8 @@ struct HotspotProvider {
     virtual ~HotspotProvider() = default;
     virtual bool hotspotInUse() = 0;
     virtual void disableTethering() = 0;
+    virtual std::string hotspotName() { return {}; }      // empty while it is not up
+    virtual std::string hotspotPassword() { return {}; }  // makes one if there is none; empty when that fails
 };
 
 // Without it no attempt to unlock is running. Hand-over asks it from the main queue, and stays off the link meanwhile.
