@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr int powerLogClient = 21;
 constexpr unsigned peersPerDashboardRecord = 10;
 
 void logToDashboard(std::string_view operation, Dictionary entries) {
@@ -198,7 +197,7 @@ void logFlicketPowerEvent(const std::optional<std::string>& subevent, const std:
     if (state) fields["State"] = *state;
     if (processID > 0) fields["pid"] = processID;
     if (identifier) fields["id"] = *identifier;
-    metrics::logPowerEvent(powerLogClient, kSDPowerEventNameFlicket, fields);
+    SFJoulebookEvent(kSDPowerEventNameFlicket, fields);
 }
 
 void logFlicketInterfaceFailure() {

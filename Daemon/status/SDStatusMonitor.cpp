@@ -41,6 +41,7 @@ void SDStatusMonitor::activate() {
     state_->watchRadios();
     state_->watchBeaming();  // works out the mode, so all its inputs are watched by now
     state_->watchNames();
+    state_->watchComputer();
     state_->watchLock();
 }
 

@@ -50,14 +50,18 @@ public:
     bool legacyModeSettable() const { return fixed_.legacyModeSettable; }
     bool disableTLS() const { return fixed_.disableTLS; }
     bool computerToComputer() const { return fixed_.computerToComputer; }
-    bool wifiUserPowerPreference() const { return fixed_.wifiUserPowerPreference; }
-    bool internetSharingEnabled() const { return fixed_.internetSharingEnabled; }
     bool deviceRequiresNewRanging() const { return fixed_.deviceRequiresNewRanging; }
     bool runningAsSetupUser() const { return fixed_.runningAsSetupUser; }
     bool connectedEnabled() const { return fixed_.connectedEnabled; }
     bool hallonetEnabled() const { return fixed_.hallonetEnabled; }
     bool allEnabled() const { return fixed_.allEnabled; }
     std::optional<Date> lastQuietWakeDate() const { return fixed_.lastQuietWakeDate; }
+
+    // What only a computer looks up (StatusComputer.cpp); on other classes the answers are fixed
+    bool wifiUserPowerPreference() const;
+    bool internetSharingEnabled() const;
+    bool clamshellClosed() const;
+    bool externalDisplayConnected() const;
 
     // Switches (StatusPreferences.cpp), read at every call
     bool alwaysAutoAccept() const;

@@ -27,6 +27,10 @@ inline constexpr std::string_view kStatusVelmarIDChanged = "com.velmar.conveyd.V
 inline constexpr std::string_view kStatusAltQSIDChanged = "com.velmar.conveyd.AltQSIDChanged";
 inline constexpr std::string_view kStatusVelmarIDAccountInfoChanged = "com.velmar.conveyd.VelmarIDAccountInfoChanged";
 
+// Likewise, on a computer only.
+inline constexpr std::string_view kStatusClamshellStatusChanged = "com.velmar.conveyd.ClamshellStatusChanged";
+inline constexpr std::string_view kStatusExternalDisplaysChanged = "com.velmar.conveyd.ExternalDisplaysChanged";
+
 // On the queue of whoever brought the change about.
 inline constexpr std::string_view kStatusVelmarAccountSignIn = "com.velmar.conveyd.VelmarAccountSignIn";
 inline constexpr std::string_view kStatusVelmarAccountSignOut = "com.velmar.conveyd.VelmarAccountSignOut";
@@ -53,7 +57,5 @@ inline constexpr std::string_view kStatusOptDiscMountPointsChanged = "com.velmar
 inline constexpr std::string_view kStatusVolumesChanged = "com.velmar.conveyd.VolumesChanged";
 
 // Nothing on this device posts these.
-inline constexpr std::string_view kStatusClamshellStatusChanged = "com.velmar.conveyd.ClamshellStatusChanged";
-inline constexpr std::string_view kStatusExternalDisplaysChanged = "com.velmar.conveyd.ExternalDisplaysChanged";
 inline constexpr std::string_view kStatusWirelessModeChanged = "com.velmar.conveyd.WirelessModeChanged";
 inline constexpr std::string_view kStatusUserPictureChanged = "com.velmar.conveyd.UserPictureChanged";

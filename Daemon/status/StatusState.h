@@ -37,6 +37,10 @@ struct SDStatusMonitor::State {
     std::set<std::string> preventExitReasons;
     bool exitPending = false;
 
+    // StatusComputer.cpp
+    void watchComputer();
+    bool isComputer() const;
+
     // StatusPreferences.cpp
     std::string switchesDescription() const;
 

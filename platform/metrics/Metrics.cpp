@@ -34,6 +34,10 @@ void SFMetricsLog(std::string_view event, const Dictionary& fields) {
     std::ignore = appendLine(metrics::eventsFile, {{"event", event}, {"fields", fields}});
 }
 
+void SFJoulebookEvent(std::string_view name, const Dictionary& fields) {
+    metrics::logPowerEvent(metrics::sharingPowerLogClient, name, fields);
+}
+
 namespace metrics {
 
 void addToCounter(std::string_view key, std::int64_t amount) {

@@ -24,7 +24,12 @@ void SFDashboardLogJSON(const Dictionary& record);
 
 void SFMetricsLog(std::string_view event, const Dictionary& fields);
 
+// An event of the sharing features for the power log.
+void SFJoulebookEvent(std::string_view name, const Dictionary& fields);
+
 namespace metrics {
+
+inline constexpr int sharingPowerLogClient = 21;
 
 void addToCounter(std::string_view key, std::int64_t amount = 1);
 void pushToDistribution(std::string_view key, double value);  // drops NaN and infinity, which would spoil any average

@@ -6,6 +6,7 @@
 #include "platform/sensors/SystemFacts.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/BrowsingFacts.h"
+#include "platform/settings/ComputerFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/ManagedFacts.h"
@@ -24,6 +25,7 @@ std::span<const FactTopic> allFactTopics() {
         facts::radioTopic,
         facts::wifiTopic,
         facts::powerTopic,
+        facts::computerTopic,
         facts::accountTopic,
         facts::systemTopic,
         facts::managedTopic,
