@@ -89,7 +89,7 @@ struct RemoteSessions : testing::Test {
 
     // Leaves the watch locked.
     void enableUnlock() {
-        ASSERT_TRUE(setDevicePasscode(watch.device, passcode));
+        ASSERT_TRUE(setDevicePasscode(watch.device, passcode, passcodeRoundsForTests));
         ASSERT_EQ(exchange(createEscrow), status::success);
         ASSERT_EQ(phone.call(vkx_remote_peer_confirm, phone.handle, &secret), status::success);
         ASSERT_EQ(watch.call(vkx_remote_peer_setup, watch.handle, asBytes(passcode), nullptr), status::success);
@@ -103,7 +103,7 @@ struct RemoteSessions : testing::Test {
 };
 
 TEST_F(RemoteSessions, EscrowCreationNeedsThePasscodeAndGivesBothOneToken) {
-    ASSERT_TRUE(setDevicePasscode(watch.device, passcode));
+    ASSERT_TRUE(setDevicePasscode(watch.device, passcode, passcodeRoundsForTests));
     ASSERT_EQ(phone.open(createEscrow | originator), status::success);
     ASSERT_EQ(watch.open(createEscrow), status::success);
     SecureBytes message;
@@ -168,11 +168,51 @@ TEST_F(RemoteSessions, ARecordOutlivesRestartsButWaitsForTheUser) {
 
     watch.setLockState(facts::bagLocking);
     EXPECT_EQ(watch.open(unlockWithSecret), status::notReady);
-    watch.setLockState(facts::bagDisabled);
-    EXPECT_EQ(watch.open(unlockWithSecret), status::notPermitted);
     watch.setLockState(facts::bagLocked);
     EXPECT_EQ(watch.open(resetEscrow | originator), status::notPrivileged);
     EXPECT_EQ(watch.open(resetEscrow), status::success);
+    EXPECT_EQ(watch.open(unlockWithSecret), status::notFound);
+}
+
+TEST_F(RemoteSessions, OnlyAnUnlockedOriginatorProvesItself) {
+    enableUnlock();
+    ASSERT_EQ(exchange(unlockWithSecret, secret), status::success);
+    confirm();
+    ASSERT_EQ(phone.open(unlockWithToken | originator), status::success);
+    ASSERT_EQ(watch.open(unlockWithToken), status::success);
+    SecureBytes message;
+    phone.step(message);
+    watch.step(message);
+
+    const auto assertion = DeviceLock(phone.device).holdUnlocked();
+    ASSERT_EQ(phone.call(vkx_lock_bag, deviceKeyBag), status::success);
+    EXPECT_TRUE(phone.locked());
+    EXPECT_TRUE(Facts(phone.device).get(facts::uiLocked));
+    EXPECT_EQ(phone.step(message), status::recordUnavailable);
+    for (const Kind kind : {unlockWithToken, unlockWithSecret, stash, authorization})
+        EXPECT_EQ(phone.open(kind | originator, secret), status::recordUnavailable) << kind;
+
+    ASSERT_TRUE(setDevicePasscode(phone.device, ""));
+    EXPECT_EQ(phone.open(unlockWithSecret | originator, secret), status::notPermitted);
+}
+
+TEST_F(RemoteSessions, ARecordOutlivesAChangedPasscodeButNotARemovedOne) {
+    enableUnlock();
+    ASSERT_TRUE(setDevicePasscode(watch.device, "9999", passcodeRoundsForTests));
+    EXPECT_TRUE(watch.locked());
+    EXPECT_EQ(exchange(unlockWithSecret, secret), status::success);
+
+    ASSERT_TRUE(setDevicePasscode(watch.device, ""));
+    EXPECT_EQ(Facts(watch.device).get(facts::lockState), facts::bagDisabled);
+    for (const Kind kind : {unlockWithToken, unlockWithSecret, stash, authorization})
+        EXPECT_EQ(watch.open(kind), status::recordUnavailable) << kind;
+    EXPECT_EQ(watch.open(createEscrow), status::notPermitted);
+    EXPECT_EQ(watch.peerState(), (vkx_peer_state{4, 1, 0}));
+
+    ASSERT_TRUE(setDevicePasscode(watch.device, passcode, passcodeRoundsForTests));
+    EXPECT_EQ(Facts(watch.device).get(facts::lockState), facts::bagUnlocked);
+    EXPECT_EQ(watch.open(unlockWithToken), status::notFound);
+    ASSERT_TRUE(setDevicePasscode(watch.device, ""));
     EXPECT_EQ(watch.open(unlockWithSecret), status::notFound);
 }
 
@@ -239,10 +279,9 @@ TEST_F(RemoteSessions, TheTableIsBoundedAndNoHandleComesTwice) {
     EXPECT_EQ(phone.step(message), status::badArgument);
     ASSERT_EQ(phone.open(createEscrow | originator), status::success);
     EXPECT_EQ(phone.handle, 33);
-    EXPECT_EQ(phone.call(vkx_unload_bag, 1), status::unsupported);
 }
 
-TEST_F(RemoteSessions, TwoBagsOfOneProgramHoldASession) {
+TEST_F(RemoteSessions, TwoBagsOfOneProgramHoldASessionUntilOneIsUnloaded) {
     watch.daemon->mainQueue->sync([&] {
         KeyBagHandle bag = 0;
         SecureBytes key, signedKey, signedLocal, message;
@@ -257,6 +296,15 @@ TEST_F(RemoteSessions, TwoBagsOfOneProgramHoldASession) {
             ASSERT_EQ(vkx_remote_session_step(side, SecureBytes(message), &message), status::success);
         }
         EXPECT_EQ(vkx_remote_peer_setup(b, asBytes(passcode), nullptr), status::success);
+
+        KeyBagHandle later = 0;
+        ASSERT_EQ(vkx_create_bag({}, 0, &later), status::success);
+        EXPECT_EQ(vkx_unload_bag(bag), status::success);
+        EXPECT_EQ(vkx_unload_bag(bag), status::badArgument);
+        EXPECT_EQ(vkx_unload_bag(userKeyBag), status::notPermitted);
+        EXPECT_EQ(vkx_remote_session_token(b, &message), status::badArgument);
+        EXPECT_EQ(vkx_remote_session_token(a, &message), status::success);
+        EXPECT_EQ(vkx_create_signing_key(later, 9, &key), status::success);
     });
 }
 

@@ -13,7 +13,24 @@ Result<void> DeviceLock::lock() const {
     return lockBagUnlessHeld();
 }
 
+Result<void> DeviceLock::lockAtOnce() const {
+    const Descriptor turn = TRY(takeTurn());
+    const Facts state(device_);
+    TRY(state.set(facts::uiLocked, true));
+    if (state.get(facts::lockState) == facts::bagDisabled) return {};
+    return state.set(facts::lockState, facts::bagLocked);
+}
+
 Result<bool> DeviceLock::hasPasscode() const { return vkx::KeyBag::ofDevice(device_)->hasPasscode(); }
+
+Result<void> DeviceLock::setPasscode(ByteView passcode, std::uint32_t rounds) const {
+    TRY(vkx::KeyBag::ofDevice(device_)->setPasscode(passcode, rounds));
+    const Descriptor turn = TRY(takeTurn());
+    const Facts state(device_);
+    if (passcode.empty()) return state.set(facts::lockState, facts::bagDisabled);
+    if (state.get(facts::lockState) != facts::bagDisabled) return {};
+    return state.set(facts::lockState, facts::bagUnlocked);
+}
 
 Result<void> DeviceLock::unlock(ByteView passcode) const {
     const auto bag = vkx::KeyBag::ofDevice(device_);

@@ -10,8 +10,11 @@ public:
 
     // The screen, then the bag through "locking". A disabled bag stays as it is, and one that is held follows later.
     Result<void> lock() const;
+    Result<void> lockAtOnce() const;  // the screen and the bag, whatever holds it
 
     Result<bool> hasPasscode() const;
+    // An empty one removes it, which disables the bag; a disabled bag that gets one is unlocked.
+    Result<void> setPasscode(ByteView passcode, std::uint32_t rounds) const;
     // A wrong passcode is "access denied". Of a device without one, the empty one is right.
     Result<void> unlock(ByteView passcode) const;
     // For a caller that has other proof. The bag, then the screen.

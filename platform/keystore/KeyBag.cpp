@@ -10,18 +10,17 @@ namespace vkx {
 namespace {
 
 constexpr std::string_view secretKey = "Secret", uuidKey = "UUID", saltKey = "PasscodeSalt",
-                           passcodeKey = "PasscodeDigest";
+                           passcodeKey = "PasscodeDigest", roundsKey = "PasscodeRounds", escrowPrefix = "Escrow-";
 constexpr std::size_t saltSize = 20;
-constexpr std::uint32_t passcodeIterations = 100'000;
 
-std::string escrowKey(ByteView peer) { return "Escrow-" + toHex(peer); }
+std::string escrowKey(ByteView peer) { return std::string(escrowPrefix) + toHex(peer); }
 
 bool hasIdentity(const Dictionary& contents) {
     return contents.get(secretKey, Bytes{}).size() == ciphers::keySize && Uuid::parse(contents.get(uuidKey, ""));
 }
 
-Result<Bytes> passcodeDigest(ByteView passcode, ByteView salt) {
-    const auto stretched = ciphers::stretch(passcode, salt, passcodeIterations);
+Result<Bytes> passcodeDigest(ByteView passcode, ByteView salt, std::uint32_t rounds) {
+    const auto stretched = ciphers::stretch(passcode, salt, rounds);
     if (!stretched) return posixError(posix::invalidArgument);
     return Bytes(stretched->begin(), stretched->end());
 }
@@ -36,7 +35,7 @@ public:
 
     std::int64_t lockState() const override { return facts_.get(facts::lockState); }
     bool wasUnlockedSinceBoot() const override { return facts_.wasUnlockedSinceBoot(); }
-    Result<void> setLockState(std::int64_t state) override { return facts_.set(facts::lockState, state); }
+    Result<void> lock() override { return lock_.lockAtOnce(); }
     Result<void> unlock() override { return lock_.unlockUnchecked(); }
 
 private:
@@ -56,14 +55,15 @@ public:
 
     std::int64_t lockState() const override { return lockState_; }
     bool wasUnlockedSinceBoot() const override { return true; }
-    Result<void> setLockState(std::int64_t state) override {
+    Result<void> lock() override { return setLockState(facts::bagLocked); }
+    Result<void> unlock() override { return setLockState(facts::bagUnlocked); }
+
+private:
+    Result<void> setLockState(std::int64_t state) {
         if (lockState_ == facts::bagUnlocked) recordsDropped_ = false;
         lockState_ = state;
         return {};
     }
-    Result<void> unlock() override { return setLockState(facts::bagUnlocked); }
-
-private:
     Dictionary read() const override { return contents_; }
     Result<void> update(const Change& change) override {
         change(contents_);
@@ -105,18 +105,25 @@ Result<Uuid> KeyBag::uuid() { return *Uuid::parse(TRY(contents()).get(uuidKey, "
 
 Result<bool> KeyBag::hasPasscode() { return !TRY(contents()).get(passcodeKey, Bytes{}).empty(); }
 
-Result<void> KeyBag::setPasscode(ByteView passcode) {
+Result<void> KeyBag::setPasscode(ByteView passcode, std::uint32_t rounds) {
     TRY(contents());
     const Bytes salt = random_.bytes(saltSize);
-    const Bytes digest = passcode.empty() ? Bytes{} : TRY(passcodeDigest(passcode, salt));
-    return update([&](Dictionary& stored) { stored.merge({{saltKey, salt}, {passcodeKey, digest}}); });
+    const Bytes digest = passcode.empty() ? Bytes{} : TRY(passcodeDigest(passcode, salt, rounds));
+    return update([&](Dictionary& stored) {
+        if (!digest.empty() && stored.get(passcodeKey, Bytes{}).empty())
+            for (const Entry& entry : Dictionary(stored))
+                if (entry.key.starts_with(escrowPrefix)) stored.erase(entry.key);
+        stored.merge({{saltKey, salt}, {passcodeKey, digest}, {roundsKey, rounds}});
+    });
 }
 
 Result<bool> KeyBag::acceptsPasscode(ByteView passcode) {
     const Dictionary stored = TRY(contents());
     const Bytes wanted = stored.get(passcodeKey, Bytes{});
     if (wanted.empty()) return false;
-    return ciphers::equalInConstantTime(TRY(passcodeDigest(passcode, stored.get(saltKey, Bytes{}))), wanted);
+    const Bytes digest =
+        TRY(passcodeDigest(passcode, stored.get(saltKey, Bytes{}), stored.get(roundsKey, passcodeRounds)));
+    return ciphers::equalInConstantTime(digest, wanted);
 }
 
 Result<void> KeyBag::storeEscrowRecord(ByteView peer, ByteView escrowSecret) {
@@ -137,7 +144,9 @@ Result<bool> KeyBag::acceptsEscrowSecret(ByteView peer, ByteView escrowSecret) {
 }
 
 bool KeyBag::areRecordsUnwrapped() const {
-    return lockState() == facts::bagUnlocked || (wasUnlockedSinceBoot() && !recordsDropped());
+    const std::int64_t state = lockState();
+    if (state == facts::bagDisabled) return false;
+    return state == facts::bagUnlocked || (wasUnlockedSinceBoot() && !recordsDropped());
 }
 
 Result<void> KeyBag::dropUnwrappedRecords() {

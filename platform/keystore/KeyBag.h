@@ -11,6 +11,9 @@ class Random;
 
 namespace vkx {
 
+// How often a passcode is hashed at each check. The count is stored beside the digest.
+inline constexpr std::uint32_t passcodeRounds = 100'000, passcodeRoundsForTests = 10;
+
 // One bag of the soft key store: its secret, what checks its passcode, and what it keeps about peers, who are named by
 // their public key. Of the passcode and of an escrow secret it stores a digest only. Used from one queue at a time.
 class KeyBag {
@@ -26,11 +29,13 @@ public:
 
     virtual std::int64_t lockState() const = 0;  // facts::bagUnlocked and so on
     virtual bool wasUnlockedSinceBoot() const = 0;
-    virtual Result<void> setLockState(std::int64_t state) = 0;
-    virtual Result<void> unlock() = 0;  // the device's bag with its screen; a disabled one stays disabled
+    // The device's bag with its screen; a disabled one stays disabled.
+    virtual Result<void> lock() = 0;
+    virtual Result<void> unlock() = 0;
 
     Result<bool> hasPasscode();
-    Result<void> setPasscode(ByteView passcode);      // an empty one removes it
+    // An empty one removes it. One that is set where there was none ends all escrow records.
+    Result<void> setPasscode(ByteView passcode, std::uint32_t rounds = passcodeRounds);
     Result<bool> acceptsPasscode(ByteView passcode);  // a bag without one accepts none
 
     // An escrow record lets the peer that knows its secret unlock this bag.
@@ -39,6 +44,7 @@ public:
     Result<bool> hasEscrowRecord(ByteView peer);
     Result<bool> acceptsEscrowSecret(ByteView peer, ByteView escrowSecret);
     // Records can be used once the bag was unlocked on the device itself, since boot and since they were last dropped.
+    // Those of a disabled bag cannot.
     bool areRecordsUnwrapped() const;
     Result<void> dropUnwrappedRecords();
 

@@ -45,13 +45,15 @@ Result<RemoteSession> RemoteSession::open(KeyBag& bag, const CredentialContexts&
                 status::badArgument));
     // Only the side that holds a record resets it, and without an exchange.
     TRY(require(opened.kind_ != session::resetEscrow, status::notPrivileged));
-    // A device without a passcode neither unlocks others nor has anything to be unlocked.
-    TRY(require(bag.lockState() != facts::bagDisabled, status::notPermitted));
+    // A device without a passcode neither unlocks others nor makes records. It still tells whether it has one.
+    const bool usesRecord = !opened.originator_ && opened.kind_ != session::createEscrow;
+    TRY(require(usesRecord || bag.lockState() != facts::bagDisabled, status::notPermitted));
     TRY(opened.originator_ ? opened.checkOriginatorMayOpen() : opened.checkResponderMayOpen());
     return opened;
 }
 
 Result<void> RemoteSession::checkOriginatorMayOpen() const {
+    TRY(checkOriginatorIsUnlocked());
     if (kind_ == session::unlockWithToken) return require(bag_.token(peer(), TokenUse::toPresent), status::notFound);
     return require(!escrowSecret_.empty() && escrowSecret_.size() <= escrowSecretSizeMax, status::badArgument);
 }
@@ -65,6 +67,11 @@ Result<void> RemoteSession::checkResponderMayOpen() const {
         return require(bag_.token(peer(), TokenUse::toAccept), status::recordUnavailable);
     }
     return require(kind_ != session::authorization || contexts_.exists(context_), status::badArgument);
+}
+
+// The refusal is none of those that an originator takes for a bad key.
+Result<void> RemoteSession::checkOriginatorIsUnlocked() const {
+    return require(kind_ == session::createEscrow || bag_.lockState() == facts::bagUnlocked, status::recordUnavailable);
 }
 
 Result<SecureBytes> RemoteSession::step(ByteView message) {
@@ -87,6 +94,7 @@ Result<SecureBytes> RemoteSession::answerGreeting(ByteView message) {
 }
 
 Result<SecureBytes> RemoteSession::prove(ByteView message) {
+    TRY(checkOriginatorIsUnlocked());
     TRY(require(message.size() == ciphers::keySize + ciphers::signatureSize, status::badArgument));
     TRY(agreeWith(message.first(ciphers::keySize)));
     TRY(require(ciphers::verify(peer(), responderStatement(), message.last(ciphers::signatureSize)),

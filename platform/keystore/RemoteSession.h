@@ -32,6 +32,7 @@ public:
     Result<void> setUp(ByteView passcode);
     Result<SecureBytes> confirm();  // the new escrow secret, where the session made one
     Result<SecureBytes> sharedToken() const;
+    bool belongsTo(const KeyBag& bag) const { return &bag == &bag_; }
 
 private:
     enum class Stage { opened, awaitingPeer, finished, broken };
@@ -41,6 +42,7 @@ private:
 
     Result<void> checkOriginatorMayOpen() const;
     Result<void> checkResponderMayOpen() const;
+    Result<void> checkOriginatorIsUnlocked() const;
 
     Result<SecureBytes> greet(ByteView message) const;
     Result<SecureBytes> answerGreeting(ByteView message);

@@ -11,7 +11,7 @@ using TokenUse = KeyBag::TokenUse;
 
 // The numbers in a peer's state.
 constexpr int present = 0, missing = 1;
-constexpr int tokenAwaitsPasscode = 1, tokenAwaitsUnlock = 5;
+constexpr int tokenAwaitsPasscode = 1, tokenWithoutPasscode = 4, tokenAwaitsUnlock = 5;
 
 Result<SigningKey> parseKey(ByteView bytes, Status ifDamaged) {
     const auto key = SigningKey::parse(bytes);
@@ -77,7 +77,7 @@ private:
 
 SoftKeyStore::SoftKeyStore(Program& program)
     : random_(program.device.random), queue_(program.makeQueue("soft-key-store")), contexts_(program.device) {
-    bags_.push_back(KeyBag::ofDevice(program.device));
+    bags_[deviceKeyBag] = KeyBag::ofDevice(program.device);
 }
 
 Status SoftKeyStore::call(drivex::Call& call) {
@@ -91,6 +91,7 @@ Result<void> SoftKeyStore::serve(Request& request) {
     switch (request.selector()) {
         case Selector::checkAlive: return {};
         case Selector::createBag: return createBag(request);
+        case Selector::unloadBag: return unloadBag(request);
         case Selector::getLockState: return getLockState(request);
         case Selector::lockBag: return lockBag(request);
         case Selector::getBagUuid: {
@@ -130,8 +131,16 @@ Result<void> SoftKeyStore::createBag(Request& request) {
     const ByteView passcode = TRY(request.buffer(passcodeIndex));
     auto bag = KeyBag::inMemory(random_);
     TRY(bag->setPasscode(passcode));
-    bags_.push_back(std::move(bag));
-    return request.replyScalar(bags_.size() - 1);
+    bags_[++lastBag_] = std::move(bag);
+    return request.replyScalar(lastBag_);
+}
+
+Result<void> SoftKeyStore::unloadBag(Request& request) {
+    const KeyBag* const bag = TRY(bagAt(request, 0));
+    TRY(require(bag != bags_[deviceKeyBag].get(), status::notPermitted));
+    std::erase_if(sessions_, [&](const auto& session) { return session.second.belongsTo(*bag); });
+    std::erase_if(bags_, [&](const auto& loaded) { return loaded.second.get() == bag; });
+    return {};
 }
 
 Result<void> SoftKeyStore::getLockState(Request& request) {
@@ -146,7 +155,7 @@ Result<void> SoftKeyStore::getLockState(Request& request) {
 Result<void> SoftKeyStore::lockBag(Request& request) {
     KeyBag& bag = *TRY(bagAt(request, 0));
     TRY(require(bag.lockState() != facts::bagDisabled, status::notPermitted));
-    return bag.setLockState(facts::bagLocked);
+    return bag.lock();
 }
 
 Result<void> SoftKeyStore::createSigningKey(Request& request) {
@@ -188,7 +197,8 @@ Result<void> SoftKeyStore::getPeerState(Request& request) {
     const bool hasRecord = TRY(bag.hasEscrowRecord(peer));
     const bool passcodeTyped = bag.areRecordsUnwrapped();
     const bool hasToken = bag.token(peer, TokenUse::toAccept) || bag.token(peer, TokenUse::toPresent);
-    const int tokenStatus = hasToken ? present : passcodeTyped ? tokenAwaitsUnlock : tokenAwaitsPasscode;
+    int tokenStatus = hasToken ? present : passcodeTyped ? tokenAwaitsUnlock : tokenAwaitsPasscode;
+    if (bag.lockState() == facts::bagDisabled) tokenStatus = tokenWithoutPasscode;
 
     const auto entry = [](std::string_view name, int value) {
         return der::encodeKeyed(name, der::encodeInteger(value));
@@ -210,7 +220,7 @@ Result<void> SoftKeyStore::dropPeer(Request& request) {
 Result<KeyBag*> SoftKeyStore::bagAt(const Request& request, std::size_t scalarIndex) {
     KeyBagHandle handle = TRY(request.number(scalarIndex));
     if (handle == userKeyBag) handle = deviceKeyBag;
-    TRY(require(handle >= 0 && handle < std::ssize(bags_), status::badArgument));
+    TRY(require(bags_.contains(handle), status::badArgument));
     return bags_[handle].get();
 }
 

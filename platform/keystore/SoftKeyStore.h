@@ -22,6 +22,7 @@ private:
     Result<void> serve(Request& request);
 
     Result<void> createBag(Request& request);
+    Result<void> unloadBag(Request& request);
     Result<void> getLockState(Request& request);
     Result<void> lockBag(Request& request);
     Result<void> createSigningKey(Request& request);
@@ -36,9 +37,10 @@ private:
     Random& random_;
     const std::shared_ptr<Queue> queue_;
     const CredentialContexts contexts_;
-    std::vector<std::unique_ptr<KeyBag>> bags_;  // a bag's handle is its index; the device's is the first
+    std::map<KeyBagHandle, std::unique_ptr<KeyBag>> bags_;
     std::map<SessionHandle, RemoteSession> sessions_;
-    SessionHandle lastSession_ = 0;  // no handle is used twice
+    KeyBagHandle lastBag_ = deviceKeyBag;  // no handle is used twice
+    SessionHandle lastSession_ = 0;
 };
 
 }  // namespace vkx

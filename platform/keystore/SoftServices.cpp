@@ -1,5 +1,6 @@
 #include "platform/keystore/SoftServices.h"
 
+#include "platform/keystore/DeviceLock.h"
 #include "platform/keystore/SoftCredentialManager.h"
 #include "platform/keystore/SoftKeyStore.h"
 
@@ -12,6 +13,6 @@ void registerSoftKeyServices() {
                   std::make_shared<SoftCredentialManager>(program.device));
 }
 
-Result<void> setDevicePasscode(Device& device, std::string_view passcode) {
-    return vkx::KeyBag::ofDevice(device)->setPasscode(asBytes(passcode));
+Result<void> setDevicePasscode(Device& device, std::string_view passcode, std::uint32_t rounds) {
+    return DeviceLock(device).setPasscode(asBytes(passcode), rounds);
 }

@@ -4,6 +4,7 @@
 #include "platform/plinthos/HomeFacts.h"
 #include "platform/power/PowerFacts.h"
 #include "platform/sensors/SystemFacts.h"
+#include "platform/sensors/WearerFacts.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/BrowsingFacts.h"
 #include "platform/settings/ComputerFacts.h"
@@ -20,6 +21,7 @@ std::span<const FactTopic> allFactTopics() {
     static constexpr FactTopic topics[] = {
         facts::deviceTopic,
         facts::lockTopic,
+        facts::wearerTopic,
         facts::screenTopic,
         facts::homeTopic,
         facts::radioTopic,
