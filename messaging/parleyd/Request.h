@@ -5,9 +5,12 @@
 #include "platform/chatterbase/IMDaemonProtocol.h"
 #include "platform/chatterbase/Names.h"
 
+class Chatterhub;
+
 // A request that has passed the dispatcher: its caller may make it, and its arguments are of the row's kinds.
 struct Request {
     IMDaemonProtocol& daemon;
+    Chatterhub& hub;
     IMMessageContext context;
     kondu::Call call;  // without its reply
 
@@ -109,6 +112,16 @@ T decode(const Value& value) {
     return recordFields::detail::fromValue<T>(value).value_or(T{});
 }
 
+template <class... Parameters>
+RequestRow row(std::string_view name, Needs needs, auto handler) {
+    return {name, {kindOf<Parameters>()...}, needs, [handler](Request& request) {
+                [&]<std::size_t... index>(std::index_sequence<index...>) {
+                    handler(request, decode<Parameters>(request.call.arguments[index])...);
+                }
+                (std::index_sequence_for<Parameters...>());
+            }};
+}
+
 }  // namespace requestArgument
 
 // A row whose kinds are those of the handler's parameters. Null arrives as an empty value, or as an empty optional:
@@ -118,11 +131,12 @@ T decode(const Value& value) {
 //   requestRow("preWarm", unchecked, +[](Request&) { ... })
 template <class... Parameters>
 RequestRow requestRow(std::string_view name, Needs needs, void (*handler)(Request&, Parameters...)) {
-    return {name, {requestArgument::kindOf<std::decay_t<Parameters>>()...}, needs, [handler](Request& request) {
-                [&]<std::size_t... index>(std::index_sequence<index...>) {
-                    handler(request,
-                            requestArgument::decode<std::decay_t<Parameters>>(request.call.arguments[index])...);
-                }
-                (std::index_sequence_for<Parameters...>());
-            }};
+    return requestArgument::row<std::decay_t<Parameters>...>(name, needs, handler);
+}
+
+// The same for a handler that is a member of an object which outlives the row.
+template <class Owner, class... Parameters>
+RequestRow requestRow(std::string_view name, Needs needs, Owner* owner,
+                      void (Owner::*handler)(Request&, Parameters...)) {
+    return requestArgument::row<std::decay_t<Parameters>...>(name, needs, std::bind_front(handler, owner));
 }

@@ -1,0 +1,13 @@
+#include "messaging/parleyd/standins/NimbaseSettings.h"
+
+#include "messaging/parleyd/standins/RecordedCalls.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/Defaults.h"
+
+bool IMAllowMessagesInNimbrel() { return !Facts().get(facts::accountName).empty(); }
+
+bool nimbaseSyncingEnabled() {
+    return Defaults(IMNimbaseDefinesDomain).boolean(IMNimbaseSyncingEnabled).value_or(false);
+}
+
+void recordMetricIsNimbaseEnabled() { recordCall("IMDNimbaseSyncController", "recordMetricIsNimbaseEnabled"); }
