@@ -7,6 +7,7 @@
 #include "platform/launch/LaunchEvents.h"
 #include "platform/queues/Program.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/RadioFacts.h"
 
 namespace courierd {
 
@@ -34,7 +35,9 @@ Courierd::Courierd(std::shared_ptr<Queue> queue, Device& device, const std::vect
                   }}),
       context_{queue, device, storage_, peers_, [this] { reconsider(); }},
       staying_(kondu::LauncherLine::current()->beginTransaction()),
-      accountChanges_(handleLaunchEvents(queue, [this](const LaunchEvent&) { lookAtAccount(); })) {
+      accountChanges_(handleLaunchEvents(queue, [this](const LaunchEvent& event) {
+          event.name == facts::phoneNumberChangedName ? lookAtNumber() : lookAtAccount();
+      })) {
     for (const MakePart make : parts) {
         if (Result<std::unique_ptr<Part>> part = make(context_))
             parts_.push_back(*std::move(part));
@@ -44,6 +47,11 @@ Courierd::Courierd(std::shared_ptr<Queue> queue, Device& device, const std::vect
     started_ = true;
     reconsider();
     kondu::LauncherLine::current()->endWhenIdle();
+}
+
+void Courierd::lookAtNumber() {
+    for (const auto& part : parts_) part->phoneNumberChanged();
+    reconsider();
 }
 
 void Courierd::lookAtAccount() {

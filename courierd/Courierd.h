@@ -13,6 +13,7 @@ public:
     Courierd(std::shared_ptr<Queue> queue, Device& device, const std::vector<MakePart>& parts);
 
 private:
+    void lookAtNumber();
     void lookAtAccount();
     void reconsider();
 

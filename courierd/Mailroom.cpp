@@ -1,5 +1,7 @@
 #include "courierd/Mailroom.h"
 
+#include "platform/qdn/Topics.h"
+
 namespace courierd {
 
 using ether::Letter;
@@ -24,6 +26,7 @@ std::string Mailroom::noticeKey(ether::Envelope::Kind kind, const std::string& k
 }
 
 std::string Mailroom::accountFor(const ether::Envelope& envelope, const ether::DeviceID& peer) {
+    if (envelope.topic == qdn::telephoneTopic) return "";
     const ether::KnownPeer* known = context.peers.list().find(peer);
     return known && known->paired && envelope.toAddress.empty() ? "" : account();
 }

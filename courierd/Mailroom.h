@@ -23,7 +23,7 @@ public:
     // The key of the report or the receipt for the message of that key.
     static std::string noticeKey(ether::Envelope::Kind kind, const std::string& key);
 
-    // What to store with a letter to or from that device: nothing where a pairing carries it.
+    // What to store with a letter to or from that device: nothing where a pairing or the telephone network carries it.
     std::string accountFor(const ether::Envelope& envelope, const ether::DeviceID& peer);
     const std::string& account();  // with its identifier; empty when nobody is signed in
     Date now() const { return context.queue->engine.wallTime(); }

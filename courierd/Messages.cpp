@@ -5,6 +5,7 @@
 
 #include "platform/kondu/LauncherLine.h"
 #include "platform/qdn/Topics.h"
+#include "platform/settings/RadioFacts.h"
 
 namespace courierd {
 
@@ -108,8 +109,11 @@ Messages::Messages(Context& context, std::unique_ptr<ether::Spool> spool)
     mailroom_.changed = [this] { proceed(); };
     listener_->accepted = lifetime_.guard([this](const auto& connection) { accept(connection); });
     listener_->resume();
+    phoneNumberChanged();
     accountChanged();
 }
+
+void Messages::phoneNumberChanged() { hasNumber_ = !Facts(mailroom_.context.device).get(facts::phoneNumber).empty(); }
 
 void Messages::accept(const std::shared_ptr<kondu::Connection>& connection) {
     if (!connection->peer().entitlements.contains(qdn::topicsEntitlement)) return connection->invalidate();
@@ -130,7 +134,7 @@ void Messages::proceed() {
 }
 
 bool Messages::isNeeded() const {
-    return mailroom_.spool->letters().size() > mailroom_.spool->count(Letter::Stage::awaitingReceipt);
+    return hasNumber_ || mailroom_.spool->letters().size() > mailroom_.spool->count(Letter::Stage::awaitingReceipt);
 }
 
 void Messages::accountChanged() {

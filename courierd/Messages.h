@@ -14,6 +14,7 @@ public:
 
     bool isNeeded() const override;
     void accountChanged() override;
+    void phoneNumberChanged() override;
     void peersChanged() override;
 
 private:
@@ -22,6 +23,7 @@ private:
     void accept(const std::shared_ptr<kondu::Connection>& connection);
     void proceed();
 
+    bool hasNumber_ = false;
     Mailroom mailroom_;
     Handout handout_{mailroom_};
     Outbox outbox_{mailroom_};

@@ -29,6 +29,7 @@ public:
     // The account or its identifier is another. One that changed while courierd was dead is not told: a part that
     // stores things of an account stores its name too, and looks at its start.
     virtual void accountChanged() {}
+    virtual void phoneNumberChanged() {}
     virtual void peersChanged() {}  // also when only `online` has
 };
 

@@ -101,8 +101,20 @@ Result<void> Directory::describe(const Hello& hello) {
     if (resident.running && resident.info == hello.device) return {};
     resident.running = true;
     resident.info = hello.device;
+    registerNumber(resident);
     (void)commit();
     return {};
+}
+
+void Directory::registerNumber(Resident& resident) {
+    resident.number.clear();
+    if (const Resident* holder = layout_.holderOf(resident.info.phoneNumber)) {
+        if (holder->running)
+            return etherdLog.warning("%{public}s is refused a phone number that %{public}s holds", resident.info.name,
+                                     holder->info.name);
+        find(holder->info.id)->number.clear();
+    }
+    resident.number = resident.info.phoneNumber;
 }
 
 void Directory::leave(const DeviceID& device) {

@@ -46,6 +46,7 @@ private:
     Result<void> commit();
     ether::Resident* find(const ether::DeviceID& device);
     Result<void> checkKnown(const ether::DeviceID& first, const ether::DeviceID& second) const;
+    void registerNumber(ether::Resident& resident);
     void remove(const ether::DeviceID& device);
 
     const Handlers handlers_;

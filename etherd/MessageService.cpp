@@ -23,6 +23,11 @@ bool isUnreported(const ether::Letter& letter) {
     return letter.stage == Stage::waiting && (letter.owesReport || (!letter.toAddress.empty() && !letter.uploaded));
 }
 
+bool isAddressee(const ether::Resident& resident, const ether::Letter& letter) {
+    if (letter.topic == qdn::telephoneTopic) return resident.number == letter.toAddress;
+    return resident.info.id != letter.from && resident.info.hasAddress(letter.toAddress);
+}
+
 }  // namespace
 
 Result<std::unique_ptr<Service>> MessageService::open(Neighbourhood& neighbourhood) {
@@ -102,7 +107,11 @@ void MessageService::submit(Caller& sender, messages::Submit submitted) {
     letter.from = sender.device;
     letter.deadline = now().plusSeconds(timeout - std::min(timeout / 10, reportsWaySeconds));
     letter.owesReport = true;
-    letter.uploaded = neighbourhood_.layout.isOnline(sender.device, ServiceID::messages);
+    letter.uploaded = isSenderOnline(letter);
+    if (letter.topic == qdn::telephoneTopic) {
+        letter.fromAddress = neighbourhood_.layout.find(sender.device)->number;
+        letter.wantsReceipt = false;
+    }
     if (letter.toAddress.empty()) letter.fromAddress.clear();
     if (letter.identifier.empty()) letter.identifier = key;
 
@@ -119,6 +128,10 @@ std::optional<Outcome> MessageService::objectionTo(const Letter& letter) const {
         return Outcome::refused;
     if (letter.to.empty() == letter.toAddress.empty() || letter.to == letter.from) return Outcome::unknownDestination;
 
+    if (letter.topic == qdn::telephoneTopic) {
+        if (letter.fromAddress.empty() || letter.kind != Letter::Kind::message) return Outcome::refused;
+        return layout.holderOf(letter.toAddress) ? std::nullopt : std::optional(Outcome::unknownDestination);
+    }
     if (!letter.toAddress.empty()) {
         if (!topic->isOpen() || !sender.info.hasAddress(letter.fromAddress)) return Outcome::refused;
         const auto hasIt = [&](const ether::Resident& resident) { return resident.info.hasAddress(letter.toAddress); };
@@ -133,11 +146,17 @@ std::optional<Outcome> MessageService::objectionTo(const Letter& letter) const {
     return letter.fireAndForget && !offers_.canGo(letter) ? std::optional(Outcome::noRoute) : std::nullopt;
 }
 
+bool MessageService::isSenderOnline(const Letter& letter) const {
+    const ether::Layout& layout = neighbourhood_.layout;
+    return letter.topic == qdn::telephoneTopic ? layout.isOnTelephoneNetwork(letter.from)
+                                               : layout.isOnline(letter.from, ServiceID::messages);
+}
+
 std::vector<ether::Letter> MessageService::copiesOf(const Letter& letter) const {
     if (letter.toAddress.empty()) return {letter};
     std::vector<Letter> copies{letter};
     for (const ether::Resident& resident : neighbourhood_.layout.residents) {
-        if (resident.info.id == letter.from || !resident.info.hasAddress(letter.toAddress)) continue;
+        if (!isAddressee(resident, letter)) continue;
         Letter& copy = copies.emplace_back(letter);
         copy.to = resident.info.id;
         copy.owesReport = copy.fireAndForget = false;
@@ -250,7 +269,25 @@ void MessageService::refused(Caller& receiver, const messages::NoRoom& noRoom) {
     review();
 }
 
+// What waits for a number follows it to another device.
+void MessageService::forwardToHolders() {
+    const auto isAstray = [&](const Letter& letter) {
+        if (letter.topic != qdn::telephoneTopic || letter.stage != Stage::waiting || letter.to.empty()) return false;
+        const ether::Resident* holder = neighbourhood_.layout.holderOf(letter.toAddress);
+        return holder && holder->info.id != letter.to;
+    };
+    for (const Letter* letter : spool_->where(isAstray)) {
+        const std::optional<Bytes> payload = spool_->payloadOf(*letter);
+        Letter forwarded = *letter;
+        forwarded.to = neighbourhood_.layout.holderOf(letter->toAddress)->info.id;
+        Changes changes{.removed = {letter->serial}};
+        if (payload) changes.add(std::move(forwarded), *payload);
+        apply(std::move(changes));
+    }
+}
+
 void MessageService::review() {
+    forwardToHolders();
     Changes changes;
     for (const auto& [serial, letter] : spool_->letters())
         if (letter.stage == Stage::waiting) reconsider(letter, changes);
@@ -266,11 +303,10 @@ void MessageService::reconsider(const Letter& letter, Changes& changes) {
         spool_->markWaited(letter);
     }
     const ether::Resident* receiver = letter.toAddress.empty() ? nullptr : layout.find(letter.to);
-    if (receiver && !receiver->info.hasAddress(letter.toAddress)) return changes.remove(letter);
+    if (receiver && letter.topic != qdn::telephoneTopic && !isAddressee(*receiver, letter))
+        return changes.remove(letter);
 
-    if (letter.uploaded || letter.injected || !layout.isOnline(letter.from, ServiceID::messages) ||
-        now() >= *letter.deadline)
-        return;
+    if (letter.uploaded || letter.injected || !isSenderOnline(letter) || now() >= *letter.deadline) return;
     if (letter.to.empty()) return end(letter, Outcome::arrived, changes);
     Letter uploaded = letter;
     uploaded.uploaded = true;

@@ -10,7 +10,8 @@ namespace etherd {
 // hands a message to its programs only after the release, and the sender's report is stored with that decision.
 //
 // A message to a person is one letter without a receiver, which is reported once the sender is online, and a copy for
-// each of the person's devices, which from then on waits without a limit.
+// each of the person's devices, which from then on waits without a limit. The telephone network carries its messages
+// in the same way, from and to the numbers that the directory has registered.
 class MessageService final : public Service {
 public:
     static Result<std::unique_ptr<Service>> open(Neighbourhood& neighbourhood);
@@ -30,6 +31,7 @@ private:
     void submit(Caller& sender, ether::messages::Submit submitted);
     std::optional<ether::Outcome> take(Letter letter, ByteView payload);
     std::optional<ether::Outcome> objectionTo(const Letter& letter) const;
+    bool isSenderOnline(const Letter& letter) const;
     std::vector<Letter> copiesOf(const Letter& letter) const;
     void settle(const DeviceID& sender, const std::vector<std::string>& keys);
     std::string inject(const ether::messages::Inject& injected);
@@ -40,6 +42,7 @@ private:
     void letGo(const DeviceID& receiver, const std::vector<ether::messages::Release>& releases);
     void refused(Caller& receiver, const ether::messages::NoRoom& noRoom);
 
+    void forwardToHolders();
     void review();
     void reconsider(const Letter& letter, Changes& changes);
     void expire();

@@ -40,6 +40,7 @@ Result<void> LauncherProgram::start(Arguments arguments) {
         for (Manifest& manifest : TRY(Manifest::readFolder(folder))) TRY(launcher_->install(std::move(manifest)));
     reception_.emplace(*launcher_, TRY(listenAtDevice(program.device.folder)),
                        std::bind_front(&LauncherProgram::stop, this));
+    scheduler_.emplace(*launcher_);
 
     const auto signals = program.shared<Signals>();
     for (int signal : {SIGHUP, SIGINT, SIGTERM})

@@ -2,6 +2,7 @@
 
 #include "launcher/Children.h"
 #include "launcher/Reception.h"
+#include "platform/jobs/Scheduler.h"
 #include "platform/launch/ProgramEntry.h"
 
 namespace launch {
@@ -21,6 +22,7 @@ private:
     Descriptor lock_;
     Children children_;
     std::optional<Launcher> launcher_;
+    std::optional<jobs::Scheduler> scheduler_;
     std::optional<Reception> reception_;
     std::unique_ptr<Watch> ownersEnd_;
     std::vector<Subscription> signals_;

@@ -19,7 +19,8 @@ struct DeviceInfo {
     std::string bluetoothID, bluetoothAddress, dwelloraID;
     std::string account, accountID;
     std::vector<std::string> addresses;  // those of its account, as plainAddress() spells them; the main one first
-    bool cloudPaired = true, supportsKinvale = true, hasSIM = false;
+    std::string phoneNumber;             // the one that it claims, spelt likewise
+    bool cloudPaired = true, supportsKinvale = true, hasSIM = false, simReady = false;
     bool bluetooth = true, wifi = true, cellularData = false, airplaneMode = false;
     bool isThing = false;  // has no launcher, and is forgotten when it leaves
 
@@ -49,9 +50,11 @@ struct DeviceInfo {
         field("account", info.account);
         field("account-id", info.accountID);
         field("addresses", info.addresses);
+        field("phone-number", info.phoneNumber);
         field("cloud-paired", info.cloudPaired);
         field("supports-kinvale", info.supportsKinvale);
         field("has-sim", info.hasSIM);
+        field("sim-ready", info.simReady);
         field("bluetooth", info.bluetooth);
         field("wifi", info.wifi);
         field("cellular-data", info.cellularData);

@@ -88,4 +88,15 @@ bool Layout::isOnline(const DeviceID& device, ServiceID service) const {
     return resident && resident->running && resident->info.hasNetwork() && !isCut(*this, device, {}, service);
 }
 
+const Resident* Layout::holderOf(std::string_view number) const {
+    const auto holder = std::ranges::find(residents, number, &Resident::number);
+    return number.empty() || holder == residents.end() ? nullptr : &*holder;
+}
+
+bool Layout::isOnTelephoneNetwork(const DeviceID& device) const {
+    const Resident* resident = find(device);
+    return resident && resident->running && !resident->number.empty() && resident->info.simReady &&
+           !resident->info.airplaneMode && !isCut(*this, device, {}, ServiceID::messages);
+}
+
 }  // namespace ether

@@ -21,6 +21,7 @@ struct Resident {
     DeviceInfo info;
     std::vector<Pairing> pairings;
     bool running = false;  // one of its programs has a line
+    std::string number;    // its number in the telephone network: the one that it claims, unless that was refused
 
     bool listsAsPaired(const DeviceID& peer) const;
 
@@ -28,6 +29,7 @@ struct Resident {
         field("info", resident.info);
         field("pairings", resident.pairings);
         field("running", resident.running);
+        field("number", resident.number);
     }
 };
 
@@ -77,6 +79,9 @@ struct Layout {
     bool areNear(const DeviceID& a, const DeviceID& b, ServiceID service) const;
     bool areLocal(const DeviceID& a, const DeviceID& b, ServiceID service) const;
     bool isOnline(const DeviceID& device, ServiceID service) const;
+
+    const Resident* holderOf(std::string_view number) const;
+    bool isOnTelephoneNetwork(const DeviceID& device) const;  // runs with a number and a ready SIM, and is not cut off
 
     static void fields(auto& layout, auto field) {
         field("residents", layout.residents);

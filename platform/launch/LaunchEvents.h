@@ -3,9 +3,8 @@
 #include "platform/queues/Lifetime.h"
 #include "platform/queues/Queue.h"
 
-// A post of one of the manifest's "NotifyNames", or one of its "Jobs" that is due.
+// A post of one of the manifest's "NotifyNames".
 struct LaunchEvent {
-    enum class Kind { notifyName, job } kind;
     std::string name;
 
     auto operator<=>(const LaunchEvent&) const = default;

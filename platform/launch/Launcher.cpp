@@ -31,8 +31,9 @@ Result<void> Launcher::install(Manifest manifest) {
     for (const std::string& service : manifest.services)
         if (services_.contains(service)) return posixError(posix::exists, "two manifests hold the service " + service);
 
-    const auto& supervisor = supervisors_.emplace_back(
-        std::make_unique<Supervisor>(std::move(manifest), [this](const Manifest& own) { return spawn(own); }));
+    const auto isWanted = [this, identifier = manifest.identifier] { return agenda_ && agenda_->wants(identifier); };
+    const auto& supervisor = supervisors_.emplace_back(std::make_unique<Supervisor>(
+        std::move(manifest), [this](const Manifest& own) { return spawn(own); }, isWanted));
     for (const std::string& service : supervisor->manifest.services) services_[service] = supervisor.get();
     return {};
 }
@@ -54,6 +55,12 @@ void Launcher::startNow(std::string_view identifier) {
     if (Supervisor* supervisor = supervisorOf(identifier)) supervisor->startNow();
 }
 
+void Launcher::startWanted() {
+    queue_->assertCurrent();
+    for (const auto& supervisor : supervisors_)
+        if (agenda_->wants(supervisor->manifest.identifier)) supervisor->startIfNeeded();
+}
+
 Result<Member*> Launcher::spawn(const Manifest& manifest) {
     const std::uint64_t number = ++lastMember_;
     Process process = TRY(spawn_(manifest, lifetime_.guard([this, number](int status) {
@@ -66,6 +73,7 @@ Result<Member*> Launcher::spawn(const Manifest& manifest) {
         removeMember(number, status);
     })));
     launcherLog.info("Started %{public}s as process %d", manifest.identifier, process.number);
+    if (agenda_) agenda_->started(manifest.identifier);
     return &addMember(std::move(process), Member::Origin::started, manifest, number);
 }
 
@@ -101,7 +109,10 @@ Member& Launcher::addMember(Process process, Member::Origin origin, const Manife
 
 void Launcher::removeMember(std::uint64_t number, int status) {
     const auto member = std::move(members_.extract(number).mapped());
-    if (member->supervisor) member->supervisor->ended(*member, status);
+    if (member->supervisor) {
+        if (agenda_) agenda_->ended(member->peer.bundle, status);
+        member->supervisor->ended(*member, status);
+    }
     finishIfStopped();
 }
 
@@ -138,7 +149,7 @@ void Launcher::received(Member& member, Message message) {
     else if (name == op::confirm && member.supervisor)
         member.supervisor->confirmed(message.fields.get("number", std::uint64_t{0}));
     else if (name == op::post)
-        post(message.fields);
+        postFrom(message.fields);
     else if (name == op::observe)
         observe(member, message.fields);
     else if (name == op::forget)
@@ -165,9 +176,19 @@ void Launcher::connect(const Member& client, Message request) {
     service->second->deliver(std::move(connection));
 }
 
-void Launcher::post(const Dictionary& fields) {
+void Launcher::post(const std::string& name) {
+    ++notifyPage_->slot(name).posts;
+    tellOfPost(name);
+}
+
+void Launcher::postFrom(const Dictionary& fields) {
     const std::string name = fields.get("name", "");
     if (!fields.get("counted", false)) ++notifyPage_->slot(name).posts;
+    tellOfPost(name);
+    if (agenda_) agenda_->posted(name);
+}
+
+void Launcher::tellOfPost(const std::string& name) {
     for (const auto& [number, member] : members_)
         if (member->observedNames.contains(name)) member->send({{{"op", op::posted}, {"name", name}}});
     for (const auto& supervisor : supervisors_)

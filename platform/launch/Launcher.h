@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/launch/Agenda.h"
 #include "platform/launch/NotifyPage.h"
 #include "platform/launch/Supervisor.h"
 
@@ -20,6 +21,10 @@ public:
     std::vector<const Manifest*> manifests() const;  // in the order of installation
     void startNow(std::string_view identifier);
 
+    void setAgenda(Agenda* agenda) { agenda_ = agenda; }
+    void startWanted();  // those that the agenda wants, at the usual pace
+    void post(const std::string& name);
+
     // Takes in a process that somebody else has started, with the rights of that manifest. The end of its line is
     // its end. `firstWord` is a message that has been taken from the line already.
     void admit(Process process, const Manifest& manifest, std::optional<Message> firstWord = {});
@@ -36,7 +41,8 @@ private:
 
     void received(Member& member, Message message);
     void connect(const Member& client, Message request);
-    void post(const Dictionary& fields);
+    void postFrom(const Dictionary& fields);
+    void tellOfPost(const std::string& name);
     void observe(Member& member, const Dictionary& fields);
 
     const Spawn spawn_;
@@ -48,6 +54,7 @@ private:
     std::map<std::string, Supervisor*> services_;
     std::map<std::uint64_t, std::unique_ptr<Member>> members_;
     std::uint64_t lastMember_ = 0;
+    Agenda* agenda_ = nullptr;
     bool stopping_ = false;
     Lifetime lifetime_;
 };

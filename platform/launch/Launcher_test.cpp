@@ -14,11 +14,6 @@ namespace {
 using kondu::LauncherLine;
 using Texts = std::vector<std::string>;
 
-template <class T>
-T& keepInProgram(T value) {
-    return Program::current().shared<std::list<T>>()->emplace_back(std::move(value));
-}
-
 // Answers a client's first bytes with themselves and hangs up, inside a transaction.
 void echo(std::unique_ptr<Stream> accepted, const kondu::Peer&) {
     Stream& stream = *keepInProgram(std::move(accepted));
@@ -220,21 +215,19 @@ TEST_F(LauncherTest, stopAnnouncesThenSendsTermThenKill) {
     EXPECT_EQ(stubborn.exitStatuses(), std::vector{128 + SIGKILL});
 }
 
-TEST_F(LauncherTest, notifyNamesAndJobsStartAProgramAndReachIt) {
-    TestProgram& agent =
-        phone.install({.identifier = "agent", .notifyNames = {"wake"}, .jobs = {{"tidy", 1h}}, .idleTimeout = 5s}, [&] {
-            Program::current().mainQueue->after(1s, [&] {
-                keepInProgram(handleLaunchEvents(Program::current().mainQueue, [&](const LaunchEvent& event) {
-                    story.push_back((event.kind == LaunchEvent::Kind::job ? "job " : "name ") + event.name);
-                }));
-            });
+TEST_F(LauncherTest, aNotifyNameStartsAProgramAndReachesIt) {
+    TestProgram& agent = phone.install({.identifier = "agent", .notifyNames = {"wake"}, .idleTimeout = 5s}, [&] {
+        Program::current().mainQueue->after(1s, [&] {
+            keepInProgram(handleLaunchEvents(Program::current().mainQueue,
+                                             [&](const LaunchEvent& event) { story.push_back(event.name); }));
         });
+    });
     phone.post("other");
     EXPECT_FALSE(agent.running());
     phone.post("wake");
-    world.advance(2h + 1min);
-    EXPECT_EQ(story, (Texts{"name wake", "job tidy", "job tidy"}));
-    EXPECT_EQ(agent.exitStatuses(), (std::vector{0, 0, 0}));
+    world.advance(1min);
+    EXPECT_EQ(story, Texts{"wake"});
+    EXPECT_EQ(agent.exitStatuses(), std::vector{0});
 }
 
 TEST(LauncherOrders, aServiceThatEndsWheneverItIsIdleLosesNoClient) {

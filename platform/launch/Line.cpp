@@ -102,8 +102,7 @@ void Line::received(Message message) {
 
     if (name == op::event) {
         confirm(message);
-        const auto kind = fields.contains("job") ? LaunchEvent::Kind::job : LaunchEvent::Kind::notifyName;
-        events_->add({kind, fields.get("job", fields.get("name", ""))});
+        events_->add({fields.get("name", "")});
     } else if (name == op::connection && fields.contains("service")) {
         waiting_.push_back({std::move(message), beginTransaction()});
         acceptWaiting();

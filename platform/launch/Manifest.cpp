@@ -25,11 +25,6 @@ bool take(const Value& value, Duration& field) {
     return !value.as<bool>() && field > 0s;
 }
 
-bool take(const Value& value, std::map<std::string, Duration>& field) {
-    const Dictionary* jobs = value.as<Dictionary>();
-    return jobs && std::ranges::all_of(*jobs, [&](const Entry& job) { return take(job.value, field[job.key]); });
-}
-
 Result<Manifest> readManifest(const Path& file) {
     const Bytes data = TRY(readFile(file));
     return Manifest::parse(TRY(plist::readDictionary(data)), file.parent_path());
@@ -47,10 +42,10 @@ Result<Manifest> Manifest::parse(const Dictionary& fields, const Path& folder) {
         const bool understood =
             reads("Identifier", manifest.identifier) || reads("Program", program) ||
             reads("Arguments", manifest.arguments) || reads("Services", manifest.services) ||
-            reads("NotifyNames", manifest.notifyNames) || reads("Jobs", manifest.jobs) ||
-            reads("RunAtLoad", manifest.runAtLoad) || reads("KeepAlive", manifest.keepAlive) ||
-            reads("RestartAfterCrash", manifest.restartAfterCrash) || reads("Entitlements", manifest.entitlements) ||
-            reads("Sandboxed", manifest.sandboxed) || reads("DeniedOperations", manifest.deniedOperations) ||
+            reads("NotifyNames", manifest.notifyNames) || reads("RunAtLoad", manifest.runAtLoad) ||
+            reads("KeepAlive", manifest.keepAlive) || reads("RestartAfterCrash", manifest.restartAfterCrash) ||
+            reads("Entitlements", manifest.entitlements) || reads("Sandboxed", manifest.sandboxed) ||
+            reads("DeniedOperations", manifest.deniedOperations) ||
             (key == "IdleTimeout" && take(value, manifest.idleTimeout.emplace()));
         if (!understood) return posixError(posix::invalidArgument, "\"" + key + "\" is unknown or has a wrong value");
     }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <map>
-
 #include "platform/kondu/Peer.h"
 #include "platform/queues/Time.h"
 #include "platform/values/Files.h"
@@ -14,7 +12,6 @@ struct Manifest {
     std::vector<std::string> arguments;         // "Arguments"
     std::vector<std::string> services;          // "Services": a connection to one of these names starts it
     std::vector<std::string> notifyNames;       // "NotifyNames": so does a post of one of these
-    std::map<std::string, Duration> jobs;       // "Jobs": so does each of these, again every so many seconds
     bool runAtLoad = false;                     // "RunAtLoad": started with the device
     bool keepAlive = false;                     // "KeepAlive": started with the device, and again after every exit
     bool restartAfterCrash = false;             // "RestartAfterCrash": started again after an exit that is a failure

@@ -12,7 +12,7 @@ const Dictionary smallest{{"Identifier", "a"}, {"Program", "../a"}};
 TEST(Manifest, refusesWhatItDoesNotUnderstand) {
     const Dictionary cases[] = {
         {{"Identifier", ""}},          {{"Sandboxd", true}}, {{"Sandboxed", "yes"}},
-        {{"Services", Array{"a", 1}}}, {{"IdleTimeout", 0}}, {{"Jobs", Dictionary{{"j", -1}}}},
+        {{"Services", Array{"a", 1}}}, {{"IdleTimeout", 0}},
     };
     for (const Dictionary& wrong : cases) {
         Dictionary fields = smallest;
@@ -25,14 +25,12 @@ TEST(Manifest, isReadOnlyFromWhatNobodyElseCanWrite) {
     const TemporaryFolder folder;
     const Path file = folder.path() / "a.plist";
     Dictionary fields = smallest;
-    fields.merge(
-        {{"IdleTimeout", 0.5}, {"Jobs", Dictionary{{"j", 60}}}, {"Entitlements", Dictionary{{"e", Array{1}}}}});
+    fields.merge({{"IdleTimeout", 0.5}, {"Entitlements", Dictionary{{"e", Array{1}}}}});
     *replaceFile(file, *plist::write(fields, plist::Format::xml));
 
     const Manifest manifest = Manifest::readFolder(folder.path())->at(0);
     EXPECT_EQ(manifest.program, folder.path() / "../a");
     EXPECT_EQ(manifest.idleTimeout, 500ms);
-    EXPECT_EQ(manifest.jobs.at("j"), 60s);
     EXPECT_EQ(manifest.entitlements.at("e"), Value(Array{1}));
 
     for (const Path& opened : {file, folder.path()}) {

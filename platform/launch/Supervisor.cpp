@@ -13,29 +13,20 @@ constexpr int shortLivesMax = 3;
 
 }  // namespace
 
-Supervisor::Supervisor(Manifest given, Spawn spawn)
+Supervisor::Supervisor(Manifest given, Spawn spawn, std::function<bool()> isWanted)
     : manifest(std::move(given)),
       spawn_(std::move(spawn)),
+      isWanted_(std::move(isWanted)),
       queue_(Program::current().mainQueue),
       delayTimer_(queue_, [this] { startIfNeeded(); }) {
-    for (const auto& [name, interval] : manifest.jobs) scheduleJob(name, interval);
     // Later, so that the program finds the names of all manifests.
-    if (manifest.runAtLoad || manifest.keepAlive) queue_->async(lifetime_.guard([this] { startNow(); }));
-}
-
-void Supervisor::scheduleJob(const std::string& name, Duration interval) {
-    queue_->after(interval, lifetime_.guard([this, name, interval] {
-        deliver({{{"op", op::event}, {"job", name}}});
-        scheduleJob(name, interval);
-    }));
+    if (manifest.runAtLoad || manifest.keepAlive || isWanted_()) queue_->async(lifetime_.guard([this] { startNow(); }));
 }
 
 void Supervisor::deliver(Message work) {
     if (stopped_) return;
     const auto isSameEvent = [&](const auto& entry) {
-        const Dictionary& other = entry.second.fields;
-        return entry.second.op() == op::event && other.at("name") == work.fields.at("name") &&
-               other.at("job") == work.fields.at("job");
+        return entry.second.op() == op::event && entry.second.fields.at("name") == work.fields.at("name");
     };
     if (work.op() == op::event) {
         const auto same = std::ranges::find_if(waiting_, isSameEvent);
@@ -58,7 +49,8 @@ void Supervisor::confirmed(std::uint64_t number) {
 }
 
 void Supervisor::startIfNeeded() {
-    const bool needed = manifest.keepAlive || (manifest.restartAfterCrash && crashed_) || !waiting_.empty();
+    const bool needed =
+        manifest.keepAlive || (manifest.restartAfterCrash && crashed_) || !waiting_.empty() || isWanted_();
     if (needed && !delayTimer_.armed()) startNow();
 }
 

@@ -15,10 +15,11 @@ public:
 
     static constexpr std::size_t waitingMax = 1024;
 
-    Supervisor(Manifest manifest, Spawn spawn);
+    Supervisor(Manifest manifest, Spawn spawn, std::function<bool()> isWanted);
 
     void deliver(Message work);  // a connection or an event
     void confirmed(std::uint64_t number);
+    void startIfNeeded();
     void startNow();  // unless it runs; whatever the delay
     void stop();      // for good
 
@@ -29,12 +30,11 @@ public:
     const Manifest manifest;
 
 private:
-    void startIfNeeded();
     void attach(Member& member);
     void delayNextStart();
-    void scheduleJob(const std::string& name, Duration interval);
 
     const Spawn spawn_;
+    const std::function<bool()> isWanted_;
     const std::shared_ptr<Queue> queue_;
     Member* member_ = nullptr;
     std::list<Member*> successors_;

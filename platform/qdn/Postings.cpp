@@ -38,7 +38,10 @@ void applyOptions(Envelope& envelope, const Dictionary& options, Random& random)
 
 bool setDestination(Envelope& envelope, const std::string& destination, const Dictionary& options, Roster& roster) {
     const Topic& topic = *findTopic(envelope.topic);
-    if (const auto device = roster.find(topic, destination)) {
+    if (topic.name == telephoneTopic) {
+        envelope.toAddress = ether::plainAddress(destination);
+        envelope.wantsReceipt = false;
+    } else if (const auto device = roster.find(topic, destination)) {
         envelope.to = device->uniqueID;
     } else if (!topic.isOpen() || destination == QDNDefaultPairedDevice) {
         return false;

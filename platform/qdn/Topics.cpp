@@ -17,6 +17,7 @@ constexpr Topic topicRows[] = {
     {"com.velmar.private.ferrix.kinvale.unlock"},
     {"com.velmar.private.ferrix.pictide", Topic::Reach::open},
     {"com.velmar.private.ferrix.sharing.paireddevice", Topic::Reach::pairedOnly},
+    {telephoneTopic, Topic::Reach::telephone},
     // For trying things out, where no daemon listens.
     {"com.velmar.probe"},
     {"com.velmar.probe.open", Topic::Reach::open},

@@ -13,18 +13,23 @@ namespace qdn {
 // An array of the topics that a program may use.
 inline constexpr std::string_view topicsEntitlement = "com.velmar.courier.topics";
 
+inline constexpr std::string_view telephoneTopic = "com.velmar.telephone";
+
 struct Topic {
     enum class Reach {
         ownAndPaired,
         pairedOnly,
-        open,  // lists the own and the paired devices, and carries to and from anybody
+        open,       // lists the own and the paired devices, and carries to and from anybody
+        telephone,  // lists nobody, and carries from one phone number to another, without an account or a data network
     };
 
     std::string_view name;
     Reach reach = Reach::ownAndPaired;
 
-    bool lists(bool own, bool paired) const { return paired || (own && reach != Reach::pairedOnly); }
-    bool isOpen() const { return reach == Reach::open; }
+    bool lists(bool own, bool paired) const {
+        return reach != Reach::telephone && (paired || (own && reach != Reach::pairedOnly));
+    }
+    bool isOpen() const { return reach == Reach::open || reach == Reach::telephone; }
 };
 
 std::span<const Topic> allTopics();

@@ -6,11 +6,10 @@
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/Announcements.h"
 #include "platform/settings/LockFacts.h"
+#include "platform/settings/RadioFacts.h"
 #include "platform/settings/SettingsFile.h"
 
 namespace {
-
-constexpr const char* factsChangedName = "com.velmar.device.factsChanged";
 
 template <class... Kinds>
 bool areBothOneOf(const Value& a, const Value& b) {
@@ -54,6 +53,7 @@ Result<void> Facts::set(const FactInfo& fact, Value value) const {
                                    : file(fact.lasts).set(fact.name, std::move(value)));
     announce(factsChangedName);
     if (fact.name.starts_with(facts::accountName.name)) announce(facts::accountChangedName);
+    if (&fact == &facts::phoneNumber) announce(facts::phoneNumberChangedName);
     if (!ofKeyBag) return {};
     const auto now = lockStatus();
     if (now != before) announce(kVaultineLockStatusNotifyToken);

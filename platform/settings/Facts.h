@@ -6,6 +6,8 @@
 
 class SettingsFile;
 
+inline constexpr const char* factsChangedName = "com.velmar.device.factsChanged";  // posted after each change
+
 struct FactInfo {
     enum class Lasts { always, untilRestart };
 

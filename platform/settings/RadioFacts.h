@@ -13,7 +13,13 @@
     FACT(airplaneMode, "airplane-mode", bool, false, always, "Airplane mode is on") \
     FACT(cellularData, "cellular-data", bool, false, always, "Cellular data is on") \
     FACT(cellularStatus, "cellular-status", Dictionary, {}, always, "Indicator, IndicatorOverride, RadioTechnology, LTEShownAs4G, SignalStrength") \
+    FACT(roaming, "roaming", bool, false, always, "The cellular network is a foreign one") \
+    FACT(phoneNumber, "phone-number", std::string, "", always, "The SIM's number in the telephone network") \
     FACT(simStatus, "sim", std::string, "absent", always, "absent, locked or ready")
 // clang-format on
 
 FACT_TOPIC(radioTopic, "Radios", RADIO_FACTS)
+
+namespace facts {
+inline constexpr const char* phoneNumberChangedName = "com.velmar.device.phoneNumberChanged";
+}

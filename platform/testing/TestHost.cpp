@@ -2,6 +2,7 @@
 
 #include <csignal>
 
+#include "platform/jobs/Scheduler.h"
 #include "platform/launch/Line.h"
 #include "platform/queues/Signals.h"
 #include "platform/testing/TestWorld.h"
@@ -19,6 +20,7 @@ TestDevice::Host::Host(TestDevice& device)
                 return spawn(*installed_.at(manifest.identifier), std::move(exited));
             },
             [this] { stopped_ = true; }));
+        launcher_->publish<jobs::Scheduler>(std::make_shared<jobs::Scheduler>(*launcher_->find<launch::Launcher>()));
     });
 }
 

@@ -1,11 +1,18 @@
 #pragma once
 
+#include <list>
+
 #include "platform/launch/Manifest.h"
 #include "platform/launch/ProgramEntry.h"
 #include "platform/queues/Program.h"
 
 class TestDevice;
 class TestProcess;
+
+template <class T>
+T& keepInProgram(T value) {
+    return Program::current().shared<std::list<T>>()->emplace_back(std::move(value));
+}
 
 // A program of a TestDevice, through all its lives. Owned by the device; used from the test's body.
 //

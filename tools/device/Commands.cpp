@@ -4,6 +4,7 @@
 #include "tools/device/Command.h"
 #include "tools/device/ContactCommands.h"
 #include "tools/device/FactCommands.h"
+#include "tools/device/JobCommands.h"
 #include "tools/device/KeychainCommands.h"
 #include "tools/device/LifeCommands.h"
 #include "tools/device/LockCommands.h"
@@ -47,6 +48,8 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"keychain read", "ITEM [--hex]", "Prints the data of the one item that matches", existingDevice, keychainReadCommand},
         {"keychain delete", "ITEM [--no-tombstone]", "Deletes all that match; --no-tombstone: only on this device", existingDevice, keychainDeleteCommand},
         {"store", "[KEY]", "Prints the dynamic store, or one value of it", runningDevice, storeCommand},
+        {"job list", "", "Lists the programs' jobs with their times and the conditions not yet met", existingDevice, jobListCommand},
+        {"job run", "NAME", "Makes a job due now, whatever its conditions", existingDevice, jobRunCommand},
         {"push", "TOPIC JSON", "Pushes to this device, with that user info; fails if no program has enabled the topic", runningDevice, pushCommand},
         {"prefs get", "[KEY] [--domain DOMAIN] [--managed]", "Prints one preference or all; without a domain, of com.velmar.Vuvidir", existingDevice, prefsGetCommand},
         {"prefs set", "KEY VALUE [--type bool|int|real|text|hex|date|json] [--domain DOMAIN] [--managed]", "Sets one; without a type, yes, no and numbers are taken as such", device, prefsSetCommand},

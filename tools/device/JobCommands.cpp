@@ -1,0 +1,40 @@
+#include "tools/device/JobCommands.h"
+
+#include "platform/jobs/JobList.h"
+#include "platform/values/Text.h"
+#include "tools/cli/Commands.h"
+
+namespace {
+
+std::string describeJob(const jobs::Entry& job, const jobs::Circumstances& now) {
+    std::string line = job.name + "  " + job.program + "  ";
+    line += job.standing ? "standing" : job.start.value_or(now.time).text();
+    if (job.intervalSeconds) line += formatText(", every %.0f s", *job.intervalSeconds);
+    if (job.end) line += ", until " + job.end->text();
+    if (job.isDue(now)) return line + "  due";
+    const std::vector<std::string> unmet = job.unmetConditions(now);
+    return unmet.empty() ? line : line + "  waits for " + join(unmet, ", ");
+}
+
+}  // namespace
+
+Result<void> jobListCommand(const Path&, Arguments arguments) {
+    if (!arguments.empty()) return cli::misuse();
+    const auto now = jobs::Circumstances::of(Device::current());
+    for (const jobs::Entry& job : jobs::JobList().read())
+        cli::printLine(withoutControlCharacters(describeJob(job, now)));
+    return {};
+}
+
+Result<void> jobRunCommand(const Path&, Arguments arguments) {
+    if (arguments.size() != 1) return cli::misuse();
+    Error refusal = posixError(posix::noSuchFile, "there is no job " + arguments[0] + "; `device job list` lists them");
+    TRY(jobs::JobList().change([&](std::vector<jobs::Entry>& entries) {
+        for (jobs::Entry& job : entries) {
+            if (job.name != arguments[0]) continue;
+            job.forced = !job.standing;
+            refusal = job.forced ? Error() : posixError(posix::invalidArgument, "a standing job has nothing to run");
+        }
+    }));
+    return refusal;
+}
