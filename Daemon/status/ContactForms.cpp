@@ -4,111 +4,7 @@
 #include <clocale>
 #include <cwctype>
 
-#include "platform/settings/DeviceFacts.h"
 #include "platform/values/Text.h"
-
-namespace {
-
-// How numbers are dialled in a country.
-struct DiallingPlan {
-    std::string_view country, callingCode;
-    std::string_view trunkPrefix = "0";
-    std::string_view internationalPrefix = "00";
-    std::size_t nationalLength = 0;  // 0: it varies
-};
-
-constexpr DiallingPlan diallingPlans[] = {
-    {"US", "1", "1", "011", 10},
-    {"CA", "1", "1", "011", 10},
-    {"RU", "7", "8", "810", 10},
-    {"EG", "20"},
-    {"ZA", "27"},
-    {"GR", "30", ""},
-    {"NL", "31"},
-    {"BE", "32"},
-    {"FR", "33"},
-    {"ES", "34", ""},
-    {"HU", "36", "06"},
-    {"IT", "39", ""},
-    {"RO", "40"},
-    {"CH", "41"},
-    {"AT", "43"},
-    {"GB", "44"},
-    {"DK", "45", ""},
-    {"SE", "46"},
-    {"NO", "47", ""},
-    {"PL", "48", ""},
-    {"DE", "49"},
-    {"MX", "52", ""},
-    {"AR", "54"},
-    {"BR", "55"},
-    {"MY", "60"},
-    {"AU", "61", "0", "0011"},
-    {"ID", "62"},
-    {"PH", "63"},
-    {"NZ", "64"},
-    {"SG", "65", "", "001"},
-    {"TH", "66", "0", "001"},
-    {"JP", "81", "0", "010"},
-    {"KR", "82", "0", "001"},
-    {"VN", "84"},
-    {"CN", "86"},
-    {"TR", "90"},
-    {"IN", "91"},
-    {"NG", "234", "0", "009"},
-    {"PT", "351", ""},
-    {"IE", "353"},
-    {"FI", "358"},
-    {"UA", "380"},
-    {"CZ", "420", ""},
-    {"HK", "852", "", "001"},
-    {"TW", "886", "0", "002"},
-    {"SA", "966"},
-    {"AE", "971"},
-    {"IL", "972"},
-};
-constexpr DiallingPlan unknownPlan{};
-
-constexpr std::size_t internationalLengthMin = 7, internationalLengthMax = 15;
-
-// Blanks, punctuation, and the dashes and direction marks that come along when a number is pasted.
-constexpr std::u32string_view separators = U" -./()\u00A0\u200E\u200F\u2010\u2011\u2012\u2013\u202A\u202C\u202D\u202F";
-constexpr std::u32string_view extensionMarks = U",;#x";
-
-const DiallingPlan& planOf(std::string_view country) {
-    const auto plan = std::ranges::find(diallingPlans, upperAscii(country), &DiallingPlan::country);
-    return plan == std::end(diallingPlans) ? unknownPlan : *plan;
-}
-
-// The digits, with the "+" if there is one, up to an extension; nothing when there is anything else in the text.
-std::optional<std::string> dialledPart(std::string_view number) {
-    const std::u32string text = toCodePoints(lowerAscii(number));
-    std::string dialled;
-    for (std::u32string_view rest = text; !rest.empty(); rest.remove_prefix(1)) {
-        const char32_t next = rest.front();
-        if (extensionMarks.find(next) != rest.npos || rest.starts_with(U"ext")) break;
-        const bool isInternational = dialled.starts_with('+') || dialled.starts_with("00");
-        if (isInternational && rest.starts_with(U"(0)"))  // a trunk prefix that is not dialled from abroad
-            rest.remove_prefix(2);
-        else if ((next >= U'0' && next <= U'9') || (next == U'+' && dialled.empty()))
-            dialled += static_cast<char>(next);
-        else if (separators.find(next) == rest.npos)
-            return {};
-    }
-    return dialled;
-}
-
-std::optional<std::string> internationalDigits(std::string_view dialled, const DiallingPlan& plan) {
-    for (const std::string_view prefix : {std::string_view("+"), plan.internationalPrefix})
-        if (dialled.starts_with(prefix)) return std::string(dialled.substr(prefix.size()));
-    if (plan.callingCode.empty()) return {};
-    if (dialled.starts_with(plan.trunkPrefix) && dialled.size() != plan.nationalLength)
-        dialled.remove_prefix(plan.trunkPrefix.size());
-    if (plan.nationalLength != 0 && dialled.size() != plan.nationalLength) return {};
-    return std::string(plan.callingCode).append(dialled);
-}
-
-}  // namespace
 
 std::string lowerCased(std::string_view text) {
     static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
@@ -125,21 +21,6 @@ std::string SDNormalizeEmail(std::string_view address, EmailForm form) {
                        std::ranges::count(olderMailDomains, lower.substr(at + 1)) > 0;
     return moves ? lower.substr(0, at + 1).append(currentMailDomain) : lower;
 }
-
-std::optional<std::string> SDCanonicalizePhoneNumber(std::string_view number, std::string_view country) {
-    const auto dialled = dialledPart(number);
-    const auto digits = dialled ? internationalDigits(*dialled, planOf(country)) : std::nullopt;
-    if (!digits || digits->size() < internationalLengthMin || digits->size() > internationalLengthMax ||
-        digits->starts_with('0'))
-        return {};
-    return digits;
-}
-
-std::optional<std::string> SDCanonicalizePhoneNumber(std::string_view number) {
-    return SDCanonicalizePhoneNumber(number, activeCountryCode());
-}
-
-std::string activeCountryCode() { return Facts().get(facts::country); }
 
 std::vector<std::string> mailLikeAddresses(const Contact& contact) {
     std::vector<std::string> addresses = contact.emailAddresses;

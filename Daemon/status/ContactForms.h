@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/contacts/Contact.h"
+#include "platform/contacts/PhoneNumbers.h"
 
 // The forms in which addresses and numbers are hashed. Both sides of a transfer must arrive at the same text.
 
@@ -16,12 +17,6 @@ std::string lowerCased(std::string_view text);  // letters of any script, whatev
 
 // In lower case.
 std::string SDNormalizeEmail(std::string_view address, EmailForm form);
-
-// The international number, in digits alone. A number without a country code is taken to be from the given country
-// ("US"), or from the device's. Nothing for a text that is no phone number.
-std::optional<std::string> SDCanonicalizePhoneNumber(std::string_view number, std::string_view country);
-std::optional<std::string> SDCanonicalizePhoneNumber(std::string_view number);
-std::string activeCountryCode();
 
 // What is fetched of a contact in order to hash it.
 inline constexpr ContactKey hashableContactKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses,

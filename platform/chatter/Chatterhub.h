@@ -1,0 +1,40 @@
+#pragma once
+
+#include "platform/chatter/Blocklist.h"
+#include "platform/chatter/IMDAccountController.h"
+#include "platform/chatter/IMDChatRegistry.h"
+#include "platform/chatter/IMDFileTransferCenter.h"
+#include "platform/chatter/Intake.h"
+#include "platform/chatter/store/Chatterstore.h"
+#include "platform/chatterbase/IMDaemonProtocol.h"
+
+class Program;
+
+// The messaging service inside the daemon: its store, accounts, sessions, chats and transfers. Making it starts
+// nothing and calls nobody; the daemon registers the services, then loads the accounts, then the chats. Lives on the
+// main queue; owned by the daemon.
+class Chatterhub {
+public:
+    Chatterhub(IMDaemonProtocol& daemon, Program& program);
+    Chatterhub(const Chatterhub&) = delete;
+    ~Chatterhub();
+
+    MessageTime currentServerTime() const;
+    std::string stringGUID() const;
+
+    IMDaemonProtocol& daemon;
+    Program& program;
+
+    Chatterstore store;
+    IMDServiceController services;
+    IMDChatRegistry chats{*this};
+    IMDFileTransferCenter transfers{*this};
+    Blocklist blocked{*this};
+    Intake intake{*this};
+    IMDAccountController accounts{*this};
+
+    // Sees each item that was received or taken for sending, once it is stored.
+    std::function<void(const IMItem&, const IMDChat&)> handled;
+    // Called when an account that the facts give has gone missing.
+    std::function<void()> inconsistencyHandler;
+};

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "platform/chatter/IMDAccount.h"
+#include "platform/queues/Lifetime.h"
+
+// All accounts. Those that the device's facts give come and go by themselves; clients may add further ones, which have
+// no session. Lives on the main queue.
+class IMDAccountController {
+public:
+    using Accounts = std::vector<IMDAccount*>;
+
+    explicit IMDAccountController(Chatterhub& hub) : hub_(hub) {}
+
+    // Reads the preferences and follows the facts from then on. Again: looks at the facts afresh.
+    void load();
+    bool isLoading() const { return !loaded_; }
+
+    Accounts accounts() const;
+    Accounts accountsForService(std::string_view service) const;
+    Accounts activeAccountsForService(std::string_view service) const;
+    IMDAccount* accountForAccountID(std::string_view accountID) const;
+
+    std::vector<IMDServiceSession*> activeSessions() const;
+    IMDServiceSession* sessionForAccount(std::string_view accountID) const;
+    IMDServiceSession* anySessionForServiceName(std::string_view service) const;
+
+    IMDAccount* addAccount(std::unique_ptr<IMDAccount> account);  // nullptr: its identifier is taken
+    void setupAccount(IMDAccount& account);                       // activates it, if its service does so with new ones
+    void removeAccount(IMDAccount& account);
+    void activateAccounts(const std::vector<std::string>& accountIDs);
+    void deactivateAccounts(const std::vector<std::string>& accountIDs);
+
+    void save() const;
+
+private:
+    void restore();
+    void followFacts();
+    void setActive(const std::vector<std::string>& accountIDs, bool active);
+    void updateSession(IMDAccount& account);
+
+    Chatterhub& hub_;
+    std::vector<std::unique_ptr<IMDAccount>> accounts_;
+    std::vector<std::string> givenByFacts_;  // when they were last looked at
+    bool loaded_ = false;
+    Subscription factChanges_;
+};

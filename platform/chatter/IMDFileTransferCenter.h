@@ -1,0 +1,53 @@
+#pragma once
+
+#include "platform/chatter/store/IMDAttachmentStore.h"
+#include "platform/queues/Lifetime.h"
+
+class Chatterhub;
+
+// Posted inside the daemon. The user information has the transfer's GUID, the success, and with that a file URL.
+inline constexpr const char* IMDFileTransferHighQualityDownloadCompletedNotification =
+    "IMDFileTransferHighQualityDownloadCompletedNotification";
+inline constexpr const char* IMDFileTransferHighQualityDownloadCompletedGUIDKey =
+    "IMDFileTransferHighQualityDownloadCompletedGUIDKey";
+inline constexpr const char* IMDFileTransferHighQualityDownloadCompletedSuccessKey =
+    "IMDFileTransferHighQualityDownloadCompletedSuccessKey";
+inline constexpr const char* IMDFileTransferHighQualityDownloadCompletedFileURLKey =
+    "IMDFileTransferHighQualityDownloadCompletedFileURLKey";
+
+// Keeps the transfers in the store, and a copy of each outgoing file in the attachments' folder. No bytes travel yet:
+// a transfer that is sent fails. Changes are told to the listeners for transfers. Lives on the main queue.
+class IMDFileTransferCenter {
+public:
+    explicit IMDFileTransferCenter(Chatterhub& hub) : hub_(hub) {}
+
+    std::string contextStamp();  // differs after each change
+    Array allFileTransfers();    // those under way
+    std::optional<IMFileTransfer> transferForGUID(const std::string& guid);
+    bool update(const IMFileTransfer& transfer);
+
+    // Nothing for what is no regular file, or cannot be copied.
+    std::optional<std::string> guidForNewOutgoingTransferWithLocalURL(std::string_view url);
+
+    // The properties are a transfer's keys on the wire, with "path" naming the client's file.
+    void _handleFileTransferCreated(const std::string& guid, const Dictionary& properties, int pid);
+    void _handleFileTransferUpdated(const std::string& guid, const Dictionary& properties);
+    struct Acceptance {
+        std::string path;
+        bool autoRename = false, overwrite = false, postNotification = true;
+    };
+    void _handleFileTransferAccepted(const std::string& guid, const Acceptance& acceptance);
+    void _handleSendFileTransfer(const std::string& guid);
+    void _handleFileTransferStopped(const std::string& guid);
+    void _handleFileTransferRemoved(const std::string& guid);
+
+    bool markAttachment(const std::string& guid, const std::string& sender, const std::vector<std::string>& recipients,
+                        bool isIncoming);
+    bool initiateHighQualityDownload(const std::string& guid);  // true: the notification follows
+
+private:
+    bool create(IMFileTransfer transfer);
+
+    Chatterhub& hub_;
+    Lifetime lifetime_;
+};

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "platform/chatter/IMDChat.h"
+#include "platform/values/Result.h"
+
+class IMDAttachmentStore;
+class IMDChatStore;
+class StoreFile;
+
+// How a message is stored over the one with its GUID.
+struct StoreOptions {
+    bool forceReplace = false;  // else what the given message leaves unset stays
+    bool modifyError = false;
+    bool modifyFlags = false;
+    std::uint64_t flagMask = 0;  // the flags that change; 0 means all
+};
+
+// The messages of a store. Nothing is cached. A list of the newest N comes oldest first. For its file's queue.
+class IMDMessageStore {
+public:
+    using GUIDs = std::vector<std::string>;
+    using Items = std::vector<IMItem>;
+
+    IMDMessageStore(StoreFile& file, IMDChatStore& chats, IMDAttachmentStore& attachments)
+        : file_(file), chats_(chats), attachments_(attachments) {}
+
+    Result<std::optional<IMItem>> itemWithGUID(const std::string& guid);
+    Result<std::optional<IMItem>> messageWithGUID(const std::string& guid);  // nothing for an item of another type
+    Result<Items> messagesWithGUIDs(const GUIDs& guids);                     // those that are there, in this order
+    Result<bool> wasDeleted(const std::string& guid);
+    Result<std::vector<IMDChat>> chatsForMessageGUID(const std::string& guid);
+    Result<std::optional<IMDChat>> chatForMessageGUID(const std::string& guid);
+
+    // Both answer the item as it is now stored. A new one belongs to no chat until it is added to one.
+    Result<IMItem> storeMessage(const IMItem& message, const StoreOptions& options);
+    Result<IMItem> storeItem(const IMItem& item) { return storeMessage(item, {}); }
+    Result<void> addItem(const IMItem& stored, const IMDChat& chat);
+    Result<void> updateUnformattedID(const std::string& unformatted, const std::string& buddyID,
+                                     const std::string& service);
+
+    // The newest before that message; without a GUID the newest of all, and for an unknown one none.
+    Result<Items> messagesIn(const Conversation& conversation, const std::string& beforeGUID, std::uint64_t limit);
+    Result<Items> messagesBeforeAndAfterGUID(const std::string& guid, const Conversation& conversation,
+                                             std::uint64_t before, std::uint64_t after);  // with that one
+    // When none is unread: the message with the other GUID, if there is one.
+    Result<Items> unreadMessagesIn(const Conversation& conversation, std::uint64_t limit,
+                                   const std::string& fallbackGUID);
+    Result<std::vector<std::string>> frequentRepliesIn(const Conversation& conversation, std::uint64_t limit);
+    Result<std::optional<IMItem>> lastMessageOf(const IMDChat& chat);
+
+    // Marks the others' messages, or what the user has sent, up to and with that one. Answers those that were unread.
+    enum class FromMe { no, yes };
+    Result<GUIDs> markMessagesAsRead(const Conversation& conversation, const std::string& upToGUID,
+                                     MessageTime readDate, FromMe fromMe);
+
+    // Both answer what was there. The GUIDs stay known as deleted, so that no late copy brings a message back.
+    Result<GUIDs> deleteMessageGUIDs(const GUIDs& guids);
+    Result<GUIDs> deleteMessagesIn(const Conversation& conversation);
+    Result<void> noteAsDeleted(const GUIDs& guids);
+
+    // About the whole store; each has its partial index.
+    Result<std::int64_t> unreadCount();  // outside filtered chats
+    Result<MessageTime> lastFailedMessageDate();
+    Result<std::int64_t> unsentCount(const std::string& service);
+    // Those after that row, the oldest first.
+    Result<Items> unsentMessages(std::int64_t afterRow = 0, std::uint64_t limit = UINT64_MAX);
+    Result<Items> undeliveredMessages(std::int64_t afterRow = 0);
+    Result<Items> expiringMessages();
+    Result<Items> messagesThatNeedSyncWithNimbase(std::uint64_t limit);
+    Result<Items> messagesAfterRow(std::int64_t row, std::uint64_t limit);
+    Result<GUIDs> copyMessagesThatNeedToBeDeletedInNimbase(std::uint64_t limit);
+
+    // How many rows each table has, and how many of them the cloud lacks: "messages", "dirtyMessages", and so on.
+    Result<Dictionary> statistics();
+
+private:
+    StoreFile& file_;
+    IMDChatStore& chats_;
+    IMDAttachmentStore& attachments_;
+};

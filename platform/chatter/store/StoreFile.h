@@ -1,0 +1,45 @@
+#pragma once
+
+#include <map>
+
+#include "platform/database/Database.h"
+
+class Device;
+
+// The SQLite file behind the stores of messages, chats and attachments. It is opened at the first use, and after a
+// failure at the next. For one queue; other programs may have the same file open.
+class StoreFile {
+public:
+    using Work = std::function<Result<void>()>;
+    using RowReader = std::function<void(const sql::Statement&)>;
+
+    static Path pathOn(const Device& device);
+    explicit StoreFile(Path path) : path(std::move(path)) {}
+
+    // The work sees one state of the file, and what it writes is kept only if it succeeds. Inside another transaction
+    // it is part of that one.
+    Result<void> read(const Work& work);
+    Result<void> write(const Work& work);
+
+    Result<std::string> modificationStamp();  // differs after each change, and for another file
+
+    // Moves the log of recent writes into the file, so that no trace of what was deleted stays in it. Does nothing
+    // while another program reads.
+    void eraseTraces();
+
+    // For the stores.
+    Result<void> run(const std::string& text, const Array& arguments = {}, const sql::Statement::RowHandler& = {});
+    Result<void> eachRow(const std::string& text, const Array& arguments, const RowReader& read);
+    Result<std::int64_t> integer(const std::string& text, const Array& arguments = {});  // of the first row, or 0
+    Result<std::vector<std::string>> texts(const std::string& text, const Array& arguments = {});
+
+    const Path path;
+
+private:
+    Result<void> open();
+    Result<void> transact(sql::Database::Access access, const Work& work);
+
+    std::optional<sql::Database> database_;
+    std::map<std::string, sql::Statement> statements_;  // after the database: they die first
+    bool inTransaction_ = false, hasDeleted_ = false;
+};

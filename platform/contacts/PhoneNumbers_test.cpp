@@ -1,0 +1,29 @@
+#include "platform/contacts/PhoneNumbers.h"
+
+#include <gtest/gtest.h>
+
+TEST(PhoneNumbers, ANumberBecomesItsInternationalDigits) {
+    const struct {
+        std::string_view number, country;
+        std::optional<std::string> canonical;
+    } cases[] = {
+        {"+1 415 555 0123", "DE", "14155550123"},
+        {"(415) 555-0123", "US", "14155550123"},
+        {"1.415.555.0123 ext. 7", "us", "14155550123"},
+        {"\u202A+1\u00A0415\u2011555\u20110123\u202C", "US", "14155550123"},
+        {"011 44 20 7946 0000", "US", "442079460000"},
+        {"020 7946 0000", "GB", "442079460000"},
+        {"+49 (0)30 123456", "US", "4930123456"},
+        {"0049 (0)30 123456", "NL", "4930123456"},
+        {"06 6982 1234", "IT", "390669821234"},
+        {"812 555 01 23", "RU", "78125550123"},
+        {"0049 30 123456", "ZZ", "4930123456"},
+        {"030 123456", "ZZ", {}},
+        {"555-0123", "US", {}},
+        {"112", "DE", {}},
+        {"+1 415 555 0123 45678", "US", {}},
+        {"ask Ada", "US", {}},
+        {"", "DE", {}},
+    };
+    for (const auto& c : cases) EXPECT_EQ(SDCanonicalizePhoneNumber(c.number, c.country), c.canonical) << c.number;
+}
