@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/bluetooth/Advertiser.h"
+
 namespace etherd {
 
 namespace {
@@ -12,6 +14,11 @@ bool passes(const bluetooth::ScanFilter& filter, const Bytes& data) {
         if (mask && (index >= data.size() || (data[index] ^ filter.data[index]) & mask)) return false;
     }
     return true;
+}
+
+Uuid senderOf(const ether::Layout& layout, const DeviceID& device, std::uint8_t part) {
+    const ether::Resident* resident = layout.find(device);
+    return bluetooth::identifierOfPart(layout.bluetoothIDOf(device), resident && resident->info.isThing ? part : 0);
 }
 
 }  // namespace
@@ -97,14 +104,14 @@ bool AirService::wouldHear(const Scan& scan, const Advertisement& advertisement)
     const auto& senders = scan.filter.senders;
     return scan.kind == advertisement.kind && passes(scan.filter, advertisement.data) &&
            layout.areNear(sender, scan.caller->device, id) &&
-           (!senders || std::ranges::count(*senders, layout.bluetoothIDOf(sender)));
+           (!senders || std::ranges::count(*senders, senderOf(layout, sender, advertisement.part)));
 }
 
 void AirService::carry(const Advertisement& advertisement, const Scan& scan) {
     const ether::Layout& layout = neighbourhood_.layout;
     const DeviceID &from = advertisement.caller->device, &to = scan.caller->device;
     scan.caller->send(ether::air::Heard{
-        {layout.bluetoothIDOf(from), advertisement.data, layout.signalBetween(from, to)}, scan.round});
+        {senderOf(layout, from, advertisement.part), advertisement.data, layout.signalBetween(from, to)}, scan.round});
     neighbourhood_.carried(
         {id, from, to, "advertisement", std::to_string(static_cast<int>(advertisement.kind)), advertisement.data});
 }

@@ -22,6 +22,7 @@ enum SFOperationError : std::int64_t {
 // Codes of the status domain that the daemon's services answer.
 enum SFStatus : std::int64_t {
     kSFStatusParameter = -6705,
+    kSFStatusWrongState = -6709,
     kSFStatusNotPrepared = -6720,
     kSFStatusInUse = -6721,
     kSFStatusTimeout = -6722,
@@ -29,11 +30,14 @@ enum SFStatus : std::int64_t {
     kSFStatusNotFound = -6727,
     kSFStatusNoResources = -6728,
     kSFStatusUnsupported = -6735,
+    kSFStatusUnknown = -6740,
     kSFStatusMalformed = -6742,
+    kSFStatusBadSize = -6743,
     kSFStatusNoConnection = -6745,
     kSFStatusEnded = -6752,
     kSFStatusUnreachable = -6753,
     kSFStatusNotProven = -6754,
+    kSFStatusMissingValue = -6761,
     kSFStatusTooLarge = -6764,
     kSFStatusMissingEntitlement = -6768,
     kSFStatusNoAccount = 201202,

@@ -17,7 +17,7 @@ Result<void> Advertiser::start(Bytes data, Duration interval) {
     queue_->assertCurrent();
     if (data.size() > advertisementSizeMax) return posixError(posix::messageTooLong);
     if (!running_) running_ = std::make_unique<Running>(queue_, interrupted_);
-    running_->state({kind_, std::move(data), toSeconds(interval)});
+    running_->state({kind_, std::move(data), toSeconds(interval), part});
     return {};
 }
 

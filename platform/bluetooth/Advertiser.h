@@ -6,6 +6,12 @@
 
 namespace bluetooth {
 
+// As whom a part of a thing is heard, such as the second of two earbuds. Part 0 is the thing itself.
+inline Uuid identifierOfPart(Uuid thing, std::uint8_t part) {
+    thing.bytes.back() ^= part;
+    return thing;
+}
+
 // One advertisement; a program may have several, also of one kind. From start() until stop() or its destruction it is
 // on the air whenever the device's Bluetooth is on. Lives on its queue; the handler never runs inside a call.
 class Advertiser {
@@ -18,6 +24,8 @@ public:
     Result<void> start(Bytes data, Duration interval = intervalMax);
     void stop();
     bool started() const { return running_ != nullptr; }
+
+    std::uint8_t part = 0;  // of a thing with several senders; counts at start(). A device has only one
 
 private:
     struct Running;

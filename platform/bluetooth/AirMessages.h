@@ -11,11 +11,13 @@ struct Advertise {
     bluetooth::Kind kind{};
     Bytes data;
     double interval = 1;  // seconds
+    std::uint8_t part = 0;
 
     static void fields(auto& advertise, auto field) {
         field("kind", advertise.kind);
         field("data", advertise.data);
         field("interval", advertise.interval);
+        field("part", advertise.part);
     }
 };
 

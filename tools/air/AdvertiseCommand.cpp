@@ -1,30 +1,17 @@
 #include "tools/air/AdvertiseCommand.h"
 
-#include <unistd.h>
-
-#include <algorithm>
-#include <csignal>
-
 #include "platform/bluetooth/Advertiser.h"
-#include "platform/crypto/Digest.h"
 #include "platform/ether/ProgramLine.h"
 #include "platform/log/Log.h"
 #include "platform/values/Text.h"
 #include "tools/air/Onlooker.h"
+#include "tools/air/SimulateCommand.h"
+#include "tools/air/things/Body.h"
 #include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
 
 namespace {
-
-constexpr Duration thingInterval = 300ms;
-
-// The same at every start, so that what has paired with the thing knows it again.
-Uuid identifierOfThing(std::string_view name) {
-    Uuid identifier;
-    std::ranges::copy_n(sha256(name).begin(), identifier.bytes.size(), identifier.bytes.begin());
-    return identifier;
-}
 
 Error unknownField(const std::string& key) {
     std::vector<std::string> keys;
@@ -63,7 +50,7 @@ public:
     explicit AdvertisingThing(bluetooth::Kind type) : advertiser_(Program::current().mainQueue, type) {}
 
     Result<void> advertise(Dictionary fields) {
-        TRY(advertiser_.start(TRY(adField::encode(fields)), thingInterval));
+        TRY(advertiser_.start(TRY(adField::encode(fields)), things::advertisingInterval));
         fields_ = std::move(fields);
         return {};
     }
@@ -95,16 +82,13 @@ Result<void> advertiseCommand(Arguments arguments) {
     const Dictionary fields = TRY(withChanges(named, {arguments.begin() + 2, arguments.end()}));
 
     Program& program = Program::current();
-    const std::string identifier = identifierOfThing(name).text();
+    const std::string identifier = things::identifierOf(name).text();
     program.publish<ether::ProgramLine>(ether::thingLine({.id = identifier, .name = name, .bluetoothID = identifier}));
     const auto thing = std::make_shared<AdvertisingThing>(bluetooth::Kind{*type});
     program.publish<AdvertisingThing>(thing);
     TRY(thing->advertise(fields));
     TRY(Onlooker().resolve({identifier}));
     Terminal::current()->print(formatText("%s advertises as %s. Ctrl-C ends.", name, identifier));
-
-    // A job in the background that touched its terminal would be stopped.
-    std::signal(SIGTTIN, SIG_IGN);
-    if (!isatty(STDIN_FILENO) || tcgetpgrp(STDIN_FILENO) == getpgrp()) thing->readChanges();
+    if (mayReadStandardInput()) thing->readChanges();
     return {};
 }

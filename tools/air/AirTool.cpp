@@ -10,6 +10,7 @@
 #include "tools/air/LayoutCommands.h"
 #include "tools/air/SendCommand.h"
 #include "tools/air/ServeCommand.h"
+#include "tools/air/SimulateCommand.h"
 #include "tools/air/TapCommand.h"
 #include "tools/cli/Commands.h"
 
@@ -42,6 +43,7 @@ constexpr AirCommand airCommands[] = {
     {"tap", "[--payloads]", "Prints a line for each thing carried: time, from, to, service, topic, type, size", untilInterrupted, tapCommand},
     {"send", "FROM TO TOPIC TYPE [HEX]", "Sends a device message in any name, also a stranger's", untilItReturns, sendCommand},
     {"advertise", "NAME TYPE [FIELD=VALUE]...", "Plays a thing that only advertises. A line of standard input changes fields; FIELD= takes one away", untilInterrupted, advertiseCommand},
+    {"simulate", "THING --near DEVICE [--name NAME] [OPTION]...", "Plays earbuds, a speaker, a TV box and more, 0.3 m from a device. Without THING it lists them", untilInterrupted, simulateCommand},
     {"serve", "", "Keeps the neighbourhood up, and prints the commands for a second machine", untilInterrupted, serveCommand},
 };
 // clang-format on

@@ -12,6 +12,7 @@
 #include "tools/device/NearbyCommand.h"
 #include "tools/device/PairCommands.h"
 #include "tools/device/PasscodeCommand.h"
+#include "tools/device/PaymentCardCommands.h"
 #include "tools/device/PowerCommand.h"
 #include "tools/device/PreferenceCommands.h"
 #include "tools/device/PushCommand.h"
@@ -77,6 +78,8 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"app opened", "", "Lists the addresses that were opened on the screen", runningDevice, appOpenedCommand},
         {"app suspend", "IDENTIFIER", "Reports a running program as suspended, without stopping it", runningDevice, appSuspendCommand},
         {"app remove", "IDENTIFIER", "Removes an app; a card can have it restored", existingDevice, appRemoveCommand},
+        {"payment-card issue", "NAME", "Gives the device a card account and an inactive card; reads the activation code from standard input", device, paymentCardIssueCommand},
+        {"payment-card tap", "", "Holds a card's tag to the device; reads its activation code from standard input", runningDevice, paymentCardTapCommand},
         {"contacts list", "", "Lists the contacts: identifier, name, addresses and numbers", existingDevice, contactsListCommand},
         {"contacts set", "ID [--name NAME] [--email ADDRESS]... [--im NAME]... [--phone NUMBER]... [--blocked|--unblocked]", "Adds a contact, or replaces what is given of one; an empty value clears its kind", device, contactsSetCommand},
         {"contacts remove", "ID", "Removes a contact", existingDevice, contactsRemoveCommand},

@@ -1,6 +1,7 @@
 #include "tools/device/FactTopics.h"
 
 #include "platform/conversion/MediaFacts.h"
+#include "platform/passes/PaymentFacts.h"
 #include "platform/plinthos/HomeFacts.h"
 #include "platform/power/PowerFacts.h"
 #include "platform/sensors/SystemFacts.h"
@@ -31,6 +32,7 @@ std::span<const FactTopic> allFactTopics() {
         facts::accountTopic,
         facts::systemTopic,
         facts::managedTopic,
+        facts::paymentTopic,
         facts::browsingTopic,
         facts::mediaTopic,
     };

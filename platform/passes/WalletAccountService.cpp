@@ -1,0 +1,142 @@
+#include "platform/passes/WalletAccountService.h"
+
+#include <algorithm>
+
+#include "platform/crypto/KeyedDigest.h"
+#include "platform/passes/PaymentFacts.h"
+#include "platform/queues/Program.h"
+#include "platform/values/RecordFields.h"
+
+namespace {
+
+constexpr std::size_t codeSaltSize = 16;
+
+struct StoredCard : WalletPhysicalCard {
+    std::string salt, codeHash;
+
+    std::string hashOf(std::string_view code) const { return toHex(hmacSha256(asBytes(salt), asBytes(code))); }
+
+    static void fields(auto& card, auto field) {
+        WalletPhysicalCard::fields(card, field);
+        field("salt", card.salt);
+        field("codeHash", card.codeHash);
+    }
+};
+
+struct StoredAccount {
+    WalletFeature feature{};
+    WalletAccount::State state{};
+    std::vector<StoredCard> cards;
+
+    static void fields(auto& account, auto field) {
+        field("feature", account.feature);
+        field("state", account.state);
+        field("cards", account.cards);
+    }
+};
+
+// The accounts as they are now, to look at or to change and save.
+class Ledger {
+public:
+    explicit Ledger(const Device& device) : facts_(device) {
+        for (const Value& entry : facts_.get(facts::paymentAccounts))
+            if (const Dictionary* fields = entry.as<Dictionary>())
+                accounts.push_back(recordFields::decode<StoredAccount>(*fields));
+    }
+
+    StoredAccount* accountFor(WalletFeature feature) {
+        const auto found = std::ranges::find(accounts, feature, &StoredAccount::feature);
+        return found == accounts.end() ? nullptr : &*found;
+    }
+
+    StoredCard* firstCard(WalletFeature feature, const std::function<bool(const StoredCard&)>& fits) {
+        StoredAccount* account = accountFor(feature);
+        if (!account) return nullptr;
+        const auto found = std::ranges::find_if(account->cards, fits);
+        return found == account->cards.end() ? nullptr : &*found;
+    }
+
+    Result<void> save() const {
+        Array entries;
+        for (const StoredAccount& account : accounts) entries.emplace_back(recordFields::encode(account));
+        return facts_.set(facts::paymentAccounts, std::move(entries));
+    }
+
+    std::vector<StoredAccount> accounts;
+
+private:
+    const Facts facts_;
+};
+
+WalletActivationResult activateCard(const std::string& identifier, std::string_view code, WalletFeature feature) {
+    using enum WalletActivationResult;
+    using State = WalletPhysicalCard::State;
+    Ledger ledger(Device::current());
+    StoredCard* card = ledger.firstCard(feature, [&](const StoredCard& each) { return each.identifier == identifier; });
+    if (!card || card->state < State::issued || card->state > State::replaced) return noPhysicalCard;
+    if (card->state != State::issued) return alreadyActivated;
+    if (card->hashOf(code) != card->codeHash) return incorrectActivationCode;
+    if (const std::int64_t answer = Facts().get(facts::cardActivationResult)) return WalletActivationResult{answer};
+    card->state = State::activated;
+    return ledger.save() ? success : unknownError;
+}
+
+const char* nameOfState(auto state, std::initializer_list<const char*> names) {
+    const auto number = static_cast<std::size_t>(state);
+    return number < names.size() ? names.begin()[number] : "?";
+}
+
+}  // namespace
+
+const char* WalletPhysicalCardStateToString(WalletPhysicalCard::State state) {
+    return nameOfState(state, {"unknown", "issued", "activated", "locked", "replaced", "removed"});
+}
+
+const char* WalletAccountStateToString(WalletAccount::State state) {
+    return nameOfState(state, {"unknown", "valid", "restricted", "closed"});
+}
+
+std::shared_ptr<WalletAccountService> WalletAccountService::sharedInstance() {
+    return Program::current().shared<WalletAccountService>();
+}
+
+WalletAccountService::WalletAccountService() : queue_(Program::current().makeQueue("wallet-accounts")) {}
+
+void WalletAccountService::defaultAccountForFeature(WalletFeature feature,
+                                                    std::function<void(WalletAccount, Error)> completion) {
+    queue_->async([feature, completion = std::move(completion)] {
+        Ledger ledger(Device::current());
+        const StoredAccount* account = ledger.accountFor(feature);
+        if (!account) return completion({feature}, posixError(posix::noSuchFile, "there is no such account"));
+        completion({feature, account->state, {account->cards.begin(), account->cards.end()}}, {});
+    });
+}
+
+void WalletAccountService::inactivePhysicalCardForFeatureIdentifier(
+    WalletFeature feature, std::function<void(std::optional<WalletPhysicalCard>)> completion) {
+    queue_->async([feature, completion = std::move(completion)] {
+        Ledger ledger(Device::current());
+        const StoredCard* card =
+            ledger.firstCard(feature, [](const auto& each) { return each.state == WalletPhysicalCard::State::issued; });
+        if (!card) card = ledger.firstCard(feature, [](const auto&) { return true; });
+        completion(card ? std::optional<WalletPhysicalCard>(*card) : std::nullopt);
+    });
+}
+
+void WalletAccountService::activatePhysicalCard(WalletPhysicalCard card, std::string activationCode,
+                                                WalletFeature feature,
+                                                std::function<void(WalletActivationResult)> completion) {
+    queue_->async([=, code = std::move(activationCode)] { completion(activateCard(card.identifier, code, feature)); });
+}
+
+Result<void> issuePhysicalCard(Device& device, std::string nameOnCard, std::string_view activationCode) {
+    Ledger ledger(device);
+    StoredAccount* account = ledger.accountFor(WalletFeature::card);
+    if (!account)
+        account = &ledger.accounts.emplace_back(StoredAccount{WalletFeature::card, WalletAccount::State::valid});
+    StoredCard card{{device.random.uuid().text(), std::move(nameOnCard), WalletPhysicalCard::State::issued},
+                    toHex(device.random.bytes(codeSaltSize))};
+    card.codeHash = card.hashOf(activationCode);
+    account->cards.push_back(std::move(card));
+    return ledger.save();
+}

@@ -1,0 +1,66 @@
+#include "tools/air/things/Kinds.h"
+
+#include "platform/log/Log.h"
+#include "tools/air/things/SetupThings.h"
+#include "tools/cli/Terminal.h"
+#include "vuvidir/nearby/AdvertisementFields.h"
+
+namespace things {
+
+namespace {
+
+// clang-format off
+constexpr Kind allKinds[] = {
+    {"speaker", "Speaker", "[--colour N] [--action N]", "done, again", makeSpeaker},
+    {"home-audio", "Home Audio", "[--colour N] [--action N]", "done, again", makeHomeAudio},
+    {"new-phone", "New Phone", "[--colour N] [--action N]", "done, again", makeNewPhone},
+    {"new-watch", "New Watch", "", "done, again", makeNewWatch},
+
+    {"tv-box", "TV Box", "[--colour N] [--action N]", "done, again", makeNewTVBox},
+};
+// clang-format on
+
+}  // namespace
+
+Result<const Kind*> kindNamed(std::string_view word) {
+    std::vector<std::string> words;
+    for (const Kind& kind : allKinds)
+        if (words.emplace_back(kind.word) == word) return &kind;
+    const std::optional<std::string> meant = cli::didYouMean(word, words);
+    return cli::misuse("there is no thing '" + std::string(word) + "'" +
+                       (meant ? ". Did you mean '" + *meant + "'?" : "; there are " + join(words, ", ")));
+}
+
+std::string describeKinds() {
+    std::string text = "The things, their options, and the lines that they take on standard input:";
+    for (const Kind& kind : allKinds) {
+        text += formatText("\n  %-11s %s", kind.word, kind.options);
+        if (!kind.lines.empty()) text += (kind.options.empty() ? "lines: " : "; lines: ") + std::string(kind.lines);
+    }
+    return text;
+}
+
+Result<void> Simulation::start(const Kind& kind, Arguments options, TakesLines takesLines) {
+    TRY(adField::parse(adField::name, body.name));
+    thing_ = TRY(kind.make(body, options));
+    if (!options.empty())
+        return cli::misuse(formatText("'%s' is nothing for %s, which takes %s", options[0], kind.word,
+                                      kind.options.empty() ? "no more options" : kind.options));
+    body.place([this, takesLines](const Error& refusal) {
+        if (const Error error = refusal ? refusal : thing_->start().error())
+            return Terminal::current()->fail(error.text);
+        if (takesLines == TakesLines::yes) readLines();
+    });
+    return {};
+}
+
+// The thing stays when the input ends.
+void Simulation::readLines() {
+    Terminal::current()->ask("", [this](const std::optional<std::string>& line) {
+        if (!line) return;
+        if (const Error error = body.takeLine(*line).error()) body.say("not done: " + error.text + ".");
+        readLines();
+    });
+}
+
+}  // namespace things
