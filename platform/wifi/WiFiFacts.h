@@ -1,10 +1,9 @@
 #pragma once
 
-#include "platform/settings/Facts.h"
+#include "platform/sensors/SystemFacts.h"
 
 // clang-format off
 #define WIFI_FACTS(FACT) \
-    FACT(wifiNetwork, "wifi-network", std::string, "", untilRestart, "The name of the Wi-Fi network that the device is on") \
     FACT(hotspotIdleSeconds, "hotspot-idle-seconds", std::int64_t, 90, always, "How long the hotspot stays up while nobody has joined") \
     FACT(hotspotFails, "hotspot-fails", bool, false, always, "The hotspot never comes up")
 // clang-format on
