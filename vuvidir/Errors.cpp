@@ -18,6 +18,7 @@ std::string_view SFErrorText(std::int64_t status) {
         case kSFStatusNotProven: return "Not proven";
         case kSFStatusTooLarge: return "Too large";
         case kSFStatusMissingEntitlement: return "Missing entitlement";
+        case kSFStatusPeerCancelled: return "Cancelled by the peer";
         case kSFStatusNoAccount: return "No such account";
         case velmarIDStatus::state: return "Wrong state";
         case velmarIDStatus::response: return "Bad response";

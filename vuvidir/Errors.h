@@ -40,6 +40,7 @@ enum SFStatus : std::int64_t {
     kSFStatusMissingValue = -6761,
     kSFStatusTooLarge = -6764,
     kSFStatusMissingEntitlement = -6768,
+    kSFStatusPeerCancelled = -71160,
     kSFStatusNoAccount = 201202,
 };
 

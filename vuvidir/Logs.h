@@ -13,4 +13,5 @@ inline constexpr Log framework_log{"framework"};
 inline constexpr Log kinhop_log{"kinhop"};
 inline constexpr Log paired_unlock_log{"paired_unlock"};
 inline constexpr Log r509_log{"r509"};
+inline constexpr Log remote_log{"remote"};
 inline constexpr Log tethering_log{"tethering"};

@@ -11,10 +11,12 @@ inline constexpr std::string_view kSFDaemonStartedName = "com.velmar.conveyd.dae
 
 inline constexpr std::string_view kSFEntitlementClient = "com.velmar.sharing.Client";
 inline constexpr std::string_view kSFEntitlementSession = "com.velmar.sharing.Session";
+inline constexpr std::string_view kSFEntitlementRemoteInteraction = "com.velmar.sharing.RemoteInteractionSession";
 inline constexpr std::string_view kSFEntitlementDiagnostics = "com.velmar.sharing.Diagnostics";
 inline constexpr std::string_view kSFEntitlementFlicketBrowse = "com.velmar.private.flicket.browse";
 inline constexpr std::string_view kSFEntitlementFlicketSettings = "com.velmar.private.flicket.settings";
 
+inline constexpr std::string_view kSFAssertionPreventKinvaleKeyboard = "com.velmar.sharing.PreventKinvaleKeyboard";
 inline constexpr std::string_view kSFAssertionPreventProxCards = "com.velmar.sharing.PreventProxCards";
 inline constexpr std::string_view kSFAssertionPreventVelmarCardActivation =
     "com.velmar.sharing.PreventVelmarCardActivation";
