@@ -13,7 +13,9 @@ void SFPINPairSession::activateClient() {
     session_.dispatchQueue = dispatchQueue;
     session_.peerDevice = peerDevice;
     session_.serviceIdentifier = SFServiceIdentifierPINPair;
-    session_.promptForPINHandler = [this](std::uint32_t flags, int seconds) { tell(promptForPINHandler, flags, seconds); };
+    session_.promptForPINHandler = [this](std::uint32_t flags, int seconds) {
+        tell(promptForPINHandler, flags, seconds);
+    };
     session_.errorHandler = [this](const Error& error) { complete(error); };
     session_.activateWithCompletion([this](const Error& error) {
         if (error) complete(error);
@@ -23,9 +25,8 @@ void SFPINPairSession::activateClient() {
     session_.sendRequest(request, [this](const Result<SFResponseMessage>& response) {
         if (!response || response->status != 0)
             return complete(response ? SFStatusError(response->status) : response.error());
-        session_.pairSetup(SFSession::StayPaired::yes, [this](const Error& error) {
-            error ? complete(error) : completeIfPaired(session_.info());
-        });
+        session_.pairSetup(SFSession::StayPaired::yes,
+                           [this](const Error& error) { error ? complete(error) : completeIfPaired(session_.info()); });
     });
 }
 

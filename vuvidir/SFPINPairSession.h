@@ -13,7 +13,7 @@ public:
     Completion completionHandler;
 
     // The client end
-    SFDevice peerDevice;                                                                         // only its identifier counts
+    SFDevice peerDevice;  // only its identifier counts
     std::function<void(std::uint32_t flags, std::int32_t throttleSeconds)> promptForPINHandler;  // see SFPINFlags
     void clientTryPIN(std::string pin) { session_.tryPIN(std::move(pin)); }
 

@@ -18,11 +18,14 @@ void SFRemoteAutoFillSession::activate() {
     session_.dispatchQueue = dispatchQueue;
     session_.peerDevice = peerDevice;
     session_.serviceIdentifier = SFServiceIdentifierRemoteAutoFill;
-    session_.promptForPINHandler = [this](std::uint32_t flags, int seconds) { tell(promptForPINHandler, flags, seconds); };
+    session_.promptForPINHandler = [this](std::uint32_t flags, int seconds) {
+        tell(promptForPINHandler, flags, seconds);
+    };
     session_.errorHandler = [this](const Error& error) { complete(error); };
     session_.activateWithCompletion([this](const Error& error) {
         if (error) return complete(error);
-        session_.pairSetup(SFSession::StayPaired::yes, [this](const Error& failure) { failure ? complete(failure) : paired(); });
+        session_.pairSetup(SFSession::StayPaired::yes,
+                           [this](const Error& failure) { failure ? complete(failure) : paired(); });
     });
 }
 
@@ -65,7 +68,9 @@ void SFRemoteAutoFillService::activateWithCompletion(Completion completion) {
     service_.sessionStartedHandler = [this](const SFSessionInfo& session) {
         asking_ ? unanswered_.push_back(session.sessionID) : service_.endSession(session.sessionID);
     };
-    service_.sessionEndedHandler = [this](const SFSessionInfo& session, Error) { std::erase(unanswered_, session.sessionID); };
+    service_.sessionEndedHandler = [this](const SFSessionInfo& session, Error) {
+        std::erase(unanswered_, session.sessionID);
+    };
     service_.receivedRequestHandler = std::bind_front(&SFRemoteAutoFillService::received, this);
     service_.setPINPolicy(SFPINPolicy{.promptFlags = promptFlags, .stayPaired = true});
     setAsking(true);
@@ -87,7 +92,8 @@ void SFRemoteAutoFillService::received(const SFSessionInfo& session, const Dicti
     if (step == stepContext) return respond(0, {}, recordFields::encode(context));
 
     const std::int64_t status = object.get("status", std::int64_t{0});
-    const std::string *username = object.find<std::string>("username"), *password = object.find<std::string>("password");
+    const std::string *username = object.find<std::string>("username"),
+                      *password = object.find<std::string>("password");
     if (step != stepCredential || (status == 0 && (!username || !password))) return respond(kSFStatusMalformed, {}, {});
     std::erase(unanswered_, session.sessionID);
     respond(0, {}, {});

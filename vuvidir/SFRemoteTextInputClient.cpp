@@ -21,7 +21,8 @@ void SFRemoteTextInputClient::stopped() {
 
 void SFRemoteTextInputClient::handleTextInputData(const Dictionary& data) {
     auto payload = SFSystemPayloadForData(data);
-    if (payload && payload->state && sourceSession_) return std::shared_ptr(sourceSession_)->handleState(*payload->state);
+    if (payload && payload->state && sourceSession_)
+        return std::shared_ptr(sourceSession_)->handleState(*payload->state);
     if (!payload || !payload->edit || !fields_) return remote_log.error("### Ignoring text input data");
     if (payload->edit->operation == TextOperation::startSession) return report({.state = fields_->state()});
     if (!fields_->sendEdit(*std::move(payload->edit))) remote_log.error("### Too many edits wait");
@@ -35,7 +36,8 @@ void SFRemoteTextInputClient::handleUsername(std::string username, std::string p
 
 Dictionary SFRemoteTextInputClient::currentPayload() const {
     const TextFieldState state = fields_ ? fields_->state() : TextFieldState();
-    return state.phase == TextFieldState::Phase::ended ? Dictionary() : SFTextInputDataForSystemPayload({.state = state});
+    return state.phase == TextFieldState::Phase::ended ? Dictionary()
+                                                       : SFTextInputDataForSystemPayload({.state = state});
 }
 
 void SFRemoteTextInputClient::fieldChanged(const TextFieldState& state) {

@@ -31,7 +31,8 @@ void SDNotificationManager::activate() {
 void SDNotificationManager::tvKeyboardPostIfNeeded(const SFDevice& device) {
     notificationLog.info("KBPost %@", device.identifier);
     if (device.deviceActionType == SFDeviceActionRemoteAutoFill)
-        post(Kind::keyboard, device.identifier, "REMOTE_BULLETIN_MESSAGE_AUTOFILL", "REMOTE_BULLETIN_SUBTITLE_AUTOFILL");
+        post(Kind::keyboard, device.identifier, "REMOTE_BULLETIN_MESSAGE_AUTOFILL",
+             "REMOTE_BULLETIN_SUBTITLE_AUTOFILL");
     else
         post(Kind::keyboard, device.identifier, "REMOTE_BULLETIN_MESSAGE", "REMOTE_BULLETIN_SUBTITLE");
 }
@@ -41,7 +42,8 @@ void SDNotificationManager::tvAutoFillPostIfNeeded(const SFDevice& device) {
     post(Kind::autoFill, device.identifier, "PROX_AUTOFILL_MESSAGE", "PROX_AUTOFILL_SUBTITLE");
 }
 
-void SDNotificationManager::post(Kind kind, const Uuid& device, std::string_view bodyKey, std::string_view subtitleKey) {
+void SDNotificationManager::post(Kind kind, const Uuid& device, std::string_view bodyKey,
+                                 std::string_view subtitleKey) {
     NotificationContent content{
         .subtitle = SFLocalizedStringForKey(subtitleKey),
         .body = SFLocalizedStringForKey(bodyKey),
@@ -57,7 +59,8 @@ void SDNotificationManager::post(Kind kind, const Uuid& device, std::string_view
     lock.unlock();
     if (isDuplicate)
         notificationLog.info(kind == Kind::keyboard ? "Duplicate needsKeyboard request" : "Duplicate autofill request");
-    onQueue([request = NotificationRequest{device.text(), content}](SDNotificationManager& self) { self.add(request); });
+    onQueue(
+        [request = NotificationRequest{device.text(), content}](SDNotificationManager& self) { self.add(request); });
 }
 
 void SDNotificationManager::add(const NotificationRequest& request) {
@@ -65,7 +68,8 @@ void SDNotificationManager::add(const NotificationRequest& request) {
         if (const Error error = Defaults(sharingPreferencesDomain).set("riClientTriggered", true).error())
             notificationLog.error("### Could not store riClientTriggered: %@", error);
         NotifyName("com.velmar.KinvaleKeyBoard.enabled").post();
-        center().requestAuthorization([](bool granted) { notificationLog.debug("Authorization granted: %d", granted); });
+        center().requestAuthorization(
+            [](bool granted) { notificationLog.debug("Authorization granted: %d", granted); });
     }
     center().addNotificationRequest(request, [this, request](const Error& error) {
         if (!error) return notificationLog.info("Added request: %@", request.identifier);
@@ -103,7 +107,9 @@ bool SDNotificationManager::update(const Uuid& device, const TextFieldTraits& tr
     lock.unlock();
 
     notificationLog.info("KBUpdate (%{public}@) %@, Prompt: '%@', Title: '%@'", source, device, body, subtitle);
-    onQueue([=](SDNotificationManager& self) { self.center().replaceContentForRequestWithIdentifier(device.text(), content); });
+    onQueue([=](SDNotificationManager& self) {
+        self.center().replaceContentForRequestWithIdentifier(device.text(), content);
+    });
     return true;
 }
 
@@ -133,7 +139,8 @@ std::set<Uuid> SDNotificationManager::activeTVAutoFillPrompts() const {
 std::optional<SDNotificationManager::Kind> SDNotificationManager::forget(const NotificationRequest& request) {
     const std::lock_guard lock(mutex_);
     const auto prompt = prompts_.find(Uuid::parse(request.identifier).value_or(Uuid()));
-    if (prompt == prompts_.end() || prompt->second.content.userInfo.at("sessionID") != request.content.userInfo.at("sessionID"))
+    if (prompt == prompts_.end() ||
+        prompt->second.content.userInfo.at("sessionID") != request.content.userInfo.at("sessionID"))
         return {};
     return prompts_.extract(prompt).mapped().kind;
 }
