@@ -2,17 +2,14 @@
 
 #include <algorithm>
 
+#include "Daemon/auto-unlock-keys/SDAutoUnlockUtilities.h"
+
 namespace envelope {
-namespace {
-
-Bytes bytesOf(const Uuid& uuid) { return Bytes(uuid.bytes.begin(), uuid.bytes.end()); }
-
-}  // namespace
 
 SDAutoUnlockSessionWrapper forDeviceMessaging(const std::optional<Uuid>& session, const std::optional<Bytes>& payload) {
     SDAutoUnlockSessionWrapper wrapper;
     wrapper.version = plainVersion;
-    wrapper.sessionID = bytesOf(session.value_or(Uuid()));
+    wrapper.sessionID = SDAutoUnlockDataFromUUID(session.value_or(Uuid()));
     wrapper.payload = payload;
     return wrapper;
 }
@@ -23,12 +20,28 @@ SDAutoUnlockSessionWrapper forBLE(SDAutoUnlockMessageType type, const Uuid& sess
     return wrapper;
 }
 
+SDAutoUnlockSessionWrapper forPipe(SDAutoUnlockMessageType type, const std::optional<Uuid>& session,
+                                   const std::optional<Bytes>& payload) {
+    SDAutoUnlockSessionWrapper wrapper;
+    wrapper.version = plainVersion;
+    wrapper.messageType = type;
+    wrapper.payload = payload;
+    if (session) wrapper.sessionID = SDAutoUnlockDataFromUUID(*session);
+    return wrapper;
+}
+
+SDAutoUnlockSessionWrapper pipeAcknowledgement() {
+    SDAutoUnlockSessionWrapper wrapper;
+    wrapper.messageType = SDAutoUnlockMessageTypePipeACK;
+    return wrapper;
+}
+
 Result<SDAutoUnlockSessionWrapper> opening(const Uuid& session, const Bytes& linkInfo, std::string_view lockDeviceID,
                                            Route route) {
     const auto sender = Uuid::parse(lockDeviceID);
     if (!sender) return posixError(posix::invalidArgument, "This device has no identifier");
     SDAutoUnlockSessionWrapper wrapper = forBLE(SDAutoUnlockMessageTypeZPLKInfo, session, linkInfo);
-    wrapper.senderID = bytesOf(*sender);
+    wrapper.senderID = SDAutoUnlockDataFromUUID(*sender);
     if (route == Route::throughProxy) wrapper.useProxy = true;
     return wrapper;
 }

@@ -13,6 +13,10 @@ SDAutoUnlockSessionWrapper forDeviceMessaging(const std::optional<Uuid>& session
 
 SDAutoUnlockSessionWrapper forBLE(SDAutoUnlockMessageType type, const Uuid& session, const Bytes& payload);
 
+SDAutoUnlockSessionWrapper forPipe(SDAutoUnlockMessageType type, const std::optional<Uuid>& session,
+                                   const std::optional<Bytes>& payload);
+SDAutoUnlockSessionWrapper pipeAcknowledgement();
+
 enum class Route { direct, throughProxy };
 
 // The message with which a lock opens an attempt. Fails when the lock's device identifier is missing or no UUID.

@@ -84,4 +84,66 @@ PROTO_RECORD(SDAutoUnlockDeviceFirstUnlocked, (1, u32, version));
 // Sent with version 2: a key that needs the newer ranging ignores any other.
 PROTO_RECORD(SDAutoUnlockStartAdvertising, (1, u32, version));
 
+// From a watch to its phone: here is my long-term key, send me those of the computers.
+PROTO_RECORD(SDAutoUnlockLTKRequest,
+    (1, u32, version)  // 1 asks for bare keys
+    (2, text, localID)
+    (3, bytes, ltk)
+    (4, bytes, ltkID)
+    (5, boolean, checkViewState)  // asks how the phone's keychain sync stands
+    (6, text, remoteDeviceID)  // restricts the answer to this computer
+    (7, boolean, needsLTK)  // the watch lacks that computer's key
+    (8, boolean, remoteNeedsLTK));  // that computer lacks the watch's
+
+PROTO_RECORD(SDAutoUnlockLTKResponse,
+    (1, u32, version)
+    (2, bytes, ltkData)  // a property list: the keys by device; absent before the phone's first unlock
+    (3, boolean, viewState)  // the phone's keychain syncs these keys
+    (4, boolean, needsUnlock)
+    (5, boolean, currentlySyncing));
+
+// Opens an attempt, from either side.
+PROTO_RECORD(SDAutoUnlockZPLKInfo,
+    (1, u32, version)
+    (2, bytes, zplkInfo)  // an encoded SDAutoUnlockWiFiZPLKInfo
+    (3, boolean, useToken)  // in place of the escrow record
+    (4, bytes, keyData)  // from the key: its first step
+    (5, u32, errorCode)  // from the key: why it cannot go on
+    (6, boolean, authPrompt)  // from the lock: the user must approve
+    (7, boolean, supportsConfirmationACK));  // from the key
+
+// A device's parameters for the peer-to-peer link.
+PROTO_RECORD(SDAutoUnlockWiFiZPLKInfo,
+    (1, bytes, macAddress)
+    (2, u32, discoveryMetric)
+    (3, u32, masterChannel)
+    (4, u32, preferredChannel)
+    (5, u32, channelFlags)
+    (6, bytes, extraInfoData));
+
+PROTO_RECORD(SDAutoUnlockZPLKInfoCache,
+    (1, u32, version)
+    (2, u32, cacheID)  // never 0, which means "no cache"
+    (3, bytes, infoData));  // an encoded SDAutoUnlockWiFiZPLKInfo
+
+// The prepared first steps of a key for one lock. Each is an encoded SDUnlockSessionKeyExchangeRequest.
+PROTO_RECORD(SDAutoUnlockKeyDataCache,
+    (1, u32, version)
+    (2, bytes, escrowFirstStep)
+    (3, bytes, tokenFirstStep)
+    (4, u32, escrowSessionID)
+    (5, u32, tokenSessionID));
+
+// The values of keychain items.
+
+PROTO_RECORD(SDAutoUnlockLTKInfo,
+    (1, u32, version)
+    (2, bytes, ltk)
+    (3, bytes, ltkID)  // the UUID of the key bag that has made it
+    (4, boolean, signout));
+
+PROTO_RECORD(SDAutoUnlockEscrowSecretInfo,
+    (1, bytes, secret)
+    (2, text, pairingID));
+
 // clang-format on

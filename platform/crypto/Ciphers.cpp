@@ -14,8 +14,7 @@ using openssl::own;
 namespace ciphers {
 namespace {
 
-constexpr std::size_t tagSize = 16;
-constexpr std::uint8_t fixedNonce[12] = {};
+constexpr std::uint8_t fixedNonce[nonceSize] = {};
 
 auto privateKeyOf(int algorithm, ByteView bytes) {
     auto key = own(EVP_PKEY_new_raw_private_key(algorithm, nullptr, bytes.data(), bytes.size()), EVP_PKEY_free);
@@ -48,14 +47,57 @@ OSSL_PARAM octets(const char* name, ByteView bytes) {
 
 enum class Direction { decrypt, encrypt };
 
-auto runGcm(Direction direction, ByteView key, ByteView input, MutableByteView output) {
+// Finding an algorithm costs more than using it.
+const EVP_CIPHER* gcm() {
     static const EVP_CIPHER* const cipher = EVP_CIPHER_fetch(nullptr, "AES-256-GCM", nullptr);
+    return cipher;
+}
+
+const EVP_CIPHER* chaCha() {
+    static const EVP_CIPHER* const cipher = EVP_CIPHER_fetch(nullptr, "ChaCha20-Poly1305", nullptr);
+    return cipher;
+}
+
+auto runCipher(const EVP_CIPHER* cipher, Direction direction, ByteView key, ByteView nonce, ByteView input,
+               MutableByteView output) {
     auto context = own(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
     int written = 0;
-    CHECK(key.size() == keySize && EVP_CipherInit_ex(context.get(), cipher, nullptr, key.data(), fixedNonce,
-                                                     direction == Direction::encrypt) == 1);
+    CHECK(key.size() == keySize && nonce.size() == nonceSize);
+    CHECK(EVP_CipherInit_ex(context.get(), cipher, nullptr, key.data(), nonce.data(),
+                            direction == Direction::encrypt) == 1);
     CHECK(input.empty() || EVP_CipherUpdate(context.get(), output.data(), &written, input.data(), input.size()) == 1);
     return context;
+}
+
+void encryptInto(const EVP_CIPHER* cipher, ByteView key, ByteView nonce, ByteView message, MutableByteView ciphertext,
+                 MutableByteView tag) {
+    const auto context = runCipher(cipher, Direction::encrypt, key, nonce, message, ciphertext);
+    int written = 0;
+    CHECK(EVP_CipherFinal_ex(context.get(), tag.data(), &written) == 1 &&
+          EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_GET_TAG, tagSize, tag.data()) == 1);
+}
+
+std::optional<SecureBytes> decrypted(const EVP_CIPHER* cipher, ByteView key, ByteView nonce, ByteView ciphertext,
+                                     ByteView givenTag) {
+    // OpenSSL would compare only as much of the tag as it is given.
+    if (nonce.size() != nonceSize || givenTag.size() != tagSize) return {};
+    SecureBytes message(ciphertext.size()), tag = secureCopy(givenTag);
+    const auto context = runCipher(cipher, Direction::decrypt, key, nonce, ciphertext, message);
+    int written = 0;
+    const bool authentic = EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_SET_TAG, tagSize, tag.data()) == 1 &&
+                           EVP_CipherFinal_ex(context.get(), tag.data(), &written) == 1;
+    return accepted(authentic) ? std::optional(message) : std::nullopt;
+}
+
+SecureBytes runHkdf(std::string digest, ByteView secret, ByteView salt, ByteView info) {
+    static EVP_KDF* const algorithm = EVP_KDF_fetch(nullptr, "HKDF", nullptr);
+    const auto hkdf = own(EVP_KDF_CTX_new(algorithm), EVP_KDF_CTX_free);
+    const OSSL_PARAM parameters[] = {OSSL_PARAM_construct_utf8_string(OSSL_KDF_PARAM_DIGEST, digest.data(), 0),
+                                     octets(OSSL_KDF_PARAM_KEY, secret), octets(OSSL_KDF_PARAM_SALT, salt),
+                                     octets(OSSL_KDF_PARAM_INFO, info), OSSL_PARAM_construct_end()};
+    SecureBytes key(keySize);
+    CHECK(hkdf && EVP_KDF_derive(hkdf.get(), key.data(), key.size(), parameters) == 1);
+    return key;
 }
 
 }  // namespace
@@ -95,15 +137,11 @@ std::optional<SecureBytes> agree(ByteView privateKey, ByteView publicKey) {
 }
 
 SecureBytes deriveKey(ByteView secret, std::string_view purpose, ByteView context) {
-    static EVP_KDF* const algorithm = EVP_KDF_fetch(nullptr, "HKDF", nullptr);  // finding it costs more than using it
-    const auto hkdf = own(EVP_KDF_CTX_new(algorithm), EVP_KDF_CTX_free);
-    char digest[] = "SHA256";
-    const OSSL_PARAM parameters[] = {OSSL_PARAM_construct_utf8_string(OSSL_KDF_PARAM_DIGEST, digest, 0),
-                                     octets(OSSL_KDF_PARAM_KEY, secret), octets(OSSL_KDF_PARAM_SALT, context),
-                                     octets(OSSL_KDF_PARAM_INFO, asBytes(purpose)), OSSL_PARAM_construct_end()};
-    SecureBytes key(keySize);
-    CHECK(hkdf && EVP_KDF_derive(hkdf.get(), key.data(), key.size(), parameters) == 1);
-    return key;
+    return runHkdf("SHA256", secret, context, asBytes(purpose));
+}
+
+SecureBytes deriveKeySha512(ByteView secret, ByteView salt, ByteView info) {
+    return runHkdf("SHA512", secret, salt, info);
 }
 
 std::optional<SecureBytes> stretch(ByteView passcode, ByteView salt, std::uint32_t iterations) {
@@ -116,22 +154,23 @@ std::optional<SecureBytes> stretch(ByteView passcode, ByteView salt, std::uint32
 
 SecureBytes sealOnce(ByteView key, ByteView message) {
     SecureBytes sealed(message.size() + tagSize);
-    const auto context = runGcm(Direction::encrypt, key, message, sealed);
-    std::uint8_t* tag = sealed.data() + message.size();
-    int written = 0;
-    CHECK(EVP_CipherFinal_ex(context.get(), tag, &written) == 1 &&
-          EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_GCM_GET_TAG, tagSize, tag) == 1);
+    encryptInto(gcm(), key, fixedNonce, message, sealed, MutableByteView(sealed).last(tagSize));
     return sealed;
 }
 
 std::optional<SecureBytes> unseal(ByteView key, ByteView sealed) {
     if (sealed.size() < tagSize) return {};
-    SecureBytes message(sealed.size() - tagSize), tag = secureCopy(sealed.last(tagSize));
-    const auto context = runGcm(Direction::decrypt, key, sealed.first(message.size()), message);
-    int written = 0;
-    const bool authentic = EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_GCM_SET_TAG, tagSize, tag.data()) == 1 &&
-                           EVP_CipherFinal_ex(context.get(), tag.data(), &written) == 1;
-    return accepted(authentic) ? std::optional(message) : std::nullopt;
+    return decrypted(gcm(), key, fixedNonce, sealed.first(sealed.size() - tagSize), sealed.last(tagSize));
+}
+
+Sealed seal(ByteView key, ByteView nonce, ByteView message) {
+    Sealed sealed{Bytes(message.size()), Bytes(tagSize), Bytes(nonce.begin(), nonce.end())};
+    encryptInto(chaCha(), key, nonce, message, sealed.ciphertext, sealed.tag);
+    return sealed;
+}
+
+std::optional<SecureBytes> open(ByteView key, const Sealed& sealed) {
+    return decrypted(chaCha(), key, sealed.nonce, sealed.ciphertext, sealed.tag);
 }
 
 bool equalInConstantTime(ByteView a, ByteView b) {

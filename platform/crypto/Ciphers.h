@@ -24,6 +24,17 @@ std::optional<SecureBytes> stretch(ByteView passcode, ByteView salt, std::uint32
 SecureBytes sealOnce(ByteView key, ByteView message);
 std::optional<SecureBytes> unseal(ByteView key, ByteView sealed);
 
+// HKDF over HMAC-SHA512.
+SecureBytes deriveKeySha512(ByteView secret, ByteView salt, ByteView info);
+
+// ChaCha20-Poly1305 without associated data. Opening gives nothing for a nonce or a tag of another length.
+inline constexpr std::size_t nonceSize = 12, tagSize = 16;
+struct Sealed {
+    Bytes ciphertext, tag, nonce;
+};
+Sealed seal(ByteView key, ByteView nonce, ByteView message);
+std::optional<SecureBytes> open(ByteView key, const Sealed& sealed);
+
 bool equalInConstantTime(ByteView a, ByteView b);
 
 }  // namespace ciphers

@@ -5,6 +5,7 @@
 #include "platform/launch/NotifyName.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/Announcements.h"
+#include "platform/settings/FollowUpFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/SettingsFile.h"
@@ -54,6 +55,7 @@ Result<void> Facts::set(const FactInfo& fact, Value value) const {
     announce(factsChangedName);
     if (fact.name.starts_with(facts::accountName.name)) announce(facts::accountChangedName);
     if (&fact == &facts::phoneNumber) announce(facts::phoneNumberChangedName);
+    if (&fact == &facts::followUpItems) announce(kNudgewellItemsChangedName);
     if (!ofKeyBag) return {};
     const auto now = lockStatus();
     if (now != before) announce(kVaultineLockStatusNotifyToken);

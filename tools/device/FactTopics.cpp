@@ -10,6 +10,7 @@
 #include "platform/settings/BrowsingFacts.h"
 #include "platform/settings/ComputerFacts.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/settings/FollowUpFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
@@ -33,6 +34,7 @@ std::span<const FactTopic> allFactTopics() {
         facts::systemTopic,
         facts::managedTopic,
         facts::paymentTopic,
+        facts::followUpTopic,
         facts::browsingTopic,
         facts::mediaTopic,
     };
