@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/launch/DeviceStopping.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
 #include "platform/values/Archive.h"
@@ -127,6 +128,7 @@ void Launcher::stop(Duration grace) {
     queue_->assertCurrent();
     if (std::exchange(stopping_, true)) return;
     launcherLog.notice("The device stops");
+    notifyPage_->slot(deviceStoppingName).state = 1;
     for (const auto& supervisor : supervisors_) supervisor->stop();
     for (const auto& [number, member] : members_) member->end(grace);
     finishIfStopped();

@@ -14,15 +14,19 @@ PowerAssertions::PowerAssertions() : queue_(Program::current().makeQueue("com.ve
 
 std::shared_ptr<PowerAssertions> PowerAssertions::current() { return Program::current().shared<PowerAssertions>(); }
 
-PowerAssertionID PowerAssertions::create(Dictionary properties) {
+PowerAssertionID PowerAssertions::create(Dictionary properties, Duration limit) {
     std::lock_guard lock(mutex_);
     held_[++last_] = std::move(properties);
+    if (limit != forever)
+        limits_[last_] =
+            queue_->after(limit, weakly(this, [assertion = last_](PowerAssertions& self) { self.release(assertion); }));
     changed();
     return last_;
 }
 
 void PowerAssertions::release(PowerAssertionID assertion) {
     std::lock_guard lock(mutex_);
+    if (const auto limit = limits_.extract(assertion)) queue_->cancel(limit.mapped());
     if (held_.erase(assertion)) changed();
 }
 

@@ -18,8 +18,8 @@ public:
 
     static std::shared_ptr<PowerAssertions> current();
 
-    PowerAssertionID create(Dictionary properties);
-    void release(PowerAssertionID assertion);  // an unknown one is ignored
+    PowerAssertionID create(Dictionary properties, Duration limit = forever);  // after that it releases itself
+    void release(PowerAssertionID assertion);                                  // an unknown one is ignored
     std::vector<Dictionary> held() const;
 
 private:
@@ -28,6 +28,7 @@ private:
 
     mutable std::mutex mutex_;
     std::map<PowerAssertionID, Dictionary> held_;
+    std::map<PowerAssertionID, Queue::Delayed> limits_;
     PowerAssertionID last_ = 0;
 
     const std::shared_ptr<Queue> queue_;  // of the members below

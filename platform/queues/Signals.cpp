@@ -1,6 +1,7 @@
 #include "platform/queues/Signals.h"
 
 #include <sys/signalfd.h>
+#include <unistd.h>
 
 #include <csignal>
 
@@ -11,7 +12,8 @@ namespace {
 sigset_t programSignals() {
     sigset_t set;
     sigemptyset(&set);
-    for (int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGUSR1, SIGUSR2, dumpSignal()}) sigaddset(&set, signal);
+    for (int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGUSR1, SIGUSR2, SIGPIPE, dumpSignal()})
+        sigaddset(&set, signal);
     return set;
 }
 
@@ -36,8 +38,10 @@ void Signals::listenToProcess() {
     const int number = source.get();
     watch_ = program_.engine.watch(std::move(source), Watch::Event::readable, [weak = weak_from_this(), number] {
         const auto self = weak.lock();
-        for (signalfd_siginfo info; self && read(number, &info, sizeof info) > 0;)
-            self->raise(static_cast<int>(info.ssi_signo));
+        for (signalfd_siginfo info; self && read(number, &info, sizeof info) > 0;) {
+            const bool failedWrite = info.ssi_signo == SIGPIPE && static_cast<pid_t>(info.ssi_pid) == getpid();
+            if (!failedWrite) self->raise(static_cast<int>(info.ssi_signo));
+        }
         return self != nullptr;
     });
     watch_->arm();

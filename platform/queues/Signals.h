@@ -12,8 +12,8 @@ int dumpSignal();
 // In tests nothing listens to the process, and raise() stands in for `kill`.
 class Signals : public std::enable_shared_from_this<Signals> {
 public:
-    // Blocks HUP, INT, QUIT, TERM, USR1, USR2 and the dump signal, and ignores PIPE. Call it first in main(), before
-    // there is a second thread. Whoever starts a foreign program resets the mask for it.
+    // Blocks HUP, INT, QUIT, TERM, USR1, USR2, PIPE and the dump signal. Call it first in main(), before there is a
+    // second thread. Whoever starts a foreign program resets the mask for it. A write that fails is no PIPE.
     static void blockInProcess();
     // Reads the blocked signals from now on. Call it once the program has set its handlers.
     void listenToProcess();

@@ -1,5 +1,6 @@
 #include "tools/device/FactTopics.h"
 
+#include "platform/chatterbase/DaemonFacts.h"
 #include "platform/conversion/MediaFacts.h"
 #include "platform/passes/PaymentFacts.h"
 #include "platform/plinthos/HomeFacts.h"
@@ -37,6 +38,7 @@ std::span<const FactTopic> allFactTopics() {
         facts::followUpTopic,
         facts::browsingTopic,
         facts::mediaTopic,
+        facts::messagingDaemonTopic,
     };
     // clang-format on
     return topics;

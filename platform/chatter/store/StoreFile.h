@@ -27,6 +27,9 @@ public:
     // while another program reads.
     void eraseTraces();
 
+    // Writes one state of the file into an empty one. To copy it by hand would drop this process's locks on it.
+    Result<void> copyInto(const Path& empty) { return run("VACUUM INTO ?", {empty.native()}); }
+
     // For the stores.
     Result<void> run(const std::string& text, const Array& arguments = {}, const sql::Statement::RowHandler& = {});
     Result<void> eachRow(const std::string& text, const Array& arguments, const RowReader& read);

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "platform/settings/Facts.h"
+
+// clang-format off
+#define MESSAGING_DAEMON_FACTS(FACT) \
+    FACT(deviceReady, "device-ready", bool, true, always, "Off: the device does not know its name yet, and the messaging daemon waits for it") \
+    FACT(nimbaseAnswers, "nimbase-answers", Dictionary, {}, always, "What the cloud answers about messages: its failures, the ramp state, the storage needed")
+// clang-format on
+
+FACT_TOPIC(messagingDaemonTopic, "The messaging daemon", MESSAGING_DAEMON_FACTS)
