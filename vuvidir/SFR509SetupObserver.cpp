@@ -1,0 +1,49 @@
+#include "vuvidir/SFR509SetupObserver.h"
+
+#include <algorithm>
+
+#include "platform/kondu/Connection.h"
+#include "vuvidir/SDKonduDaemonProtocol.h"
+
+namespace {
+constexpr Duration retryDelayMin = 1s, retryDelayMax = 60s;
+}
+
+SFR509SetupObserver::SFR509SetupObserver(SFR509UIProtocol& delegate, std::shared_ptr<Queue> queue)
+    : delegate_(delegate), queue_(std::move(queue)), retry_(queue_, [this] { establish(); }) {}
+
+void SFR509SetupObserver::activate() {
+    if (connection_) return;
+    connection_ = kondu::Connection::toService(std::string(kSFR509SetupServiceName), queue_);
+    connection_->exportObject<SFR509UIProtocol>(std::shared_ptr<SFR509UIProtocol>(&delegate_, [](auto*) {}));
+    connection_->incoming = lifetime_.guard(
+        [](const std::shared_ptr<kondu::Target>& delegate, kondu::Call call) { delegate->receive(std::move(call)); });
+    connection_->interrupted = lifetime_.guard([this] {
+        retryDelay_ = std::clamp(2 * retryDelay_, retryDelayMin, retryDelayMax);
+        retry_.arm(retryDelay_);
+    });
+    connection_->resume();
+    establish();
+}
+
+// A failure shows as the connection's interruption.
+void SFR509SetupObserver::establish() {
+    connection_->remote<SDKonduDaemonProtocol>()->establishConnectionWithCompletionHandler(
+        lifetime_.guard([this](const Error& error) {
+            if (!error) retryDelay_ = {};
+        }));
+}
+
+void SFR509SetupObserver::invalidate() {
+    lifetime_.reset();
+    retry_.cancel();
+    if (const auto connection = std::exchange(connection_, nullptr)) connection->invalidate();
+}
+
+void SFR509SetupObserver::pairTapped() {
+    if (connection_) connection_->remote<SDR509AgentProtocol>()->pairTapped();
+}
+
+void SFR509SetupObserver::enableBluetoothTapped() {
+    if (connection_) connection_->remote<SDR509AgentProtocol>()->enableBluetoothTapped();
+}
