@@ -10,6 +10,7 @@
 #include "Daemon/nearby/NearbyRows.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "Daemon/stylus-setup/SDR509SetupAgent.h"
 #include "VelmarIDAgent/AccountAgentRows.h"
 #include "platform/apps/WorkspaceSettingsOpener.h"
 #include "platform/keystore/SoftServices.h"
@@ -51,6 +52,7 @@ std::vector<AddRows> allFeatures() {
         addAccountAgentRows,
         addBrowsingRows,
         addContactHashRows,
+        addStylusRows,
         addReceiverRows,
         addReceiveManagerRows,
         addSenderRows,

@@ -2,6 +2,7 @@
 
 #include "etherd/AffinorService.h"
 #include "etherd/AirService.h"
+#include "etherd/AttachmentService.h"
 #include "etherd/DirectoryService.h"
 #include "etherd/KeychainService.h"
 #include "etherd/LinkService.h"
@@ -25,6 +26,7 @@ constexpr ServiceRow serviceRows[] = {
     {ServiceID::tap, make<TapService>, ServiceRow::Serves::onlookersToo},
     {ServiceID::air, make<AirService>},
     {ServiceID::keychain, KeychainService::open},
+    {ServiceID::attachment, make<AttachmentService>},
     {ServiceID::link, make<LinkService>},
     {ServiceID::affinor, make<AffinorService>},
     {ServiceID::pairing, make<PairingService>},

@@ -1,6 +1,5 @@
 #include "vuvidir/SFDeviceModel.h"
 
-#include "platform/plinthos/HomeFacts.h"
 #include "platform/settings/DeviceFacts.h"
 
 SFDeviceClassCode SFDeviceClassCodeForName(std::string_view deviceClass) {

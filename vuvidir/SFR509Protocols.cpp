@@ -3,7 +3,8 @@
 #include "platform/kondu/Proxy.h"
 
 KONDU_INTERFACE(SFR509UIProtocol, "SFR509UIProtocol",
-                (updateDeviceInfoWithName, .named("updateDeviceInfoWithName:batteryLevel:batteryLevelKnown:edge:orientation:")),
+                (updateDeviceInfoWithName,
+                 .named("updateDeviceInfoWithName:batteryLevel:batteryLevelKnown:edge:orientation:")),
                 (showPairingStarted), (showEnableBluetoothPill), (showPairingSuccess), (showPairingFailure),
                 (showSubsequentPairSuccess), (showChargingStatus), (dismissChargingStatus), (showUnlockPrompt),
                 (showPairConsentPrompt), (dismissUnlockPrompt), (dismissBTPrompt),

@@ -2,11 +2,10 @@
 #include "Daemon/status/StatusState.h"
 #include "platform/log/Log.h"
 #include "platform/settings/Defaults.h"
+#include "platform/settings/DeviceClasses.h"
 #include "platform/settings/DeviceFacts.h"
 
 namespace {
-
-constexpr std::string_view firstRunSetupDomain = "com.velmar.usher";
 
 struct Switch {
     std::string_view key;

@@ -123,7 +123,8 @@ void R509Interfaces::updateStateRemotely(Receiver receiver) {
     level = std::max(level, drivexBatteryLevel_.value_or(advertised.value_or(0)));
     const bool hiding = session_->hideBattery || (!drivexBatteryLevel_ && !advertised);
     r509_log.notice(
-        "Sending R509 battery level: %g |\nDrivexLevel: %{public}s, advertisementLevel: %{public}s, lastSent: %g, hiding: %{public}s",
+        "Sending R509 battery level: %g |\nDrivexLevel: %{public}s, advertisementLevel: %{public}s, lastSent: %g, "
+        "hiding: %{public}s",
         level, levelText(drivexBatteryLevel_), levelText(advertised), level, r509Text(hiding));
     proxy->updateDeviceInfoWithName("Velmar Quillo", level, !hiding, edgeOfStylus(orientation_), 0);
 }

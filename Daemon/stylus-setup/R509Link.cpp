@@ -109,7 +109,7 @@ void R509Link::startBatteryScannerForPeripheral(const bluetooth::Peripheral& per
     SFDeviceDiscovery& scanner = *(session_->btBatteryScanner = std::make_unique<SFDeviceDiscovery>());
     scanner.changeFlags = 1;
     scanner.discoveryFlags = 2;
-    scanner.setDispatchQueue(queue_);
+    scanner.dispatchQueue = queue_;
     scanner.setDeviceFilter(std::set{peripheral.identifier});
     scanner.deviceFoundHandler = [this](const SFDevice& device) {
         r509_log.notice("btBatteryScanner - foundthis: %@, bleID: %@, battery: %@", device.identifier,
@@ -222,7 +222,8 @@ Result<void> R509Link::ensureAllUnpaired() {
         return entry.second->state() == bluetooth::Peripheral::disconnected;
     };
     if (std::erase_if(session_->needingDisconnect, isDisconnected))
-        r509_log.notice("Removed disconnected peripheral for which we have not yet gotten a disconnect delegate message");
+        r509_log.notice(
+            "Removed disconnected peripheral for which we have not yet gotten a disconnect delegate message");
     if (!session_->needingUnpair.empty() || !session_->needingDisconnect.empty()) {
         r509_log.debug("ensureAllUnpaired - In progress!.\n%@", describeUnpairing());
         return R509RunError::waits();
@@ -273,13 +274,15 @@ void R509Link::didFailToConnectPeripheral(const PeripheralRef& peripheral, const
 void R509Link::peerDidRequestPairing(const PeripheralRef& peer, bluetooth::PairingType type) {
     const bool isStored = session_->isStored(*peer), isTagged = peer->hasTag(stylusModelTag);
     r509_log.notice(
-        "peerDidRequestPairing!!!! (%@) (type %@) (paired? %{public}@) (isStoredPeripheral? %{public}@) (isTagged? %{public}@)",
+        "peerDidRequestPairing!!!! (%@) (type %@) (paired? %{public}@) (isStoredPeripheral? %{public}@) (isTagged? "
+        "%{public}@)",
         peer, type, r509Text(session_->isPaired), r509Text(isStored), r509Text(isTagged));
     if (isStored) {
         session_->peerRequestingPairing = peer;
         handlers_.run();
     } else if (isTagged) {
-        r509_log.notice("peerDidRequestPairing - is a R509 but not the one we're currently trying to pair to. Rejecting.");
+        r509_log.notice(
+            "peerDidRequestPairing - is a R509 but not the one we're currently trying to pair to. Rejecting.");
         pairingAgent().respondToPairingRequest(peer, std::nullopt);
     }
 }

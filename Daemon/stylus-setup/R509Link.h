@@ -4,7 +4,8 @@
 #include "platform/bluetooth/CentralManager.h"
 
 // The Bluetooth side of the stylus agent: notes in the session what the central manager, its pairing agent and the
-// battery scanner report, and takes the steps of the chain that need them. Lives on the agent's queue; part of the agent.
+// battery scanner report, and takes the steps of the chain that need them. Lives on the agent's queue; part of the
+// agent.
 class R509Link final : bluetooth::CentralManagerDelegate, bluetooth::PairingAgentDelegate {
 public:
     struct Handlers {

@@ -101,7 +101,8 @@ Result<void> R509RunChain::replacementPath() {
     link.startScanning();
     if (!link.ensureDiscovered()) {
         // Neither a stranger's stylus on a locked tablet nor the own one that is slow may cost the pairing.
-        if (isUnlocked(systemMonitor) && session.babyHash && session.babyHash != pairedHash) (void)link.ensureAllUnpaired();
+        if (isUnlocked(systemMonitor) && session.babyHash && session.babyHash != pairedHash)
+            (void)link.ensureAllUnpaired();
         return waits();
     }
     TRY(*session.isPaired ? confirmPairedStylus() : replacePairedStylus());

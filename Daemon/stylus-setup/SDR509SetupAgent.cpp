@@ -38,7 +38,9 @@ std::shared_ptr<SDR509SetupAgent> SDR509SetupAgent::shared() { return Program::c
 
 SDR509SetupAgent::SDR509SetupAgent() : q_(Program::current().makeQueue("com.velmar.conveyd.r509setupagent")) {}
 
-void SDR509SetupAgent::onQueue(std::function<void(SDR509SetupAgent&)> task) { q_->async(weakly(this, std::move(task))); }
+void SDR509SetupAgent::onQueue(std::function<void(SDR509SetupAgent&)> task) {
+    q_->async(weakly(this, std::move(task)));
+}
 
 void SDR509SetupAgent::activate() {
     if (const std::uint32_t code = SFDeviceModelCodeGet(); code != tabletWithStylus)
@@ -187,7 +189,8 @@ void SDR509SetupAgent::resetState(Replay replay) {
     SDR509SetupAgentSessionState& old = *sessionState_;
     const bool didCompleteInitialPair = old.needsEducationUI && old.didComplete;
     r509_log.notice(
-        "resetState. didComplete: %{public}s, didCompleteInitialPair: %{public}s, replayAttachEvent: %{public}s, currentID: %p",
+        "resetState. didComplete: %{public}s, didCompleteInitialPair: %{public}s, replayAttachEvent: %{public}s, "
+        "currentID: %p",
         r509Text(old.didComplete), r509Text(didCompleteInitialPair), r509Text(replay == Replay::attachEvent), &old);
     link_->abandonPairing();
     if (!didCompleteInitialPair) releaseCard();

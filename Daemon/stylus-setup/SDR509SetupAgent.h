@@ -6,9 +6,9 @@
 #include "platform/power/SFPowerSourceMonitor.h"
 #include "platform/sensors/BrambleSystemMonitor.h"
 
-// Pairs the stylus that is attached to a tablet, keeps one stylus paired, and drives the stylus card and the pill. Every
-// event notes its fact in the session and calls run(), which walks the R509RunChain. Lives on its own queue; one for
-// the program.
+// Pairs the stylus that is attached to a tablet, keeps one stylus paired, and drives the stylus card and the pill.
+// Every event notes its fact in the session and calls run(), which walks the R509RunChain. Lives on its own queue; one
+// for the program.
 class SDR509SetupAgent final : public SDKonduDaemon,
                                public SDR509AgentProtocol,
                                public PLSRemoteAlertHandleObserver,

@@ -54,7 +54,8 @@ void AccessoryProvider::received(const ether::Frame& frame) {
 void AccessoryProvider::heard(const Word& word) {
     const Value first = word.items.empty() ? Value() : word.items.front();
     if (word.kind == Word::Kind::info) delegate_.blePairingInfoUpdate(word.items);
-    if (word.kind == Word::Kind::data) delegate_.blePairingDataUpdate(word.pairType, first.to<Bytes>().value_or(Bytes()));
+    if (word.kind == Word::Kind::data)
+        delegate_.blePairingDataUpdate(word.pairType, first.to<Bytes>().value_or(Bytes()));
     if (word.kind == Word::Kind::state) {
         const bool isPaired = first.to<bool>().value_or(false);
         delegate_.blePairingStateUpdate(0x7, true, isPaired, !isPaired);

@@ -9,6 +9,7 @@ namespace bluetooth {
 
 // What an advertisement is about; a scan hears one kind. Any other number is carried too.
 enum class Kind : std::uint8_t {
+    peripheral = 1,
     serviceWake = 5,
     accessory = 7,
     activity = 12,

@@ -72,7 +72,8 @@ void CentralManager::connectPeripheral(const PeripheralRef& peripheral) {
                  *wasConnected = true;
                  delegate_.didConnectPeripheral(own());
              },
-         .received = [this, own](const Bytes& packet) { sharedPairingAgent.received(own(), PeripheralPacket::decode(packet)); },
+         .received =
+             [this, own](const Bytes& packet) { sharedPairingAgent.received(own(), PeripheralPacket::decode(packet)); },
          .ended = [this, own, wasConnected](const Error& error) { ended(own(), *wasConnected, error); }});
 }
 

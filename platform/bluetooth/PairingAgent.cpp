@@ -14,7 +14,8 @@ constexpr Log pairingAgentLog{"bluetooth"};
 
 std::vector<PeripheralRef> PairingAgent::retrievePairedPeers() {
     std::vector<PeripheralRef> peers;
-    for (const PairedThing& thing : PairedThings().all()) peers.push_back(central_.know(thing.identifier, thing.address));
+    for (const PairedThing& thing : PairedThings().all())
+        peers.push_back(central_.know(thing.identifier, thing.address));
     return peers;
 }
 
@@ -68,7 +69,8 @@ void PairingAgent::received(const PeripheralRef& peer, const PeripheralPacket& p
 }
 
 Result<void> PairingAgent::complete(Peripheral& peer, const Attempt& attempt, const PeripheralPacket& packet) {
-    if (packet.step != Step::paired || !attempt.expectedProof || !equalInConstantTime(packet.proof, *attempt.expectedProof))
+    if (packet.step != Step::paired || !attempt.expectedProof ||
+        !ciphers::equalInConstantTime(packet.proof, *attempt.expectedProof))
         return posixError(posix::accessDenied, "the keys differ");
     return PairedThings().add({.identifier = peer.identifier,
                                .name = packet.name,

@@ -5,10 +5,17 @@ namespace ether {
 namespace {
 
 constexpr std::pair<ServiceID, std::string_view> serviceNames[] = {
-    {ServiceID::line, "line"},         {ServiceID::directory, "directory"}, {ServiceID::tap, "tap"},
-    {ServiceID::air, "air"},           {ServiceID::link, "link"},           {ServiceID::messages, "messages"},
-    {ServiceID::push, "push"},         {ServiceID::affinor, "affinor"},     {ServiceID::pairing, "pairing"},
+    {ServiceID::line, "line"},
+    {ServiceID::directory, "directory"},
+    {ServiceID::tap, "tap"},
+    {ServiceID::air, "air"},
+    {ServiceID::link, "link"},
+    {ServiceID::messages, "messages"},
+    {ServiceID::push, "push"},
+    {ServiceID::affinor, "affinor"},
+    {ServiceID::pairing, "pairing"},
     {ServiceID::keychain, "keychain"},
+    {ServiceID::attachment, "attachment"},
 };
 
 }  // namespace

@@ -20,6 +20,7 @@ enum class ServiceID : std::uint8_t {
     affinor = 7,
     pairing = 8,
     keychain = 9,
+    attachment = 12,
 };
 
 std::string_view serviceName(ServiceID service);  // as people type and read it; empty for an unknown one

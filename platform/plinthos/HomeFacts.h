@@ -12,7 +12,6 @@
     FACT(textSize, "text-size", std::int64_t, 100, always, "The size of text in percent, up to 200") \
     FACT(lessMotion, "less-motion", bool, false, always, "Nothing slides or spins") \
     FACT(homeButtonType, "home-button-type", std::int64_t, 0, always, "3: the device has no home button that cards could ask for") \
-    FACT(modelFamily, "model-family", std::int64_t, 0, always, "The family of the hardware model; 3 is the tablet with a stylus") \
     FACT(assets, "assets", std::string, "present", always, "What a request for a product's pictures gets: present, fallback, error or silent") \
     FACT(appRestore, "app-restore", bool, true, always, "A removed system app can be installed again")
 // clang-format on

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/Defaults.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/SettingsFile.h"
@@ -25,7 +26,7 @@ std::vector<DeviceClass> deviceClasses() {
                       {&supportsTethering, false}}},
         {"watch", {{&modelCode, "Watch30,1"}, {&modelName, "Watch"}, {&wifiCapabilities, ranging}, {&wrist, "on"},
                    {&keychainViewsOff, Array{kinvaleUnlockView, autoUnlockView}}, {&supportsTethering, false}}},
-        {"tablet", {{&modelCode, "Tabrin30,1"}, {&modelName, "Tabrin"}}},
+        {"tablet", {{&modelCode, "Tabrin30,1"}, {&modelName, "Tabrin"}, {&modelFamily, 3}}},
         {"tv-box", {{&modelCode, "Telvane30,1"}, {&modelName, "Telvane"}, {&supportsTethering, false}}},
         {"audio-accessory", {{&modelCode, "Sonvale1,1"}, {&modelName, "Sonvale"}, {&supportsTethering, false}}},
     };
@@ -51,6 +52,7 @@ Result<void> applyDeviceClass(const Device& device, std::string_view name) {
     const auto row = std::ranges::find(classes, name, &DeviceClass::name);
     if (row == classes.end()) return posixError(posix::invalidArgument, "there is no class " + std::string(name));
     for (const auto& [fact, value] : row->facts) TRY(Facts(device).set(*fact, value));
+    if (name == "tablet") TRY(Defaults(firstRunSetupDomain, device).set("SetupDone", true));
     return Facts(device).set(facts::deviceClass, name);
 }
 

@@ -4,6 +4,8 @@
 
 // What a device is given when it is new. These work off the queues.
 
+inline constexpr std::string_view firstRunSetupDomain = "com.velmar.usher";  // its "SetupDone" is set on a tablet
+
 std::vector<std::string> deviceClassNames();
 
 // Sets `class` and the other facts that a device of that class has. Refuses an unknown class.

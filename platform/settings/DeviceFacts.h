@@ -6,6 +6,7 @@
 #define DEVICE_FACTS(FACT) \
     FACT(deviceName, "name", std::string, "", always, "What others see this device as; empty: the host name") \
     FACT(deviceClass, "class", std::string, "phone", always, "phone, tablet, watch, tv-box, audio-accessory or computer") \
+    FACT(modelFamily, "model-family", std::int64_t, 0, always, "The family of the hardware model; 3 is the tablet with a stylus") \
     FACT(modelCode, "model-code", std::string, "Linux1,1", always, "The hardware model as a code") \
     FACT(modelName, "model-name", std::string, "Linux computer", always, "The hardware model as people call it") \
     FACT(modelNumber, "model-number", std::string, "", always, "The number under which the model is sold") \

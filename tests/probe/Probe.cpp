@@ -15,6 +15,7 @@
 #include "tests/probe/MessageProbe.h"
 #include "tests/probe/NeighbourProbe.h"
 #include "tests/probe/SessionProbe.h"
+#include "tests/probe/StylusProbe.h"
 #include "vuvidir/DiscoveryRequests.h"
 #include "vuvidir/LegacyMessages.h"
 #include "vuvidir/Names.h"
@@ -32,6 +33,7 @@ constexpr std::string_view usage = R"(usage: probe COMMAND
   ping                 wait for any answer of the client service
   wait-started         print "started", then "served", at each start of the daemon
   state [WHAT]         print the state dump
+  stylus-ui            under the identifier of the stylus card or the pill: print conveyd's calls; each line taps Pair
   list                 print the requests of the client service
   request NAME         make one of them, and print the code of its error
   hold ASSERTION       take the assertion and stay
@@ -75,6 +77,7 @@ public:
         if (command == "ping") return ping([] { finish("answered"); });
         if (command == "wait-started") return waitStarted();
         if (command == "state") return state(rest.empty() ? "" : rest[0]);
+        if (command == "stylus-ui") return stylusUICommand();
         if (command == "list") return list();
         if (command == "request" && rest.size() == 1) return request(rest[0]);
         if (command == "hold" && rest.size() == 1) return hold(rest[0]);

@@ -2,6 +2,7 @@
 
 #include "platform/log/Log.h"
 #include "tools/air/things/SetupThings.h"
+#include "tools/air/things/Stylus.h"
 #include "tools/cli/Terminal.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
 
@@ -11,6 +12,7 @@ namespace {
 
 // clang-format off
 constexpr Kind allKinds[] = {
+    {"stylus", "Stylus", "[--data HEX] [--battery PERCENT]", "detach, attach", makeStylus},
     {"speaker", "Speaker", "[--colour N] [--action N]", "done, again", makeSpeaker},
     {"home-audio", "Home Audio", "[--colour N] [--action N]", "done, again", makeHomeAudio},
     {"new-phone", "New Phone", "[--colour N] [--action N]", "done, again", makeNewPhone},
