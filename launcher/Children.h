@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "platform/launch/Member.h"
 #include "platform/queues/Engine.h"
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <list>
+#include <map>
 
 #include "platform/launch/Member.h"
 #include "platform/queues/Lifetime.h"
