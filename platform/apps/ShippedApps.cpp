@@ -39,6 +39,11 @@ std::string_view shippedAppsPropertyList() {
         <key>URLSchemes</key><array><string>bugloft</string></array>
         <key>NeedsScreen</key><true/>
     </dict>
+    <dict>
+        <key>Identifier</key><string>com.velmar.Textery</string>
+        <key>Name</key><string>Messages</string>
+        <key>Service</key><string>com.velmar.Textery.app</string>
+    </dict>
 </array>
 </plist>
 )";

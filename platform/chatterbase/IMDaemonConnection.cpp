@@ -6,17 +6,20 @@
 IMDaemonConnection::IMDaemonConnection(std::string listenerID, ListenerSetup setup)
     : listenerID_(std::move(listenerID)),
       setup_(std::move(setup)),
-      connection_(kondu::Connection::toService(kCHBDaemonAuthGrantPortName, Program::current().mainQueue)) {
+      connection_(kondu::Connection::toService(kCHBDaemonAuthGrantPortName, Program::current().mainQueue)),
+      reconnection_(Program::current().mainQueue, [this] { connect(); }) {
     connection_->exportTarget(kondu::makeTarget(lifetime_.guard([this](const kondu::Call& call) {
         if (heard) heard(call.method, call.arguments);
     })));
-    connection_->interrupted = lifetime_.guard([this] { connect(); });
+    connection_->interrupted = lifetime_.guard([this] {
+        // A daemon that cannot be started is not asked for without a pause.
+        reconnection_.arm(std::exchange(isRegistered_, false) ? 0s : 1s);
+    });
 }
 
 IMDaemonConnection::~IMDaemonConnection() { connection_->invalidate(); }
 
 void IMDaemonConnection::connect() {
-    isRegistered_ = false;
     connection_->send({{"setup-request", true}, {"portName", listenerID_}, {"setupInfo", recordFields::encode(setup_)}},
                       lifetime_.guard([this](const Result<Dictionary>& reply) { answered(reply); }));
 }

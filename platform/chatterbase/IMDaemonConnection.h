@@ -2,6 +2,7 @@
 
 #include "platform/chatterbase/ListenerSetup.h"
 #include "platform/kondu/Connection.h"
+#include "platform/queues/Timer.h"
 
 // A client's end of the messaging daemon: it registers as a listener, and again whenever the daemon was lost. Lives on
 // the main queue, where its handlers come. Set them, then connect().
@@ -16,7 +17,6 @@ public:
     std::function<void(const Error&)> failed;  // the program is not let in, or the device has no such daemon
 
     void connect();  // starts the daemon if need be
-    bool isRegistered() const { return isRegistered_; }
 
     // `served` comes after all that the request has told this listener at once. Its error says that the request was
     // refused (kondu::Failure::unanswered), makes no sense (badCall), or that the daemon was lost (interrupted).
@@ -29,6 +29,7 @@ private:
     const std::string listenerID_;
     const ListenerSetup setup_;
     const std::shared_ptr<kondu::Connection> connection_;
+    Timer reconnection_;
     bool isRegistered_ = false;
     Lifetime lifetime_;
 };

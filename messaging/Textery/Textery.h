@@ -1,0 +1,4 @@
+#pragma once
+
+// The start function of the messages app.
+void startTextery();

@@ -1,0 +1,49 @@
+#include "tools/messages/Commands.h"
+
+#include "platform/values/Text.h"
+
+namespace {
+
+constexpr std::string_view introduction =
+    "Sends and reads messages, as the messages app does.\n"
+    "It uses the device that QUOLM_DEVICE names, else your own, and starts it if need be.";
+
+struct MessagesCommand {
+    std::string_view name, arguments, summary;
+    Result<Task> (*parse)(Arguments arguments);
+};
+
+// clang-format off
+constexpr MessagesCommand commands[] = {
+    {"send", "TO[,TO]... TEXT|- [--sms] [--wait SECONDS]", "Sends the text to an address, to a group of them, or to a chat by its name; - reads it from standard input. Exits with 0 only when it has been sent.", parseSendMessage},
+    {"list", "", "Shows the chats, the newest first, with their unread count and last message.", parseListChats},
+    {"read", "CHAT [--last N]", "Shows a chat's history on both services, and marks it as read.", parseReadChat},
+    {"watch", "", "Prints what arrives and changes, until Ctrl-C. No notifications come meanwhile.", parseWatchMessages},
+    {"delete", "GUID... | --chat CHAT", "Deletes messages, or a whole chat, here and on your other devices.", parseDeleteMessages},
+    {"status", "", "Shows the accounts: their addresses, whether they are logged in, and how many messages wait.", parseMessagingStatus},
+    {"request", "[NAME [JSON]...] [--capabilities MASK] [--wait SECONDS]", "Sends any request to the daemon, and prints each listener message as a line of JSON. Without NAME it prints the set-up information.", parseDaemonRequest},
+};
+// clang-format on
+
+}  // namespace
+
+std::variant<Task, int> parseMessagesCommandLine(Arguments arguments) {
+    const cli::Tool tool("messages", introduction, commands);
+    if (const auto help = tool.help(arguments)) {
+        cli::printLine(*help);
+        return 0;
+    }
+    const Result<std::size_t> row = tool.takeCommand(arguments);
+    if (!row) return tool.report(row.error());
+    const Result<Task> start = commands[*row].parse(std::move(arguments));
+    if (!start) return tool.report(start.error(), *row);
+    return *start;
+}
+
+Result<std::optional<Duration>> takeWaitOption(Arguments& arguments) {
+    const std::optional<std::string> text = takeOption(arguments, "--wait");
+    if (!text) return std::nullopt;
+    const std::optional<double> seconds = parseNumber<double>(*text);
+    if (!seconds || !(*seconds >= 0)) return cli::misuse("--wait takes a number of seconds");
+    return fromSeconds(*seconds);
+}

@@ -1,0 +1,87 @@
+#include "tools/messages/KnownChats.h"
+
+#include <algorithm>
+
+#include "platform/log/Log.h"
+#include "platform/values/Text.h"
+#include "tools/cli/Commands.h"
+
+namespace {
+
+std::vector<Dictionary> dictionariesIn(const Value& array) {
+    return recordFields::detail::fromValue<std::vector<Dictionary>>(array).value_or(std::vector<Dictionary>());
+}
+
+bool looksLikeAddress(std::string_view text) {
+    if (text.find('@') != text.npos) return text.find_first_of(" /") == text.npos;
+    return text.find_first_of("0123456789") != text.npos && text.find_first_not_of("+0123456789 ()-./") == text.npos;
+}
+
+// The daemon may list one chat for each person, with the others named inside it.
+void addMergedChats(std::vector<ListedChat>& chats, const Dictionary& information) {
+    for (const Dictionary& entry : dictionariesIn(information.at("personMergedChats")))
+        for (const std::string& guid : textsIn(entry.at("mergedChats"))) {
+            if (guid == entry.get("GUID", "")) continue;
+            ListedChat& chat = chats.emplace_back(ListedChat{IMDChat::fromDictionary(entry)});
+            chat.guid = guid;
+            chat.serviceName = guid.substr(0, guid.find('/'));
+        }
+}
+
+}  // namespace
+
+std::vector<ListedChat> chatsOfSetup(const Dictionary& information) {
+    std::vector<ListedChat> chats;
+    for (const char* key : {"chats", "personMergedChats"})
+        for (const Dictionary& entry : dictionariesIn(information.at(key)))
+            chats.push_back({IMDChat::fromDictionary(entry), entry.get("unreadCount", std::int64_t{0}),
+                             unarchive<IMItem>(entry.at("lastMessage"))});
+    return chats;
+}
+
+std::vector<std::string> addressesIn(std::string_view typed) {
+    std::vector<std::string> addresses;
+    for (const std::string& piece : split(typed, ',')) {
+        if (!looksLikeAddress(trimmed(piece))) return {};
+        const std::string address = plainHandle(trimmed(piece));
+        if (!std::ranges::count(addresses, address)) addresses.push_back(address);
+    }
+    return addresses;
+}
+
+std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& information) {
+    const std::vector<std::string> addresses = addressesIn(typed);
+    const auto hasTheseMembers = [&](const IMDChat& chat) {
+        if (!chat.isGroup()) return addresses == std::vector{chat.chatIdentifier};
+        return addresses.size() > 1 && std::ranges::is_permutation(addresses, chat.participants);
+    };
+    // Members choose a group's name, so it must never pass for an address.
+    const auto hasThisName = [&](const IMDChat& chat) {
+        return addresses.empty() && !typed.empty() &&
+               (equalIgnoringCase(chat.displayName, typed) || chat.chatIdentifier == typed);
+    };
+    std::vector<ListedChat> chats = chatsOfSetup(information);
+    addMergedChats(chats, information);
+    std::erase_if(
+        chats, [&](const IMDChat& chat) { return !hasTheseMembers(chat) && !hasThisName(chat) && chat.guid != typed; });
+    return chats;
+}
+
+Result<std::vector<ListedChat>> theChatCalled(std::string_view typed, const Dictionary& information) {
+    std::vector<ListedChat> chats = chatsCalled(typed, information);
+    if (chats.empty()) return cli::refusal(formatText("There is no chat %s.", typed));
+    std::vector<std::string> rooms;
+    for (const IMDChat& chat : chats)
+        if (!std::ranges::count(rooms, chat.chatIdentifier)) rooms.push_back(chat.chatIdentifier);
+    if (rooms.size() > 1)
+        return cli::refusal(formatText("There are several chats %s. Name one of them: %s.", typed, join(rooms, ", ")));
+    return chats;
+}
+
+std::vector<ListedAccount> accountsOfSetup(const Dictionary& information) {
+    std::vector<ListedAccount> accounts;
+    for (const Dictionary& service : dictionariesIn(information.at("services")))
+        for (const Dictionary& account : dictionariesIn(service.at("accountInfo")))
+            accounts.push_back(recordFields::decode<ListedAccount>(account));
+    return accounts;
+}

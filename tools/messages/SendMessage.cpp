@@ -1,0 +1,169 @@
+#include <algorithm>
+#include <iostream>
+
+#include "platform/chatter/sessions/IMDServiceSession.h"
+#include "platform/log/Log.h"
+#include "platform/queues/Device.h"
+#include "platform/values/Text.h"
+#include "tools/messages/Commands.h"
+#include "tools/messages/KnownChats.h"
+#include "tools/messages/ListenerCommand.h"
+#include "tools/messages/MessageTexts.h"
+
+namespace {
+
+constexpr Duration sentWaitDefault = 10s, deliveredWait = 2s;
+
+struct Outgoing {
+    std::string to, text, service;
+    Duration wait;
+};
+
+// Hands one message to the daemon, and tells how far it gets. The GUID is made here, so handing it over again after the
+// daemon was lost doubles nothing.
+class Sending final : public ListenerCommand {
+public:
+    explicit Sending(Outgoing outgoing)
+        : ListenerCommand(kCHBListenerCapSendMessages | kCHBListenerCapDatabaseUpdateObserver |
+                          (addressesIn(outgoing.to).size() == 1 ? kCHBListenerCapOnDemandChatRegistry
+                                                                : kCHBListenerCapSkipLastMessageLoad)),
+          outgoing_(std::move(outgoing)) {
+        limit_.arm(outgoing_.wait);
+    }
+
+private:
+    enum class Stage { connecting, handedOver, stored, sent };
+
+    void registered(const Dictionary& information) override {
+        if (const Result<void> found = findAccountAndChat(information); !found && stage_ == Stage::connecting)
+            return refuse(found.error().text);
+        stage_ = std::max(stage_, Stage::handedOver);
+        const IMDChat& chat = *chat_;
+        if (chat.isGroup() && chat.guid.empty()) {
+            Array members;
+            for (const std::string& address : chat.participants) members.push_back(Dictionary{{"ID", address}});
+            ask("joinChatID:handleInfo:identifier:style:groupID:lastAddressedHandle:lastAddressedSIMID:joinProperties:"
+                "account:",
+                {{}, members, chat.chatIdentifier, chat.style, {}, {}, {}, {}, account_.accountID});
+        }
+        const IMItem message{
+            .guid = guid_, .text = outgoing_.text, .flags = messageFlag::finished | messageFlag::fromMe};
+        ask("sendMessage:toChatID:identifier:style:account:",
+            {archive(message), {}, chat.chatIdentifier, chat.style, account_.accountID}, [this] {
+                if (stage_ < Stage::stored) refuse("the message could not be stored; `device log` says why.");
+            });
+    }
+
+    Result<void> findAccountAndChat(const Dictionary& information) {
+        const std::vector<ListedAccount> accounts = accountsOfSetup(information);
+        const auto account = std::ranges::find_if(accounts, [&](const ListedAccount& each) {
+            return each.service == outgoing_.service && !each.addresses.empty();
+        });
+        if (account == accounts.end())
+            return cli::refusal(isSMS() ? "this device has no phone number; see `messages status`."
+                                        : "no account is signed in on this device; see `messages status`.");
+        account_ = *account;
+        if (!chat_) chat_ = TRY(findChat(information));
+        if (chat_->isGroup() && isSMS()) return cli::refusal("an SMS goes to one number.");
+        return {};
+    }
+
+    Result<IMDChat> findChat(const Dictionary& information) {
+        std::vector<std::string> addresses = addressesIn(outgoing_.to);
+        if (addresses.empty()) {
+            const IMDChat named = TRY(theChatCalled(outgoing_.to, information)).front();
+            if (named.hasLeft()) return cli::refusal("you have left " + outgoing_.to + ".");
+            return named;
+        }
+        if (addresses.size() == 1) return IMDChat{.chatIdentifier = addresses.front(), .participants = addresses};
+        for (const IMDChat& group : chatsCalled(outgoing_.to, information))
+            if (!group.hasLeft()) return group;
+        return IMDChat{.chatIdentifier = "chat" + lowerAscii(Device::current().random.uuid().text()),
+                       .style = groupChatStyle,
+                       .participants = addresses};
+    }
+
+    void heard(const std::string& name, const Array& arguments) override {
+        if (name == "account:loginStatusChanged:message:reason:properties:" && arguments.at(0) == account_.accountID)
+            account_.loginStatus = arguments.at(1).to<std::uint32_t>().value_or(0);
+        if (const auto news = ChatNews::from(name, arguments))
+            for (const IMItem& item : news->items)
+                if (item.guid == guid_ && !Program::current().ended()) progressed(item);
+    }
+
+    void progressed(const IMItem& message) {
+        if (!message.isSent() && message.error != SendError::none) return refuse(whyFailed(message.error));
+        stage_ = std::max(stage_, Stage::stored);
+        if (message.isSent() && std::exchange(stage_, Stage::sent) != Stage::sent) {
+            print("Sent.");
+            if (isSMS()) return end();  // the telephone network has no receipts
+            limit_.arm(deliveredWait);
+        }
+        if (stage_ == Stage::sent && message.timeDelivered) end("Delivered.", EXIT_SUCCESS);
+    }
+
+    std::string whyFailed(SendError error) const {
+        if (error != SendError::noSuchRecipient) return sendErrorText(error) + ".";
+        const std::string who = (chat_->participants.size() > 1 ? "one of " : "") + join(chat_->participants, ", ");
+        return who + (isSMS() ? " is no number of the telephone network." : " has no Quillet account.");
+    }
+
+    void timeIsUp() const {
+        switch (stage_) {
+            case Stage::connecting: return refuse("the messaging daemon does not answer.");
+            case Stage::handedOver:
+                return end(
+                    "The messaging daemon has not answered. See with `messages read` whether it has the message.",
+                    cli::failureStatus);
+            case Stage::stored:
+                return end("Not sent yet: " + whyWaiting() + "; don't send it again.", cli::failureStatus);
+            case Stage::sent: return end();
+        }
+    }
+
+    std::string whyWaiting() const {
+        switch (static_cast<LoginStatus>(account_.loginStatus)) {
+            case LoginStatus::waitingForNetwork: return "this device has no network. It will go by itself";
+            case LoginStatus::loggedOut: return "the account is logged out. It will go at the next log-in";
+            default: return "the network has not answered. It will go by itself";
+        }
+    }
+
+    bool isSMS() const { return outgoing_.service == smsServiceName; }
+    static void refuse(const std::string& why) { end("Not sent: " + why, cli::failureStatus); }
+
+    const Outgoing outgoing_;
+    const std::string guid_ = Device::current().random.uuid().text();
+    ListedAccount account_;
+    std::optional<IMDChat> chat_;  // without a GUID if it may be new
+    Stage stage_ = Stage::connecting;
+    Timer limit_{Program::current().mainQueue, [this] { timeIsUp(); }};
+};
+
+// Without its last line end, and cut once it is surely too long.
+std::string textOfStandardInput() {
+    std::string text(messageTextSizeMax + 2, '\0');
+    std::cin.read(text.data(), std::ssize(text));
+    text.resize(std::cin.gcount());
+    if (text.ends_with('\n')) text.pop_back();
+    return text;
+}
+
+}  // namespace
+
+Result<Task> parseSendMessage(Arguments arguments) {
+    const bool sms = takeFlag(arguments, "--sms");
+    const Duration wait = TRY(takeWaitOption(arguments)).value_or(sentWaitDefault);
+    const Arguments words = TRY(cli::operands(std::move(arguments)));
+    if (words.size() != 2) return cli::misuse("send takes whom to write to, and one text; put quotes around it");
+
+    const std::string text = words[1] == "-" ? textOfStandardInput() : words[1];
+    if (text.empty()) return cli::refusal("Not sent: there is no text.");
+    if (text.size() > messageTextSizeMax)
+        return cli::refusal(formatText("Not sent: a text has at most %lu KiB.", messageTextSizeMax >> 10));
+    if (!isUtf8(text)) return cli::refusal("Not sent: the text is not in UTF-8.");
+    if (split(words[0], ',').size() >= groupMembersMax)
+        return cli::refusal(formatText("Not sent: a group has at most %lu members, you among them.", groupMembersMax));
+    return ListenerCommand::starting<Sending>(
+        Outgoing{words[0], text, sms ? smsServiceName : quilletServiceName, wait});
+}
