@@ -3,6 +3,8 @@
 #include "platform/chatter/IMDServiceController.h"
 #include "platform/chatter/sessions/IMDServiceSession.h"
 
+inline constexpr std::string_view accountBlockListKey = "BlockList";  // among its defaults: addresses
+
 // The user on one service. Its controller owns it, and keeps it in the preferences. Lives on the main queue.
 class IMDAccount {
 public:
@@ -14,7 +16,8 @@ public:
     std::string loginID() const { return defaults_.get("LoginID", ""); }
     const Dictionary& accountDefaults() const { return defaults_; }
     // Merges them, null taking a key away; then they are stored and told.
-    void writeAccountDefaults(const Dictionary& changed);
+    bool writeAccountDefaults(const Dictionary& changed);
+    static bool canKeep(const Value& value);  // a property list of modest size
     void changeStatus(const Value& status);
 
     bool isActive() const { return active_; }
@@ -26,9 +29,10 @@ public:
     // It has one while it is active and the facts give it. Do not keep it.
     IMDServiceSession* session() const { return session_.get(); }
 
-    // "accountID", "service", "loginID", "isActive", "defaults", "status", and from the session "addresses",
-    // "loginStatus", "loginStatusMessage" and "waitingCount".
+    // "accountID", "service", "loginID", "isActive", "defaults", "status", "addresses", "loginStatus",
+    // "loginStatusMessage" and "waitingCount".
     Dictionary accountInfoToPost() const;
+    Broadcaster listeners() const;  // those that may see its service
     std::string description() const { return accountID; }
 
 private:

@@ -24,7 +24,7 @@ public:
     IMDServiceSession* sessionForAccount(std::string_view accountID) const;
     IMDServiceSession* anySessionForServiceName(std::string_view service) const;
 
-    IMDAccount* addAccount(std::unique_ptr<IMDAccount> account);  // nullptr: its identifier is taken
+    IMDAccount* addAccount(std::unique_ptr<IMDAccount> account);  // nullptr: its identifier is not to be had
     void setupAccount(IMDAccount& account);                       // activates it, if its service does so with new ones
     void removeAccount(IMDAccount& account);
     void activateAccounts(const std::vector<std::string>& accountIDs);
@@ -35,7 +35,7 @@ public:
 private:
     void restore();
     void followFacts();
-    void setActive(const std::vector<std::string>& accountIDs, bool active);
+    void setActive(IMDAccount& account, bool active);
     void updateSession(IMDAccount& account);
 
     Chatterhub& hub_;

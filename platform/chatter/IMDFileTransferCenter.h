@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/chatter/store/IMDAttachmentStore.h"
+#include "platform/chatterbase/Broadcaster.h"
 #include "platform/queues/Lifetime.h"
 
 class Chatterhub;
@@ -24,7 +25,7 @@ public:
     std::string contextStamp();  // differs after each change
     Array allFileTransfers();    // those under way
     std::optional<IMFileTransfer> transferForGUID(const std::string& guid);
-    bool update(const IMFileTransfer& transfer);
+    bool change(const std::string& guid, const std::function<void(IMFileTransfer&)>& change);  // false: it was not
 
     // Nothing for what is no regular file, or cannot be copied.
     std::optional<std::string> guidForNewOutgoingTransferWithLocalURL(std::string_view url);
@@ -34,7 +35,7 @@ public:
     void _handleFileTransferUpdated(const std::string& guid, const Dictionary& properties);
     struct Acceptance {
         std::string path;
-        bool autoRename = false, overwrite = false, postNotification = true;
+        bool autoRename = false, overwrite = false;
     };
     void _handleFileTransferAccepted(const std::string& guid, const Acceptance& acceptance);
     void _handleSendFileTransfer(const std::string& guid);
@@ -46,7 +47,8 @@ public:
     bool initiateHighQualityDownload(const std::string& guid);  // true: the notification follows
 
 private:
-    bool create(IMFileTransfer transfer);
+    Broadcaster listeners() const;
+    bool create(IMFileTransfer transfer, const Path& source);
 
     Chatterhub& hub_;
     Lifetime lifetime_;

@@ -4,6 +4,7 @@
 
 #include "platform/values/Files.h"
 
+class Facts;
 class IMDAccount;
 
 // A kind of messaging, as the file Info.json of its plug-in describes it.
@@ -16,6 +17,11 @@ struct IMDService {
     bool has(std::string_view property) const { return properties.get(property, false); }
     bool supportsDatabase() const { return has("SupportsDatabase"); }
     std::int64_t protocolVersion() const { return properties.get("ProtocolVersion", std::int64_t{0}); }
+
+    // Its account is that of the SIM's number, or else the one that is signed in. Both are empty when there is none.
+    bool usesSIM() const { return has("UsesSIM"); }
+    std::string loginGivenBy(const Facts& facts) const;
+    std::string accountIDGivenBy(const Facts& facts) const;
 
     // nullptr without an identifier, and for defaults that preferences cannot hold.
     std::unique_ptr<IMDAccount> newAccountWithAccountDefaults(const Dictionary& accountDefaults,

@@ -19,6 +19,8 @@ inline constexpr std::uint64_t updatable = 0x190000;  // what a client may chang
 
 enum class SendError : std::uint32_t { none = 0, other = 1, timedOut = 2, attachment = 7, noSuchRecipient = 22 };
 
+enum class Receipt : std::uint8_t { delivered, read, played, saved };
+
 // One line of a chat: a message, or a change of the group. It travels as an archived object whose keys are the store's
 // column names; docs/messaging.md lists them.
 struct IMItem {

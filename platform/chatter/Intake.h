@@ -15,9 +15,12 @@ public:
     // item may be acknowledged: it is stored, was before, or is not to be.
     Result<void> receive(IMItem item, const IMDChat& chat);
     // For one that no network has brought, such as a replayed one. It is never sent, and nobody gets a receipt.
-    Result<void> simulate(IMItem item, const IMDChat& chat);
+    Result<void> simulate(IMItem item, IMDChat chat);
 
 private:
+    // As it is after the item; nothing for a change that is not its sender's to make.
+    Result<std::optional<IMDChat>> chatFor(const IMItem& item, const IMDChat& seenBySender);
+
     Chatterhub& hub_;
 };
 

@@ -17,3 +17,5 @@ Bytes digest(ByteView data, const EVP_MD* kind) {
 Bytes sha256(ByteView data) { return digest(data, EVP_sha256()); }
 
 Bytes sha1(ByteView data) { return digest(data, EVP_sha1()); }
+
+Bytes md5(ByteView data) { return digest(data, EVP_md5()); }

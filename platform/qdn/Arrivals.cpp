@@ -46,10 +46,14 @@ void Arrivals::add(Arrival arrival) {
 
 bool Arrivals::has(const ether::Envelope& envelope) const { return names_.contains({envelope.from, envelope.key}); }
 
+bool Arrivals::isPostponed(const Entry& entry) const {
+    return isMessage(*entry.arrival) && postponed_.contains(entry.arrival->envelope.topic);
+}
+
 bool Arrivals::isDue(const Entry& entry, const Listener& listener) const {
     const Arrival& arrival = *entry.arrival;
     if (listener.topic != arrival.envelope.topic || entry.heardBy.contains(listener.number)) return false;
-    if (isMessage(arrival)) return holds == 0 || !entry.heardBy.empty();
+    if (isMessage(arrival)) return !isPostponed(entry) && (holds == 0 || !entry.heardBy.empty());
     if (listener.service == arrival.service) return true;
     if (arrival.tellsOfSpace || !entry.heardBy.empty() ||
         std::ranges::count(listeners_, arrival.service, &Listener::service))
@@ -75,20 +79,30 @@ std::optional<Arrivals::Turn> Arrivals::beginTurn(const Queue& queue) {
             if (listener.queue.get() != &queue || !isDue(entry, listener)) continue;
             begun_ += entry.heardBy.empty();
             entry.heardBy.insert(listener.number);
-            ++entry.turns;
+            entry.turns[&queue] = listener.number;
             return Turn{entry.arrival, listener.hear};
         }
     return std::nullopt;
 }
 
-void Arrivals::endTurn(const Turn& turn) { --std::ranges::find(entries_, turn.arrival, &Entry::arrival)->turns; }
+void Arrivals::endTurn(const Queue& queue, const Turn& turn) {
+    std::ranges::find(entries_, turn.arrival, &Entry::arrival)->turns.erase(&queue);
+}
+
+bool Arrivals::postpone(const Queue& queue, const std::string& topic) {
+    const auto entry = std::ranges::find_if(entries_, [&](const Entry& any) { return any.turns.contains(&queue); });
+    if (entry == entries_.end() || !isMessage(*entry->arrival) || entry->arrival->envelope.topic != topic) return false;
+    if (entry->heardBy.erase(entry->turns.at(&queue))) begun_ -= entry->heardBy.empty();
+    postponed_.insert(topic);
+    return true;
+}
 
 std::vector<std::shared_ptr<const Arrival>> Arrivals::takeFinished() {
     std::vector<std::shared_ptr<const Arrival>> finished;
     std::size_t toLookAt = begun_;
     for (auto entry = entries_.begin(); toLookAt > 0;) {
         toLookAt -= !entry->heardBy.empty();
-        if (entry->heardBy.empty() || entry->turns > 0 || isDueToAny(*entry)) {
+        if (entry->heardBy.empty() || !entry->turns.empty() || isPostponed(*entry) || isDueToAny(*entry)) {
             ++entry;
             continue;
         }

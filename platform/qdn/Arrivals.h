@@ -1,6 +1,7 @@
 #pragma once
 
 #include <list>
+#include <map>
 #include <set>
 
 #include "platform/ether/Envelope.h"
@@ -45,7 +46,11 @@ public:
 
     std::vector<std::shared_ptr<Queue>> queuesWithWork() const;
     std::optional<Turn> beginTurn(const Queue& queue);
-    void endTurn(const Turn& turn);
+    void endTurn(const Queue& queue, const Turn& turn);
+    // The topic's message that the queue is hearing counts as unheard, and none of the topic is due until resume().
+    // False when it hears none.
+    bool postpone(const Queue& queue, const std::string& topic);
+    void resume(const std::string& topic) { postponed_.erase(topic); }
     std::vector<std::shared_ptr<const Arrival>> takeFinished();
 
     int holds = 0;
@@ -54,9 +59,10 @@ private:
     struct Entry {
         std::shared_ptr<const Arrival> arrival;
         std::set<std::uint64_t> heardBy;
-        int turns = 0;  // that are running
+        std::map<const Queue*, std::uint64_t> turns;  // that are running, with their listener
     };
 
+    bool isPostponed(const Entry& entry) const;
     bool isDue(const Entry& entry, const Listener& listener) const;
     bool isDueToAny(const Entry& entry) const;
 
@@ -65,6 +71,7 @@ private:
     std::list<Entry> entries_;
     std::size_t begun_ = 0;  // entries that somebody has heard
     std::set<std::pair<ether::DeviceID, std::string>> names_;
+    std::set<std::string> postponed_;
 };
 
 }  // namespace qdn

@@ -68,6 +68,14 @@ Subscription Exchange::hold() {
     return Subscription(locked([this] { --arrivals_.holds; }));
 }
 
+void Exchange::postpone(const std::string& topic, Duration pause) {
+    const Lock lock(mutex_);
+    if (!arrivals_.postpone(*Queue::current(), topic)) return;
+    // A program that ended meanwhile would be started again at once, for the same message.
+    const auto transaction = std::make_shared<Subscription>(line_->beginLastingTransaction());
+    queue_->after(pause, locked([this, topic, transaction] { arrivals_.resume(topic); }));
+}
+
 Result<std::string> Exchange::send(std::uint64_t service, Envelope common, Bytes payload,
                                    const std::vector<std::string>& destinations, const Dictionary& options) {
     const std::string topic = common.topic;
@@ -128,7 +136,7 @@ void Exchange::takeTurn(const Queue& queue) {
         lock.unlock();
         turn->hear(*turn->arrival);
         lock.lock();
-        arrivals_.endTurn(*turn);
+        arrivals_.endTurn(queue, *turn);
     }
     proceedLocked();
 }

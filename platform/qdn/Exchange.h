@@ -27,6 +27,7 @@ public:
 
     Subscription listen(Listener listener);
     Subscription hold();
+    void postpone(const std::string& topic, Duration pause);
     Result<std::string> send(std::uint64_t service, ether::Envelope common, Bytes payload,
                              const std::vector<std::string>& destinations, const Dictionary& options);
 

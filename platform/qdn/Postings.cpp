@@ -24,7 +24,7 @@ std::optional<Uuid> uuidIn(const Value& option) {
 void applyOptions(Envelope& envelope, const Dictionary& options, Random& random) {
     const auto isOn = [&](std::string_view key) { return options.get(key, 0) != 0; };
     const std::optional<Uuid> given = uuidIn(options.at(QDNSendMessageOptionUUIDKey));
-    envelope.identifier = (given ? *given : random.uuid()).text();
+    envelope.identifier = options.get(QDNSendMessageOptionIdentifierKey, (given ? *given : random.uuid()).text());
     envelope.peerResponseIdentifier = options.get(QDNSendMessageOptionPeerResponseIdentifierKey, "");
     envelope.queueOne = options.get(QDNSendMessageOptionQueueOneIdentifierKey, "");
     envelope.fireAndForget = isOn(QDNSendMessageOptionFireAndForgetKey);

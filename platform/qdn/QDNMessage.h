@@ -17,6 +17,7 @@ struct QDNMessageContext {
     bool fromServerStorage = false;          // it has waited somewhere, for a route or for a program
     std::string outgoingResponseIdentifier;  // the message's identifier
     std::string incomingResponseIdentifier;  // what its sender gave as QDNSendMessageOptionPeerResponseIdentifierKey
+    std::string toID;  // of a message to a person: the address that it was sent to
 
     std::string description() const;
 };
@@ -28,6 +29,7 @@ inline constexpr std::string_view QDNSendMessageOptionTimeoutKey = "Timeout";
 // The message's identifier: a Uuid, its 16 bytes or its text. A device takes each from a sender once.
 inline constexpr std::string_view QDNSendMessageOptionUUIDKey = "UUID";
 // Texts:
+inline constexpr std::string_view QDNSendMessageOptionIdentifierKey = "Identifier";  // in place of that Uuid
 inline constexpr std::string_view QDNSendMessageOptionQueueOneIdentifierKey = "QueueOneIdentifier";
 inline constexpr std::string_view QDNSendMessageOptionPeerResponseIdentifierKey = "PeerResponseIdentifier";
 inline constexpr std::string_view QDNSendMessageOptionFromIDKey = "FromID";  // to a person: which own address sends

@@ -64,12 +64,14 @@ bool QDNService::isFirst(const QDNServiceDelegate& delegate) const {
 
 Subscription QDNService::holdDelivery() { return Program::current().shared<qdn::Exchange>()->hold(); }
 
+void QDNService::notNow(Duration pause) { exchange_->postpone(topic, pause); }
+
 void QDNService::hand(const qdn::Arrival& arrival, QDNServiceDelegate& delegate) {
     if (arrival.tellsOfSpace) return delegate.serviceSpaceDidBecomeAvailable(*this);
     const Envelope& envelope = arrival.envelope;
     const QDNServiceDelegate::Account account = exchange_->roster.account();
     const QDNMessageContext context{envelope.received, envelope.waited, envelope.identifier,
-                                    envelope.peerResponseIdentifier};
+                                    envelope.peerResponseIdentifier, envelope.toAddress};
     if (envelope.kind == Envelope::Kind::receipt)
         return delegate.hasBeenDeliveredWithContext(*this, account, envelope.identifier, context);
     if (envelope.kind == Envelope::Kind::report) {

@@ -78,6 +78,10 @@ public:
     // While such a token lives, the program's incoming messages stay in the inbox, on all topics.
     static Subscription holdDelivery();
 
+    // From inside the callback for a message: it stays in the inbox, and no receipt goes. After the pause it comes
+    // again, and only then those of the topic that are behind it.
+    void notNow(Duration pause);
+
     std::vector<QDNDevice> devices() const;  // in a stable order; a stopped one stays listed
     std::vector<QDNDevice> devicesForBTUUID(const Uuid& bluetoothUUID) const;
     std::optional<QDNDevice> deviceForFromID(std::string_view fromID) const;  // nothing for a stranger

@@ -17,6 +17,8 @@ constexpr Topic topicRows[] = {
     {"com.velmar.private.ferrix.kinvale.unlock"},
     {"com.velmar.private.ferrix.pictide", Topic::Reach::open},
     {"com.velmar.private.ferrix.sharing.paireddevice", Topic::Reach::pairedOnly},
+    {quilletTopic, Topic::Reach::open},
+    {visaviTopic, Topic::Reach::open},
     {telephoneTopic, Topic::Reach::telephone},
     // For trying things out, where no daemon listens.
     {"com.velmar.probe"},

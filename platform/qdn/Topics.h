@@ -14,6 +14,7 @@ namespace qdn {
 inline constexpr std::string_view topicsEntitlement = "com.velmar.courier.topics";
 
 inline constexpr std::string_view telephoneTopic = "com.velmar.telephone";
+inline constexpr std::string_view quilletTopic = "com.velmar.quillet", visaviTopic = "com.velmar.visavi";
 
 struct Topic {
     enum class Reach {

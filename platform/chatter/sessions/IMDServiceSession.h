@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/chatter/IMDChat.h"
-#include "platform/kondu/Call.h"
+#include "platform/chatterbase/Broadcaster.h"
 
 class IMDAccount;
 class Chatterhub;
@@ -31,18 +31,18 @@ public:
 
     void refreshServiceCapabilities();
     void preWarm() { record("preWarm"); }
-    void noteMessagesMarkedAsReadForChatWithGUID(const std::string& guid);
+    void noteMessagesMarkedAsReadForChatWithGUID(const std::string&) { record("noteMessagesMarkedAsRead"); }
     Dictionary buddyProperties() const { return {}; }
     Dictionary buddyPictures() const { return {}; }
 
-    // The chat is that of the identifier and the style on this service.
-    virtual void sendMessage(IMItem message, const std::string& identifier, ChatStyle style);
-    virtual void sendReadReceiptForMessage(const IMItem& message, const std::string& identifier, ChatStyle style);
-    virtual void sendPlayedReceiptForMessage(const IMItem& message, const std::string& identifier, ChatStyle style);
-    virtual void sendSavedReceiptForMessage(const IMItem& message, const std::string& identifier, ChatStyle style);
-    virtual void sendDeleteCommand(const Dictionary& command, const std::string& chatGUID);
-    virtual void updateDisplayName(const std::string& name, const std::string& fromName, const std::string& identifier,
-                                   ChatStyle style);
+    // A chat is named by its identifier and style on this service; a receipt's is that of its stored message.
+    virtual void sendMessage(IMItem, const std::string& /*identifier*/, ChatStyle) { record("sendMessage"); }
+    virtual void sendReceipt(Receipt, const IMItem&) { record("sendReceipt"); }
+    virtual void sendDeleteCommand(const Dictionary&, const std::string& /*chatGUID*/) { record("sendDeleteCommand"); }
+    virtual void updateDisplayName(const std::string& /*name*/, const std::string& /*fromName*/,
+                                   const std::string& /*identifier*/, ChatStyle) {
+        record("updateDisplayName");
+    }
 
     const std::string& service() const;  // its internal name
     std::string description() const;
@@ -72,8 +72,7 @@ protected:
     Chatterhub& hub_;
 
 private:
-    void setWantsLogin(bool wanted);
-    void addBlockingOperations();
+    void addSetting(std::string_view operation, std::string_view key, ListenerMessage<2> changed);
 
     std::vector<std::pair<std::string_view, Operation>> operations_;
     bool wantsLogin_ = false;

@@ -1,0 +1,14 @@
+#include "platform/chatter/Chatterhub.h"
+
+#include "platform/queues/Device.h"
+#include "platform/queues/Engine.h"
+#include "platform/queues/Program.h"
+
+Chatterhub::Chatterhub(IMDaemonProtocol& daemon, Program& program)
+    : daemon(daemon), program(program), store(program.device), atExit_(program.atExit([this] {
+          if (this->program.mainQueue->isCurrent()) store.file.eraseTraces();
+      })) {}
+
+MessageTime Chatterhub::currentServerTime() const { return nanoseconds(program.engine.wallTime()); }
+
+std::string Chatterhub::stringGUID() const { return program.device.random.uuid().text(); }

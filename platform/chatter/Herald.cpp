@@ -1,0 +1,113 @@
+#include "platform/chatter/Herald.h"
+
+#include "platform/chatter/ChatterLog.h"
+#include "platform/chatter/Chatterhub.h"
+#include "platform/queues/Program.h"
+#include "platform/values/Binary.h"
+
+namespace {
+
+constexpr Duration countingDelay = 200ms;  // counting takes the longer the more is unread
+constexpr Capabilities countListeners = kCHBListenerCapChatCountsObserver | kCHBListenerCapChats;
+constexpr std::int32_t joinedStatus = 2;
+constexpr std::size_t listBytesMax = 15 << 20, listValuesMax = 500'000;
+
+}  // namespace
+
+Herald::Herald(Chatterhub& hub) : hub_(hub), counting_(hub.program.mainQueue, [this] { tellCounts(); }) {}
+
+Broadcaster Herald::listeners() const {
+    return hub_.daemon.broadcasterForChatDatabaseListenersWithMessageContext(hub_.daemon.currentMessageContext);
+}
+
+void Herald::received(const IMItem& message, const IMDChat& chat, Wakes wakes) {
+    const Broadcaster told =
+        wakes == Wakes::messagesApp
+            ? listeners()
+            : hub_.daemon.broadcasterForListenersWithCapabilities(kCHBListenerCapDatabaseUpdateObserver);
+    told.send("account:chat:style:chatProperties:groupID:chatPersonCentricID:messageReceived:", message.accountID,
+              chat.chatIdentifier, chat.style, chat.dictionaryRepresentation(), chat.groupID, Value(), message);
+    countsMayHaveChanged();
+}
+
+void Herald::sent(const IMItem& message, const IMDChat& chat) {
+    listeners().send("account:chat:style:chatProperties:groupID:chatPersonCentricID:messageSent:", message.accountID,
+                     chat.chatIdentifier, chat.style, chat.dictionaryRepresentation(), chat.groupID, Value(), message);
+}
+
+void Herald::updated(const IMItem& item, const IMDChat& chat) {
+    listeners().send("account:chat:style:chatProperties:messageUpdated:", item.accountID, chat.chatIdentifier,
+                     chat.style, chat.dictionaryRepresentation(), item);
+    if (item.error != SendError::none) countsMayHaveChanged();
+}
+
+void Herald::updated(const std::vector<IMItem>& items, const IMDChat& chat) {
+    if (items.empty()) return;
+    listeners().send("account:chat:style:chatProperties:messagesUpdated:", items.back().accountID, chat.chatIdentifier,
+                     chat.style, chat.dictionaryRepresentation(),
+                     newestThatFitAFrame(CHBCreateSerializedIMMessageItemsfromArray(items)));
+    countsMayHaveChanged();
+}
+
+void Herald::deleted(const std::vector<std::string>& guids, const std::vector<std::string>& chatGUIDs) {
+    if (guids.empty()) return;
+    listeners().send("historicalMessageGUIDsDeleted:chatGUIDs:queryID:", newestThatFitAFrame(toArray(guids)), chatGUIDs,
+                     Value());
+    countsMayHaveChanged();
+}
+
+void Herald::groupChanged(const IMItem& change, const IMDChat& chat) {
+    updated(change, chat);
+    if (change.itemType == IMItem::Type::renaming)
+        listeners().send("chat:displayNameUpdated:", chat.guid, chat.displayName);
+    else
+        listeners().send("groupParticipantsUpdatedForChat:", chat.guid);
+}
+
+void Herald::joined(const IMDChat& chat) {
+    Array handleInfo;
+    for (const std::string& participant : chat.participants) handleInfo.push_back(Dictionary{{"ID", participant}});
+    listeners().send("account:chat:style:chatProperties:groupID:chatPersonCentricID:statusChanged:handleInfo:",
+                     chat.accountID, chat.chatIdentifier, chat.style, chat.dictionaryRepresentation(), chat.groupID,
+                     Value(), joinedStatus, handleInfo);
+}
+
+void Herald::removed(const IMDChat& chat) { listeners().send("leftChat:", chat.guid); }
+
+void Herald::countsMayHaveChanged() {
+    if (!counting_.armed()) counting_.arm(countingDelay);
+}
+
+void Herald::tellCounts() {
+    if (!hub_.daemon.haveAnyListenersWithCap(countListeners)) {
+        unreadCount_ = lastFailure_ = std::nullopt;
+        return;
+    }
+    const Broadcaster told = hub_.daemon.broadcasterForListenersWithCapabilities(countListeners);
+    if (const auto count = hub_.store.messages.unreadCount(); count && std::exchange(unreadCount_, *count) != *count)
+        told.send("unreadCountChanged:", *count);
+    if (const auto date = hub_.store.messages.lastFailedMessageDate();
+        date && std::exchange(lastFailure_, *date) != *date)
+        told.send("lastFailedMessageDateChanged:", *date);
+}
+
+void Herald::wrote(const Error& failure) {
+    if (failure) chatter_log.error("The message store cannot be written: %{public}@", failure);
+    const bool isFull = failure && !failure.is(posix::domain, posix::invalidArgument);
+    if (isFull && !isFull_) listeners().send("databaseFull");
+    if (!failure && isFull_) listeners().send("databaseNoLongerFull");
+    if (isFull || !failure) isFull_ = isFull;
+}
+
+Array newestThatFitAFrame(Array oldestFirst) {
+    binary::Extent extent;
+    auto first = oldestFirst.end();
+    for (; first != oldestFirst.begin(); --first) {
+        extent.add(binary::extentOf(first[-1]));
+        if (extent.size > listBytesMax || extent.values > listValuesMax) break;
+    }
+    if (first != oldestFirst.begin())
+        warning_log.warning("Only the newest %zu of %zu fit into a frame", oldestFirst.end() - first, oldestFirst.size());
+    oldestFirst.erase(oldestFirst.begin(), first);
+    return oldestFirst;
+}

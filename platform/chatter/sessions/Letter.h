@@ -1,0 +1,48 @@
+#pragma once
+
+#include "platform/chatter/IMDChat.h"
+
+// What goes from one device's session to another's. Who sent it is not in it: the neighbourhood says so.
+struct Letter {
+    enum class Kind : std::uint8_t { none, item, receipt, deletion };
+
+    // A group as the sender sees it.
+    struct Group {
+        std::string identifier, groupID, displayName;
+        std::vector<std::string> members;  // the sender too
+
+        static void fields(auto& group, auto field) {
+            field("identifier", group.identifier);
+            field("groupID", group.groupID);
+            field("displayName", group.displayName);
+            field("members", group.members);
+        }
+    };
+
+    Kind kind = Kind::none;
+    Dictionary item;  // an item's keys; of a receipt only "GUID"
+    std::optional<Group> group;
+    std::string to, from;  // of a copy for the user's own devices: the other side, and the address that was used
+    Receipt receipt = Receipt::delivered;
+    MessageTime time = 0;  // of a receipt or a deletion
+    Dictionary command;    // of a deletion
+
+    static void fields(auto& letter, auto field) {
+        field("kind", letter.kind);
+        field("item", letter.item);
+        field("group", letter.group);
+        field("to", letter.to);
+        field("from", letter.from);
+        field("receipt", letter.receipt);
+        field("date", letter.time);
+        field("command", letter.command);
+    }
+};
+
+// Of an item, what its author decides: without its state on any device, and with nothing nested in it. Nothing for one
+// that is out of bounds.
+std::optional<IMItem> contentOf(const IMItem& item);
+
+// A GUID, an address or a room name: short, and with nothing in it that a terminal would obey.
+bool isProperName(std::string_view name);
+bool isProperDisplayName(std::string_view name);

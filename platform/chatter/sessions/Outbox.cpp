@@ -1,0 +1,168 @@
+#include "platform/chatter/sessions/Outbox.h"
+
+#include <algorithm>
+
+#include "platform/chatter/ChatterLog.h"
+#include "platform/chatter/Chatterhub.h"
+#include "platform/chatter/sessions/MessageSession.h"
+#include "platform/ether/Envelope.h"
+#include "platform/queues/Program.h"
+
+namespace {
+
+constexpr Duration retryDelay = 60s;
+
+// None: it may yet work.
+SendError sendErrorFor(const Error& error) {
+    using ether::Outcome;
+    const auto is = [&](const Error& other) { return error.is(other.domain, other.code); };
+    if (is(QDNSendError(Outcome::noSpace)) || is(QDNSendError(Outcome::notStored)) || is(QDNError(QDNRefusal::noSpace)))
+        return SendError::none;
+    if (is(QDNSendError(Outcome::unknownDestination)) || is(QDNError(QDNRefusal::unknownDestination)))
+        return SendError::noSuchRecipient;
+    return is(QDNSendError(Outcome::timedOut)) ? SendError::timedOut : SendError::other;
+}
+
+}  // namespace
+
+Outbox::Posting Outbox::Posting::withIdentifier(std::string_view identifier) {
+    const std::size_t end = identifier.find('\n');
+    if (end == identifier.npos) return {};
+    return {std::string(identifier.substr(0, end)), std::string(identifier.substr(end + 1))};
+}
+
+Outbox::Outbox(Chatterhub& hub, MessageSession& session)
+    : hub_(hub), session_(session), retry_(hub.program.mainQueue, [this] { proceed(); }) {}
+
+void Outbox::add(const IMItem& stored, const IMDChat& chat) {
+    if (!loaded_) return proceed();
+    lanes_[chat.guid].waiting.push_back(stored.guid);
+    advance(chat.guid);
+}
+
+Result<void> Outbox::load() {
+    lanes_.clear();
+    for (const IMItem& item : TRY(hub_.store.messages.unsentMessages())) {
+        const bool isOurs = item.accountID == session_.account.accountID || item.accountID.empty() ||
+                            session_.account.service.usesSIM();
+        if (item.service != session_.service() || !isOurs) continue;
+        if (const auto chat = TRY(hub_.store.messages.chatForMessageGUID(item.guid)))
+            lanes_[chat->guid].waiting.push_back(item.guid);
+    }
+    loaded_ = true;
+    return {};
+}
+
+void Outbox::proceed() {
+    if (session_.loginStatus() != LoginStatus::loggedIn) return;
+    if (!loaded_ && !succeeded(load())) return tryAgainLater();
+    for (auto lane = lanes_.begin(); lane != lanes_.end();) {
+        if (auto& flight = lane->second.flight; flight && !flight->query) postDue(*flight);
+        advance(std::string((lane++)->first));
+    }
+}
+
+void Outbox::advance(const std::string& chatGUID) {
+    Lane& lane = lanes_.at(chatGUID);
+    while (lane.flight || !lane.waiting.empty()) {
+        if (!lane.flight) {
+            if (session_.loginStatus() != LoginStatus::loggedIn) return;
+            if (!succeeded(begin(lane))) return tryAgainLater();
+            continue;
+        }
+        if (!lane.flight->unreported.empty() || !lane.flight->due.empty()) return;
+        if (!finish(*lane.flight)) return tryAgainLater();
+        lane.flight.reset();
+    }
+    lanes_.erase(chatGUID);
+}
+
+Result<void> Outbox::begin(Lane& lane) {
+    const std::optional<IMItem> item = TRY(hub_.store.messages.itemWithGUID(lane.waiting.front()));
+    const std::optional<IMDChat> chat = TRY(hub_.store.messages.chatForMessageGUID(lane.waiting.front()));
+    lane.waiting.pop_front();
+    if (!item || !chat || item->isSent() || item->error != SendError::none) return {};
+
+    Flight& flight = lane.flight.emplace(Flight{*item, *chat, session_.addressesFor(*item, *chat)});
+    if (flight.due.empty()) flight.error = SendError::noSuchRecipient;
+    // Else the user's other devices, and the rest of a group, would get what then counts as not sent.
+    if (flight.due.size() > 1 && item->isMessage() && !chat->hasHadSuccessfulQuery)
+        askWhoIsThere(flight);
+    else
+        postDue(flight);
+    return {};
+}
+
+void Outbox::askWhoIsThere(Flight& flight) {
+    const auto answered = [this, &flight](const Result<std::vector<std::string>>& known) {
+        const auto isKnown = [&](const std::string& address) { return std::ranges::count(*known, address) > 0; };
+        if (known && !std::ranges::all_of(flight.chat.participants, isKnown)) {
+            flight.due.clear();
+            flight.error = SendError::noSuchRecipient;
+        }
+        flight.query.reset();
+        postDue(flight);
+        advance(std::string(flight.chat.guid));
+    };
+    flight.query = std::make_unique<QDNAddressQuery>(flight.chat.participants, hub_.program.mainQueue, answered);
+}
+
+void Outbox::postDue(Flight& flight) {
+    if (session_.loginStatus() != LoginStatus::loggedIn) return;
+    for (const std::string& address : std::exchange(flight.due, {})) {
+        const Result<void> posted = session_.postItem(flight.item, flight.chat, {flight.item.guid, address});
+        if (posted)
+            flight.unreported.insert(address);
+        else
+            noteFailure(flight, address, posted.error());
+    }
+}
+
+void Outbox::noteFailure(Flight& flight, const std::string& address, const Error& error) {
+    chatter_log.notice("%{public}@ was not taken for %@: %{public}@", flight.item, address, error);
+    if (const SendError failure = sendErrorFor(error); failure != SendError::none) {
+        flight.error = failure;
+    } else {
+        flight.due.push_back(address);
+        tryAgainLater();
+    }
+}
+
+bool Outbox::reported(const Posting& posting, const Error& error) {
+    const auto lane = std::ranges::find_if(
+        lanes_, [&](const auto& entry) { return entry.second.flight && entry.second.flight->item.guid == posting.guid; });
+    if (lane == lanes_.end()) return false;
+    Flight& flight = *lane->second.flight;
+    const bool wasAwaited = flight.unreported.erase(posting.address);
+    if (!error) std::erase(flight.due, posting.address);
+    if (error && wasAwaited) noteFailure(flight, posting.address, error);
+    advance(std::string(lane->first));
+    return true;
+}
+
+Result<void> Outbox::finish(const Flight& flight) {
+    std::optional<IMItem> item;
+    std::optional<IMDChat> chat;
+    const Result<void> written = hub_.store.file.write([&]() -> Result<void> {
+        item = TRY(hub_.store.messages.changeItem(flight.item.guid, [&](IMItem& stored) {
+            stored.error = flight.error;
+            if (flight.error == SendError::none) stored.flags |= messageFlag::sent;
+        }));
+        chat = TRY(hub_.store.chats.chatWithGUID(flight.chat.guid));
+        if (!chat) return {};
+        chat->hasHadSuccessfulQuery = flight.error != SendError::noSuchRecipient;
+        return hub_.store.chats.storeChat(*chat).error();
+    });
+    hub_.herald.wrote(written.error());
+    TRY(written);
+
+    hub_.unsent.reviewSoon();
+    if (!item || !chat) return {};
+    chatter_log.info("Done with %{public}@", *item);
+    item->isSent() ? hub_.herald.sent(*item, *chat) : hub_.herald.updated(*item, *chat);
+    return {};
+}
+
+void Outbox::tryAgainLater() {
+    if (!retry_.armed()) retry_.arm(retryDelay);
+}

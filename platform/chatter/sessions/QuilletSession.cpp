@@ -1,0 +1,228 @@
+#include "platform/chatter/sessions/QuilletSession.h"
+
+#include <algorithm>
+
+#include "platform/chatter/ChatterLog.h"
+#include "platform/chatter/Chatterhub.h"
+#include "platform/chatter/sessions/DeleteCommands.h"
+#include "platform/qdn/Topics.h"
+
+namespace {
+
+// Changes the message as the receipt says, and answers all that have changed.
+Result<std::vector<IMItem>> applyReceipt(IMDMessageStore& messages, Receipt receipt, const IMItem& message,
+                                         const IMDChat& chat, MessageTime time, bool provesSent) {
+    const std::optional<IMItem> changed = TRY(messages.changeItem(message.guid, [&](IMItem& item) {
+        if (provesSent) item.flags |= messageFlag::sent, item.error = SendError::none;
+        if (!item.timeDelivered) item.timeDelivered = time;
+        if (receipt == Receipt::saved) item.expireState = IMItem::savedExpireState;
+        if (receipt == Receipt::played) item.flags |= messageFlag::played;
+        if (receipt == Receipt::played && !item.timePlayed) item.timePlayed = time;
+    }));
+    std::vector<std::string> guids;
+    if (receipt == Receipt::read) {
+        const auto fromMe = message.isFromMe() ? IMDMessageStore::FromMe::yes : IMDMessageStore::FromMe::no;
+        guids = TRY(messages.markMessagesAsRead(chat.conversation(), message.guid, time, fromMe));
+    }
+    if (changed != message && !std::ranges::count(guids, message.guid)) guids.push_back(message.guid);
+    return messages.messagesWithGUIDs(guids);
+}
+
+}  // namespace
+
+QuilletSession::QuilletSession(Chatterhub& hub, IMDAccount& account) : MessageSession(hub, account, qdn::quilletTopic) {
+    for (const auto& row : {std::pair("sendReadReceiptForMessage:toChatID:identifier:style:", Receipt::read),
+                            std::pair("sendPlayedReceiptForMessage:toChatID:identifier:style:", Receipt::played),
+                            std::pair("sendSavedReceiptForMessage:toChatID:identifier:style:", Receipt::saved)})
+        addOperation(row.first,
+                     [this, receipt = row.second](const Arguments& given) { sendReceipt(receipt, given.get<IMItem>(0)); });
+    addGroupOperations();
+}
+
+void QuilletSession::addGroupOperations() {
+    const auto about = [](IMItem::Type type, const Arguments& given) {
+        return IMItem{.itemType = type, .association = {{"member", given.get<Dictionary>(0).get("ID", "")}}};
+    };
+    for (const char* name : {"invitePersonInfo:withMessage:toChatID:identifier:style:",
+                             "invitePersonInfoToQuilletChat:withMessage:toChatID:identifier:style:"})
+        addOperation(name, [this, about](const Arguments& given) {
+            const IMItem greeting = given.get<IMItem>(1);
+            if (changeGroup(about(IMItem::Type::invitation, given), given.text(3), given.get<ChatStyle>(4)) &&
+                !greeting.text.empty())
+                sendMessage(greeting, given.text(3), given.get<ChatStyle>(4));
+        });
+    for (const char* name :
+         {"removePersonInfo:chatID:identifier:style:", "removePersonInfoFromQuilletChat:chatID:identifier:style:"})
+        addOperation(name, [this, about](const Arguments& given) {
+            changeGroup(about(IMItem::Type::removal, given), given.text(2), given.get<ChatStyle>(3));
+        });
+    for (const char* name : {"leaveChatID:identifier:style:", "leaveQuilletChatID:identifier:style:",
+                             "declineInvitationToChatID:identifier:style:"})
+        addOperation(name, [this](const Arguments& given) {
+            changeGroup({.itemType = IMItem::Type::leaving}, given.text(1), given.get<ChatStyle>(2));
+        });
+}
+
+void QuilletSession::updateDisplayName(const std::string& name, const std::string& fromName,
+                                       const std::string& identifier, ChatStyle style) {
+    if (style != oneToOneChatStyle && name != fromName)
+        changeGroup({.itemType = IMItem::Type::renaming, .text = name}, identifier, style);
+}
+
+bool QuilletSession::changeGroup(IMItem change, const std::string& identifier, ChatStyle style) {
+    change.guid = hub_.stringGUID();
+    std::optional<IMItem> content = contentOf(change);
+    std::optional<IMDChat> chat = existingChat(identifier, style);
+    if (content && chat && chat->isGroup() && !chat->hasLeft()) {
+        const IMDChat before = *chat;
+        content->flags |= messageFlag::fromMe;
+        applyGroupChange(*content, *chat, [this](std::string_view address) { return isOwnAddress(address); });
+        if (*chat != before || change.itemType == IMItem::Type::renaming) {
+            submit(std::move(*content), std::move(*chat));
+            return true;
+        }
+    }
+    warning_log.warning("Cannot make change %d in the group %@", change.itemType, identifier);
+    return false;
+}
+
+// The one address that each of the user's devices has, whatever else it knows of the account.
+std::string QuilletSession::sharedAddress() const { return account.accountID.substr(service().size() + 1); }
+
+// The user's own comes first: when somebody answers, the user's other devices know what to.
+std::vector<std::string> QuilletSession::addressesFor(const IMItem& item, const IMDChat& chat) const {
+    std::vector<std::string> others = chat.participants;
+    if (item.itemType == IMItem::Type::removal) others.push_back(item.association.get("member", ""));
+    const std::vector<std::string> own = addresses();
+    std::vector<std::string> all{sharedAddress()};
+    for (const std::string& other : others)
+        if (!std::ranges::count(own, other) && !std::ranges::count(all, other)) all.push_back(other);
+    return all;
+}
+
+Result<void> QuilletSession::postItem(const IMItem& item, const IMDChat& chat, const Outbox::Posting& posting) {
+    const std::optional<IMItem> content = contentOf(item);
+    if (!content) return posixError(posix::invalidArgument);
+    const std::string from = ownAddressIn(chat);
+    const bool isCopy = posting.address == sharedAddress();
+
+    Letter letter{Letter::Kind::item, content->encode()};
+    if (chat.isGroup()) {
+        letter.group = Letter::Group{chat.chatIdentifier, chat.groupID, chat.displayName, chat.participants};
+        letter.group->members.push_back(from);
+    }
+    if (isCopy) letter.to = chat.chatIdentifier, letter.from = from;
+    return post(recordFields::encode(letter), posting.address, isCopy ? posting.address : from,
+                {{QDNSendMessageOptionIdentifierKey, posting.identifier()},
+                 {QDNSendMessageOptionWantsClientAcknowledgementKey, !isCopy && item.isMessage()}})
+        .error();
+}
+
+void QuilletSession::postToOwnDevices(const Letter& letter) {
+    (void)post(recordFields::encode(letter), sharedAddress(), sharedAddress());
+}
+
+void QuilletSession::sendReceipt(Receipt receipt, const IMItem& named) {
+    const std::optional<IMItem> message = orEmpty(hub_.store.messages.messageWithGUID(named.guid));
+    const std::optional<IMDChat> chat = orEmpty(hub_.store.messages.chatForMessageGUID(named.guid));
+    if (!message || !chat || chat->serviceName != service() || message->has(messageFlag::simulated) ||
+        loginStatus() == LoginStatus::loggedOut)
+        return;
+
+    const Letter letter{.kind = Letter::Kind::receipt,
+                        .item = {{"GUID", message->guid}},
+                        .receipt = receipt,
+                        .time = hub_.currentServerTime()};
+    postToOwnDevices(letter);
+    if (message->isFromMe() && receipt != Receipt::saved) return;
+    for (const std::string& member : chat->participants)
+        if (!isOwnAddress(member)) (void)post(recordFields::encode(letter), member, ownAddressIn(*chat));
+}
+
+void QuilletSession::sendDeleteCommand(const Dictionary& command, const std::string&) {
+    for (Dictionary& piece : piecesOfDeleteCommand(command))
+        postToOwnDevices({.kind = Letter::Kind::deletion, .time = hub_.currentServerTime(), .command = std::move(piece)});
+}
+
+Result<void> QuilletSession::take(const Incoming& incoming) {
+    const auto letter = recordFields::decode<Letter>(incoming.message);
+    if (letter.kind == Letter::Kind::item) return takeItem(letter, incoming);
+    if (letter.kind == Letter::Kind::receipt && letter.receipt > Receipt::delivered && letter.receipt <= Receipt::saved)
+        return takeReceipt(letter.receipt, letter.item.get("GUID", ""), incoming.from, letter.time);
+    if (letter.kind == Letter::Kind::deletion && isOwnAddress(incoming.from))
+        return followDeleteCommand(hub_, letter.command, letter.time);
+    return dropAsMalformed(incoming);
+}
+
+std::optional<IMDChat> QuilletSession::chatSeenBySender(const Letter& letter, const Incoming& incoming) const {
+    const bool isCopy = isOwnAddress(incoming.from);
+    const std::string identifier = letter.group ? letter.group->identifier : isCopy ? letter.to : incoming.from;
+    const std::string ownAddress = isCopy ? letter.from : incoming.to;
+    if (!isProperName(identifier) || !isProperName(ownAddress) || !isProperName(incoming.from)) return std::nullopt;
+    IMDChat chat = newChat(identifier, letter.group ? groupChatStyle : oneToOneChatStyle, ownAddress);
+    chat.hasHadSuccessfulQuery = true;
+    if (!letter.group) return chat;
+
+    const Letter::Group& group = *letter.group;
+    if (!isProperName(group.groupID) || !isProperDisplayName(group.displayName) || group.members.size() > groupMembersMax ||
+        !std::ranges::all_of(group.members, isProperName))
+        return std::nullopt;
+    chat.groupID = group.groupID;
+    chat.displayName = group.displayName;
+    const std::vector<std::string> own = addresses();
+    for (const std::string& named : group.members)
+        if (const std::string member = plainHandle(named);
+            member != ownAddress && !std::ranges::count(own, member) && !chat.hasParticipant(member))
+            chat.participants.push_back(member);
+    return isCopy || chat.hasParticipant(incoming.from) ? std::optional(chat) : std::nullopt;
+}
+
+Result<void> QuilletSession::takeItem(const Letter& letter, const Incoming& incoming) {
+    std::optional<IMItem> content = contentOf(*IMItem::decode(letter.item));
+    const std::optional<IMDChat> chat = chatSeenBySender(letter, incoming);
+    if (!content || !chat) return dropAsMalformed(incoming);
+    if (isOwnAddress(incoming.from)) {
+        content->flags |= messageFlag::fromMe | messageFlag::sent | messageFlag::fromOtherDevice;
+        content->handle = chat->isGroup() ? "" : chat->chatIdentifier;
+    } else {
+        content->handle = incoming.from;
+    }
+    return admit(std::move(*content), *chat);
+}
+
+Result<void> QuilletSession::takeReceipt(Receipt receipt, const std::string& guid, const std::string& from,
+                                         MessageTime time) {
+    IMDMessageStore& messages = hub_.store.messages;
+    const std::optional<IMDChat> chat = TRY(messages.chatForMessageGUID(guid));
+    const std::optional<IMItem> named = TRY(messages.messageWithGUID(guid));
+    if (!named || !chat || chat->serviceName != service()) return {};
+    // A member tells of what the user has sent, and the user's own devices of the rest. Anybody may keep a message.
+    const bool isOwn = isOwnAddress(from);
+    const bool isTheirsToSay = receipt == Receipt::saved || isOwn != named->isFromMe();
+    if (!isTheirsToSay || !(isOwn || chat->hasParticipant(from))) return {};
+
+    // It shows that the message has reached that one address; a group's may still have to go to others.
+    const bool isFromRecipient = named->isFromMe() && !isOwn;
+    const bool isUnderWay = isFromRecipient && outbox_.reported({guid, from}, {});
+    const bool provesSent = isFromRecipient && !isUnderWay && !chat->isGroup();
+    const MessageTime now = hub_.currentServerTime();
+    std::vector<IMItem> changed;
+    const Result<void> written = hub_.store.file.write([&]() -> Result<void> {
+        if (const std::optional<IMItem> message = TRY(messages.messageWithGUID(guid)))
+            changed = TRY(applyReceipt(messages, receipt, *message, *chat, time > 0 ? std::min(time, now) : now, provesSent));
+        return {};
+    });
+    if (!written || !changed.empty()) hub_.herald.wrote(written.error());
+    TRY(written);
+
+    if (provesSent && !named->isSent()) hub_.unsent.reviewSoon();
+    for (const IMItem& item : changed) hub_.herald.updated(item, *chat);
+    if (!named->isFromMe()) hub_.herald.countsMayHaveChanged();
+    return {};
+}
+
+void QuilletSession::hasBeenDeliveredWithContext(QDNService&, const Account&, const std::string& identifier,
+                                                 const QDNMessageContext&) {
+    const auto posting = Outbox::Posting::withIdentifier(identifier);
+    (void)takeReceipt(Receipt::delivered, posting.guid, posting.address, 0);
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "platform/chatter/sessions/MessageSession.h"
+
+// Messages between accounts: with groups, receipts, and all of it told to the user's other devices too.
+class QuilletSession final : public MessageSession {
+public:
+    QuilletSession(Chatterhub& hub, IMDAccount& account);
+
+    void sendReceipt(Receipt receipt, const IMItem& message) override;
+    void sendDeleteCommand(const Dictionary& command, const std::string& chatGUID) override;
+    void updateDisplayName(const std::string& name, const std::string& fromName, const std::string& identifier,
+                           ChatStyle style) override;
+
+    std::vector<std::string> addressesFor(const IMItem& item, const IMDChat& chat) const override;
+    Result<void> postItem(const IMItem& item, const IMDChat& chat, const Outbox::Posting& posting) override;
+
+private:
+    void addGroupOperations();
+    bool changeGroup(IMItem change, const std::string& identifier, ChatStyle style);
+    std::string sharedAddress() const;
+    void postToOwnDevices(const Letter& letter);
+
+    Result<void> take(const Incoming& incoming) override;
+    Result<void> takeItem(const Letter& letter, const Incoming& incoming);
+    std::optional<IMDChat> chatSeenBySender(const Letter& letter, const Incoming& incoming) const;
+    Result<void> takeReceipt(Receipt receipt, const std::string& guid, const std::string& from, MessageTime time);
+    void hasBeenDeliveredWithContext(QDNService&, const Account&, const std::string& identifier,
+                                     const QDNMessageContext&) override;
+};

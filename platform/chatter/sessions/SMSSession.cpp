@@ -1,0 +1,32 @@
+#include "platform/chatter/sessions/SMSSession.h"
+
+#include "platform/qdn/Topics.h"
+
+namespace {
+
+IMItem textOf(const IMItem& item) {
+    return {.guid = item.guid, .text = item.text, .subject = item.subject, .time = item.time};
+}
+
+}  // namespace
+
+SMSSession::SMSSession(Chatterhub& hub, IMDAccount& account) : MessageSession(hub, account, qdn::telephoneTopic) {}
+
+std::vector<std::string> SMSSession::addressesFor(const IMItem&, const IMDChat& chat) const {
+    return chat.isGroup() ? std::vector<std::string>() : std::vector{chat.chatIdentifier};
+}
+
+Result<void> SMSSession::postItem(const IMItem& item, const IMDChat&, const Outbox::Posting& posting) {
+    const Letter letter{Letter::Kind::item, textOf(item).encode()};
+    return post(recordFields::encode(letter), posting.address, {},
+                {{QDNSendMessageOptionIdentifierKey, posting.identifier()}})
+        .error();
+}
+
+Result<void> SMSSession::take(const Incoming& incoming) {
+    const auto letter = recordFields::decode<Letter>(incoming.message);
+    std::optional<IMItem> content = contentOf(textOf(*IMItem::decode(letter.item)));
+    if (letter.kind != Letter::Kind::item || !content || !isProperName(incoming.from)) return dropAsMalformed(incoming);
+    content->handle = incoming.from;
+    return admit(std::move(*content), newChat(incoming.from, oneToOneChatStyle, incoming.to));
+}

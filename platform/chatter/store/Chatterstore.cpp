@@ -1,0 +1,8 @@
+#include "platform/chatter/store/Chatterstore.h"
+
+#include "platform/queues/Device.h"
+
+Chatterstore::Chatterstore(const Device& device) : Chatterstore(device, StoreFile::pathOn(device)) {}
+
+Chatterstore::Chatterstore(const Device& device, Path path)
+    : file(std::move(path)), attachments(file, device.folder / "Store/SMS/Attachments") {}
