@@ -12,3 +12,9 @@ Chatterhub::Chatterhub(IMDaemonProtocol& daemon, Program& program)
 MessageTime Chatterhub::currentServerTime() const { return nanoseconds(program.engine.wallTime()); }
 
 std::string Chatterhub::stringGUID() const { return program.device.random.uuid().text(); }
+
+void Chatterhub::reportInconsistency() {
+    program.mainQueue->async(lifetime_.guard([this] {
+        if (inconsistencyHandler) inconsistencyHandler();
+    }));
+}

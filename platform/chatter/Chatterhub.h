@@ -1,10 +1,12 @@
 #pragma once
 
 #include "platform/chatter/Blocklist.h"
+#include "platform/chatter/Herald.h"
 #include "platform/chatter/IMDAccountController.h"
 #include "platform/chatter/IMDChatRegistry.h"
 #include "platform/chatter/IMDFileTransferCenter.h"
 #include "platform/chatter/Intake.h"
+#include "platform/chatter/UnsentJob.h"
 #include "platform/chatter/store/Chatterstore.h"
 #include "platform/chatterbase/IMDaemonProtocol.h"
 
@@ -17,16 +19,18 @@ class Chatterhub {
 public:
     Chatterhub(IMDaemonProtocol& daemon, Program& program);
     Chatterhub(const Chatterhub&) = delete;
-    ~Chatterhub();
 
     MessageTime currentServerTime() const;
     std::string stringGUID() const;
+    void reportInconsistency();  // the handler is called later
 
     IMDaemonProtocol& daemon;
     Program& program;
 
     Chatterstore store;
     IMDServiceController services;
+    Herald herald{*this};
+    UnsentJob unsent{*this};
     IMDChatRegistry chats{*this};
     IMDFileTransferCenter transfers{*this};
     Blocklist blocked{*this};
@@ -35,6 +39,10 @@ public:
 
     // Sees each item that was received or taken for sending, once it is stored.
     std::function<void(const IMItem&, const IMDChat&)> handled;
-    // Called when an account that the facts give has gone missing.
+    // Called when a session finds that its account is no longer the one that is signed in.
     std::function<void()> inconsistencyHandler;
+
+private:
+    const Subscription atExit_;
+    Lifetime lifetime_;
 };

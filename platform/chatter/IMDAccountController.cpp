@@ -153,7 +153,7 @@ IMDAccount* IMDAccountController::addAccount(std::unique_ptr<IMDAccount> account
 }
 
 void IMDAccountController::setupAccount(IMDAccount& account) {
-    if (account.service.has("ActivatesNewAccounts")) setActive(account, true);
+    if (account.service.has("ActivateNewAccounts")) setActive(account, true);
 }
 
 void IMDAccountController::removeAccount(IMDAccount& account) {

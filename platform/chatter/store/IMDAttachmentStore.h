@@ -51,6 +51,8 @@ public:
     Result<Attachments> attachmentsWithCloudState(IMFileTransfer::CloudState state);
     Result<Attachments> attachmentsUnderWay();
 
+    Result<bool> belongsToMessage(const std::string& guid);
+
     Result<void> storeAttachment(const IMFileTransfer& attachment);  // over the one with its GUID
     Result<void> deleteAttachmentsWithGUIDs(const std::vector<std::string>& guids);
     // Deletes those that belong to no message and are not under way.

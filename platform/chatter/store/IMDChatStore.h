@@ -21,7 +21,8 @@ public:
     Result<std::map<std::int64_t, std::int64_t>> unreadCounts();  // by the chat's row
 
     Result<IMDChat> storeChat(IMDChat chat);  // over the one with its GUID; answers it with its row
-    Result<void> deleteChat(const IMDChat& chat);
+    Result<void> deleteChat(const IMDChat& chat);  // not its messages
+    Result<void> storeHandle(const std::string& id, const std::string& service);
 
     // Gives the handles of one address, on whatever service, the same `person`.
     Result<void> populatePersons();

@@ -34,6 +34,9 @@ public:
     // Both answer the item as it is now stored. A new one belongs to no chat until it is added to one.
     Result<IMItem> storeMessage(const IMItem& message, const StoreOptions& options);
     Result<IMItem> storeItem(const IMItem& item) { return storeMessage(item, {}); }
+    // Changes the one that is there, if one is, and answers it as it is then.
+    Result<std::optional<IMItem>> changeItem(const std::string& guid, const std::function<void(IMItem&)>& change);
+    Result<IMItem> addNewItem(const IMItem& item, IMDChat& chat);  // stores both; the chat gets its row
     Result<void> addItem(const IMItem& stored, const IMDChat& chat);
     Result<void> updateUnformattedID(const std::string& unformatted, const std::string& buddyID,
                                      const std::string& service);
@@ -55,16 +58,17 @@ public:
 
     // Both answer what was there. The GUIDs stay known as deleted, so that no late copy brings a message back.
     Result<GUIDs> deleteMessageGUIDs(const GUIDs& guids);
-    Result<GUIDs> deleteMessagesIn(const Conversation& conversation);
+    Result<GUIDs> deleteMessagesIn(const Conversation& conversation, MessageTime sentUntil = INT64_MAX);
     Result<void> noteAsDeleted(const GUIDs& guids);
 
     // About the whole store; each has its partial index.
     Result<std::int64_t> unreadCount();  // outside filtered chats
     Result<MessageTime> lastFailedMessageDate();
     Result<std::int64_t> unsentCount(const std::string& service);
-    // Those after that row, the oldest first.
-    Result<Items> unsentMessages(std::int64_t afterRow = 0, std::uint64_t limit = UINT64_MAX);
-    Result<Items> undeliveredMessages(std::int64_t afterRow = 0);
+    Result<bool> hasUnsentMessages();
+    // The oldest first.
+    Result<Items> unsentMessages();  // the user's that are neither sent nor failed
+    Result<Items> undeliveredMessages(std::int64_t afterRow = 0);  // from this device, on Quillet
     Result<Items> expiringMessages();
     Result<Items> messagesThatNeedSyncWithNimbase(std::uint64_t limit);
     Result<Items> messagesAfterRow(std::int64_t row, std::uint64_t limit);
@@ -74,6 +78,17 @@ public:
     Result<Dictionary> statistics();
 
 private:
+    struct Place {  // in a chat's history
+        MessageTime date = INT64_MAX;
+        std::int64_t row = INT64_MAX;
+    };
+    enum class Direction { back, forward };
+
+    Result<std::optional<Place>> placeOf(const std::string& guid);
+    Result<Items> itemsFrom(const std::string& source, const Array& arguments, std::size_t bytesMax = SIZE_MAX);
+    Result<Items> page(const Conversation& conversation, Place beyond, Direction direction, std::uint64_t limit);
+    Result<void> put(const IMItem& item);
+
     StoreFile& file_;
     IMDChatStore& chats_;
     IMDAttachmentStore& attachments_;

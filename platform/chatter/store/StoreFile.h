@@ -23,14 +23,15 @@ public:
 
     Result<std::string> modificationStamp();  // differs after each change, and for another file
 
-    // Moves the log of recent writes into the file, so that no trace of what was deleted stays in it. Does nothing
-    // while another program reads.
+    // After a deletion: moves the log of recent writes into the file, so that no trace stays in it. This follows each
+    // deletion by itself, but gives way to a program that is reading; so call it again before the end.
     void eraseTraces();
 
     // Writes one state of the file into an empty one. To copy it by hand would drop this process's locks on it.
     Result<void> copyInto(const Path& empty) { return run("VACUUM INTO ?", {empty.native()}); }
 
     // For the stores.
+    void afterDeletion(std::function<void()> tidy = {});  // inside a write; the function runs if that is kept
     Result<void> run(const std::string& text, const Array& arguments = {}, const sql::Statement::RowHandler& = {});
     Result<void> eachRow(const std::string& text, const Array& arguments, const RowReader& read);
     Result<std::int64_t> integer(const std::string& text, const Array& arguments = {});  // of the first row, or 0
@@ -44,5 +45,6 @@ private:
 
     std::optional<sql::Database> database_;
     std::map<std::string, sql::Statement> statements_;  // after the database: they die first
-    bool inTransaction_ = false, hasDeleted_ = false;
+    std::vector<std::function<void()>> afterCommit_;
+    bool inTransaction_ = false, hasTraces_ = false;
 };
