@@ -94,8 +94,8 @@ void IMDaemon::init() {
 }
 
 void IMDaemon::addRequests() {
-    for (const auto topic : {forwardingRequests, accountRequests, storeRequests, chatRequests, historyRequests,
-                             transferRequests, spamRequests})
+    for (const auto topic : {forwardingRequests, accountRequests, storeRequests, markRequests, chatRequests,
+                             historyRequests, transferRequests, spamRequests})
         dispatcher_.add(topic());
     dispatcher_.add(setups_.requests());
     dispatcher_.add(properties_.requests());

@@ -27,6 +27,7 @@ bool Blocklist::blocksGroup(const std::string& groupID) const {
 
 bool Blocklist::blocksAddress(const std::string& address) const {
     return std::ranges::any_of(hub_.accounts.accounts(), [&](const IMDAccount* account) {
-        return std::ranges::count(textsIn(account->accountDefaults().at(accountBlockListKey)), address, plainHandle) > 0;
+        return std::ranges::count(textsIn(account->accountDefaults().at(accountBlockListKey)), address, plainHandle) >
+               0;
     });
 }

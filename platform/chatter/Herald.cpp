@@ -107,7 +107,8 @@ Array newestThatFitAFrame(Array oldestFirst) {
         if (extent.size > listBytesMax || extent.values > listValuesMax) break;
     }
     if (first != oldestFirst.begin())
-        warning_log.warning("Only the newest %zu of %zu fit into a frame", oldestFirst.end() - first, oldestFirst.size());
+        warning_log.warning("Only the newest %zu of %zu fit into a frame", oldestFirst.end() - first,
+                            oldestFirst.size());
     oldestFirst.erase(oldestFirst.begin(), first);
     return oldestFirst;
 }

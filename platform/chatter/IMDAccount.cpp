@@ -52,15 +52,16 @@ void IMDAccount::setWasDisabledAutomatically(bool disabled) {
 }
 
 Dictionary IMDAccount::accountInfoToPost() const {
-    Dictionary info{{"accountID", accountID},
-                    {"service", service.internalName},
-                    {"loginID", loginID()},
-                    {"isActive", active_},
-                    {"defaults", defaults_},
-                    {"loginStatus", static_cast<std::uint32_t>(session_ ? session_->loginStatus() : LoginStatus::loggedOut)},
-                    {"loginStatusMessage", session_ ? session_->loginStatusMessage()
-                                           : active_ ? "this device is not signed in to it"
-                                                     : "it is switched off"}};
+    Dictionary info{
+        {"accountID", accountID},
+        {"service", service.internalName},
+        {"loginID", loginID()},
+        {"isActive", active_},
+        {"defaults", defaults_},
+        {"loginStatus", static_cast<std::uint32_t>(session_ ? session_->loginStatus() : LoginStatus::loggedOut)},
+        {"loginStatusMessage", session_  ? session_->loginStatusMessage()
+                               : active_ ? "this device is not signed in to it"
+                                         : "it is switched off"}};
     if (!status_.isNull()) info["status"] = status_;
     if (session_) info["addresses"] = toArray(session_->addresses());
     if (fromFacts_) info["waitingCount"] = orEmpty(hub_->store.messages.unsentCount(service.internalName));

@@ -109,8 +109,8 @@ void IMDChatRegistry::simulateMessageReceive(const std::string& content, const s
     std::set<std::string> members{from};
     if (handles.size() > 1)
         for (const std::string& handle : handles) members.insert(plainHandle(handle));
-    if (!hub_.services.anySupportsDatabase({serviceName}) || members.contains("") || members.size() >= groupMembersMax ||
-        content.size() > messageTextSizeMax)
+    if (!hub_.services.anySupportsDatabase({serviceName}) || members.contains("") ||
+        members.size() >= groupMembersMax || content.size() > messageTextSizeMax)
         return warning_log.warning("Cannot simulate a message from %@ on %@", sender, serviceName);
 
     const IMDServiceSession* session = hub_.accounts.anySessionForServiceName(serviceName);

@@ -22,7 +22,8 @@ Result<IMDService> serviceIn(const Path& bundle) {
                        .defaults = info.get("Defaults", Dictionary()),
                        .defaultAccountSettings = info.get("DefaultAccountSettings", Dictionary())};
     const SessionClasses classes = allSessionClasses();
-    if (service.internalName.empty() || !std::ranges::count(classes.rows(), service.sessionClass, &SessionClasses::Row::name))
+    if (service.internalName.empty() ||
+        !std::ranges::count(classes.rows(), service.sessionClass, &SessionClasses::Row::name))
         return posixError(posix::invalidArgument, "it has no name, or names no session class");
     return service;
 }
@@ -58,7 +59,8 @@ std::vector<Path> IMDServiceController::plugInPathsWithExtension(std::string_vie
 
 void IMDServiceController::registerSessionClassWithBundle(const Path& bundle) {
     Result<IMDService> service = serviceIn(bundle);
-    if (!service) return warning_log.warning("Leaving out the service at %{public}@: %{public}@", bundle, service.error());
+    if (!service)
+        return warning_log.warning("Leaving out the service at %{public}@: %{public}@", bundle, service.error());
     if (!serviceWithName(service->internalName)) services_.push_back(*std::move(service));
 }
 

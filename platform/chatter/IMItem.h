@@ -12,7 +12,7 @@ inline constexpr std::size_t messageTextSizeMax = 64 << 10;
 namespace messageFlag {
 inline constexpr std::uint64_t finished = 0x1, fromMe = 0x4, typing = 0x8, sent = 0x100;
 inline constexpr std::uint64_t fromOtherDevice = 0x200;  // the copy of what another device of the user has sent
-inline constexpr std::uint64_t simulated = 0x400;        // has nothing to do with a network: is not sent, gets no receipt
+inline constexpr std::uint64_t simulated = 0x400;  // has nothing to do with a network: is not sent, gets no receipt
 inline constexpr std::uint64_t downgraded = 0x80000, audio = 0x200000, played = 0x400000, corrupt = 0x4000000;
 inline constexpr std::uint64_t updatable = 0x190000;  // what a client may change in a stored message
 }  // namespace messageFlag
@@ -59,6 +59,9 @@ struct IMItem {
     bool has(std::uint64_t flag) const { return (flags & flag) != 0; }
     bool isFromMe() const { return has(messageFlag::fromMe); }
     bool isSent() const { return has(messageFlag::sent); }
+    bool isUnsent() const {
+        return isFromMe() && !has(messageFlag::sent | messageFlag::simulated) && error == SendError::none;
+    }
     bool isCorrupt() const { return has(messageFlag::corrupt); }
     bool isTypingIndicator() const { return has(messageFlag::typing); }
     bool isMessage() const { return itemType == Type::message; }

@@ -17,7 +17,7 @@ struct QDNMessageContext {
     bool fromServerStorage = false;          // it has waited somewhere, for a route or for a program
     std::string outgoingResponseIdentifier;  // the message's identifier
     std::string incomingResponseIdentifier;  // what its sender gave as QDNSendMessageOptionPeerResponseIdentifierKey
-    std::string toID;  // of a message to a person: the address that it was sent to
+    std::string toID;                        // of a message to a person: the address that it was sent to
 
     std::string description() const;
 };

@@ -184,10 +184,10 @@ void NimbaseEngine::downloadAttachmentAssets(Conversation conversation,
                                              std::function<void(std::vector<std::string>)> done) {
     later([this, conversation = std::move(conversation), done] {
         std::vector<std::string> completed;
-        for (IMFileTransfer& attachment : purgedAttachmentsIn(hub_, conversation)) {
-            attachment.cloudState = IMFileTransfer::CloudState::alsoInCloud;
-            if (std::error_code missing;
-                std::filesystem::is_regular_file(attachment.path, missing) && hub_.transfers.update(attachment))
+        const auto markAsHere = [](IMFileTransfer& here) { here.cloudState = IMFileTransfer::CloudState::alsoInCloud; };
+        for (const IMFileTransfer& attachment : purgedAttachmentsIn(hub_, conversation)) {
+            if (std::error_code missing; std::filesystem::is_regular_file(attachment.path, missing) &&
+                                         hub_.transfers.change(attachment.guid, markAsHere))
                 completed.push_back(attachment.guid);
         }
         done(std::move(completed));

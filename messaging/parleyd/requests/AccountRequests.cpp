@@ -16,7 +16,8 @@ void addAccount(Request& request, const std::string& accountID, const Dictionary
                 const std::string& serviceName) {
     const IMDService* service = request.hub.services.serviceWithName(serviceName);
     if (!service) return;
-    if (IMDAccount* added = request.hub.accounts.addAccount(service->newAccountWithAccountDefaults(defaults, accountID)))
+    if (IMDAccount* added =
+            request.hub.accounts.addAccount(service->newAccountWithAccountDefaults(defaults, accountID)))
         request.hub.accounts.setupAccount(*added);
 }
 

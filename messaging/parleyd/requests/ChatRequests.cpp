@@ -42,7 +42,8 @@ void updateDisplayName(Request& request, const std::string& guid, const std::str
 void updateIsFiltered(Request& request, const std::string& guid, bool isFiltered) {
     std::optional<IMDChat> chat = request.hub.chats.existingChatWithGUID(guid);
     if (!chat) return chatRequest_log.info("No chat found for GUID: %@", guid);
-    chatRequest_log.info("Updating isFiltered to %{public}@ chat from for chat: %@: %@", flagText(isFiltered), guid, chat);
+    chatRequest_log.info("Updating isFiltered to %{public}@ chat from for chat: %@: %@", flagText(isFiltered), guid,
+                         chat);
     chat->isFiltered = isFiltered;
     request.hub.chats.save(*chat);
 }
@@ -62,12 +63,14 @@ void silenceChat(Request& request, const std::string& guid, const std::optional<
 }
 
 void updateLastAddressHandle(Request& request, const std::string& guid, const std::string& handle) {
-    if (changeChat(request, guid, "last addressed handle", handle, [&](IMDChat& chat) { chat.lastAddressedHandle = handle; }))
+    if (changeChat(request, guid, "last addressed handle", handle,
+                   [&](IMDChat& chat) { chat.lastAddressedHandle = handle; }))
         request.chatListeners().send("chat:lastAddressedHandleUpdated:", guid, handle);
 }
 
 void updateLastAddressedSIMID(Request& request, const std::string& guid, const std::string& simID) {
-    if (changeChat(request, guid, "last addressed unique ID", simID, [&](IMDChat& chat) { chat.lastAddressedSIMID = simID; }))
+    if (changeChat(request, guid, "last addressed unique ID", simID,
+                   [&](IMDChat& chat) { chat.lastAddressedSIMID = simID; }))
         request.chatListeners().send("chat:lastAddressedSIMIDUpdated:", guid, simID);
 }
 
@@ -120,7 +123,8 @@ void requestPendingMessages(Request& request) {
     chatRequest_log.info("Request for pending messages");
     if (!request.daemon.haveAnyListenersWithCap(kCHBListenerCapChats)) return;
     chatRequest_log.info(" => Granted we have a listener with this cap");
-    request.daemon.emptyBroadcasterInvocationQueue(IMDaemonProtocol::Deliver::yes, kCHBListenerCapChats, request.context);
+    request.daemon.emptyBroadcasterInvocationQueue(IMDaemonProtocol::Deliver::yes, kCHBListenerCapChats,
+                                                   request.context);
 }
 
 void initiateContactBasedChatMerge(Request& request, bool) {

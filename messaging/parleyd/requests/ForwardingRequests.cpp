@@ -17,7 +17,7 @@ constexpr Log forwarding_log{"IMDaemon"};
 // A request that goes to the session of the account among its arguments.
 struct Forward {
     std::string_view request;
-    std::string_view kinds;  // the letters of Kind, with '@' for the account
+    std::string_view kinds;           // the letters of Kind, with '@' for the account
     std::string_view operation = {};  // empty: the request's name without its "account:"
 };
 
@@ -59,10 +59,8 @@ constexpr Forward accountForwards[] = {
 };
 
 constexpr Forward buddyListForwards[] = {
-    {"changeGroups:account:", "d@"},
-    {"changeGroup:changes:account:", "sd@"},
-    {"renameGroup:to:account:", "ss@"},
-    {"acceptSubscriptionRequest:from:account:", "bs@"},
+    {"changeGroups:account:", "d@"},          {"changeGroup:changes:account:", "sd@"},
+    {"renameGroup:to:account:", "ss@"},       {"acceptSubscriptionRequest:from:account:", "bs@"},
     {"requestSubscriptionTo:account:", "s@"},
 };
 
@@ -108,9 +106,10 @@ constexpr Forward callForwards[] = {
 constexpr Capabilities sendingCapabilities = kCHBListenerCapChats | kCHBListenerCapSendMessages;
 
 void warnOfRefusal(const RequestRow& row, const Request& request) {
-    warning_log.warning("VALIDATE_LISTENER: No listener found for messageContext: %@, localObject: %@ capability: %{public}@",
-                        &request.context, request.context.localObject.lock().get(),
-                        IMStringFromCHBListenerCapabilities(row.needs.value_or(0)));
+    warning_log.warning(
+        "VALIDATE_LISTENER: No listener found for messageContext: %@, localObject: %@ capability: %{public}@",
+        &request.context, request.context.localObject.lock().get(),
+        IMStringFromCHBListenerCapabilities(row.needs.value_or(0)));
 }
 
 IMDServiceSession* findSession(const IMDAccountController& accounts, const std::string& accountID) {
@@ -178,7 +177,8 @@ std::string stickerTargetIn(IMDMessageStore& messages, const IMDChat& chat, std:
 }
 
 void sendSticker(Request& request, const std::string& path, const std::string& chatGUID, std::uint64_t fromBottom,
-                 const std::string& x, const std::string& y, const std::string& scale, const std::string& balloonWidth) {
+                 const std::string& x, const std::string& y, const std::string& scale,
+                 const std::string& balloonWidth) {
     Chatterhub& hub = request.hub;
     IMDServiceSession* session = hub.accounts.anySessionForServiceName(quilletServiceName);
     const std::optional<IMDChat> chat = hub.chats.existingChatWithGUID(chatGUID);
@@ -216,14 +216,22 @@ void sendSticker(Request& request, const std::string& path, const std::string& c
 
 RequestRows forwardingRequests() {
     RequestRows rows{
-        {"sendBalloonPayload:attachments:withMessageGUID:bundleID:", {Kind::data, Kind::array, Kind::text, Kind::text},
-         kCHBListenerCapChats, forwardToQuillet, warnOfRefusal},
-        {"updateBalloonPayload:attachments:forMessageGUID:", {Kind::data, Kind::array, Kind::text},
-         kCHBListenerCapChats, forwardToQuillet, warnOfRefusal},
+        {"sendBalloonPayload:attachments:withMessageGUID:bundleID:",
+         {Kind::data, Kind::array, Kind::text, Kind::text},
+         kCHBListenerCapChats,
+         forwardToQuillet,
+         warnOfRefusal},
+        {"updateBalloonPayload:attachments:forMessageGUID:",
+         {Kind::data, Kind::array, Kind::text},
+         kCHBListenerCapChats,
+         forwardToQuillet,
+         warnOfRefusal},
         {"eagerUploadTransfer:", {Kind::dictionary}, unchecked, forwardToQuillet},
         {"eagerUploadCancel:", {Kind::text}, unchecked, forwardToQuillet},
-        requestRow("sendMappingPacket:toHandle:account:", sendingCapabilities, sendMappingPacket).ifRefused(warnOfRefusal),
-        requestRow("sendStickerAtPath:toChatID:forNBubbleFromTheBottom:atX:atY:scale:balloonWidth:", unchecked, sendSticker),
+        requestRow("sendMappingPacket:toHandle:account:", sendingCapabilities, sendMappingPacket)
+            .ifRefused(warnOfRefusal),
+        requestRow("sendStickerAtPath:toChatID:forNBubbleFromTheBottom:atX:atY:scale:balloonWidth:", unchecked,
+                   sendSticker),
     };
     addForwards(rows, kCHBListenerCapManageStatus, statusForwards);
     addForwards(rows, *anyListener, openForwards);

@@ -18,8 +18,8 @@ constexpr std::int64_t vexaOrigin = 1;
 bool isPaired(const Conversation& conversation, std::string_view marking) {
     if (conversation.empty()) return false;
     if (conversation.ids.size() == conversation.services.size()) return true;
-    warning_log.warning("Mismatched IDs and serviceNames array to mark %{public}s (IDs: %@   Service names: %@)", marking,
-                        listed(conversation.ids), listed(conversation.services));
+    warning_log.warning("Mismatched IDs and serviceNames array to mark %{public}s (IDs: %@   Service names: %@)",
+                        marking, listed(conversation.ids), listed(conversation.services));
     return false;
 }
 
@@ -52,7 +52,8 @@ std::optional<IMDChat> chatToAnswerIn(const std::vector<IMDChat>& chats, const s
     return chats.front();
 }
 
-void tellOfReading(Request& request, const Conversation& conversation, IMDChat target, const std::vector<IMItem>& marked) {
+void tellOfReading(Request& request, const Conversation& conversation, IMDChat target,
+                   const std::vector<IMItem>& marked) {
     Chatterhub& hub = request.hub;
     const IMItem& last = marked.back();
     if (nimbaseSyncingEnabled()) {
@@ -100,13 +101,14 @@ void markReadForIDsAndNotify(Request& request, const Conversation& conversation,
             session->noteMessagesMarkedAsReadForChatWithGUID(chat.guid);
     }
     if (Facts().get(facts::internalBuild))
-        (void)Defaults(IMNimbaseDefinesDomain).set(IMNimbaseLastDeviceActivityDate, dateFromNanoseconds(hub.currentServerTime()));
+        (void)Defaults(IMNimbaseDefinesDomain)
+            .set(IMNimbaseLastDeviceActivityDate, dateFromNanoseconds(hub.currentServerTime()));
 }
 
 void markReadForIDs(Request& request, const Texts& ids, ChatStyle style, const Texts& services, const Array& messages,
                     std::uint64_t clientUnreadCount) {
-    markReadForIDsAndNotify(request, {ids, style, services}, guidsOf(CHBCreateIMMessageItemsFromSerializedArray(messages)),
-                            clientUnreadCount, 0);
+    markReadForIDsAndNotify(request, {ids, style, services},
+                            guidsOf(CHBCreateIMMessageItemsFromSerializedArray(messages)), clientUnreadCount, 0);
 }
 
 void markReadFromOrigin(Request& request, const std::string& guid, std::int64_t callerOrigin) {
@@ -132,8 +134,11 @@ std::optional<IMItem> markAndTell(Request& request, const Conversation& conversa
     if (!message) return std::nullopt;
 
     if (const std::optional<IMDChat> own = orEmpty(hub.store.messages.chatForMessageGUID(guid))) {
-        const auto endsWithIt = [&](const IMDChat& chat) { return orEmpty(hub.store.messages.lastMessageOf(chat)) == message; };
-        if (std::ranges::any_of(orEmpty(hub.store.chats.chatsIn({conversation.ids, own->style, conversation.services})), endsWithIt))
+        const auto endsWithIt = [&](const IMDChat& chat) {
+            return orEmpty(hub.store.messages.lastMessageOf(chat)) == message;
+        };
+        if (std::ranges::any_of(orEmpty(hub.store.chats.chatsIn({conversation.ids, own->style, conversation.services})),
+                                endsWithIt))
             hub.chats.updateStateForChat(*own);
     }
     history_log.info("Sending %{public}s receipt for: %@", marking, message);
@@ -144,12 +149,13 @@ std::optional<IMItem> markAndTell(Request& request, const Conversation& conversa
 }
 
 bool asksToMark(const Request& request, const Conversation& conversation, std::string_view marking) {
-    history_log.info("Request from %@ to mark message %{public}s with IDs: %@  services: %@", request.listenerID, marking,
-                     listed(conversation.ids), listed(conversation.services));
+    history_log.info("Request from %@ to mark message %{public}s with IDs: %@  services: %@", request.listenerID,
+                     marking, listed(conversation.ids), listed(conversation.services));
     return isPaired(conversation, marking);
 }
 
-void markSavedForIDs(Request& request, const Texts& ids, ChatStyle style, const Texts& services, const IMItem& message) {
+void markSavedForIDs(Request& request, const Texts& ids, ChatStyle style, const Texts& services,
+                     const IMItem& message) {
     if (!asksToMark(request, {ids, style, services}, "as saved")) return;
     if (!request.hub.services.anySupportsDatabase(services))
         return history_log.info("Saved receipts are not supported for services: %@", listed(services));
@@ -170,11 +176,13 @@ void markPlayedForIDs(Request& request, const Texts& ids, ChatStyle style, const
 
     // This is the daemon's own step, so it is made for a caller that could not ask for it.
     if (!message || !IMMessageItemShouldAutomaticallySave(*message)) return;
-    history_log.info("Automatically marking played messages as saved with IDs: %@  services: %@", listed(ids), listed(services));
+    history_log.info("Automatically marking played messages as saved with IDs: %@  services: %@", listed(ids),
+                     listed(services));
     markSavedForIDs(request, ids, style, services, *message);
 }
 
-void markInEachChat(Request& request, const std::string& guid, std::string_view marking, decltype(markSavedForIDs) mark) {
+void markInEachChat(Request& request, const std::string& guid, std::string_view marking,
+                    decltype(markSavedForIDs) mark) {
     history_log.info("Request from %@ to mark message as %{public}s with GUID: %@", request.listenerID, marking, guid);
     forEachChatWithMessage(request, guid, [&](const Conversation& chat) {
         if (const auto message = orEmpty(request.hub.store.messages.messageWithGUID(guid)))
@@ -190,12 +198,14 @@ void markSavedForMessageGUID(Request& request, const std::string& guid) {
     markInEachChat(request, guid, "saved", markSavedForIDs);
 }
 
-void markPlayedExpressiveSend(Request& request, const Texts& ids, ChatStyle style, const Texts& services, const IMItem& given) {
+void markPlayedExpressiveSend(Request& request, const Texts& ids, ChatStyle style, const Texts& services,
+                              const IMItem& given) {
     if (!asksToMark(request, {ids, style, services}, "as played expressive send") ||
         !request.hub.services.anySupportsDatabase(services))
         return;
-    const std::optional<IMItem> message = changeMessage(
-        request, given.guid, [&](IMItem& stored) { stored.timeExpressiveSendPlayed = request.hub.currentServerTime(); });
+    const std::optional<IMItem> message = changeMessage(request, given.guid, [&](IMItem& stored) {
+        stored.timeExpressiveSendPlayed = request.hub.currentServerTime();
+    });
     if (!message) return;
     history_log.info("Notifying about message: %@", message);
     tellOfUpdatedMessage(request, *message);
@@ -239,7 +249,8 @@ RequestRows markRequests() {
         requestRow("markReadForMessageGUID:", anyListener, markReadForMessageGUID),
         requestRow("markPlayedForMessageGUID:", anyListener, markPlayedForMessageGUID),
         requestRow("markPlayedForIDs:style:onServices:message:", anyListener, markPlayedForIDs),
-        requestRow("markPlayedExpressiveSendForIDs:style:onServices:message:", chatsOrReadState, markPlayedExpressiveSend),
+        requestRow("markPlayedExpressiveSendForIDs:style:onServices:message:", chatsOrReadState,
+                   markPlayedExpressiveSend),
         requestRow("markSavedForMessageGUID:", chatsOrReadState, markSavedForMessageGUID),
         requestRow("markSavedForIDs:style:onServices:message:", chatsOrReadState, markSavedForIDs),
         requestRow("markHasHadSuccessfulQueryForIDs:style:onServices:", chatsOrReadState, markHasHadSuccessfulQuery),

@@ -6,6 +6,7 @@
 RequestRows forwardingRequests();
 RequestRows accountRequests();
 RequestRows storeRequests();
+RequestRows markRequests();
 RequestRows chatRequests();
 RequestRows historyRequests();
 RequestRows transferRequests();

@@ -30,7 +30,8 @@ void storeItem(Request& request, const std::optional<IMItem>& item, const std::s
     if (chatGUID.empty()) return warning_log.warning("No chat GUID to store in, ignoring");
     const std::optional<IMDChat> chat = request.hub.chats.existingChatWithGUID(chatGUID);
     if (!chat)
-        return warning_log.warning("Asked to store chat items: %@   in guid: %@, however chat doesn't exist", item, chatGUID);
+        return warning_log.warning("Asked to store chat items: %@   in guid: %@, however chat doesn't exist", item,
+                                   chatGUID);
 
     history_log.info("= Starting to store items: %@", item);
     std::vector<IMItem> collected;
@@ -46,15 +47,16 @@ void storeItem(Request& request, const std::optional<IMItem>& item, const std::s
 }
 
 void markMessageAsCorrupt(Request& request, const std::string& guid, bool corrupt) {
-    history_log.info("Request from %@ to mark message with IDs as corrupt: %@ setCorrupt: %{public}@", request.listenerID,
-                     guid, flagText(corrupt));
+    history_log.info("Request from %@ to mark message with IDs as corrupt: %@ setCorrupt: %{public}@",
+                     request.listenerID, guid, flagText(corrupt));
     const auto change = [&](IMItem& message) {
         if (message.isCorrupt() != corrupt)
             message.flags ^= messageFlag::corrupt;
         else
-            warning_log.warning("Tried to mark a message as corrupt whose value already matched what we wanted to set it to "
-                                "{[messageItem isCorrupt]: %{public}@ value to set isCorrupt %{public}@",
-                                flagText(corrupt), flagText(corrupt));
+            warning_log.warning(
+                "Tried to mark a message as corrupt whose value already matched what we wanted to set it to "
+                "{[messageItem isCorrupt]: %{public}@ value to set isCorrupt %{public}@",
+                flagText(corrupt), flagText(corrupt));
     };
     if (!changeMessage(request, guid, change))
         warning_log.warning("We didn't have a message to mark as corrupt for guid %@ ", guid);
@@ -85,17 +87,21 @@ void updateUnformattedID(Request& request, const std::string& unformatted, const
     if (buddyID.starts_with('+') || buddyID.starts_with("P:"))
         return history_log.info("Ignoring request from client to update unformatted ID %@->%@  on service: %@",
                                 unformatted, buddyID, service);
-    history_log.info("Request from client to update unformatted ID %@->%@  on service: %@", unformatted, buddyID, service);
+    history_log.info("Request from client to update unformatted ID %@->%@  on service: %@", unformatted, buddyID,
+                     service);
     orEmpty(request.hub.store.messages.updateUnformattedID(unformatted, buddyID, service));
 }
 
 void preWarm(Request& request) {
-    if (IMDServiceSession* session = request.hub.accounts.anySessionForServiceName(quilletServiceName)) session->preWarm();
+    if (IMDServiceSession* session = request.hub.accounts.anySessionForServiceName(quilletServiceName))
+        session->preWarm();
 }
 
 void sendNotificationMessage(Request&, const std::string& uniqueID, std::int64_t command) {
-    notifications_log.info("Calling sendNotificationMessageToUniqueID with uniqueId %@ and command %@", uniqueID, command);
-    recordCall("IMMessageNotificationController", "sendNotificationMessageToUniqueID:withCommmand:", {uniqueID, command});
+    notifications_log.info("Calling sendNotificationMessageToUniqueID with uniqueId %@ and command %@", uniqueID,
+                           command);
+    recordCall("IMMessageNotificationController",
+               "sendNotificationMessageToUniqueID:withCommmand:", {uniqueID, command});
 }
 
 }  // namespace

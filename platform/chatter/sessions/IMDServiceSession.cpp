@@ -31,7 +31,8 @@ void IMDServiceSession::addOperation(std::string_view name, Operation operation)
 
 void IMDServiceSession::addSetting(std::string_view operation, std::string_view key, ListenerMessage<2> changed) {
     addOperation(operation, [this, key, changed](const Arguments& given) {
-        if (account.writeAccountDefaults({{key, given[0]}})) account.listeners().send(changed, account.accountID, given[0]);
+        if (account.writeAccountDefaults({{key, given[0]}}))
+            account.listeners().send(changed, account.accountID, given[0]);
     });
 }
 

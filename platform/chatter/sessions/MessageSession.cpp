@@ -16,8 +16,9 @@ MessageSession::MessageSession(Chatterhub& hub, IMDAccount& account, std::string
     addOperation("sendMessage:toChatID:identifier:style:", [this](const Arguments& given) {
         sendMessage(given.get<IMItem>(0), given.text(2), given.get<ChatStyle>(3));
     });
-    addOperation("joinChatID:handleInfo:identifier:style:groupID:lastAddressedHandle:lastAddressedSIMID:joinProperties:",
-                 [this](const Arguments& given) { join(given); });
+    addOperation(
+        "joinChatID:handleInfo:identifier:style:groupID:lastAddressedHandle:lastAddressedSIMID:joinProperties:",
+        [this](const Arguments& given) { join(given); });
     addOperation("removeChatID:identifier:style:", [this](const Arguments& given) {
         const std::optional<IMDChat> chat = existingChat(given.text(1), given.get<ChatStyle>(2));
         if (chat && hub_.chats.removeChat(*chat)) hub_.herald.removed(*chat);
@@ -86,7 +87,8 @@ void MessageSession::sendMessage(IMItem message, const std::string& identifier, 
     const auto stored = hub_.store.chats.chatWithGUID(fresh.guid);
     const auto known = messages.itemWithGUID(message.guid);
     const auto wasDeleted = messages.wasDeleted(message.guid);
-    if (!succeeded(stored) || !succeeded(known) || !succeeded(wasDeleted)) return refuse(message, fresh, "the store has failed");
+    if (!succeeded(stored) || !succeeded(known) || !succeeded(wasDeleted))
+        return refuse(message, fresh, "the store has failed");
 
     const IMDChat chat = stored->value_or(fresh);
     if (*known) return (*known)->isSent() ? hub_.herald.sent(**known, chat) : hub_.herald.updated(**known, chat);
@@ -117,7 +119,9 @@ void MessageSession::submit(IMItem item, IMDChat chat) {
     hub_.herald.wrote(stored.error());
     if (!stored) return refuse(item, chat, "it cannot be stored");
 
-    stored->isMessage() ? hub_.herald.updated(*stored, chat) : hub_.herald.groupChanged(*stored, chat);
+    // A new name is told by the request that gave it.
+    const bool changesMembers = !stored->isMessage() && stored->itemType != IMItem::Type::renaming;
+    changesMembers ? hub_.herald.groupChanged(*stored, chat) : hub_.herald.updated(*stored, chat);
     if (hub_.handled) hub_.handled(*stored, chat);
     outbox_.add(*stored, chat);
 }

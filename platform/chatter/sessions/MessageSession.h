@@ -11,6 +11,7 @@ public:
 
     // For a GUID that is known it only tells how that message stands.
     void sendMessage(IMItem message, const std::string& identifier, ChatStyle style) override;
+    void sendAgain(const IMItem& stored, const IMDChat& chat) override { outbox_.add(stored, chat); }
 
     // For the outbox: to whom an item goes, and its letter to one of them.
     virtual std::vector<std::string> addressesFor(const IMItem& item, const IMDChat& chat) const = 0;

@@ -81,10 +81,14 @@ Result<void> Outbox::begin(Lane& lane) {
     const std::optional<IMItem> item = TRY(hub_.store.messages.itemWithGUID(lane.waiting.front()));
     const std::optional<IMDChat> chat = TRY(hub_.store.messages.chatForMessageGUID(lane.waiting.front()));
     lane.waiting.pop_front();
-    if (!item || !chat || item->isSent() || item->error != SendError::none) return {};
+    if (!item || !chat || !item->isUnsent()) return {};
 
     Flight& flight = lane.flight.emplace(Flight{*item, *chat, session_.addressesFor(*item, *chat)});
     if (flight.due.empty()) flight.error = SendError::noSuchRecipient;
+    if (!item->fileTransferGUIDs.empty()) {
+        flight.due.clear();
+        flight.error = SendError::attachment;
+    }
     // Else the user's other devices, and the rest of a group, would get what then counts as not sent.
     if (flight.due.size() > 1 && item->isMessage() && !chat->hasHadSuccessfulQuery)
         askWhoIsThere(flight);
@@ -129,8 +133,9 @@ void Outbox::noteFailure(Flight& flight, const std::string& address, const Error
 }
 
 bool Outbox::reported(const Posting& posting, const Error& error) {
-    const auto lane = std::ranges::find_if(
-        lanes_, [&](const auto& entry) { return entry.second.flight && entry.second.flight->item.guid == posting.guid; });
+    const auto lane = std::ranges::find_if(lanes_, [&](const auto& entry) {
+        return entry.second.flight && entry.second.flight->item.guid == posting.guid;
+    });
     if (lane == lanes_.end()) return false;
     Flight& flight = *lane->second.flight;
     const bool wasAwaited = flight.unreported.erase(posting.address);

@@ -43,7 +43,8 @@ void QDNSession::loginStatusChanged() {
 Result<std::string> QDNSession::post(const Dictionary& message, const std::string& to, const std::string& from,
                                      Dictionary options) {
     // QDN would take these for a device, and pass over the question whose it is.
-    if (to.starts_with(qdn::devicePrefix) || to == QDNDefaultPairedDevice) return QDNError(QDNRefusal::unknownDestination);
+    if (to.starts_with(qdn::devicePrefix) || to == QDNDefaultPairedDevice)
+        return QDNError(QDNRefusal::unknownDestination);
     options[QDNSendMessageOptionFromIDKey] = from;
     Result<std::string> posted = qdn_.sendMessage(message, {to}, 0, options);
     if (!posted) chatter_log.warning("%{public}s could not post to %@: %{public}@", service(), to, posted.error());

@@ -34,8 +34,9 @@ QuilletSession::QuilletSession(Chatterhub& hub, IMDAccount& account) : MessageSe
     for (const auto& row : {std::pair("sendReadReceiptForMessage:toChatID:identifier:style:", Receipt::read),
                             std::pair("sendPlayedReceiptForMessage:toChatID:identifier:style:", Receipt::played),
                             std::pair("sendSavedReceiptForMessage:toChatID:identifier:style:", Receipt::saved)})
-        addOperation(row.first,
-                     [this, receipt = row.second](const Arguments& given) { sendReceipt(receipt, given.get<IMItem>(0)); });
+        addOperation(row.first, [this, receipt = row.second](const Arguments& given) {
+            sendReceipt(receipt, given.get<IMItem>(0));
+        });
     addGroupOperations();
 }
 
@@ -108,7 +109,8 @@ Result<void> QuilletSession::postItem(const IMItem& item, const IMDChat& chat, c
 
     Letter letter{Letter::Kind::item, content->encode()};
     if (chat.isGroup()) {
-        letter.group = Letter::Group{chat.chatIdentifier, chat.groupID, chat.displayName, chat.participants};
+        letter.group = Letter::Group{chat.chatIdentifier, chat.groupID,
+                                     isProperDisplayName(chat.displayName) ? chat.displayName : "", chat.participants};
         letter.group->members.push_back(from);
     }
     if (isCopy) letter.to = chat.chatIdentifier, letter.from = from;
@@ -141,7 +143,8 @@ void QuilletSession::sendReceipt(Receipt receipt, const IMItem& named) {
 
 void QuilletSession::sendDeleteCommand(const Dictionary& command, const std::string&) {
     for (Dictionary& piece : piecesOfDeleteCommand(command))
-        postToOwnDevices({.kind = Letter::Kind::deletion, .time = hub_.currentServerTime(), .command = std::move(piece)});
+        postToOwnDevices(
+            {.kind = Letter::Kind::deletion, .time = hub_.currentServerTime(), .command = std::move(piece)});
 }
 
 Result<void> QuilletSession::take(const Incoming& incoming) {
@@ -164,8 +167,8 @@ std::optional<IMDChat> QuilletSession::chatSeenBySender(const Letter& letter, co
     if (!letter.group) return chat;
 
     const Letter::Group& group = *letter.group;
-    if (!isProperName(group.groupID) || !isProperDisplayName(group.displayName) || group.members.size() > groupMembersMax ||
-        !std::ranges::all_of(group.members, isProperName))
+    if ((!group.groupID.empty() && !isProperName(group.groupID)) || !isProperDisplayName(group.displayName) ||
+        group.members.size() > groupMembersMax || !std::ranges::all_of(group.members, isProperName))
         return std::nullopt;
     chat.groupID = group.groupID;
     chat.displayName = group.displayName;
@@ -174,7 +177,8 @@ std::optional<IMDChat> QuilletSession::chatSeenBySender(const Letter& letter, co
         if (const std::string member = plainHandle(named);
             member != ownAddress && !std::ranges::count(own, member) && !chat.hasParticipant(member))
             chat.participants.push_back(member);
-    return isCopy || chat.hasParticipant(incoming.from) ? std::optional(chat) : std::nullopt;
+    const bool hasRoomForUser = chat.participants.size() < groupMembersMax;
+    return hasRoomForUser && (isCopy || chat.hasParticipant(incoming.from)) ? std::optional(chat) : std::nullopt;
 }
 
 Result<void> QuilletSession::takeItem(const Letter& letter, const Incoming& incoming) {
@@ -209,7 +213,8 @@ Result<void> QuilletSession::takeReceipt(Receipt receipt, const std::string& gui
     std::vector<IMItem> changed;
     const Result<void> written = hub_.store.file.write([&]() -> Result<void> {
         if (const std::optional<IMItem> message = TRY(messages.messageWithGUID(guid)))
-            changed = TRY(applyReceipt(messages, receipt, *message, *chat, time > 0 ? std::min(time, now) : now, provesSent));
+            changed =
+                TRY(applyReceipt(messages, receipt, *message, *chat, time > 0 ? std::min(time, now) : now, provesSent));
         return {};
     });
     if (!written || !changed.empty()) hub_.herald.wrote(written.error());

@@ -15,7 +15,16 @@ constexpr std::size_t conferencesMax = 64;
 
 struct VisaviSession::Signal {
     enum class Kind : std::uint8_t {
-        none, invitation, response, cancel, counterProposal, update, message, relayInitiate, relayUpdate, relayCancel,
+        none,
+        invitation,
+        response,
+        cancel,
+        counterProposal,
+        update,
+        message,
+        relayInitiate,
+        relayUpdate,
+        relayCancel,
     };
 
     Kind kind = Kind::none;
@@ -55,7 +64,11 @@ VisaviSession::VisaviSession(Chatterhub& hub, IMDAccount& account) : QDNSession(
         send({Kind::update, given.text(2), {}, given.get<Bytes>(0)}, given.text(1));
     });
     addOperation("sendAVMessageToPerson:sessionID:type:userInfo:conference:", [this](const Arguments& given) {
-        send({Kind::message, given.text(4), given.get<Dictionary>(3), {}, given.get<std::uint32_t>(1),
+        send({Kind::message,
+              given.text(4),
+              given.get<Dictionary>(3),
+              {},
+              given.get<std::uint32_t>(1),
               given.get<std::uint32_t>(2)},
              given.text(0));
     });
@@ -86,7 +99,8 @@ void VisaviSession::send(const Signal& signal, const std::string& typedPerson) {
     if (signal.kind != Signal::Kind::invitation) return;
     conference.invitation = posted.valueOr("");
     if (!posted)
-        listenersOf(conference).send("account:conference:invitationSentSuccessfully:", account.accountID, conference.id, false);
+        listenersOf(conference)
+            .send("account:conference:invitationSentSuccessfully:", account.accountID, conference.id, false);
 }
 
 void VisaviSession::didSendWithSuccess(QDNService&, const Account&, const std::string& identifier, bool success,
@@ -94,7 +108,8 @@ void VisaviSession::didSendWithSuccess(QDNService&, const Account&, const std::s
     const auto conference = std::ranges::find(conferences_, identifier, &Conference::invitation);
     if (conference == conferences_.end()) return;
     conference->invitation.clear();
-    listenersOf(*conference).send("account:conference:invitationSentSuccessfully:", account.accountID, conference->id, success);
+    listenersOf(*conference)
+        .send("account:conference:invitationSentSuccessfully:", account.accountID, conference->id, success);
 }
 
 Result<void> VisaviSession::take(const Incoming& incoming) {
@@ -119,7 +134,9 @@ Result<void> VisaviSession::take(const Incoming& incoming) {
         case Kind::response: tell("account:conference:receivedResponseToInvitationFrom:properties:"); break;
         case Kind::cancel: tell("account:conference:receivedCancelInvitationFrom:properties:"); break;
         case Kind::counterProposal: tell("account:conference:receivedCounterProposalFrom:properties:"); break;
-        case Kind::update: told.send("account:conference:receivedUpdateFrom:data:", accountID, id, from, signal.data); break;
+        case Kind::update:
+            told.send("account:conference:receivedUpdateFrom:data:", accountID, id, from, signal.data);
+            break;
         case Kind::message:
             told.send("account:conference:receivedAVMessage:from:sessionID:userInfo:", accountID, id, signal.type, from,
                       signal.sessionID, signal.properties);

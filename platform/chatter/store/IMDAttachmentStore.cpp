@@ -48,7 +48,8 @@ Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::attachmentsIn(const 
     return found;
 }
 
-Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::attachmentsWithCloudState(IMFileTransfer::CloudState state) {
+Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::attachmentsWithCloudState(
+    IMFileTransfer::CloudState state) {
     return attachmentsWhere("a.cloudState = ? ORDER BY a.rowID", {static_cast<int>(state)});
 }
 
@@ -58,7 +59,8 @@ Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::attachmentsUnderWay(
 
 Result<bool> IMDAttachmentStore::belongsToMessage(const std::string& guid) {
     return TRY(file_.integer(
-               "SELECT 1 FROM attachment a JOIN messageAttachment l ON l.attachment = a.rowID WHERE a.GUID = ?", {guid})) != 0;
+               "SELECT 1 FROM attachment a JOIN messageAttachment l ON l.attachment = a.rowID WHERE a.GUID = ?",
+               {guid})) != 0;
 }
 
 Result<void> IMDAttachmentStore::storeAttachment(const IMFileTransfer& attachment) {
@@ -83,7 +85,8 @@ Result<void> IMDAttachmentStore::deleteAttachmentsWithGUIDs(const std::vector<st
 
 Result<void> IMDAttachmentStore::cleanseAttachments() {
     return file_.write([&]() -> Result<void> {
-        return deleteAttachmentsWithGUIDs(TRY(file_.texts(
-            "SELECT GUID FROM attachment WHERE state >= 3 AND rowID NOT IN (SELECT attachment FROM messageAttachment)")));
+        return deleteAttachmentsWithGUIDs(
+            TRY(file_.texts("SELECT GUID FROM attachment WHERE state >= 3 AND rowID NOT IN (SELECT attachment FROM "
+                            "messageAttachment)")));
     });
 }

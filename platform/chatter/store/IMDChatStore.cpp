@@ -36,26 +36,31 @@ Result<IMDChatStore::Chats> IMDChatStore::chatsIn(const Conversation& conversati
 }
 
 Result<IMDChatStore::Chats> IMDChatStore::chatsWithMessage(const std::string& messageGUID) {
-    return chatsWhere("c.rowID IN (SELECT j.chat FROM message m JOIN chatMessage j ON j.message = m.rowID "
-                      "WHERE m.GUID = ?) ORDER BY c.rowID",
-                      {messageGUID});
+    return chatsWhere(
+        "c.rowID IN (SELECT j.chat FROM message m JOIN chatMessage j ON j.message = m.rowID "
+        "WHERE m.GUID = ?) ORDER BY c.rowID",
+        {messageGUID});
 }
 
 Result<IMDChatStore::Chats> IMDChatStore::chats() {
-    return chatsWhere("1 ORDER BY (SELECT max(j.date) FROM chatMessage j WHERE j.chat = c.rowID) DESC, c.rowID DESC", {});
+    return chatsWhere("1 ORDER BY (SELECT max(j.date) FROM chatMessage j WHERE j.chat = c.rowID) DESC, c.rowID DESC",
+                      {});
 }
 
 Result<std::map<std::int64_t, std::int64_t>> IMDChatStore::unreadCounts() {
     std::map<std::int64_t, std::int64_t> counts;
-    TRY(file_.eachRow("SELECT j.chat FROM message m INDEXED BY unread CROSS JOIN chatMessage j ON j.message = m.rowID "
-                      "WHERE " + schema::unread,
+    TRY(
+        file_.eachRow("SELECT j.chat FROM message m INDEXED BY unread CROSS JOIN chatMessage j ON j.message = m.rowID "
+                      "WHERE " +
+                          schema::unread,
                       {}, [&](const sql::Statement& row) { ++counts[row.integer(0)]; }));
     return counts;
 }
 
 Result<void> IMDChatStore::storeHandle(const std::string& id, const std::string& service) {
-    return file_.write(
-        [&] { return file_.run("INSERT OR IGNORE INTO handle (ID, service) VALUES (?, ?)", {id, service}); });
+    return file_.write([&] {
+        return file_.run("INSERT OR IGNORE INTO handle (ID, service) VALUES (?, ?)", {id, service});
+    });
 }
 
 Result<IMDChat> IMDChatStore::storeChat(IMDChat chat) {

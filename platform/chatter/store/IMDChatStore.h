@@ -20,7 +20,7 @@ public:
     Result<Chats> chats();                                        // the one with the newest message first
     Result<std::map<std::int64_t, std::int64_t>> unreadCounts();  // by the chat's row
 
-    Result<IMDChat> storeChat(IMDChat chat);  // over the one with its GUID; answers it with its row
+    Result<IMDChat> storeChat(IMDChat chat);       // over the one with its GUID; answers it with its row
     Result<void> deleteChat(const IMDChat& chat);  // not its messages
     Result<void> storeHandle(const std::string& id, const std::string& service);
 

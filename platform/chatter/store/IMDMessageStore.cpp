@@ -55,7 +55,8 @@ IMItem storedOver(const IMItem& old, const IMItem& given, const StoreOptions& op
 Result<Items> IMDMessageStore::itemsFrom(const std::string& source, const Array& arguments, std::size_t bytesMax) {
     static const std::string select =
         "SELECT m.rowID, (SELECT ID FROM handle WHERE rowID = m.handle), "
-        "EXISTS (SELECT 1 FROM messageAttachment WHERE message = m.rowID), " + ItemColumns::names("m.") + " FROM ";
+        "EXISTS (SELECT 1 FROM messageAttachment WHERE message = m.rowID), " +
+        ItemColumns::names("m.") + " FROM ";
     Items items;
     std::size_t bytes = 0;
     TRY(file_.run(select + source, arguments, [&](const sql::Statement& row) -> Result<bool> {
@@ -63,9 +64,10 @@ Result<Items> IMDMessageStore::itemsFrom(const std::string& source, const Array&
         item.rowID = row.integer(0);
         item.handle = row.text(1);
         if (row.integer(2))
-            item.fileTransferGUIDs = TRY(file_.texts("SELECT a.GUID FROM messageAttachment l JOIN attachment a ON "
-                                                     "a.rowID = l.attachment WHERE l.message = ? ORDER BY l.position",
-                                                     {item.rowID}));
+            item.fileTransferGUIDs =
+                TRY(file_.texts("SELECT a.GUID FROM messageAttachment l JOIN attachment a ON "
+                                "a.rowID = l.attachment WHERE l.message = ? ORDER BY l.position",
+                                {item.rowID}));
         bytes += sizeof item + item.text.size() + item.subject.size() + item.payload.size();
         return bytes < bytesMax;
     }));
@@ -173,7 +175,9 @@ Result<std::optional<IMDMessageStore::Place>> IMDMessageStore::placeOf(const std
     std::optional<Place> place;
     TRY(file_.eachRow(
         "SELECT j.date, j.message FROM message m JOIN chatMessage j ON j.message = m.rowID WHERE m.GUID = ?", {guid},
-        [&](const sql::Statement& row) { place = Place{row.integer(0), row.integer(1)}; }));
+        [&](const sql::Statement& row) {
+            place = Place{row.integer(0), row.integer(1)};
+        }));
     return place;
 }
 
@@ -247,9 +251,10 @@ Result<std::optional<IMItem>> IMDMessageStore::lastMessageOf(const IMDChat& chat
 
 Result<GUIDs> IMDMessageStore::markMessagesAsRead(const Conversation& conversation, const std::string& upToGUID,
                                                   MessageTime readDate, FromMe fromMe) {
-    const std::string candidates = "SELECT m.GUID, m.dateRead, j.date, j.message FROM " +
-                                   (fromMe == FromMe::no ? unreadInChat : inChat + " AND m.itemType = 0 AND m.flags & 4 AND m.error = 0") +
-                                   " AND (j.date, j.message) <= (?, ?)" + newestFirst;
+    const std::string candidates =
+        "SELECT m.GUID, m.dateRead, j.date, j.message FROM " +
+        (fromMe == FromMe::no ? unreadInChat : inChat + " AND m.itemType = 0 AND m.flags & 4 AND m.error = 0") +
+        " AND (j.date, j.message) <= (?, ?)" + newestFirst;
     std::map<std::pair<MessageTime, std::int64_t>, std::string> unread;
     GUIDs marked;
     TRY(file_.write([&]() -> Result<void> {
@@ -262,7 +267,8 @@ Result<GUIDs> IMDMessageStore::markMessagesAsRead(const Conversation& conversati
                 return row.integer(1) == 0;
             }));
         for (const auto& [order, guid] : unread) {
-            TRY(file_.run("UPDATE message SET dateRead = ?1, dateDelivered = iif(dateDelivered, dateDelivered, ?1) "
+            TRY(
+                file_.run("UPDATE message SET dateRead = ?1, dateDelivered = iif(dateDelivered, dateDelivered, ?1) "
                           "WHERE GUID = ?2",
                           {readDate, guid}));
             marked.push_back(guid);
@@ -280,7 +286,8 @@ Result<GUIDs> IMDMessageStore::deleteMessageGUIDs(const GUIDs& guids) {
             if (!item) continue;
             TRY(file_.run("DELETE FROM message WHERE rowID = ?", {item->rowID}));
             for (const std::string& transfer : item->fileTransferGUIDs)
-                if (!TRY(attachments_.belongsToMessage(transfer))) TRY(attachments_.deleteAttachmentsWithGUIDs({transfer}));
+                if (!TRY(attachments_.belongsToMessage(transfer)))
+                    TRY(attachments_.deleteAttachmentsWithGUIDs({transfer}));
             deleted.push_back(guid);
         }
         if (!deleted.empty()) file_.afterDeletion();
@@ -334,8 +341,9 @@ Result<Items> IMDMessageStore::unsentMessages() {
 }
 
 Result<Items> IMDMessageStore::undeliveredMessages(std::int64_t afterRow) {
-    return itemsFrom("message m INDEXED BY undelivered WHERE " + schema::undelivered + " AND m.rowID > ? ORDER BY m.rowID",
-                     {afterRow});
+    return itemsFrom(
+        "message m INDEXED BY undelivered WHERE " + schema::undelivered + " AND m.rowID > ? ORDER BY m.rowID",
+        {afterRow});
 }
 
 Result<Items> IMDMessageStore::expiringMessages() {

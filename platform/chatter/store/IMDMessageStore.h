@@ -67,7 +67,7 @@ public:
     Result<std::int64_t> unsentCount(const std::string& service);
     Result<bool> hasUnsentMessages();
     // The oldest first.
-    Result<Items> unsentMessages();  // the user's that are neither sent nor failed
+    Result<Items> unsentMessages();                                // the user's that are neither sent nor failed
     Result<Items> undeliveredMessages(std::int64_t afterRow = 0);  // from this device, on Quillet
     Result<Items> expiringMessages();
     Result<Items> messagesThatNeedSyncWithNimbase(std::uint64_t limit);
