@@ -9,6 +9,7 @@
 #include "etherd/MessageService.h"
 #include "etherd/PairingService.h"
 #include "etherd/PushService.h"
+#include "etherd/StorageService.h"
 #include "etherd/TapService.h"
 
 namespace etherd {
@@ -27,6 +28,7 @@ constexpr ServiceRow serviceRows[] = {
     {ServiceID::air, make<AirService>},
     {ServiceID::keychain, KeychainService::open},
     {ServiceID::attachment, make<AttachmentService>},
+    {ServiceID::storage, StorageService::open},
     {ServiceID::link, make<LinkService>},
     {ServiceID::affinor, make<AffinorService>},
     {ServiceID::pairing, make<PairingService>},

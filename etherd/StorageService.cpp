@@ -23,7 +23,8 @@ constexpr std::int64_t secondsAfterFirstFetch = 30 * 86400;
 }  // namespace
 
 Result<std::unique_ptr<Service>> StorageService::open(Neighbourhood& neighbourhood) {
-    auto service = std::make_unique<StorageService>(neighbourhood, TRY(neighbourhood.storage.open("files", storageSchema)));
+    auto service =
+        std::make_unique<StorageService>(neighbourhood, TRY(neighbourhood.storage.open("files", storageSchema)));
     TRY(service->removeStrays());
     return service;
 }
@@ -38,15 +39,16 @@ Result<void> StorageService::removeStrays() {
     TRY(makeFolders(folder_));
     std::error_code problem;
     for (const Path& file : std::filesystem::directory_iterator(folder_, problem))
-        if (!TRY(database_.findsRow("SELECT 1 FROM file WHERE url = ?", {std::string(storageScheme) + file.filename().native()})))
+        if (!TRY(database_.findsRow("SELECT 1 FROM file WHERE url = ?",
+                                    {std::string(storageScheme) + file.filename().native()})))
             unlink(file.c_str());
     return {};
 }
 
 Result<void> StorageService::sweep() {
     std::vector<std::string> expired;
-    TRY(database_.run("SELECT url FROM file WHERE keep = 0 AND firstFetched <= ?", {nowSeconds() - secondsAfterFirstFetch},
-                      [&](const sql::Statement& row) -> Result<bool> {
+    TRY(database_.run("SELECT url FROM file WHERE keep = 0 AND firstFetched <= ?",
+                      {nowSeconds() - secondsAfterFirstFetch}, [&](const sql::Statement& row) -> Result<bool> {
                           expired.push_back(row.text(0));
                           return true;
                       }));
@@ -55,8 +57,9 @@ Result<void> StorageService::sweep() {
 }
 
 Result<void> StorageService::check(const Receipt& receipt) {
-    if (TRY(database_.findsRow("SELECT 1 FROM file WHERE url = ? AND owner = ? AND signature = ? AND size = ?",
-                               {receipt.url, receipt.owner, receipt.signature, static_cast<std::int64_t>(receipt.size)})))
+    if (TRY(database_.findsRow(
+            "SELECT 1 FROM file WHERE url = ? AND owner = ? AND signature = ? AND size = ?",
+            {receipt.url, receipt.owner, receipt.signature, static_cast<std::int64_t>(receipt.size)})))
         return {};
     return posixError(posix::noSuchFile);
 }
@@ -109,7 +112,8 @@ Result<void> StorageService::beginUpload(Caller& caller, const ether::storage::U
     TRY(sweep());
     const std::string url = std::string(storageScheme) + toHex(neighbourhood_.random.bytes(16));
     Descriptor file = TRY(openFile(fileOf(url), O_WRONLY | O_CREAT | O_EXCL));
-    Passing& passing = passing_[caller.number] = {&caller, {url, caller.device, {}, upload.size}, std::move(file), Sha256(), upload.keep};
+    Passing& passing = passing_[caller.number] = {
+        &caller, {url, caller.device, {}, upload.size}, std::move(file), Sha256(), upload.keep};
     return completeIfWhole(passing);
 }
 
@@ -130,8 +134,9 @@ Result<void> StorageService::completeIfWhole(Passing& upload) {
     if (fdatasync(upload.file.get())) return errnoError(errno);
     TRY(syncFolder(folder_));
     receipt.signature = upload.digest->finish();
-    TRY(database_.run("INSERT INTO file VALUES (?, ?, ?, ?, ?, NULL)",
-                      {receipt.url, receipt.owner, receipt.signature, static_cast<std::int64_t>(receipt.size), upload.keep}));
+    TRY(database_.run(
+        "INSERT INTO file VALUES (?, ?, ?, ?, ?, NULL)",
+        {receipt.url, receipt.owner, receipt.signature, static_cast<std::int64_t>(receipt.size), upload.keep}));
     upload.caller->send(ether::storage::Stored{receipt});
     passing_.erase(upload.caller->number);
     return {};
@@ -146,12 +151,13 @@ Result<void> StorageService::beginFetch(Caller& caller, const Receipt& receipt) 
 Result<void> StorageService::sendPieces(Passing& fetch) {
     using namespace ether::storage;
     for (; fetch.moved < fetch.receipt.size && fetch.unanswered < unansweredPiecesMax; ++fetch.unanswered) {
-        const Piece piece{TRY(readAt(fetch.file.get(), fetch.moved, std::min<std::uint64_t>(pieceSizeMax, fetch.receipt.size - fetch.moved)))};
+        const Piece piece = TRY(Piece::read(fetch.file.get(), fetch.moved, fetch.receipt.size));
         fetch.moved += piece.data.size();
         fetch.caller->send(piece);
     }
     if (fetch.unanswered > 0) return {};
-    TRY(database_.run("UPDATE file SET firstFetched = ? WHERE url = ? AND firstFetched IS NULL", {nowSeconds(), fetch.receipt.url}));
+    TRY(database_.run("UPDATE file SET firstFetched = ? WHERE url = ? AND firstFetched IS NULL",
+                      {nowSeconds(), fetch.receipt.url}));
     end(*fetch.caller, 0);
     return {};
 }

@@ -2,7 +2,7 @@
 
 #include "etherd/Neighbourhood.h"
 #include "platform/chunkvault/StorageMessages.h"
-#include "platform/crypto/Digest.h"
+#include "platform/crypto/Sha256.h"
 
 namespace etherd {
 
@@ -18,7 +18,8 @@ public:
     StorageService(Neighbourhood& neighbourhood, sql::Database database);
 
     // For services whose records name files.
-    Result<void> keep(const chunkvault::Receipt& receipt);  // from now on until remove(); fails if there is no such file
+    Result<void> keep(
+        const chunkvault::Receipt& receipt);  // from now on until remove(); fails if there is no such file
     Result<void> remove(const std::string& url);
 
     void received(Caller& caller, const Frame& frame) override;

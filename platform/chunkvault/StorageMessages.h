@@ -2,6 +2,7 @@
 
 #include "platform/chunkvault/Receipt.h"
 #include "platform/ether/Frame.h"
+#include "platform/values/Result.h"
 
 // The messages of ServiceID::storage. A channel carries one transfer, and closing it gives that up.
 namespace ether::storage {
@@ -25,6 +26,7 @@ struct Piece {
     static constexpr std::uint8_t number = 2;
     Bytes data;
 
+    static Result<Piece> read(int file, std::uint64_t from, std::uint64_t fileSize);
     static void fields(auto& piece, auto field) { field("data", piece.data); }
 };
 

@@ -2,19 +2,54 @@
 
 #include <sys/stat.h>
 
+#include <list>
+#include <mutex>
+
 #include "platform/chunkvault/StorageMessages.h"
-#include "platform/queues/Engine.h"
+#include "platform/queues/Program.h"
 
 namespace chunkvault {
 
 namespace storage = ether::storage;
+
+namespace {
+
+// Lets so many of a program's transfers run that their pieces cannot fill its line. For any thread.
+class Turns : public std::enable_shared_from_this<Turns> {
+public:
+    Subscription await(std::shared_ptr<Queue> queue, Task begin) {
+        const std::lock_guard lock(mutex_);
+        const auto place = row_.insert(row_.end(), {std::move(queue), std::move(begin)});
+        admitLocked();
+        return Subscription(weakly(this, [place](Turns& self) {
+            const std::lock_guard lock(self.mutex_);
+            self.row_.erase(place);
+            self.admitLocked();
+        }));
+    }
+
+private:
+    static constexpr int runningMax = 4;
+
+    void admitLocked() {
+        auto next = row_.begin();
+        for (int place = 0; place < runningMax && next != row_.end(); ++place, ++next)
+            if (next->second) next->first->async(std::exchange(next->second, nullptr));
+    }
+
+    std::mutex mutex_;
+    std::list<std::pair<std::shared_ptr<Queue>, Task>> row_;
+};
+
+}  // namespace
 
 bool isLackOfNetwork(const Error& error) { return error.is(posix::domain, posix::networkDown); }
 
 Transfer::Transfer(std::shared_ptr<Queue> queue, Receipt receipt, Descriptor file, Handlers handlers)
     : queue_(std::move(queue)), receipt_(std::move(receipt)), file_(std::move(file)), handlers_(std::move(handlers)) {}
 
-std::unique_ptr<Transfer> Transfer::upload(std::shared_ptr<Queue> queue, Descriptor file, Keep keep, Handlers handlers) {
+std::unique_ptr<Transfer> Transfer::upload(std::shared_ptr<Queue> queue, Descriptor file, Keep keep,
+                                           Handlers handlers) {
     std::unique_ptr<Transfer> made(new Transfer(std::move(queue), {}, std::move(file), std::move(handlers)));
     Transfer& self = *made;
     self.open(
@@ -32,7 +67,8 @@ std::unique_ptr<Transfer> Transfer::upload(std::shared_ptr<Queue> queue, Descrip
 
 std::unique_ptr<Transfer> Transfer::download(std::shared_ptr<Queue> queue, Receipt receipt, Descriptor file,
                                              Handlers handlers) {
-    std::unique_ptr<Transfer> made(new Transfer(std::move(queue), std::move(receipt), std::move(file), std::move(handlers)));
+    std::unique_ptr<Transfer> made(
+        new Transfer(std::move(queue), std::move(receipt), std::move(file), std::move(handlers)));
     Transfer& self = *made;
     self.open(
         [&self] {
@@ -62,21 +98,22 @@ void Transfer::open(std::function<Result<void>()> begin, std::function<Result<vo
     const auto goOnUnless = [this](const Error& error) {
         if (error) finish(error);
     };
-    storage_.emplace(ether::ServiceID::storage, queue_,
-                     ether::Client::Handlers{
-                         .connected = [=] { goOnUnless(begin().error()); },
-                         .received =
-                             [=](const ether::Frame& frame) {
-                                 const int code = frame.as<storage::Done>().value_or(storage::Done()).code;
-                                 goOnUnless(code ? posixError(posix::Code{code}) : received(frame).error());
-                             },
-                         .lost = [=](const Error& error) { goOnUnless(posixError(posix::networkDown, error.text)); }});
+    const ether::Client::Handlers handlers{
+        .connected = [=] { goOnUnless(begin().error()); },
+        .received =
+            [=](const ether::Frame& frame) {
+                const int code = frame.as<storage::Done>().value_or(storage::Done()).code;
+                goOnUnless(code ? posixError(posix::Code{code}) : received(frame).error());
+            },
+        .lost = [=](const Error& error) { goOnUnless(posixError(posix::networkDown, error.text)); }};
+    turn_ = Program::current().shared<Turns>()->await(queue_, lifetime_.guard([this, handlers] {
+        if (turn_) storage_.emplace(ether::ServiceID::storage, queue_, handlers);
+    }));
 }
 
 Result<void> Transfer::sendPieces() {
     for (; moved_ < receipt_.size && unanswered_ < storage::unansweredPiecesMax; ++unanswered_) {
-        const storage::Piece piece{
-            TRY(readAt(file_.get(), moved_, std::min<std::uint64_t>(storage::pieceSizeMax, receipt_.size - moved_)))};
+        const storage::Piece piece = TRY(storage::Piece::read(file_.get(), moved_, receipt_.size));
         digest_.add(piece.data);
         moved_ += piece.data.size();
         storage_->send(piece);
@@ -116,13 +153,16 @@ Result<void> Transfer::receivedInDownload(const ether::Frame& frame) {
 
 void Transfer::reportProgress(std::uint64_t done) {
     if (handlers_.progress)
-        queue_->async(lifetime_.guard([progress = handlers_.progress, done, total = receipt_.size] { progress(done, total); }));
+        queue_->async(
+            lifetime_.guard([progress = handlers_.progress, done, total = receipt_.size] { progress(done, total); }));
 }
 
 void Transfer::finish(Result<Receipt> outcome) {
     storage_.reset();
+    turn_.cancel();
     if (auto completion = std::exchange(handlers_.completion, nullptr))
-        queue_->async(lifetime_.guard([completion = std::move(completion), outcome = std::move(outcome)] { completion(outcome); }));
+        queue_->async(lifetime_.guard(
+            [completion = std::move(completion), outcome = std::move(outcome)] { completion(outcome); }));
 }
 
 }  // namespace chunkvault

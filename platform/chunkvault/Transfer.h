@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/chunkvault/Receipt.h"
-#include "platform/crypto/Digest.h"
+#include "platform/crypto/Sha256.h"
 #include "platform/ether/Client.h"
 #include "platform/queues/Lifetime.h"
 #include "platform/values/Files.h"
@@ -11,10 +11,10 @@ namespace chunkvault {
 // Whether the error says no more than that the device is not online, or has lost the neighbourhood.
 bool isLackOfNetwork(const Error& error);
 
-// One file on its way to or from the neighbourhood's storage, in pieces. Lives on its queue. Handlers never run inside
-// a call. The completion comes exactly once, also after cancel(), and may destroy the transfer; destroying it earlier
-// gives it up in silence. Errors are POSIX: networkDown, noSuchFile, badMessage (not the bytes that the receipt names),
-// notPermitted, cancelled, and those of the disks.
+// One file on its way to or from the neighbourhood's storage, in pieces; a program moves four at a time, and others
+// wait. Lives on its queue. Handlers never run inside a call. The completion comes exactly once, also after cancel(),
+// and may destroy the transfer; destroying it earlier gives it up in silence. Errors are POSIX: networkDown,
+// noSuchFile, badMessage (not the bytes that the receipt names), notPermitted, cancelled, and those of the disks.
 class Transfer {
 public:
     enum class Keep { thirtyDaysAfterFirstFetch, untilRemoved };
@@ -23,7 +23,8 @@ public:
         std::function<void(std::uint64_t done, std::uint64_t total)> progress;  // after each piece
     };
 
-    static std::unique_ptr<Transfer> upload(std::shared_ptr<Queue> queue, Descriptor file, Keep keep, Handlers handlers);
+    static std::unique_ptr<Transfer> upload(std::shared_ptr<Queue> queue, Descriptor file, Keep keep,
+                                            Handlers handlers);
     // Into an empty file, which is synced and right when the completion says so, and else holds anything.
     static std::unique_ptr<Transfer> download(std::shared_ptr<Queue> queue, Receipt receipt, Descriptor file,
                                               Handlers handlers);
@@ -48,6 +49,7 @@ private:
     Sha256 digest_;
     std::uint64_t moved_ = 0;
     int unanswered_ = 0;
+    Subscription turn_;
     std::optional<ether::Client> storage_;
     Lifetime lifetime_;
 };

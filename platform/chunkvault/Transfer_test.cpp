@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 
+#include "platform/crypto/Digest.h"
 #include "platform/settings/RadioFacts.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
@@ -21,7 +22,8 @@ struct Storage : testing::Test, TestNeighbourhood {
             if (const Task interfere = std::exchange(atFirstPiece, nullptr)) interfere();
         };
         device.run([&] {
-            running = begin(Program::current().mainQueue, {[&](auto outcome) { outcomes.push_back(outcome); }, progress});
+            running =
+                begin(Program::current().mainQueue, {[&](auto outcome) { outcomes.push_back(outcome); }, progress});
         });
         world.advance(1s);
         device.run([&] { running.reset(); });
@@ -36,12 +38,14 @@ struct Storage : testing::Test, TestNeighbourhood {
     }
     Result<Bytes> fetch(const Receipt& receipt) {
         TRY(transfer(bob, [&](auto queue, auto handlers) {
-            return Transfer::download(queue, receipt, *openFile(bob.folder / "file", O_WRONLY | O_CREAT | O_TRUNC), handlers);
+            return Transfer::download(queue, receipt, *openFile(bob.folder / "file", O_WRONLY | O_CREAT | O_TRUNC),
+                                      handlers);
         }));
         return readFile(bob.folder / "file");
     }
     Error remove(TestDevice& device, const Receipt& receipt) {
-        return transfer(device, [&](auto queue, auto handlers) { return Transfer::remove(queue, receipt, handlers); }).error();
+        return transfer(device, [&](auto queue, auto handlers) { return Transfer::remove(queue, receipt, handlers); })
+            .error();
     }
     std::vector<Path> storedFiles() const {
         std::vector<Path> files;

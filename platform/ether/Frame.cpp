@@ -16,6 +16,8 @@ constexpr std::pair<ServiceID, std::string_view> serviceNames[] = {
     {ServiceID::pairing, "pairing"},
     {ServiceID::keychain, "keychain"},
     {ServiceID::attachment, "attachment"},
+    {ServiceID::storage, "storage"},
+    {ServiceID::albums, "albums"},
 };
 
 }  // namespace

@@ -21,6 +21,8 @@ enum class ServiceID : std::uint8_t {
     pairing = 8,
     keychain = 9,
     attachment = 12,
+    storage = 13,
+    albums = 14,
 };
 
 std::string_view serviceName(ServiceID service);  // as people type and read it; empty for an unknown one
