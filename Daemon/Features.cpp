@@ -8,6 +8,7 @@
 #include "Daemon/hashes/ContactHashRows.h"
 #include "Daemon/metrics/MetricsStatus.h"
 #include "Daemon/nearby/NearbyRows.h"
+#include "Daemon/setup-agents/remote/RemoteRows.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/stylus-setup/SDR509SetupAgent.h"
@@ -57,6 +58,7 @@ std::vector<AddRows> allFeatures() {
         addReceiveManagerRows,
         addSenderRows,
         connectScreen, addNearbyRows,
+        addRemoteAgentRows,
         addCompanionStreamRows,
     };
     // clang-format on

@@ -34,6 +34,17 @@ struct SFAccountRequests {
 template <>
 const kondu::Interface& kondu::interfaceOf<SFAccountRequests>();
 
+// These need kSFEntitlementClient, and show nothing.
+struct SFRemoteTriggerRequests {
+    virtual ~SFRemoteTriggerRequests() = default;
+
+    // kSFStatusParameter for what is no URL.
+    virtual void triggerProximityAutoFillDetectedWithURL(std::string url, kondu::Reply<Error> completion) = 0;
+    virtual void testKinvaleKeyboardBegin(bool begins, kondu::Reply<Error> completion) = 0;
+};
+template <>
+const kondu::Interface& kondu::interfaceOf<SFRemoteTriggerRequests>();
+
 // These need kSFEntitlementClient. Who is not known is kSFStatusNotFound.
 struct SFContactRequests {
     virtual ~SFContactRequests() = default;

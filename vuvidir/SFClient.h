@@ -16,6 +16,7 @@ public:
     void diagnosticControl(std::string command, kondu::Reply<Error> completion);
     void diagnosticShow(std::string what, kondu::Reply<std::string, Error> completion);
 
+    SFRemoteTriggerRequests& remoteTriggers() { return *remoteTriggers_; }
     SFAccountRequests& account() { return *account_; }
     SFContactRequests& contacts() { return *contacts_; }
 
@@ -27,6 +28,7 @@ private:
     const std::shared_ptr<Queue> queue_;
     SFClientLine line_;
     const std::shared_ptr<SFCoreRequests> core_ = line_.remote<SFCoreRequests>();
+    const std::shared_ptr<SFRemoteTriggerRequests> remoteTriggers_ = line_.remote<SFRemoteTriggerRequests>();
     const std::shared_ptr<SFAccountRequests> account_ = line_.remote<SFAccountRequests>();
     const std::shared_ptr<SFContactRequests> contacts_ = line_.remote<SFContactRequests>();
     std::vector<std::string> assertions_;

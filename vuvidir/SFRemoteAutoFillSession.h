@@ -5,6 +5,9 @@
 
 inline constexpr std::string_view SFServiceIdentifierRemoteAutoFill = "com.velmar.sharing.RemoteAutoFill";
 
+// A TV box is offered a password while an accessory of one of these models lies beside the phone.
+inline constexpr std::string_view SFTVRemoteModels[] = {"VexaRemote1,1", "VexaRemote1,2"};
+
 // What a device wants a password for. All of it is that device's own word.
 struct SFAutoFillContext {
     std::optional<std::string> urlString, bundleID, localizedAppName, unlocalizedAppName;

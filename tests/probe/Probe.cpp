@@ -14,6 +14,7 @@
 #include "tests/probe/HoldCommands.h"
 #include "tests/probe/MessageProbe.h"
 #include "tests/probe/NeighbourProbe.h"
+#include "tests/probe/RemoteProbe.h"
 #include "tests/probe/SessionProbe.h"
 #include "tests/probe/StylusProbe.h"
 #include "vuvidir/DiscoveryRequests.h"
@@ -54,6 +55,13 @@ constexpr std::string_view usage = R"(usage: probe COMMAND
   service ID [--pin] [--stay-paired] [--action TYPE] [--quiet]   answer each request with what it holds
   session PEER ID [--pin] [--stay-paired] [--contact CONTACT]    PEER is a bluetooth-id. Each line of the input is a
       [--time ROUNDS]  PIN while one is asked for, else a request; --time prints the median time of a request instead
+  keyboard PEER [--time LETTERS]   type on a device, and print what its field says. Lines: "type WHOLE TEXT" and
+                       "return" as a local field does; "insert TEXT", "set TEXT", "backspace", "clear", "commit" as keys.
+                       --time types so many letters, each after the echo of the last, and prints when each left
+  timed-field          a text field that prints, at Return, when each change came
+  open-prompt PEER     open that device's password prompt. Each line is a PIN; it leaves once the pairing has finished
+  pick USER|--cancel   answer the password picker; the password is the line of the input
+  pin-pair PEER        pair by PIN; each line is one
   unlock-frames send PEER [--encrypted] [--no-start]   in conveyd's place, send each file that the input names
   unlock-frames save FOLDER                            likewise, save the frames that come
   legacy JSON...       send these messages on one connection, and print what comes back; "Node": "root" is a root node
@@ -93,6 +101,7 @@ public:
         if (command == "pushes" && pushesCommand(rest)) return;
         if (command == "service" && serviceCommand(rest)) return;
         if (command == "session" && sessionCommand(rest)) return;
+        if (runRemoteProbe(command, rest)) return;
         if (command == "unlock-frames" && unlockFramesCommand(rest)) return;
         if (command == "legacy") return sendLegacy(rest);
         if (command == "raw" && rest.size() == 2) return sendRaw(rest[0], rest[1]);
@@ -129,6 +138,7 @@ private:
               &kondu::interfaceOf<SFContactRequests>(), &kondu::interfaceOf<SFDiscoveryRequests>(),
               &kondu::interfaceOf<SFSessionRequests>()})
             for (const auto& method : interface->methods) names.push_back(method.name);
+        for (const std::string& name : remoteRequestNames()) names.push_back(name);
         finish(join(names, "\n"));
     }
 
@@ -144,6 +154,7 @@ private:
         if (name == "requestWithInfo") return account.requestWithInfo({}, answered);
         if (name == "statusInfo") return account.statusInfo(answered);
         if (nearbyRequest(name, done)) return;
+        if (remoteRequest(name, done)) return;
         if (name != "activateAssertionWithIdentifier") return finish("no such request", 2);
         client_->activateAssertionWithIdentifier(std::string(kSFAssertionPreventProxCards));
         ping([] { finish("one-way"); });

@@ -7,26 +7,12 @@
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/Facts.h"
 #include "platform/values/Text.h"
-#include "tools/cli/Terminal.h"
+#include "tests/probe/ProbeTalk.h"
 #include "vuvidir/SFService.h"
 #include "vuvidir/SFSession.h"
 #include "vuvidir/nearby/Connections.h"
 
 namespace {
-
-void report(std::string_view format, const auto&... arguments) {
-    Terminal::current()->print(formatText(format, arguments...));
-}
-
-void leaveWith(const Error& error) {
-    if (error) report("error %d", error.code);
-    Program::current().exit(error ? 1 : 0);
-}
-
-// At the end of the input the program ends.
-void withNextLine(std::function<void(const std::string&)> use) {
-    Terminal::current()->ask("", [use](std::optional<std::string> line) { line ? use(*line) : leaveWith({}); });
-}
 
 std::string proofOf(const SFSessionInfo& info) {
     return std::string(SFProofName(info.proof)) + (info.peerDevice.paired ? ", paired" : "");

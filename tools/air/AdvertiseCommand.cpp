@@ -5,7 +5,6 @@
 #include "platform/log/Log.h"
 #include "platform/values/Text.h"
 #include "tools/air/Onlooker.h"
-#include "tools/air/SimulateCommand.h"
 #include "tools/air/things/Body.h"
 #include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"

@@ -1,14 +1,11 @@
 #include "tools/air/SimulateCommand.h"
 
-#include <unistd.h>
-
-#include <csignal>
-
 #include "platform/launch/process/DeviceFolder.h"
 #include "platform/launch/process/RunProcess.h"
 #include "platform/settings/DeviceFacts.h"
 #include "tools/air/Onlooker.h"
 #include "tools/air/things/Kinds.h"
+#include "tools/cli/Terminal.h"
 
 namespace {
 
@@ -33,11 +30,6 @@ Result<void> enterAsPaired(const Path& folder, const std::vector<bluetooth::Pair
 }
 
 }  // namespace
-
-bool mayReadStandardInput() {
-    std::signal(SIGTTIN, SIG_IGN);
-    return !isatty(STDIN_FILENO) || tcgetpgrp(STDIN_FILENO) == getpgrp();
-}
 
 Result<void> simulateCommand(Arguments arguments) {
     const std::optional<std::string> near = takeOption(arguments, "--near"), name = takeOption(arguments, "--name");

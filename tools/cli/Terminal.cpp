@@ -1,5 +1,9 @@
 #include "tools/cli/Terminal.h"
 
+#include <unistd.h>
+
+#include <csignal>
+
 #include "platform/queues/Program.h"
 #include "platform/values/Check.h"
 #include "platform/values/Text.h"
@@ -76,4 +80,9 @@ void Terminal::askYesOrNo(std::string question, std::function<void(std::optional
 
 void Terminal::withdrawQuestion() {
     if (std::exchange(answer_, nullptr)) write("\n");
+}
+
+bool mayReadStandardInput() {
+    std::signal(SIGTTIN, SIG_IGN);
+    return !isatty(STDIN_FILENO) || tcgetpgrp(STDIN_FILENO) == getpgrp();
 }

@@ -46,3 +46,6 @@ private:
     std::optional<std::string> earlyLine_;  // read for a question that was withdrawn
     bool reading_ = false, statusShown_ = false;
 };
+
+// A job in the background that touched its terminal would be stopped, so it reads no lines.
+bool mayReadStandardInput();

@@ -4,6 +4,7 @@
 #include "tools/device/Command.h"
 #include "tools/device/ContactCommands.h"
 #include "tools/device/FactCommands.h"
+#include "tools/device/FieldCommand.h"
 #include "tools/device/JobCommands.h"
 #include "tools/device/KeychainCommands.h"
 #include "tools/device/LifeCommands.h"
@@ -78,6 +79,7 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"app opened", "", "Lists the addresses that were opened on the screen", runningDevice, appOpenedCommand},
         {"app suspend", "IDENTIFIER", "Reports a running program as suspended, without stopping it", runningDevice, appSuspendCommand},
         {"app remove", "IDENTIFIER", "Removes an app; a card can have it restored", existingDevice, appRemoveCommand},
+        {"field", "[--prompt TEXT] [--title TEXT] [--secure] [--number] [--keys]", "Plays an app with a focused text field: prints its text at each change, with --keys the key events too, and ends at Return. A line of standard input replaces the text", freeMainQueue, fieldCommand},
         {"payment-card issue", "NAME", "Gives the device a card account and an inactive card; reads the activation code from standard input", device, paymentCardIssueCommand},
         {"payment-card tap", "", "Holds a card's tag to the device; reads its activation code from standard input", runningDevice, paymentCardTapCommand},
         {"contacts list", "", "Lists the contacts: identifier, name, addresses and numbers", existingDevice, contactsListCommand},

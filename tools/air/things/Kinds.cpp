@@ -3,6 +3,7 @@
 #include "platform/log/Log.h"
 #include "tools/air/things/SetupThings.h"
 #include "tools/air/things/Stylus.h"
+#include "tools/air/things/TVThings.h"
 #include "tools/cli/Terminal.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
 
@@ -18,7 +19,8 @@ constexpr Kind allKinds[] = {
     {"new-phone", "New Phone", "[--colour N] [--action N]", "done, again", makeNewPhone},
     {"new-watch", "New Watch", "", "done, again", makeNewWatch},
 
-    {"tv-box", "TV Box", "[--colour N] [--action N]", "done, again", makeNewTVBox},
+    {"tv-box", "TV Box", "[--colour N] [--action N] | --pair | --ask-password URL", "done (or cancel), again", makeTVBox},
+    {"tv-remote", "TV Remote", "", "", makeTVRemote},
 };
 // clang-format on
 

@@ -1,0 +1,97 @@
+#include "Daemon/setup-agents/remote/KeyboardOffers.h"
+
+#include "Daemon/setup-agents/remote/ControlMessages.h"
+#include "platform/notices/NotificationCenter.h"
+
+namespace {
+
+constexpr Duration endOfNeedGrace = 1s;
+constexpr int chattyLevel = 9;
+
+int weakestIfUnknown(int rssi) { return rssi >= 0 ? std::numeric_limits<std::int8_t>::min() : rssi; }
+
+}  // namespace
+
+KeyboardOffers::KeyboardOffers(std::shared_ptr<Queue> queue, const Settings& settings,
+                               SDNotificationManager& notifications)
+    : settings_(settings), notifications_(notifications) {
+    interactionLog.info("Discovery start");
+    for (const auto name : {SDNotificationNameQDNAccountsChanged, SDNotificationNameQDNDevicesChanged})
+        accountChanges_.push_back(NotificationCenter::current()->observeOn(queue, name, [this](auto&) { update(); }));
+    discovery_.dispatchQueue = std::move(queue);
+    discovery_.changeFlags = SFDeviceChangeData | SFDeviceChangeSignal;
+    discovery_.discoveryFlags = SFDiscoveryKeyboard;
+    discovery_.purpose = "RIA";
+    discovery_.setScanRate(SFScanRateBackground);
+    discovery_.setRssiThreshold(weakestIfUnknown(settings_.rssiThreshold));
+    setFilter(SDNearbyAgent::sharedNearbyAgent()->qdnBluetoothDeviceIDsForSharing());
+    discovery_.deviceFoundHandler = [this](const SFDevice& device) {
+        logPrint(interactionLog, logLevel::verbose, "BLE RIA Found: %@", device.bleDevice);
+        deviceFound(device);
+    };
+    discovery_.deviceChangedHandler = [this](const SFDevice& device, std::uint32_t changes) {
+        logPrint(interactionLog, logLevel::verbose, "BLE RIA Changed: %@, %#x", device.bleDevice, changes);
+        deviceFound(device);
+    };
+    discovery_.deviceLostHandler = [this](const SFDevice& device) {
+        logPrint(interactionLog, logLevel::verbose, "BLE RIA Lost: %@", device.bleDevice);
+        if (!offers_.contains(device.identifier)) return;
+        interactionLog.warning("Device NeedsKeyboard lost: %@", device);
+        withdraw(device);
+    };
+    discovery_.activateWithCompletion([](const Error& error) {
+        error ? interactionLog.info("### Discovery start failed: %@", error) : interactionLog.info("Discovery started");
+    });
+}
+
+KeyboardOffers::~KeyboardOffers() { interactionLog.info("Discovery stop"); }
+
+void KeyboardOffers::update() {
+    discovery_.setRssiThreshold(weakestIfUnknown(settings_.rssiThreshold));
+    setFilter(SDNearbyAgent::sharedNearbyAgent()->qdnBluetoothDeviceIDsForTelvanes());
+}
+
+// Only a scan for a few known devices may go on while the screen is off.
+void KeyboardOffers::setFilter(std::optional<std::set<Uuid>> filter) {
+    if (!settings_.peers.cloudPairedOnly) filter.reset();
+    discovery_.setDeviceFilter(filter);
+    discovery_.setOverrideScreenOff(filter && !filter->empty());
+}
+
+void KeyboardOffers::deviceFound(const SFDevice& device) {
+    if (!settings_.peers.accepts(device))
+        return logPrint(interactionLog, chattyLevel, "### Ignoring unpaired device %@", device.bleDevice);
+    if (const auto offer = offers_.find(device.identifier); offer != offers_.end())
+        return updateCoalesceTimer(offer->second, device);
+    if (settings_.preventNotifications || !device.needsKeyboardOnly) return;
+    if (weakestIfUnknown(device.bleDevice.smoothedRSSI) < weakestIfUnknown(settings_.rssiThreshold))
+        return logPrint(interactionLog, chattyLevel, "Ignoring far away NeedsKeyboard: %@", device);
+    interactionLog.warning("Device NeedsKeyboard new: %@", device);
+    offers_[device.identifier].device = device;
+    notifications_.tvKeyboardPostIfNeeded(device);
+}
+
+void KeyboardOffers::updateCoalesceTimer(Offer& offer, const SFDevice& device) {
+    if (device.needsKeyboardOnly && offer.endTimer) {
+        interactionLog.warning("Device NeedsKeyboard again: %@", device);
+        offer.endTimer.reset();
+    } else if (!device.needsKeyboardOnly && !offer.endTimer) {
+        interactionLog.warning("Device NeedsKeyboard end: %@", device);
+        offer.endTimer.emplace(discovery_.dispatchQueue, [this, device] {
+            interactionLog.warning("Device NeedsKeyboard end coalesce: %@", device);
+            withdraw(device);
+        });
+        offer.endTimer->arm(endOfNeedGrace);
+    }
+}
+
+void KeyboardOffers::withdraw(SFDevice device) {
+    offers_.erase(device.identifier);
+    notifications_.tvKeyboardRemove(device);
+}
+
+std::vector<SFDevice> KeyboardOffers::devices() const {
+    std::vector<SFDevice> all;
+    for (const auto& [identifier, offer] : offers_) all.push_back(offer.device);
+    return all;
+}

@@ -1,0 +1,5 @@
+#pragma once
+
+#include "tools/device/Command.h"
+
+Result<void> fieldCommand(const Path& folder, Arguments arguments);
