@@ -18,7 +18,7 @@ std::shared_ptr<Terminal> Terminal::current() {
 void Terminal::print(std::string_view line) {
     clearStatus();
     const std::string text = withoutControlCharacters(line) + "\n";
-    write(answer_ ? "\n" + text + question_ : text);
+    write(answer_ && !question_.empty() ? "\n" + text + question_ : text);
 }
 
 void Terminal::printStatus(std::string_view line) {
@@ -64,7 +64,7 @@ void Terminal::lineRead(std::optional<std::string> line) {
         return;
     }
     if (line) line = std::string(trimmed(*line));
-    if (!line || !inputIsTyped()) write(withoutControlCharacters(line.value_or("")) + "\n");
+    if (line ? !inputIsTyped() : !question_.empty()) write(withoutControlCharacters(line.value_or("")) + "\n");
     answer(std::move(line));
 }
 
@@ -79,7 +79,7 @@ void Terminal::askYesOrNo(std::string question, std::function<void(std::optional
 }
 
 void Terminal::withdrawQuestion() {
-    if (std::exchange(answer_, nullptr)) write("\n");
+    if (std::exchange(answer_, nullptr) && !question_.empty()) write("\n");
 }
 
 bool mayReadStandardInput() {
