@@ -8,7 +8,8 @@ KONDU_INTERFACE(SFCoreRequests, "SFCoreRequests", (activateAssertionWithIdentifi
 KONDU_INTERFACE(SFAccountRequests, "SFAccountRequests", (accountForVelmarID), (myAccount), (personInfoWithEmailOrPhone),
                 (requestWithInfo), (statusInfo))
 
-KONDU_INTERFACE(SFRemoteTriggerRequests, "SFRemoteTriggerRequests", (triggerProximityAutoFillDetectedWithURL), (testKinvaleKeyboardBegin))
+KONDU_INTERFACE(SFRemoteTriggerRequests, "SFRemoteTriggerRequests", (triggerProximityAutoFillDetectedWithURL),
+                (testKinvaleKeyboardBegin))
 
 KONDU_INTERFACE(SFContactRequests, "SFContactRequests", (displayStringForContactIdentifier),
                 (contactIdentifierForEmailHash))

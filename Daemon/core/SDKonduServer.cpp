@@ -57,9 +57,15 @@ void SDKonduServer::accept(const std::shared_ptr<kondu::Connection>& connection)
 
 std::shared_ptr<kondu::Target> SDKonduServer::attachLocalClient(kondu::Peer peer) {
     const ClientNumber number = ++lastClient_;
-    dispatchQueue->async(weakly(this, [number, peer](SDKonduServer& self) { self.addClient(number, peer); }));
+    dispatchQueue->async(weakly(this, [number, peer](SDKonduServer& self) {
+        self.addClient(number, peer);
+        self.localClients_.insert(number);
+    }));
 
-    const Task remove = weakly(this, [number](SDKonduServer& self) { self.clients_.erase(number); });
+    const Task remove = weakly(this, [number](SDKonduServer& self) {
+        self.clients_.erase(number);
+        self.localClients_.erase(number);
+    });
     const auto presence = std::make_shared<Subscription>([queue = dispatchQueue, remove] { queue->async(remove); });
     return kondu::makeTarget(weakly(this, [number, presence](SDKonduServer& server, kondu::Call call) {
         server.dispatchQueue->async(
@@ -93,7 +99,9 @@ void SDKonduServer::stateDump(std::string what, std::function<void(std::string)>
 
 std::string SDKonduServer::ownState(std::string_view what) const {
     if (selectsOneFeature(what)) return agents_.state(what);
-    std::string text = formatText("State dump: SharingServices\nClients: %d\n", clients_.size());
-    for (const auto& [number, client] : clients_) text += "    " + clientName(client.peer) + "\n";
+    std::string text = formatText("State dump: SharingServices\nClients: %d\n", clients_.size() - localClients_.size());
+    for (const auto& [number, client] : clients_)
+        if (!localClients_.contains(number)) text += "    " + clientName(client.peer) + "\n";
+    text += formatText("Inside the daemon: %d\n", localClients_.size());
     return text + assertions.state() + agents_.state(what);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <set>
 
 #include "Daemon/core/ClientAssertions.h"
 #include "Daemon/core/RunningFeatures.h"
@@ -48,6 +49,7 @@ private:
     const Daemon daemon_;
     RunningFeatures agents_;
     std::map<ClientNumber, SDKonduConnection> clients_;
+    std::set<ClientNumber> localClients_;                           // those of them that are the daemon itself
     std::vector<std::pair<ClientNumber, kondu::Call>> earlyCalls_;  // made inside the daemon before the activation
     std::atomic<ClientNumber> lastClient_ = 0;
     std::shared_ptr<kondu::Listener> listener_;

@@ -110,8 +110,9 @@ void openPrompt(const Uuid& peer) {
         completion({});
         leaveWith({});
     };
-    helper.activateWithCompletion(
-        [&helper, peer](const Error& error) { error ? leaveWith(error) : helper.serverUserNotificationDidActivate(peer); });
+    helper.activateWithCompletion([&helper, peer](const Error& error) {
+        error ? leaveWith(error) : helper.serverUserNotificationDidActivate(peer);
+    });
 }
 
 // The second activation changes nothing, and is answered after the pick.
@@ -186,9 +187,12 @@ bool remoteRequest(const std::string& name, const std::function<void(const Error
         {"autoFillHelperActivate", [&] { helper->autoFillHelperActivate(listener, done); }},
         {"autoFillHelperDidPickUsername", [&] { helper->autoFillHelperDidPickUsername("", "", {}, done); }},
         {"autoFillHelperTryPIN", [&] { helper->autoFillHelperTryPIN("", done); }},
-        {"autoFillHelperUserNotificationDidActivate", [&] { helper->autoFillHelperUserNotificationDidActivate({}, done); }},
-        {"autoFillHelperUserNotificationDidDismiss", [&] { helper->autoFillHelperUserNotificationDidDismiss({}, done); }},
-        {"triggerProximityAutoFillDetectedWithURL", [&] { triggers.triggerProximityAutoFillDetectedWithURL("", done); }},
+        {"autoFillHelperUserNotificationDidActivate",
+         [&] { helper->autoFillHelperUserNotificationDidActivate({}, done); }},
+        {"autoFillHelperUserNotificationDidDismiss",
+         [&] { helper->autoFillHelperUserNotificationDidDismiss({}, done); }},
+        {"triggerProximityAutoFillDetectedWithURL",
+         [&] { triggers.triggerProximityAutoFillDetectedWithURL("", done); }},
         {"testKinvaleKeyboardBegin", [&] { triggers.testKinvaleKeyboardBegin(true, done); }},
     };
     if (requests.contains(name)) requests.at(name)();

@@ -24,6 +24,7 @@ void deleteExpiredAutoFillKeys() {
         logPrint(autoFillLog, logLevel::verbose, "Should delete item with end date: %@ and persistent ref: %@",
                  *endDate, toHex(*reference));
         const KeychainStatus deleted = KeychainItemDelete({{kKeychainValuePersistentRef, *reference}});
-        if (deleted != kKeychainSuccess) autoFillLog.error("### Deleting %@ error: %@", toHex(*reference), statusError(deleted));
+        if (deleted != kKeychainSuccess)
+            autoFillLog.error("### Deleting %@ error: %@", toHex(*reference), statusError(deleted));
     }
 }

@@ -56,7 +56,8 @@ void AutoFillOffers::deviceChanged(const SFDevice& device) {
 }
 
 bool AutoFillOffers::isOwnTV(const SFDevice& device) {
-    if (!SDNearbyAgent::sharedNearbyAgent()->qdnBluetoothDeviceIDsForTelvanes().contains(device.identifier)) return false;
+    if (!SDNearbyAgent::sharedNearbyAgent()->qdnBluetoothDeviceIDsForTelvanes().contains(device.identifier))
+        return false;
     if (ignoredTVs_.insert(device.identifier).second) logPrint(autoFillLog, logLevel::verbose, "Ignoring paired TV");
     return true;
 }

@@ -16,7 +16,9 @@ NearRemotes::NearRemotes(std::shared_ptr<Queue> queue) {
         logPrint(autoFillLog, logLevel::verbose, "Found proximity device: %@", sighting);
         proximityChanged(std::move(sighting));
     };
-    scanner_.deviceChangedHandler = [this](SFBLEDevice sighting, std::uint32_t) { proximityChanged(std::move(sighting)); };
+    scanner_.deviceChangedHandler = [this](SFBLEDevice sighting, std::uint32_t) {
+        proximityChanged(std::move(sighting));
+    };
     scanner_.deviceLostHandler = [this](const SFBLEDevice& sighting) {
         logPrint(autoFillLog, logLevel::verbose, "Lost proximity device: %@", sighting);
         devices_.erase(sighting.identifier);

@@ -69,7 +69,9 @@ public:
     void autoFillHelperDidPickUsername(std::string username, std::string password, Error error, Done done) override {
         tellDesk(done, &GrantingDesk::didPickUsername, std::move(username), std::move(password), std::move(error));
     }
-    void autoFillHelperTryPIN(std::string pin, Done done) override { tellDesk(done, &GrantingDesk::tryPIN, std::move(pin)); }
+    void autoFillHelperTryPIN(std::string pin, Done done) override {
+        tellDesk(done, &GrantingDesk::tryPIN, std::move(pin));
+    }
     void autoFillHelperUserNotificationDidActivate(std::optional<Uuid> device, Done done) override {
         tellDesk(done, &GrantingDesk::userNotificationDidActivate, device);
     }
@@ -139,8 +141,7 @@ void addRemoteClientRequestRows(CoreRegistry& registry) {
          {"autoFillHelperTryPIN", "AutoFillHelperTryPIN"},
          {"autoFillHelperUserNotificationDidActivate", "AutoFillHelperNotificationDidActivate"},
          {"autoFillHelperUserNotificationDidDismiss", "AutoFillHelperNotificationDidDismiss"}});
-    addRowsOf<SFRemoteTriggerRequests>(
-        registry, kSFEntitlementClient,
-        {{"triggerProximityAutoFillDetectedWithURL", "TriggerProximityAutoFillDetected"},
-         {"testKinvaleKeyboardBegin", "TestKinvaleKeyboardBegin"}});
+    addRowsOf<SFRemoteTriggerRequests>(registry, kSFEntitlementClient,
+                                       {{"triggerProximityAutoFillDetectedWithURL", "TriggerProximityAutoFillDetected"},
+                                        {"testKinvaleKeyboardBegin", "TestKinvaleKeyboardBegin"}});
 }

@@ -111,7 +111,8 @@ void SDAutoFillAgent::observeDevice() {
         if (!screenOn && !offers_) notificationManager_->tvAutoFillRemoveAll();
         update();
     }));
-    deviceChanges_.push_back(center->observeOn(queue_, kStatusUILockStatusChanged, [this](auto&) { uiLockStatusChanged(); }));
+    deviceChanges_.push_back(
+        center->observeOn(queue_, kStatusUILockStatusChanged, [this](auto&) { uiLockStatusChanged(); }));
 }
 
 void SDAutoFillAgent::uiLockStatusChanged() {

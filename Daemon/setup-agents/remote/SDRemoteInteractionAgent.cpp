@@ -107,7 +107,9 @@ void SDRemoteInteractionAgent::testKeyboardUpdate() {
     if (notificationManager_) notificationManager_->tvKeyboardUpdate({}, info);
 }
 
-void SDRemoteInteractionAgent::testWithDelay(Task test) { queue_->after(keyboardTestDelay, lifetime_.guard(std::move(test))); }
+void SDRemoteInteractionAgent::testWithDelay(Task test) {
+    queue_->after(keyboardTestDelay, lifetime_.guard(std::move(test)));
+}
 
 std::string SDRemoteInteractionAgent::state(StateLevel) {
     const std::vector<SFDevice> devices = client_ ? client_->devices() : std::vector<SFDevice>();

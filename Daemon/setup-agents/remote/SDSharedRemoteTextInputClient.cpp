@@ -84,6 +84,7 @@ void SDSharedRemoteTextInputClient::startClockWithResetIfNeeded() {
 void SDSharedRemoteTextInputClient::stopClock(std::string_view event) {
     const auto start = std::exchange(sessionClock_, std::nullopt);
     if (!start) return;
-    textClientLog.info("Stopping session clock: %ld ms, event: %{public}@", (queue_->engine.now() - *start) / 1ms, event);
+    textClientLog.info("Stopping session clock: %ld ms, event: %{public}@", (queue_->engine.now() - *start) / 1ms,
+                       event);
     overrunTimer_.reset();
 }

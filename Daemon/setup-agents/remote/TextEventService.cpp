@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr Duration endOfNeedTime = 3s;         // silence alone would be noticed only after 10 s
+constexpr Duration endOfNeedTime = 3s;           // silence alone would be noticed only after 10 s
 constexpr std::size_t copiedTextMax = 56 << 10;  // a message cannot hold a longer one twice
 
 }  // namespace
