@@ -1,5 +1,6 @@
 #include "Daemon/Features.h"
 
+#include "Daemon/auto-unlock-keys/AutoUnlockKeysRows.h"
 #include "Daemon/browsing/BrowsingRows.h"
 #include "Daemon/core/streams/SDServiceManager.h"
 #include "Daemon/flicket-receive/ReceiveManagerRows.h"
@@ -51,6 +52,7 @@ std::vector<AddRows> allFeatures() {
         connectMetrics,
         addKeyServices,
         addAccountAgentRows,
+        addAutoUnlockKeysRows,
         addBrowsingRows,
         addContactHashRows,
         addStylusRows,

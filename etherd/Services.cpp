@@ -9,6 +9,7 @@
 #include "etherd/MessageService.h"
 #include "etherd/PairingService.h"
 #include "etherd/PushService.h"
+#include "etherd/RangingService.h"
 #include "etherd/StorageService.h"
 #include "etherd/TapService.h"
 
@@ -30,6 +31,7 @@ constexpr ServiceRow serviceRows[] = {
     {ServiceID::attachment, make<AttachmentService>},
     {ServiceID::storage, StorageService::open},
     {ServiceID::link, make<LinkService>},
+    {ServiceID::ranging, make<RangingService>},
     {ServiceID::affinor, make<AffinorService>},
     {ServiceID::pairing, make<PairingService>},
     {ServiceID::messages, MessageService::open, ServiceRow::Serves::onlookersToo},

@@ -11,6 +11,8 @@ inline constexpr std::string_view kSFUnlockManagerEntitlement = "com.velmar.priv
 // Distributed notifications.
 inline constexpr std::string_view SFPairedUnlockStateChangedNotification = "SFPairedUnlockStateChangedNotification";
 inline constexpr std::string_view SFAutoUnlockStateChangedNotification = "SFAutoUnlockStateChangedNotification";
+inline constexpr std::string_view SFAutoUnlockManagerDevicesChangedNotification =
+    "SFAutoUnlockManagerDevicesChangedNotification";
 
 // The codes of SFUnlockErrorDomian. They also travel between phone and watch.
 enum SFUnlockError : std::uint32_t {

@@ -61,16 +61,14 @@ public:
 
     virtual ~AutoUnlockPeers() = default;
 
+    virtual void setKeys(std::weak_ptr<AutoUnlockKeys> keys) = 0;  // also a client, under its identifier
+
     // Answers the message's identifier, or nothing when it was not sent. The completion comes on the transport queue;
     // inside the call when the message is refused; and never when there is no such device.
     virtual std::optional<std::string> sendPayload(const SDAutoUnlockOutgoingMessage& message,
                                                    SendCompletion completion) = 0;
     void sendPayloadWithErrorHandler(const SDAutoUnlockOutgoingMessage& message,
-                                     std::function<void(const Error&)> failed) {
-        sendPayload(message, [failed = std::move(failed)](bool success, const Error& error) {
-            if (!success && failed) failed(error);
-        });
-    }
+                                     std::function<void(const Error&)> failed);
 
     virtual std::vector<QDNDevice> qdnDevices() const = 0;
     std::optional<QDNDevice> qdnDeviceForUniqueID(std::string_view deviceID) const;
@@ -83,9 +81,14 @@ public:
     virtual void logBluetoothIDCache() const = 0;
     virtual void resetCuffinExisted() = 0;
 
-    // These ask the key-store manager in turn.
+    // These wait for the transport queue, which asks the key-store manager in turn.
     virtual std::vector<std::string> devicesWithLTKs() = 0;
     virtual void refreshAutoUnlockDeviceCache() = 0;
+
+protected:
+    using DeviceTest = std::function<bool(const QDNDevice&)>;
+    std::optional<QDNDevice> firstDevice(const DeviceTest& matches) const;
+    std::vector<std::string> deviceIDsOf(const DeviceTest& matches) const;
 };
 
 // What the key-store manager asks of the session manager, which publishes it in the Program. Called on any queue, also

@@ -31,11 +31,10 @@ public:
     static std::shared_ptr<SDAutoUnlockTransport> sharedTransport();
     SDAutoUnlockTransport();
     ~SDAutoUnlockTransport() override;
-    void published();
 
     // Clients (SDAutoUnlockTransport.cpp). They are held weakly, and count from the moment of the call.
     void setPrimaryClient(std::weak_ptr<Client> client);
-    void setKeys(std::weak_ptr<AutoUnlockKeys> keys);                             // also a client, under its identifier
+    void setKeys(std::weak_ptr<AutoUnlockKeys> keys) override;
     void addClient(std::weak_ptr<Client> client, const std::string& identifier);  // the text of its session's UUID
     void removeClientForIdentifier(const std::string& identifier);
 
@@ -47,7 +46,7 @@ public:
                          const std::optional<Uuid>& sessionID, double timeoutSeconds,
                          std::function<void(const Error&)> completion);
 
-    // Lists (SDAutoUnlockTransportDevices.cpp). These wait for the transport queue.
+    // Lists (SDAutoUnlockTransportDevices.cpp). These wait for the transport queue: never ask from a send's completion.
     Records autoUnlockEligibleDevices() { return autoUnlockEligibleDevicesWithCloudPairing(CloudPairing::required); }
     Records autoUnlockEligibleDevicesWithCloudPairing(CloudPairing cloudPairing);
     Records enabledAutoUnlockDevices() { return enabledAutoUnlockDevicesUsingCache(Cached::no); }
@@ -131,11 +130,12 @@ private:
     Records onqueue_autoUnlockEligibleDevices(CloudPairing cloudPairing);
     Records onqueue_enabledAutoUnlockDevicesUsingCache(Cached cached);
     bool ltkExistsFor(const QDNDevice& device) const;
+    static std::string descriptionOf(const Devices& devices);
 
     Program& program_;
     const AutoUnlockRole role_ = SDAutoUnlockLocalRole();
     const std::shared_ptr<Queue> transportQueue_, clientQueue_;
-    std::shared_ptr<SDAutoUnlockPipe> pipe_;
+    const std::shared_ptr<SDAutoUnlockPipe> pipe_;
 
     mutable std::mutex mutex_;  // for all below it, and never held over a call
     std::weak_ptr<Client> primaryClient_;

@@ -6,6 +6,7 @@
 #include "Daemon/auto-unlock-keys/AutoUnlockInterfaces.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockUtilities.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockVKXSession.h"
+#include "Daemon/auto-unlock-keys/UnlockKeychain.h"
 #include "platform/crypto/Ciphers.h"
 #include "platform/queues/Lifetime.h"
 #include "platform/queues/Queue.h"
@@ -30,9 +31,6 @@ inline constexpr std::string_view SDAutoUnlockVKXManagerCompanionCurrentlySyncin
 inline constexpr std::string_view SDAutoUnlockVKXManagerCachedSessionsChangedNotification =
     "SDAutoUnlockVKXManagerCachedSessionsChangedNotification";
 
-// Each long-term key (LTK) lies in the keychain twice, once for each view in which it syncs.
-enum class LTKView { legacy, modern };
-
 // The one owner of auto-unlock's keys. For any queue of the daemon; it lives as long as that. Its state is guarded by a
 // queue of its own, from which it waits only for keychain and key store. A call that changes keys may afterwards wait
 // for the transport queue. Its code lies in one file for each of the sections below.
@@ -50,13 +48,13 @@ public:
     void published();
 
     // Its life (SDAutoUnlockVKXManager.cpp)
-    void addObservers();
     void start();
     void updateLTKs();
     void updateLocalLTK();
     void updateDynamicStoreEnabled();
     void handleKeyBagLockStateChanged();  // at each change
     void screenLockUnlocked();
+    void transportDidChangeDevices() override;
     void consoleUserChanged();
     void handleManagementChanged(const Notification& notification);
     std::optional<DeviceID> localDeviceID();
@@ -115,7 +113,6 @@ public:
     void fetchLTKsFromCompanion() { fetchLTKsFromCompanionForDeviceID(LTKFetch{{}, false, false, false}); }
     void fetchLTKsFromCompanionForDeviceID(const LTKFetch& fetch);  // on a watch only
     void didReceivePayload(const Bytes& payload, std::uint16_t type, const DeviceID& deviceID) override;
-    void transportDidChangeDevices() override;
 
     // Escrow secrets, ranging keys and session keys (VKXManagerSecrets.cpp)
     bool storeEscrowSecret(ByteView secret, const std::string& pairingID, const DeviceID& deviceID);
@@ -152,16 +149,16 @@ public:
     void loadWatchIDsToPairingRecords();
     std::vector<DeviceID> allPairedWatchDeviceIDs();
     std::optional<DeviceID> companionIDForWatchID(const DeviceID& watchID) override;
-    void setCompanionID(const DeviceID& companionID, const DeviceID& watchID);
+    bool setCompanionID(const DeviceID& companionID, const DeviceID& watchID);  // false: it could not be saved
     void removeCompanionIDForWatchID(const DeviceID& watchID);
     std::optional<std::string> pairingIDForWatchID(const DeviceID& watchID);
-    void setPairingID(const std::string& pairingID, const DeviceID& watchID);
+    bool setPairingID(const std::string& pairingID, const DeviceID& watchID);  // likewise
     void removePairingIDForWatchID(const DeviceID& watchID);
     void removePairingRecordForWatchID(const DeviceID& watchID);
 
 private:
     // What a look at the local key has come to.
-    enum class LocalLTKChange { none, loaded, exchanged, generated };
+    enum class LocalLTKChange { none, loaded, generated };
 
     // Runs the function on the guarding queue. May be nested.
     template <class Function>
@@ -173,17 +170,20 @@ private:
             return queue_->syncValue(std::ref(function));
     }
 
+    void addObservers();
     void loadLocalUniqueIDIfNeeded();
+    void velmarAccountSignedIn();
     void velmarAccountSignedOut();
     void deviceFirstUnlocked();
     void enabledDevicesMayHaveChanged();
     std::shared_ptr<AutoUnlockSessions> sessionManager() const;
     void sendToPairedDevice(SDAutoUnlockOutgoingMessage message, std::string_view failureFormat);
 
-    std::optional<SDAutoUnlockVKXSession::Parameters> sessionParameters(const DeviceID& deviceID,
-                                                                        SDAutoUnlockVKXSessionType type,
-                                                                        bool originator);
-    std::int64_t reportMissingKeys(const DeviceID& deviceID);
+    SDAutoUnlockVKXSession::Parameters sessionParameters(const DeviceID& deviceID, SDAutoUnlockVKXSessionType type,
+                                                         bool originator);
+    std::int64_t checkSessionKeys(const SDAutoUnlockVKXSession::Parameters& parameters) const;
+    Session openWithEscrowSecret(SDAutoUnlockVKXSession::Parameters parameters);
+    std::optional<SecureBytes> decryptWithKeyOfAny(const ciphers::Sealed& sealed, std::vector<DeviceID> candidates);
 
     LocalLTKChange loadLocalLTKLocked();
     LocalLTKChange generateLocalLTKLocked();
@@ -191,8 +191,9 @@ private:
     LocalLTKChange keepLocalLTKLocked(const SDAutoUnlockLTKInfo& info);
     bool storeLocalLTKLocked(const SDAutoUnlockLTKInfo& info);
     void followLocalLTK(LocalLTKChange change);
-    std::vector<DeviceID> devicesToSignLocked(bool& removedAny);
+    std::set<DeviceID> trimRemoteLTKsLocked();
     bool signLTKsForDeviceID(const DeviceID& deviceID);
+    bool signLTKsLocked(const DeviceID& deviceID, int keyClass);
 
     void handleLTKRequest(ByteView payload, const DeviceID& senderID);
     void handleLTKResponse(ByteView payload, const DeviceID& senderID);
@@ -200,16 +201,21 @@ private:
     void sendLTKResponse(SDAutoUnlockLTKResponse response);
 
     bool escrowSecretExistsForAnyOf(const std::vector<DeviceID>& deviceIDs);
-    void changePairingRecords(const std::function<void(PairingRecords&)>& change);
+    bool changeSessionKeys(const std::function<bool()>& change);
+
+    template <class Change>
+    bool changePairingRecords(Change change);
 
     static constexpr int ltkKeyClass = 2;
 
     Program& program_;
     const std::shared_ptr<AutoUnlockPeers> transport_;
     const std::shared_ptr<SDStatusMonitor> monitor_;
+    const std::unique_ptr<KeyBagHold> keyBagHold_;
     const AutoUnlockRole role_ = SDAutoUnlockLocalRole();
     const bool k440Machine_ = SDAutoUnlockLocalDeviceHasK440();
     std::atomic<bool> autoUnlockDisabledDueToManagement_ = false;
+    std::vector<Subscription> observers_;
 
     const std::shared_ptr<Queue> queue_;  // guards all below it
     std::optional<DeviceID> localDeviceID_;
@@ -217,8 +223,5 @@ private:
     const std::unique_ptr<RemoteLTKList> remoteLTKs_;
     const std::unique_ptr<PairingRecords> pairingRecords_;
     const std::unique_ptr<SessionKeys> sessionKeys_;
-    const std::unique_ptr<KeyBagHold> keyBagHold_;
     std::map<DeviceID, std::shared_ptr<SDAutoUnlockVKXCache>> cachedSessions_;
-
-    std::vector<Subscription> observers_;
 };

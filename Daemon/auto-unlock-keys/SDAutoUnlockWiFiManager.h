@@ -57,6 +57,7 @@ private:
     void handleZPLKTimerFired();
     void cancelCurrentRequest();
     void endCurrentRequest();
+    std::string peerText() const;
 
     const RadioMaker makeRadio_;
     std::unique_ptr<wifi::PeerRadio> radio_;

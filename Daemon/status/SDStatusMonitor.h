@@ -121,7 +121,7 @@ public:
     bool personalHotspotAllowed() const;
     bool wirelessAutoria() const;  // an in-car session runs over Wi-Fi
     bool deviceSupportsRanging() const;
-    std::optional<std::string> zplkDevice() const;  // the name of the peer-to-peer interface
+    std::optional<std::string> zplkDevice() const;  // the peer-to-peer link's name; it need not be a network interface
     std::optional<Dictionary> zplkInfo() const;
     std::optional<Dictionary> zplkInfoForPeerWithServiceName(std::string_view serviceName) const;
     unsigned networkType() const;  // 0: no cellular data

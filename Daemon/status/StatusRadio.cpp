@@ -5,11 +5,10 @@
 #include "platform/net/Network.h"
 #include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/wifi/LinkInformation.h"
 #include "vuvidir/Logs.h"
 
 namespace {
-
-constexpr int rangingCapability = 58;
 
 // The numbers are those of the telephony status on one side, and of the hotspot advertisement on the other.
 unsigned networkTypeOf(const Dictionary& status) {
@@ -60,9 +59,7 @@ bool SDStatusMonitor::wirelessAccessPoint() const {
 }
 
 bool SDStatusMonitor::deviceSupportsRanging() const {
-    const bool supports = std::ranges::any_of(state_->facts.get(facts::wifiCapabilities), [](const Value& capability) {
-        return capability.to<int>() == rangingCapability;
-    });
+    const bool supports = wifi::canRange(state_->facts);
     daemon_log.debug("Device supports ranging %{public}@", supports ? "YES" : "NO");
     return supports;
 }
@@ -70,12 +67,13 @@ bool SDStatusMonitor::deviceSupportsRanging() const {
 std::optional<std::string> SDStatusMonitor::zplkDevice() const {
     const bool exists =
         std::ranges::count(Network::current()->interfaces(), zplkInterfaceName, &NetworkInterface::name) > 0;
-    if (!exists && state_->facts.get(facts::zplkState).empty()) return {};
+    if (!exists && state_->facts.get(facts::zplkState).empty() && !wifi::linkInformation(state_->facts)) return {};
     return zplkInterfaceName;
 }
 
 std::optional<Dictionary> SDStatusMonitor::zplkInfo() const {
     const Dictionary link = state_->facts.get(facts::zplkState);
+    if (auto own = wifi::linkInformation(state_->facts); own && !link.contains("ZPLK_INFO")) return own;
     if (link.empty())
         daemon_log.error(zplkDevice() ? "ZPLKDeviceCopyInterfaceState returned NULL state" : "_zplkDevice is NULL");
     return link.at("ZPLK_INFO").to<Dictionary>();

@@ -79,6 +79,10 @@ bool Layout::areNear(const DeviceID& a, const DeviceID& b, ServiceID service) co
     return reachBy(*this, a, b, service, &DeviceInfo::bluetooth, nearMetresMax);
 }
 
+bool Layout::areNearOverWiFi(const DeviceID& a, const DeviceID& b, ServiceID service) const {
+    return reachBy(*this, a, b, service, &DeviceInfo::wifi, nearMetresMax);
+}
+
 bool Layout::areLocal(const DeviceID& a, const DeviceID& b, ServiceID service) const {
     return areNear(a, b, service) || reachBy(*this, a, b, service, &DeviceInfo::wifi, localMetresMax);
 }

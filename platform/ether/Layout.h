@@ -75,8 +75,9 @@ struct Layout {
     double metresBetween(const DeviceID& a, const DeviceID& b) const;
     int signalBetween(const DeviceID& a, const DeviceID& b) const;  // in dBm
 
-    // All three need the devices to run. A cut may hold for one service only; ServiceID::line asks about the others.
+    // All these need the devices to run. A cut may hold for one service only; ServiceID::line asks about the others.
     bool areNear(const DeviceID& a, const DeviceID& b, ServiceID service) const;
+    bool areNearOverWiFi(const DeviceID& a, const DeviceID& b, ServiceID service) const;
     bool areLocal(const DeviceID& a, const DeviceID& b, ServiceID service) const;
     bool isOnline(const DeviceID& device, ServiceID service) const;
 

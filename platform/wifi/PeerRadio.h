@@ -14,7 +14,7 @@ public:
     static constexpr Network noNetwork = 0;
 
     struct LinkHandlers {
-        // Once: when the peer has started too and is near, or when this side can wait no longer.
+        // Once: when the peer has started too and is near, or when this side loses its Wi-Fi.
         std::function<void(Network, int error)> started;
         std::function<void(int error)> lost;  // once, after a start without an error
     };

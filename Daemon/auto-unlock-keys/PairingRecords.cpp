@@ -1,0 +1,85 @@
+#include "Daemon/auto-unlock-keys/PairingRecords.h"
+
+#include "Daemon/status/FileHelpers.h"
+#include "platform/values/RecordFields.h"
+#include "vuvidir/Logs.h"
+
+namespace {
+
+AutoUnlockFile pairingRecordsFile() {
+    return {.path = autoUnlockFolderPath() / "pairing-records.plist",
+            .loadFailed = "Error loading watch ID to pairing record: %@",
+            .decodeFailed = "Error deserializing watch ID to pairing record: %@",
+            .encodeFailed = "Error serializing watch ID to pairing record: %@",
+            .saveFailed = "Error persisting watch ID to pairing record: %@"};
+}
+
+AutoUnlockFile legacyCompanionsByWatchFile() {
+    return {.path = autoUnlockFolderPath() / "watch-companion-mapping.plist",
+            .loadFailed = "Error loading watch ID to companion ID file: %@",
+            .decodeFailed = "Error deserializing watch ID to companion ID mapping: %@",
+            .removeFailed = "Failed to delete legacy watch to companion id file (path: %@, error: %@)"};
+}
+
+AutoUnlockFile legacyWatchesByCompanionFile() {
+    return {.path = SDSharingLibraryFolderPath() / "companion-paired-devices.plist",
+            .loadFailed = "Error loading companion IDs file: %@",
+            .decodeFailed = "Error deserializing companion IDs: %@",
+            .removeFailed = "Failed to delete legacy companion id file (path: %@, error: %@)"};
+}
+
+}  // namespace
+
+void PairingRecords::loadWatchIDsToPairingRecords() {
+    const AutoUnlockFile::Content content = pairingRecordsFile().load();
+    if (content.state != AutoUnlockFile::State::read && content.state != AutoUnlockFile::State::missing) return;
+    Table& table = table_.emplace();
+    for (const Entry& entry : content.entries)
+        if (const auto* fields = entry.value.as<Dictionary>()) table[entry.key] = recordFields::decode<Record>(*fields);
+    if (content.state == AutoUnlockFile::State::missing) migrateLegacyWatchIDToCompanionIDs();
+}
+
+void PairingRecords::migrateLegacyWatchIDToCompanionIDs() {
+    const AutoUnlockFile byWatch = legacyCompanionsByWatchFile(), byCompanion = legacyWatchesByCompanionFile();
+    const AutoUnlockFile::Content companions = byWatch.load(), watches = byCompanion.load();
+    const bool hasCompanions = companions.state == AutoUnlockFile::State::read;
+    const bool hasWatches = watches.state == AutoUnlockFile::State::read;
+    if (hasCompanions) auto_unlock_log.debug("Loaded watch ID to companion ID mapping: %@", companions.entries);
+    if (hasWatches) auto_unlock_log.notice("Loaded companion IDs: %@", watches.entries);
+
+    const bool saved = change([&](Table& table) {
+        for (const Entry& entry : companions.entries)
+            if (const auto* companionID = entry.value.as<std::string>()) table[entry.key] = {*companionID};
+        for (const Entry& entry : watches.entries)
+            if (const auto* watchID = entry.value.as<std::string>()) table[*watchID] = {entry.key};
+    });
+    if (saved && hasCompanions) byWatch.remove();
+    if (saved && hasWatches) byCompanion.remove();
+}
+
+std::vector<PairingRecords::DeviceID> PairingRecords::allPairedWatchDeviceIDs() const {
+    std::vector<DeviceID> watchIDs;
+    if (table_)
+        for (const auto& [watchID, record] : *table_) watchIDs.push_back(watchID);
+    return watchIDs;
+}
+
+PairingRecords::Record PairingRecords::recordFor(const DeviceID& watchID) const {
+    return table_ && table_->contains(watchID) ? table_->at(watchID) : Record();
+}
+
+bool PairingRecords::change(const std::function<void(Table&)>& change) {
+    if (table_) change(*table_);
+    return saveWatchIDsToPairingRecords();
+}
+
+bool PairingRecords::saveWatchIDsToPairingRecords() const {
+    std::optional<Dictionary> entries;
+    if (table_) {
+        entries.emplace();
+        for (const auto& [watchID, record] : *table_) (*entries)[watchID] = recordFields::encode(record);
+    }
+    const bool saved = pairingRecordsFile().save(entries);
+    if (saved) auto_unlock_log.debug("Saved watch ID to pairing record: %@", entries);
+    return saved;
+}

@@ -1,0 +1,134 @@
+#include "Daemon/auto-unlock-keys/RemoteLTKList.h"
+
+#include <algorithm>
+
+#include "platform/values/RecordFields.h"
+#include "vuvidir/Logs.h"
+#include "vuvidir/SFUtilities.h"
+
+namespace {
+
+constexpr std::string_view remoteLTKsKey = "Remote LTKs";
+
+AutoUnlockFile remoteLTKFile() {
+    return {.path = RemoteLTKList::remoteLTKStorageFilePath(),
+            .loadFailed = "Error loading LTK file: %@",
+            .decodeFailed = "Error deserializing LTKs: %@",
+            .encodeFailed = "Error serializing remote LTKs: %@",
+            .saveFailed = "Error persisting remote LTKs: %@"};
+}
+
+// Of two that differ the newer one; the legacy one when that cannot be told.
+std::optional<Bytes> preferredKeyOf(const RemoteLTKList::Entry& entry, const std::string& deviceID) {
+    const RemoteLTKList::Copy &legacy = entry.legacy, &modern = entry.modern;
+    if (!legacy.key || !modern.key || legacy.key == modern.key) return legacy.key ? legacy.key : modern.key;
+    auto_unlock_log.notice("LTK's are mismatched between keychain views (device ID: %@)", deviceID);
+    return modern.modified > legacy.modified ? modern.key : legacy.key;
+}
+
+}  // namespace
+
+bool RemoteLTKList::loadRemoteLTKsIfNeeded() {
+    if (loaded_) return true;
+    const AutoUnlockFile::Content content = remoteLTKFile().load();
+    if (content.state == AutoUnlockFile::State::unreadable) return false;
+
+    // All that a missing or damaged file held can be signed again.
+    const Dictionary* list = content.entries.find<Dictionary>(remoteLTKsKey);
+    if (!list) {
+        auto_unlock_log.notice("Creating Remote LTK file");
+        clearRemoteLTKs();
+        return true;
+    }
+    for (const ::Entry& stored : *list)
+        if (const auto* fields = stored.value.as<Dictionary>())
+            entries_[stored.key] = recordFields::decode<Entry>(*fields);
+    loaded_ = true;
+    auto_unlock_log.notice("Loaded remote LTKs: %@", *this);
+    return true;
+}
+
+void RemoteLTKList::saveRemoteLTKs() const {
+    Dictionary list;
+    for (const auto& [deviceID, entry] : entries_) list[deviceID] = recordFields::encode(entry);
+    if (remoteLTKFile().save(Dictionary{{remoteLTKsKey, std::move(list)}}))
+        auto_unlock_log.debug("Saved remote LTKs: %@", *this);
+}
+
+bool RemoteLTKList::addRemoteLTK(const DeviceID& deviceID, Entry entry) {
+    if (!loadRemoteLTKsIfNeeded()) return false;
+    if (!entries_.insert_or_assign(deviceID, std::move(entry)).second)
+        auto_unlock_log.notice("Overriding existing LTK");
+    preferredRemoteLTKForDeviceID_.erase(deviceID);
+    saveRemoteLTKs();
+    return true;
+}
+
+void RemoteLTKList::removeRemoteLTKForDeviceID(const DeviceID& deviceID) {
+    preferredRemoteLTKForDeviceID_.erase(deviceID);
+    if (entries_.erase(deviceID)) saveRemoteLTKs();
+}
+
+void RemoteLTKList::clearRemoteLTKs() {
+    loaded_ = true;
+    entries_.clear();
+    preferredRemoteLTKForDeviceID_.clear();
+    saveRemoteLTKs();
+}
+
+const std::map<RemoteLTKList::DeviceID, RemoteLTKList::Entry>& RemoteLTKList::remoteLTKList() const {
+    if (!loaded_)
+        auto_unlock_log.error("Remote LTK list is empty (remote ltks %{public}@, list %{public}@)", "NO", "NO");
+    return entries_;
+}
+
+RemoteLTKList::Entry RemoteLTKList::remoteLTKEntryForDeviceID(const DeviceID& deviceID) const {
+    const auto found = remoteLTKList().find(deviceID);
+    return found == entries_.end() ? Entry() : found->second;
+}
+
+std::set<RemoteLTKList::DeviceID> RemoteLTKList::signedDevices(LTKView view) const {
+    std::set<DeviceID> devices;
+    for (const auto& [deviceID, entry] : remoteLTKList())
+        if (entry.in(view).key) devices.insert(deviceID);
+    return devices;
+}
+
+std::string RemoteLTKList::description() const {
+    std::vector<std::string> devices;
+    for (const auto& [deviceID, entry] : entries_) devices.push_back(deviceID);
+    return SFCompactStringFromCollection(devices);
+}
+
+std::optional<Bytes> RemoteLTKList::remoteLTKForDeviceID(const DeviceID& deviceID) {
+    if (const auto known = preferredRemoteLTKForDeviceID_.find(deviceID); known != preferredRemoteLTKForDeviceID_.end())
+        return known->second;
+    const std::optional<Bytes> key = preferredKeyOf(remoteLTKEntryForDeviceID(deviceID), deviceID);
+    if (key) preferredRemoteLTKForDeviceID_[deviceID] = *key;
+    return key;
+}
+
+bool RemoteLTKList::hashMatchesAnyRemoteLTKForDeviceID(const DeviceID& deviceID, ByteView hash, bool* isPreferred) {
+    if (isPreferred) *isPreferred = false;
+    const std::optional<Bytes> preferred = remoteLTKForDeviceID(deviceID);
+    if (!preferred) return false;
+    const Entry entry = remoteLTKEntryForDeviceID(deviceID);
+    for (const Copy& copy : {entry.legacy, entry.modern}) {
+        if (!copy.hash || !std::ranges::equal(*copy.hash, hash)) continue;
+        if (isPreferred) *isPreferred = copy.key == preferred;
+        return true;
+    }
+    return false;
+}
+
+std::int32_t RemoteLTKList::ltkSyncStatusForDeviceID(const DeviceID& deviceID, const std::optional<Bytes>& hash,
+                                                     LTKView view) const {
+    enum : std::int32_t { noKey, undecided, different, inStep };
+    const Copy copy = remoteLTKEntryForDeviceID(deviceID).in(view);
+    if (!copy.key) {
+        if (hash && hash == copy.hash) auto_unlock_log.fault("Hash exists but key missing");
+        return noKey;
+    }
+    if (!hash || !copy.hash) return undecided;
+    return hash == copy.hash ? inStep : different;
+}
