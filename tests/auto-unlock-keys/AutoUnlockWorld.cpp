@@ -5,6 +5,7 @@
 #include "platform/keystore/KeyBag.h"
 #include "platform/keystore/SoftServices.h"
 #include "platform/settings/LockFacts.h"
+#include "wardend/Wardend.h"
 
 namespace {
 
@@ -24,6 +25,7 @@ TestDevice& AutoUnlockWorld::addUnlockDevice(const std::string& name, const std:
     std::vector<AddRows> rows = features;
     rows.push_back(addKeyStoreRow);
     TestDevice& device = addConveyd(name, {deviceClass, account}, std::move(rows));
+    device.install(builtManifest("com.velmar.wardend"), startWardend);
     device.run([&] { *setDevicePasscode(device.device, passcode, vkx::passcodeRoundsForTests); });
     world.advance(1s);
     return device;

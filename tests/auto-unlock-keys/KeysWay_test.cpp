@@ -92,6 +92,9 @@ TEST_F(KeysWay, ALaterComputerLearnsTheWatchsKeyAndThenNothingStirs) {
     EXPECT_THAT(state, testing::HasSubstr("Device ID: " + idOf(laptop) +
                                           ", Remote LTK ID: (null), SDVKXPeerStateNotSetUp, Remote LTK: " +
                                           toHex(sha256(signedKey)).substr(0, 8) + "\n"));
+
+    world.advance(60s);
+    EXPECT_EQ(wakeUpsWithin(60s), 0);
 }
 
 TEST_F(KeysWay, KeysOutliveALockedRestartAndADamagedListIsMadeAnew) {
