@@ -9,6 +9,7 @@
 #include "Daemon/hashes/ContactHashRows.h"
 #include "Daemon/metrics/MetricsStatus.h"
 #include "Daemon/nearby/NearbyRows.h"
+#include "Daemon/paired-unlock/PairedUnlockRows.h"
 #include "Daemon/setup-agents/remote/RemoteRows.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
@@ -51,6 +52,7 @@ std::vector<AddRows> allFeatures() {
     return {
         connectMetrics,
         addKeyServices,
+        addPairedUnlockRows,
         addAccountAgentRows,
         addAutoUnlockKeysRows,
         addBrowsingRows,

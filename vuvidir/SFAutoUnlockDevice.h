@@ -1,10 +1,6 @@
 #pragma once
 
-#include <cstdint>
-#include <optional>
-#include <string>
-
-#include "platform/values/Uuid.h"
+#include "platform/values/Value.h"
 
 enum class SFAutoUnlockDeviceType : std::int64_t { watch = 1, phone = 2, tablet = 3, computer = 4 };
 
@@ -33,6 +29,10 @@ struct SFAutoUnlockDevice {
     bool supportsAdvertisingUnlocked = false;
     bool supportsConnectionCache = false;
 
+    // Of the attempt that it is reported with.
+    Dictionary results;
+    Bytes hintToken;
+
     SFAutoUnlockDeviceType type() const { return SFAutoUnlockDeviceTypeForModel(modelIdentifier); }
     std::string description() const;
     bool operator==(const SFAutoUnlockDevice&) const = default;
@@ -60,5 +60,7 @@ struct SFAutoUnlockDevice {
         field("supportsEncryption", device.supportsEncryption);
         field("supportsAdvertisingUnlocked", device.supportsAdvertisingUnlocked);
         field("supportsConnectionCache", device.supportsConnectionCache);
+        field("results", device.results);
+        field("hintToken", device.hintToken);
     }
 };

@@ -37,8 +37,8 @@ void SDConnectionManager::create(CompanionRow::Kind kind, std::shared_ptr<kondu:
     queue_->assertCurrent();
     const auto row = std::ranges::find(registry_->companionObjects, kind, &CompanionRow::kind);
     if (row == registry_->companionObjects.end()) return reply.fail(SFStatusError(kSFStatusUnsupported));
-    if (std::ranges::count(handed_, kind, &Handed::kind) >= objectsOfAKindMax)
-        return reply.fail(posixError(posix::noMemory));
+    std::erase_if(living_, [](const auto& entry) { return entry.second.expired(); });
+    if (living_.count(kind) >= objectsOfAKindMax) return reply.fail(posixError(posix::noMemory));
 
     const std::uint64_t number = ++lastNumber_;
     const Task forget = weakly(this, [number](SDConnectionManager& self) {
@@ -48,6 +48,7 @@ void SDConnectionManager::create(CompanionRow::Kind kind, std::shared_ptr<kondu:
         row->make({client_, std::move(clientProxy), [queue = queue_, forget] { queue->async(forget); }});
     if (!object) return reply.fail(object.error());
     handed_.push_back({kind, number, *object});
+    living_.emplace(kind, object->target);
     reply(object->target, {});
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "Daemon/core/CoreRegistry.h"
 #include "platform/kondu/Peer.h"
 #include "vuvidir/SFCompanionProtocols.h"
@@ -8,7 +10,7 @@
 // on those objects, during which kondu::Connection::current() is the client's.
 class SDConnectionManager final : public SFCompanionProtocol, public std::enable_shared_from_this<SDConnectionManager> {
 public:
-    static constexpr int objectsOfAKindMax = 16;
+    static constexpr std::size_t objectsOfAKindMax = 16;
 
     SDConnectionManager(std::shared_ptr<const CoreRegistry> registry, kondu::Peer client);
 
@@ -33,5 +35,7 @@ private:
     const kondu::Peer client_;
     const std::shared_ptr<Queue> queue_;
     std::vector<Handed> handed_;
+    // Also those that have finished, but which the client still holds.
+    std::multimap<CompanionRow::Kind, std::weak_ptr<kondu::Target>> living_;
     std::uint64_t lastNumber_ = 0;
 };

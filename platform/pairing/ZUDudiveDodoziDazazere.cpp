@@ -36,6 +36,11 @@ bool hasFlag(const PairedRegistryDevice& device, std::string_view property) {
     return device.valueForProperty(property) == Value(true);
 }
 
+bool endsPairing(const pairing::Event& event) {
+    return event.name == ZUDudiveDodoziDazazereDeviceDidUnpairNotification ||
+           event.name == ZUDudiveDodoziDazazereDeviceDidFailToPairNotification;
+}
+
 }  // namespace
 
 struct ZUDudiveDodoziDazazere::State {
@@ -68,9 +73,7 @@ struct ZUDudiveDodoziDazazere::State {
     DevicePointer objectFor(const pairing::Event& event) {
         const std::lock_guard lock(mutex);
         DevicePointer object = objectForLocked(event.pairing);
-        if (event.name == ZUDudiveDodoziDazazereDeviceDidUnpairNotification ||
-            event.name == ZUDudiveDodoziDazazereDeviceDidFailToPairNotification)
-            object->update(propertiesOf(event.pairing, program.device));
+        if (endsPairing(event)) object->update(propertiesOf(event.pairing, program.device));
         return object;
     }
 
@@ -141,6 +144,14 @@ ZUDudiveDodoziDazazere::DevicePointer ZUDudiveDodoziDazazere::getActivePairedDev
     for (DevicePointer& device : getPairedDevices())
         if (hasFlag(*device, PairedRegistryDevicePropertyIsActive)) return std::move(device);
     return nullptr;
+}
+
+ZUDudiveDodoziDazazere::Devices ZUDudiveDodoziDazazere::getRecentlyEndedDevices() {
+    const State::Reading reading = state_->read();
+    Devices ended;
+    for (const pairing::Event& event : reading.registry.events)
+        if (endsPairing(event)) ended.push_back(state_->objectFor(event));
+    return ended;
 }
 
 void ZUDudiveDodoziDazazere::abortPairingWithReason(std::string_view reason) {

@@ -49,6 +49,9 @@ public:
     Devices getPairedDevices();                                           // paired, not archived
     void getDevicesWithBlock(std::function<void(const Devices&)> block);  // the paired ones; later, on the main queue
     DevicePointer getActivePairedDevice();                                // nullptr: none
+    // Those that were unpaired or have failed to, as far as the latest notifications go back: for a program that was
+    // not running then.
+    Devices getRecentlyEndedDevices();
 
     // Undoes the pairing that is under way, on both sides. Without one it does nothing.
     void abortPairingWithReason(std::string_view reason);

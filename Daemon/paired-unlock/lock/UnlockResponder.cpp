@@ -1,0 +1,110 @@
+#include "Daemon/paired-unlock/lock/UnlockResponder.h"
+
+#include "Daemon/paired-unlock/SDUnlockTimeouts.h"
+#include "platform/queues/Engine.h"
+#include "platform/sensors/WearerFacts.h"
+#include "vuvidir/Logs.h"
+
+namespace {
+
+bool lostModeEnabled() {
+    const bool isLost = Facts().get(facts::lostMode);
+    paired_unlock_log.notice("lostModeEnabled = %@", isLost);
+    return isLost;
+}
+
+std::uint32_t reasonForRefusing(bool onWrist, bool motion) {
+    using namespace SDUnlockResetReason;
+    if (onWrist) return motion ? requestIncomplete : onWristWithoutMotion;
+    return motion ? offWristWithMotion : offWristWithoutMotion;
+}
+
+}  // namespace
+
+void UnlockResponder::handleSessionKeyExchangeRequest(ByteView data) {
+    const auto request = manager_.parseOrEmpty<SDUnlockSessionKeyExchangeRequest>(data);
+    if (!request.sessionID.has()) {
+        paired_unlock_log.error("No session ID in request");
+        return manager_.sendResetMessage(0, SDUnlockResetReason::requestWithoutSessionID);
+    }
+    if (unlockSessionID_ == request.sessionID.value())
+        return paired_unlock_log.notice("Received request for session in progress");
+    if (lostModeEnabled()) {
+        paired_unlock_log.notice("Lost mode = %@; not unlocking.", true);
+        return manager_.sendResetMessage(request.sessionID, SDUnlockResetReason::lostMode);
+    }
+
+    unlockSessionID_ = request.sessionID.value();
+    wrist_.getWristAndMotionStateWithCompletionHandler([this, request](bool onWrist, bool motion) {
+        if (onWrist && motion && request.key.has() && request.usingRecord.has()) return answerKey(request);
+        paired_unlock_log.notice("Resetting (on wrist = %@, motion detected = %@, exchange request = %@)", onWrist,
+                                 motion, request);
+        manager_.sendResetMessage(request.sessionID, reasonForRefusing(onWrist, motion));
+    });
+}
+
+void UnlockResponder::answerKey(const SDUnlockSessionKeyExchangeRequest& request) {
+    using UsingEscrow = SDUnlockSecurityManager::UsingEscrow;
+    UnlockAuthSession& session = manager_.unlockAuthSession;
+    session = manager_.securityManager()->unlockSessionAsOriginator(
+        SDUnlockSecurityManager::Role::responder, request.usingRecord ? UsingEscrow::yes : UsingEscrow::no);
+    const auto stepData = session.stepWithAuthSession(request.key.value());
+    if (!stepData)
+        paired_unlock_log.error(session.handle() == UnlockAuthSession::none
+                                    ? "Could not create unlock session"
+                                    : "Could not step for ephemeral key response");
+    waitingForAuthToken_ = static_cast<bool>(stepData);
+    sendKeyExchangeResponse(stepData, request.sessionID);
+    if (!stepData) manager_.resetAndClearState();
+}
+
+void UnlockResponder::sendKeyExchangeResponse(const Result<Bytes>& stepData, std::uint32_t sessionID) {
+    SDUnlockSessionKeyExchangeResponse response;
+    response.sessionID = sessionID;
+    if (stepData)
+        response.key = *stepData;
+    else
+        response.keyFailed = true;
+    manager_.restartUnlockTimer(manager_.queue->engine.now() + SDUnlockSessionResponseTimeout +
+                                SDUnlockWristAndMotionDetectionTimeout);
+    manager_.send(SDUnlockMessageType::sessionKeyExchangeResponse, response,
+                  lastSend_.onFailure([this](const Error&) { manager_.resetAndClearState(); }));
+}
+
+void UnlockResponder::handleSessionAuthToken(ByteView data) {
+    using namespace SDUnlockResetReason;
+    const auto message = manager_.parseOrEmpty<SDUnlockSessionAuthToken>(data);
+    if (!unlockSessionID_) {  // phones know this reason for an idle watch
+        paired_unlock_log.notice("Device went off wrist waiting for auth token");
+        return manager_.sendResetMessage(message.sessionID, leftWristWhileWaiting);
+    }
+    const bool inPosition = wrist_.inPosition();
+    if (!inPosition || !waitingForAuthToken_ || !message.authToken.has()) {
+        paired_unlock_log.notice("Resetting (position = %@, waiting on auth = %@, sesssion auth token = %@)",
+                                 inPosition, waitingForAuthToken_, message);
+        const auto reasonInPosition = waitingForAuthToken_ ? authTokenMissing : unexpectedAuthToken;
+        return manager_.sendResetMessage(message.sessionID, inPosition ? reasonInPosition : authTokenOutOfPosition);
+    }
+
+    // The monitor hears of the open bag in a later turn, so the lock report cannot pass the confirmation.
+    const bool success = static_cast<bool>(
+        manager_.unlockAuthSession.stepWithAuthSession(message.authToken.value(), UnlockAuthSession::AuthStep::yes));
+    sendSessionUnlockConfirmation(success, message.sessionID);
+    if (success) paired_unlock_log.notice("UNLOCK SUCCEEDED");
+    manager_.resetState();
+}
+
+// It ends the exchange, so its failure has nothing left to reset.
+void UnlockResponder::sendSessionUnlockConfirmation(bool success, std::uint32_t sessionID) {
+    SDUnlockSessionConfirmation confirmation;
+    confirmation.sessionID = sessionID;
+    confirmation.success = success;
+    manager_.send(SDUnlockMessageType::sessionConfirmation, confirmation,
+                  [](const Error& error) { paired_unlock_log.error("Failed to send confirmation: %@", error); });
+}
+
+void UnlockResponder::forgetExchange() {
+    lastSend_.forget();
+    unlockSessionID_.reset();
+    waitingForAuthToken_ = false;
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Daemon/paired-unlock/SDUnlockSessionManager.h"
+#include "Daemon/paired-unlock/lock/Wrist.h"
+
+// The locked watch's side of an unlock. It is the key store that opens the key bag, at the last step. Lives on the main
+// queue; owned by the lock manager.
+class UnlockResponder {
+public:
+    UnlockResponder(SDUnlockSessionManager& manager, const Wrist& wrist) : manager_(manager), wrist_(wrist) {}
+
+    void handleSessionKeyExchangeRequest(ByteView data);
+    void handleSessionAuthToken(ByteView data);
+
+    void forgetExchange();  // its session and timer are the manager's to reset
+    bool waitingForAuthToken() const { return waitingForAuthToken_; }
+
+private:
+    void answerKey(const SDUnlockSessionKeyExchangeRequest& request);
+    void sendKeyExchangeResponse(const Result<Bytes>& stepData, std::uint32_t sessionID);
+    void sendSessionUnlockConfirmation(bool success, std::uint32_t sessionID);
+
+    SDUnlockSessionManager& manager_;
+    const Wrist& wrist_;
+    std::optional<std::uint32_t> unlockSessionID_;
+    bool waitingForAuthToken_ = false;
+    LastSend lastSend_;
+};

@@ -1,0 +1,41 @@
+#include "Daemon/paired-unlock/lock/WatchLockManager.h"
+
+#include "Daemon/status/StatusNames.h"
+#include "platform/pairing/ZUDudiveDodoziDazazere.h"
+#include "platform/queues/Program.h"
+#include "vuvidir/Logs.h"
+
+std::shared_ptr<WatchLockManager> WatchLockManager::start() {
+    const auto manager = std::make_shared<WatchLockManager>();
+    Program::current().publish<SDUnlockLockManager>(manager);
+    manager->published();
+    for (const UnlockPairing& ended : manager->endedPairings()) manager->forgetPairing(ended);
+    return manager;
+}
+
+WatchLockManager::WatchLockManager() : SDUnlockLockManager(std::make_unique<WatchWrist>()) {}
+
+void WatchLockManager::addObservers() {
+    SDUnlockLockManager::addObservers();
+    observe(kStatusKeyBagLockStatusChanged, [this](auto&) { keyBagLockStateChange(); });
+    observe(ZUDudiveDodoziDazazereDeviceDidUnpairNotification,
+            [this](const Notification& notification) { devicesDidUnpair(notification); });
+    observe(ZUDudiveDodoziDazazereDeviceDidBecomeActive, [this](auto&) { updateSecurityManager(); });
+}
+
+void WatchLockManager::devicesDidUnpair(const Notification& notification) {
+    paired_unlock_log.notice("Devices unpaired");
+    forgetPairing(UnlockPairing::of(deviceIn(notification).get()));
+}
+
+void WatchLockManager::forgetPairing(const UnlockPairing& ended) {
+    if (ended.isSame(securityManager()->pairing)) {
+        disableUnlockPairing();
+        resetAll();
+        securityManager()->keys.deleteLongTermKeys();
+        dropSecurityManager();
+    } else if (SDUnlockSecurityManager former(ended); former.keys.ltkFileExists()) {
+        former.resetEscrowRecord();
+        former.keys.deleteLongTermKeys();
+    }
+}

@@ -1,0 +1,161 @@
+// A phone and its watch run their real code while a seed restarts their daemons, cuts their link, holds their messages
+// back, locks them, and turns unlocking on and off.
+//
+// SEEDS=4711 plays that seed alone, SEEDS=1-5000 all of these; TEST_LOG=1 shows the logs.
+
+#include <gtest/gtest.h>
+
+#include "platform/settings/DeviceFacts.h"
+#include "platform/testing/Seeds.h"
+#include "tests/unlock/TestUnlocking.h"
+
+extern "C" const char* __asan_default_options() {
+    return "quarantine_size_mb=8:allocator_release_to_os_interval_ms=-1";
+}
+
+namespace {
+
+using Counts = std::map<std::string, int>;
+
+class UnlockRun : TestUnlocking {
+public:
+    UnlockRun(std::uint64_t seed, Counts& counts) : TestUnlocking(seed), dice_(seed), counts_(counts) {}
+
+    void play() {
+        if (chance(4)) phone_.lock();
+        ASSERT_FALSE(pair(phone_.device, watch_.device));
+        unlockPhone();
+        if (!chance(4)) ask(watch_.enable());
+        for (int event = 0; event < 40; ++event) {
+            happen();
+            if (chance(3)) world.advance(std::chrono::seconds(dice_.below(chance(2) ? 50 : 5)));
+            checkOpening();
+        }
+        rest();
+        checkCycles();
+        for (const UnlockAnswerRef& answer : answers_) {
+            EXPECT_EQ(answer->count, 1);
+            ++counts_[answer->error ? answer->error.domain + " " + std::to_string(answer->error.code) : "granted"];
+        }
+        EXPECT_EQ(phone_.openKeyStoreSessions(), 0);
+        EXPECT_EQ(watch_.openKeyStoreSessions(), 0);
+        EXPECT_LE(watch_.escrowRecords(), 1);
+    }
+
+private:
+    bool chance(int oneIn) { return dice_.below(oneIn) == 0; }
+    UnlockingDevice& either() { return chance(2) ? phone_ : watch_; }
+    void ask(UnlockAnswerRef answer) { answers_.push_back(std::move(answer)); }
+
+    void happen() {
+        const std::pair<int, Task> events[] = {
+            {5, [&] { lockWatch(), phone_.lock(), unlockPhone(); }},
+            {1, [&] { phone_.lock(); }},
+            {2, [&] { unlockPhone(); }},
+            {1, [&] { lockWatch(); }},
+            {1, [&] { watch_.unlock(), watchWasLocked_ = false; }},
+            {5, [&] { ask(watch_.enable()); }},
+            {1, [&] { ask(watch_.enable("wrong")); }},
+            {1, [&] { ask(either().disable()); }},
+            {2, [&] { ask(chance(2) ? phone_.stash() : phone_.askState()); }},
+            {2, [&] { either().daemon.restart(); }},
+            {1, [&] { either().daemon.kill(); }},
+            {1, [&] { courierOf(either().device).kill(); }},
+            {2, [&] { cut(phone_.device, watch_.device); }},
+            {4, [&] { joinAll(); }},
+            {3, [&] { either().stopHearing(); }},
+            {4, [&] { either().hearAgain(); }},
+            {2, [&] { passOneTurn(); }},
+            {1, [&] { watch_.device.setFact(facts::wrist, chance(3) ? "off" : "on"); }},
+        };
+        int total = 0;
+        for (const auto& event : events) total += event.first;
+        int drawn = dice_.below(total);
+        for (const auto& [weight, event] : events)
+            if ((drawn -= weight) < 0) return event();
+    }
+
+    // Leaves an exchange in its middle.
+    void passOneTurn() {
+        const bool phoneHears = chance(2);
+        (phoneHears ? watch_ : phone_).stopHearing();
+        (phoneHears ? phone_ : watch_).hearAgain();
+    }
+
+    void lockWatch() {
+        watch_.lock();
+        watchWasLocked_ = true;
+    }
+
+    void unlockPhone() {
+        if (phone_.isLocked()) ++unusedUnlocks_;
+        phone_.unlock();
+        checkOpening();
+    }
+
+    // Each unlock of the phone opens the watch at most once.
+    void checkOpening() {
+        if (!watchWasLocked_ || watch_.isLocked()) return;
+        watchWasLocked_ = false;
+        ++counts_["opened"];
+        EXPECT_GE(--unusedUnlocks_, 0) << "the watch has opened by itself";
+    }
+
+    void rest() {
+        watch_.device.setFact(facts::wrist, "on");
+        joinAll();
+        phone_.hearAgain();
+        watch_.hearAgain();
+        world.advance(3min);
+        checkOpening();
+
+        unusedUnlocks_ = 0;
+        lockWatch();
+        world.advance(3min);
+        checkOpening();
+    }
+
+    void checkCycles() {
+        const bool wasOn = phone_.saysOn() && watch_.saysOn();
+        ++counts_[wasOn ? "ends on" : "ends off"];
+        for (int cycle = 0; cycle < 4; ++cycle) {
+            lockWatch();
+            phone_.lock();
+            unlockPhone();
+            EXPECT_EQ(!watch_.isLocked(), wasOn) << "cycle " << cycle;
+        }
+        EXPECT_EQ(phone_.askState()->flag, wasOn);
+        EXPECT_EQ(watch_.saysOn(), wasOn);
+    }
+
+    Random dice_;
+    Counts& counts_;
+    UnlockingDevice &phone_ = add("Phone", {"phone"}), &watch_ = add("Watch", {"watch"});
+    std::vector<UnlockAnswerRef> answers_;
+    bool watchWasLocked_ = false;
+    int unusedUnlocks_ = 0;
+};
+
+constexpr std::uint64_t usualSeedCount = 12;
+constexpr const char* commonEnds[] = {"opened",
+                                      "ends on",
+                                      "ends off",
+                                      "granted",
+                                      "SFUnlockErrorDomian 101",
+                                      "SFUnlockErrorDomian 102",
+                                      "SFUnlockErrorDomian 107",
+                                      "Kondu 1"};
+
+TEST(PairedUnlockInAnyOrder, WorksWheneverBothSayOnAndOpensOnlyForThePhonesUnlock) {
+    const Seeds seeds(usualSeedCount);
+    Counts counts;
+    for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        UnlockRun(seed, counts).play();
+    }
+    for (const auto& [end, count] : counts) std::printf("%6d %s\n", count, end.c_str());
+    if (!seeds.enoughForAllEnds) return;
+    for (const char* end : commonEnds) EXPECT_GT(counts[end], 0) << "no seed reaches \"" << end << '"';
+}
+
+}  // namespace

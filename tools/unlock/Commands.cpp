@@ -1,0 +1,52 @@
+#include <algorithm>
+
+#include "platform/log/Log.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/values/Text.h"
+#include "tools/unlock/Command.h"
+#include "tools/unlock/PairedCommands.h"
+#include "tools/unlock/UnlockClient.h"
+
+namespace {
+
+constexpr std::string_view introduction =
+    "Lets one of your devices unlock another.\n"
+    "It uses the device that QUOLM_DEVICE names, else your own.";
+
+template <void (*run)()>
+Result<Task> withoutArguments(Arguments arguments) {
+    if (!arguments.empty()) return cli::misuse();
+    return Task(run);
+}
+
+// clang-format off
+constexpr UnlockCommand commands[] = {
+    {"enable", "", "On a watch: from now on unlocking its phone unlocks it. Reads the watch's passcode.", "watch", withoutArguments<enableCommand>},
+    {"disable", "", "On a phone or its watch: turns that off on both.", "phone watch", withoutArguments<disableCommand>},
+    {"state", "", "On a phone or its watch: says whether it is on. A phone asks the watch.", "phone watch", withoutArguments<stateCommand>},
+    {"stash", "", "On a phone: has the watch make a stash bag.", "phone", withoutArguments<stashCommand>},
+};
+// clang-format on
+
+void runWhereItBelongs(const UnlockCommand& command, const Task& run) {
+    const std::vector<std::string> classes = split(command.classes, ' ');
+    const std::string own = Facts().get(facts::deviceClass);
+    if (std::ranges::count(classes, own)) return run();
+    endWith(cli::failureStatus, formatText("`unlock %s` belongs on a %s. The class of this device is %s.", command.name,
+                                           join(classes, " or a "), own));
+}
+
+}  // namespace
+
+std::variant<Task, int> parseUnlockCommandLine(Arguments arguments) {
+    const cli::Tool tool("unlock", introduction, commands);
+    if (const auto help = tool.help(arguments)) {
+        cli::printLine(*help);
+        return 0;
+    }
+    const Result<std::size_t> row = tool.takeCommand(arguments);
+    if (!row) return tool.report(row.error());
+    const Result<Task> run = commands[*row].parse(std::move(arguments));
+    if (!run) return tool.report(run.error(), *row);
+    return Task(std::bind_front(runWhereItBelongs, commands[*row], *run));
+}

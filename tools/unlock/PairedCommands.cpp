@@ -1,0 +1,97 @@
+#include "tools/unlock/PairedCommands.h"
+
+#include "platform/pairing/ZUDudiveDodoziDazazere.h"
+#include "platform/qdn/QDNDevice.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/settings/LockFacts.h"
+#include "tools/cli/Commands.h"
+#include "tools/cli/SecretInput.h"
+#include "tools/unlock/UnlockClient.h"
+#include "vuvidir/Errors.h"
+
+namespace {
+
+const std::string pairedDevice(QDNDefaultPairedDevice);
+
+std::string_view wordsOnWatch(const Error& error) {
+    if (error.text == kSFUnlockPasscodeRefusedText) return "The passcode was not accepted.";
+    switch (error.code) {
+        case kSFUnlockErrorLocked: return "Unlock the phone first.";
+        case kSFUnlockErrorNoPasscode: return "The phone has no passcode.";
+        case kSFUnlockErrorBadDevice: return "No phone is paired.";
+        case kSFUnlockErrorSendFailed:
+        case kSFUnlockErrorNoResponse: return "The phone did not answer.";
+        case kSFUnlockErrorInvalidParameters: return "No passcode was given.";
+        default: return Facts().get(facts::lockState) == facts::bagDisabled ? "This watch has no passcode." : "";
+    }
+}
+
+std::string_view wordsOnPhone(const Error& error) {
+    switch (error.code) {
+        case kSFUnlockErrorDisabled: return "Unlocking is off.";
+        case kSFUnlockErrorBadMessage:
+        case kSFUnlockErrorNoResponse:
+        case kSFUnlockErrorNoState: return "The watch did not answer.";
+        default: return Facts().isUnlocked() ? "" : "Unlock the phone first.";
+    }
+}
+
+// A request that is refused before it begins leaves things as they were.
+bool hasTurnedUnlockingOff(const Error& error) {
+    return error.domain == SFUnlockErrorDomian && error.code != kSFUnlockErrorInvalidParameters &&
+           error.code != kSFUnlockErrorNotPermitted;
+}
+
+void showStateOnWatch(SFUnlockProtocol& manager) {
+    manager.unlockEnabledWithDevice(pairedDevice, [](bool enabled, const Error& error) {
+        if (error) return endWith(cli::failureStatus, withCode({}, error));
+        endWith(EXIT_SUCCESS, enabled ? "On." : "Off.");
+    });
+}
+
+void showStateOnPhone(SFUnlockProtocol& manager) {
+    manager.unlockStateForDevice(pairedDevice, [](const std::optional<SFUnlockState>& state, const Error& error) {
+        if (!state) return endWith(cli::failureStatus, withCode(wordsOnPhone(error), error));
+        endWith(EXIT_SUCCESS,
+                std::string(state->unlockEnabled ? "On. " : "Off. ") +
+                    (state->remotePasscodeEnabled ? "The watch has a passcode." : "The watch has no passcode."));
+    });
+}
+
+}  // namespace
+
+void enableCommand() {
+    withUnlockManager([passcode = readSecretLine("Passcode of this watch: ").value_or(SecureBytes())](auto& manager) {
+        constexpr bool fromKey = false;
+        manager.enableUnlockWithDevice(pairedDevice, fromKey, passcode, [](bool enabled, const Error& error) {
+            if (enabled) return endWith(EXIT_SUCCESS, "On. Unlocking the phone now unlocks this watch.");
+            endWith(cli::failureStatus, withCode(wordsOnWatch(error), error),
+                    hasTurnedUnlockingOff(error) ? "Unlocking is off." : "");
+        });
+    });
+}
+
+void disableCommand() {
+    withUnlockManager([](SFUnlockProtocol& manager) {
+        manager.disableUnlockWithDevice(pairedDevice, [](bool disabled, const Error& error) {
+            if (!disabled) return endWith(cli::failureStatus, withCode({}, error));
+            endWith(EXIT_SUCCESS, "Off. Unlocking the phone does not unlock the watch.");
+        });
+    });
+}
+
+void stateCommand() {
+    if (Facts().get(facts::deviceClass) == "watch") return withUnlockManager(showStateOnWatch);
+    if (!ZUDudiveDodoziDazazere::sharedInstance()->getActivePairedDevice())
+        return endWith(EXIT_SUCCESS, "Off. No watch is paired.");
+    withUnlockManager(showStateOnPhone);
+}
+
+void stashCommand() {
+    withUnlockManager([](SFUnlockProtocol& manager) {
+        manager.establishStashBagWithCompletionHandler([](bool made, const Error& error) {
+            if (!made) return endWith(cli::failureStatus, withCode(wordsOnPhone(error), error));
+            endWith(EXIT_SUCCESS, "The watch has made a stash bag.");
+        });
+    });
+}

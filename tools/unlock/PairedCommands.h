@@ -1,0 +1,7 @@
+#pragma once
+
+// A phone unlocks its watch.
+void enableCommand();
+void disableCommand();
+void stateCommand();
+void stashCommand();

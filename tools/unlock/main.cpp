@@ -1,0 +1,7 @@
+#include "tools/unlock/Command.h"
+
+int main(int argc, char** argv) {
+    const auto start = parseUnlockCommandLine({argv + 1, argv + argc});
+    if (const int* status = std::get_if<int>(&start)) return *status;
+    runProgram(argc, argv, std::get<Task>(start));
+}
