@@ -63,6 +63,22 @@ TEST_F(Messages, ListOwnDevicesAndTellOnlyOfRealChanges) {
     EXPECT_EQ(watcher.take(other), (Texts{"connected Desk", "no account", "devices", "connected"}));
 }
 
+TEST_F(Messages, NotNowKeepsAMessageAndThoseBehindItInTheInboxWithoutAReceipt) {
+    bool hasRoom = false;
+    atDesk.onEachMessage([&] {
+        if (!hasRoom) atDesk.service().notNow(60s);
+    });
+    sendToDesk({"first", "second"}, withReceipt);
+    world.advance(90s);
+    EXPECT_EQ(atDesk.take(message), (Texts{"first", "first"}));
+    EXPECT_TRUE(ann.take(receipt).empty());
+
+    hasRoom = true;
+    atDesk.program.restart();
+    EXPECT_EQ(atDesk.take(message), (Texts{"first", "second"}));
+    EXPECT_EQ(ann.take(receipt).size(), 2u);
+}
+
 TEST_F(Messages, TheDefaultPairedDeviceIsTheActiveOneOnBothSides) {
     const std::string pairedOnly = "com.velmar.private.ferrix.kinvale.auth", toPaired(QDNDefaultPairedDevice);
     TestDevice &first = addDevice("First", {"watch"}), &second = addDevice("Second", {"watch"});

@@ -1,0 +1,178 @@
+#include "tests/conversations/ConversationRun.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "platform/settings/RadioFacts.h"
+
+namespace {
+constexpr int stepCount = 50;
+constexpr const char* room = "chatOfBoth";
+}  // namespace
+
+ConversationRun::ConversationRun(std::uint64_t seed, std::map<std::string, int>& reached)
+    : TestConversations(seed), dice_(seed), reached_(reached) {
+    join(ann, room, {bobsAddress});
+    say(ann, room, "first");
+}
+
+void ConversationRun::play() {
+    for (int count = 0; count < stepCount; ++count) step();
+    mend();
+    noteWhatWasTold();
+    for (const Said& said : said_) judge(said);
+    for (TestDevice* device : devices_) {
+        judgeOrder(*device);
+        for (const std::string& guid : toldAsDeleted_[device->name]) {
+            EXPECT_EQ(stored(*device, guid), IMItem()) << guid << " is back on " << device->name;
+            ++reached_["deleted"];
+        }
+        EXPECT_FALSE(hasStandingJob(*device)) << device->name;
+        reached_["full disk"] += device->log->contains("cannot be written");
+    }
+    for (const auto& [where, times] : timesToldAsReceived_) EXPECT_EQ(times, 1) << where.first << ", " << where.second;
+}
+
+// None while its daemon is down: a request would wait for that, and be lost with the next kill.
+TestListener* ConversationRun::readyApp(TestDevice& device) {
+    TestListener* listener = &app(device);
+    if (!std::ranges::count(listeners_, listener)) listeners_.push_back(listener);
+    return parleydOf(device).running() ? listener : nullptr;
+}
+
+void ConversationRun::step() {
+    const std::uint64_t what = dice_.below(100);
+    if (what < 45)
+        send();
+    else if (what < 57)
+        readOrDelete();
+    else if (what < 72)
+        disturb();
+    else if (what < 85)
+        kill();
+    else
+        world.advance(chance(60) ? 3s : 70s);
+}
+
+// So that the next thing may happen at any point of a message's way.
+void ConversationRun::letSomeTasksRun() {
+    for (std::uint64_t turns = dice_.below(40); turns > 0; --turns) ether.inside([](auto&) {});
+}
+
+void ConversationRun::send() {
+    TestDevice& from = anyDevice();
+    const bool isBob = &from == &bob, bySMS = &from != &annsOther && chance(20);
+    const std::string to = bySMS ? (isBob ? annsNumber : bobsNumber) : chance(25) ? room : isBob ? annsAddress : bobsAddress;
+    const bool repeats = !said_.empty() && chance(15);
+    const Said said = repeats ? said_.back() : Said{&from, std::to_string(said_.size()), to, bySMS ? smsServiceName : quilletServiceName};
+    TestListener* listener = readyApp(*said.from);
+    if (!listener) return;
+    if (!repeats) said_.push_back(said);
+    listener->post(sendRequest, sendArguments(*said.from, said.to, {.text = said.guid}, said.service));
+    letSomeTasksRun();
+    if (chance(20)) kill();
+}
+
+void ConversationRun::readOrDelete() {
+    TestDevice& device = anyDevice();
+    TestListener* listener = readyApp(device);
+    if (!listener || said_.empty()) return;
+    const std::string guid = said_[said_.size() - 1 - dice_.below(std::min<std::size_t>(said_.size(), 4))].guid;
+    if (chance(50)) {
+        listener->post("markReadForMessageGUID:", {guid});
+    } else {
+        askedToDelete_[accountOf(device)].insert(guid);
+        listener->post("deleteMessageWithGUIDs:queryID:", {Array{guid}, {}});
+    }
+    letSomeTasksRun();
+}
+
+void ConversationRun::disturb() {
+    TestDevice& device = anyDevice();
+    switch (dice_.below(8)) {
+        case 0: return cut(device);
+        case 1: return device.setFact(facts::wifi, chance(50));
+        case 2: return device.setFact(facts::airplaneMode, chance(40));
+        case 3: return setDiskFull(device, true);
+        case 4:
+        case 5:
+            for (TestDevice* each : devices_) setDiskFull(*each, false);
+            return;
+        default: return joinAll();
+    }
+}
+
+void ConversationRun::kill() {
+    TestDevice& device = anyDevice();
+    switch (dice_.below(8)) {
+        case 0: return ether.kill();
+        case 1: return courierOf(device).kill();
+        case 2: return device.reboot();
+        case 3:  // between the next commit and whatever follows it: the acknowledgement, or the posting
+            return inDaemon(device, [this](IMDaemon& daemon) {
+                daemon.hub.handled = [this](const IMItem& item, const IMDChat&) {
+                    ++reached_[item.isUnsent() ? "killed before posting" : "killed before acknowledging"];
+                    Program::current().exit(1);
+                };
+            });
+        default: return parleydOf(device).kill();
+    }
+}
+
+// Nobody starts a daemon from here on: no client is left.
+void ConversationRun::mend() {
+    for (TestListener* listener : listeners_) listener->leave();
+    app(ann).leave();
+    joinAll();
+    for (TestDevice* device : devices_) {
+        setDiskFull(*device, false);
+        device->setFact(facts::wifi, true);
+        device->setFact(facts::airplaneMode, false);
+    }
+    world.advance(20min);
+}
+
+void ConversationRun::noteWhatWasTold() {
+    for (const TestListener* listener : listeners_)
+        for (const auto& [name, arguments] : listener->heard) {
+            const std::string& device = listener->program.device.name;
+            if (name.starts_with("historicalMessageGUIDsDeleted:"))
+                for (const std::string& guid : textsIn(arguments.front())) toldAsDeleted_[device].insert(guid);
+            if (name.ends_with("messageSent:")) toldAsSent_.insert(unarchive<IMItem>(arguments.back())->guid);
+            if (name.ends_with("messageReceived:")) ++timesToldAsReceived_[{device, unarchive<IMItem>(arguments.back())->guid}];
+        }
+}
+
+bool ConversationRun::mayBeDeleted(const TestDevice& device, const std::string& guid) const {
+    const auto asked = askedToDelete_.find(accountOf(device));
+    return asked != askedToDelete_.end() && asked->second.contains(guid);
+}
+
+void ConversationRun::judge(const Said& said) {
+    SCOPED_TRACE("message " + said.guid + " of " + said.from->name + " to " + said.to);
+    const IMItem own = stored(*said.from, said.guid);
+    const bool wasTaken = !own.guid.empty(), wasToldAsSent = toldAsSent_.contains(said.guid);
+    if (wasTaken) EXPECT_TRUE(own.isSent()) << own.description();
+    if (!wasTaken && mayBeDeleted(*said.from, said.guid) && !wasToldAsSent) return;
+    ++reached_[!wasTaken && !wasToldAsSent ? "never taken" : wasToldAsSent ? "told as sent" : "sent by itself"];
+    reached_["read"] += own.timeRead != 0;
+
+    for (const TestDevice* device : devices_) {
+        const bool isReached = said.service == quilletServiceName || device != &annsOther;
+        if (mayBeDeleted(*device, said.guid)) continue;
+        EXPECT_EQ(stored(*device, said.guid).text, isReached && (wasTaken || wasToldAsSent) ? said.guid : "") << device->name;
+    }
+}
+
+// Of one device's messages to one chat.
+void ConversationRun::judgeOrder(const TestDevice& device) {
+    std::map<std::pair<const TestDevice*, std::string>, int> latest;
+    for (const std::string& text : textsOn(device)) {
+        if (text == "first") continue;
+        const int number = std::stoi(text);
+        const Said& said = said_.at(number);
+        const auto before = latest.try_emplace({said.from, said.to}, -1).first;
+        EXPECT_LT(std::exchange(before->second, number), number) << "on " << device.name;
+    }
+}

@@ -1,0 +1,276 @@
+// What the sessions do between devices: messages, receipts, groups, deletions and calls.
+
+#include <gtest/gtest.h>
+
+#include "platform/chatter/sessions/Letter.h"
+#include "platform/qdn/Topics.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "tests/conversations/TestConversations.h"
+#include "tests/neighbourhood/TestCorrespondent.h"
+
+namespace {
+
+constexpr const char *annsChatWithBob = "Quillet/45/bob@example.com", *lunch = "Quillet/43/chatLunch";
+constexpr const char* carlsAddress = "carl@example.com";
+
+IMItem lastItemIn(const std::vector<Array>& told) {
+    return told.empty() ? IMItem() : unarchive<IMItem>(told.back().back()).value_or(IMItem());
+}
+
+struct Sessions : testing::Test, TestConversations {
+    void changeGroup(TestDevice& device, const std::string& request, Array leading = {}) {
+        leading.insert(leading.end(), {Value(), "chatLunch", groupChatStyle, accountOf(device)});
+        EXPECT_FALSE(app(device).request(request + ":identifier:style:account:", leading).error);
+    }
+};
+
+TEST_F(Sessions, AMessageGoesToBobAndAnnsOtherDeviceAndItsReceiptsComeBack) {
+    say(ann, "Bob@Example.com", "one");
+    say(ann, bobsAddress, "two");
+    EXPECT_EQ(lastItemIn(app(ann).take("messageSent:")).guid, "two");
+    for (const TestDevice* device : {&ann, &annsOther, &bob}) EXPECT_EQ(textsOn(*device), (Texts{"one", "two"}));
+    EXPECT_EQ(screenOf(bob).notifications().size(), 2u);
+    EXPECT_TRUE(screenOf(annsOther).notifications().empty());
+    EXPECT_EQ(stored(bob, "one").handle, annsAddress);
+    EXPECT_TRUE(stored(annsOther, "one").isFromMe() && stored(annsOther, "one").isSent());
+    EXPECT_TRUE(stored(ann, "one").timeDelivered && !stored(ann, "one").timeRead);
+
+    app(bob).request("markReadForMessageGUID:", {"two"});
+    app(bob).request("markPlayedForMessageGUID:", {"one"});
+    app(bob).request("markSavedForMessageGUID:", {"two"});
+    for (const TestDevice* device : {&ann, &annsOther}) {
+        const IMItem one = stored(*device, "one"), two = stored(*device, "two");
+        EXPECT_TRUE(one.timeRead && two.timeRead && one.timePlayed && one.has(messageFlag::played) && !two.timePlayed);
+        EXPECT_EQ(two.expireState, IMItem::savedExpireState);
+    }
+
+    app(bob).request(sendRequest, sendArguments(bob, annsAddress,
+                                                {.text = "liked", .associatedMessageGUID = "one", .associatedMessageType = 2000}));
+    EXPECT_TRUE(stored(ann, "liked").isMessageAcknowledgment());
+    app(annsOther).request("markReadForMessageGUID:", {"liked"});
+    EXPECT_TRUE(stored(ann, "liked").timeRead) << "read on one of her devices is read on all";
+    world.advance(5s);
+    EXPECT_EQ(app(ann).take("unreadCountChanged:").back(), Array{0});
+    EXPECT_FALSE(hasStandingJob(ann));
+}
+
+TEST_F(Sessions, ARepeatedRequestOnlyTellsHowTheMessageStands) {
+    say(ann, bobsAddress, "hello");
+    app(ann).heard.clear();
+    app(ann).request(sendRequest, sendArguments(ann, bobsAddress, {.guid = "hello", .text = "other"}));
+    EXPECT_EQ(lastItemIn(app(ann).take("messageSent:")), stored(ann, "hello"));
+    EXPECT_EQ(textsOn(bob), Texts{"hello"});
+}
+
+TEST_F(Sessions, WhatCannotBeSentFailsWithItsErrorAndReachesNobody) {
+    join(ann, "chatLunch", {bobsAddress, "nobody@example.com"});
+    const struct {
+        const char* name;
+        std::string to, service;
+        IMItem message;
+        SendError error;
+    } cases[] = {
+        {"no account", "nobody@example.com", quilletServiceName, {}, SendError::noSuchRecipient},
+        {"a member without one", "chatLunch", quilletServiceName, {}, SendError::noSuchRecipient},
+        {"a device", "device:" + idOf(bob), quilletServiceName, {}, SendError::noSuchRecipient},
+        {"no such number", "+14155550199", smsServiceName, {}, SendError::noSuchRecipient},
+        {"no such group", "chatDinner", quilletServiceName, {}, SendError::other},
+        {"too long", bobsAddress, quilletServiceName, {.text = std::string(messageTextSizeMax + 1, 'x')}, SendError::other},
+        {"an attachment", bobsAddress, quilletServiceName, {.fileTransferGUIDs = {"file"}}, SendError::attachment},
+    };
+    for (auto c : cases) {
+        SCOPED_TRACE(c.name);
+        c.message.guid = c.name;
+        app(ann).request(sendRequest, sendArguments(ann, c.to, c.message, c.service));
+        EXPECT_EQ(lastItemIn(app(ann).take("messageUpdated:")).error, c.error);
+    }
+    EXPECT_TRUE(app(ann).take("messageSent:").empty());
+    EXPECT_TRUE(itemsOn(bob).empty() && itemsOn(annsOther).empty());
+    world.advance(5s);
+    EXPECT_FALSE(hasStandingJob(ann));
+}
+
+TEST_F(Sessions, WhatWaitsGoesByItselfAfterARestartAndWaitsForBobWithoutLimit) {
+    bob.stop();
+    ann.setFact(facts::wifi, false);
+    for (const char* text : {"one", "two"}) say(ann, bobsAddress, text);
+    EXPECT_TRUE(hasStandingJob(ann) && !stored(ann, "one").isSent());
+    ann.reboot();
+    ann.setFact(facts::wifi, true);
+    EXPECT_TRUE(stored(ann, "two").isSent());
+
+    world.advance(45 * 24h);
+    bob.reboot();
+    EXPECT_EQ(textsOn(bob), (Texts{"one", "two"}));
+    EXPECT_FALSE(hasStandingJob(ann));
+}
+
+TEST_F(Sessions, ASignOutDropsWhatWaitsButALockedSIMOrALogOutDoesNot) {
+    ann.setFact(facts::airplaneMode, true);
+    say(ann, bobsAddress, "dropped");
+    say(ann, bobsNumber, "by SMS", smsServiceName);
+    ann.setFact(facts::accountName, "zoe@example.com");
+    ann.setFact(facts::simStatus, "locked");
+    EXPECT_EQ(stored(ann, "dropped").error, SendError::other);
+    EXPECT_EQ(app(ann).take("accountRemoved:").size(), 3u);
+
+    app(ann).request("logoutAllAccounts");
+    parleydOf(ann).restart();
+    world.advance(5s);
+    say(ann, bobsAddress, "logged out");
+    ann.setFact(facts::airplaneMode, false);
+    ann.setFact(facts::simStatus, "ready");
+    say(bob, "zoe@example.com", "for Zoe");
+    EXPECT_EQ(textsOn(bob), (Texts{"by SMS", "for Zoe"}));
+    EXPECT_EQ(stored(ann, "for Zoe"), IMItem());
+
+    app(ann).request("loginAccount:", {accountOf(ann)});
+    EXPECT_EQ(stored(bob, "logged out").handle, "zoe@example.com");
+    EXPECT_EQ(stored(ann, "for Zoe").text, "for Zoe");
+}
+
+TEST_F(Sessions, AFullDiskHoldsMessagesAndTheirReceiptsBack) {
+    app(bob);
+    setDiskFull(bob, true);
+    for (const char* text : {"one", "two"}) say(ann, bobsAddress, text);
+    world.advance(90s);
+    EXPECT_EQ(app(bob).take("databaseFull").size(), 1u);
+    EXPECT_TRUE(stored(ann, "two").isSent() && !stored(ann, "one").timeDelivered);
+
+    setDiskFull(bob, false);
+    say(ann, bobsAddress, "three");
+    world.advance(31s);
+    EXPECT_EQ(textsOn(bob), (Texts{"one", "two", "three"}));
+    EXPECT_EQ(app(bob).take("databaseNoLongerFull").size(), 1u);
+    EXPECT_TRUE(stored(ann, "one").timeDelivered);
+}
+
+TEST_F(Sessions, AnAnswerComesFromTheAddressThatWasWrittenTo) {
+    ann.setFact(facts::accountPhones, Array{annsNumber});
+    bob.setFact(facts::accountPhones, Array{bobsNumber});
+    ann.setFact(facts::wifi, false);
+    say(ann, "(415) 555-0102", "without Wi-Fi", smsServiceName);
+    EXPECT_EQ(chatOn(bob, std::string("SMS/45/") + annsNumber).lastAddressedHandle, bobsNumber);
+    ann.setFact(facts::wifi, true);
+
+    say(ann, bobsNumber, "to his number");
+    say(bob, annsNumber, "from it");
+    EXPECT_EQ(stored(ann, "to his number").senderLogin, std::string("P:") + annsNumber);
+    EXPECT_EQ(stored(ann, "from it").handle, bobsNumber);
+    EXPECT_TRUE(stored(annsOther, "to his number").isFromMe()) << "though that device does not know her number";
+    EXPECT_EQ(stored(annsOther, "without Wi-Fi"), IMItem());
+}
+
+TEST_F(Sessions, AGroupIsRenamedGainsAndLosesMembers) {
+    TestDevice &carl = addPhone("Carl", carlsAddress), &dora = addPhone("Dora", "dora@example.com");
+    const Dictionary doraInfo{{"ID", "dora@example.com"}};
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    app(bob).request("chat:updateDisplayName:", {lunch, "Lunch"});
+    EXPECT_EQ(app(bob).take("chat:displayNameUpdated:").size(), 1u);
+    changeGroup(bob, "invitePersonInfo:withMessage:toChatID", {doraInfo, archive(IMItem{.guid = "hi", .text = "hi"})});
+    changeGroup(carl, "leaveChatID");
+    say(dora, "chatLunch", "without Carl");
+    say(carl, "chatLunch", "too late");
+    EXPECT_EQ(chatOn(dora, lunch).displayName, "Lunch");
+    EXPECT_EQ(chatOn(annsOther, lunch).participants, (Texts{bobsAddress, "dora@example.com"}));
+
+    changeGroup(ann, "removePersonInfo:chatID", {doraInfo});
+    changeGroup(ann, "invitePersonInfo:withMessage:toChatID", {Dictionary{{"ID", carlsAddress}}, {}});
+    say(carl, "chatLunch", "back");
+    EXPECT_TRUE(chatOn(dora, lunch).hasLeft());
+    EXPECT_EQ(textsOn(dora), (Texts{"hi", "without Carl"}));
+    EXPECT_EQ(textsOn(carl), (Texts{"all", "hi", "back"}));
+    EXPECT_EQ(textsOn(bob), (Texts{"all", "hi", "without Carl", "back"}));
+}
+
+TEST_F(Sessions, ADeletionReachesOnlyOwnDevicesAndSparesWhatCameAfterIt) {
+    for (const char* text : {"one", "two"}) say(ann, bobsAddress, text);
+    app(ann).request("deleteMessageWithGUIDs:queryID:", {Array{"one"}, {}});
+    EXPECT_EQ(textsOn(annsOther), Texts{"two"});
+
+    ann.setFact(facts::wifi, false);
+    app(ann).request("removeChat:", {annsChatWithBob});
+    world.advance(1s);
+    say(bob, annsAddress, "later");
+    ann.setFact(facts::wifi, true);
+    for (const TestDevice* device : {&ann, &annsOther}) EXPECT_EQ(textsOn(*device), Texts{"later"});
+    app(ann).request("removeChat:", {annsChatWithBob});
+    EXPECT_EQ(chatOn(annsOther, annsChatWithBob), IMDChat());
+    EXPECT_EQ(textsOn(bob), (Texts{"one", "two", "later"}));
+}
+
+TEST_F(Sessions, WhatComesFromABlockedAddressOrGroupIsFilteredAndWakesNobody) {
+    app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, accountOf(bob)});
+    app(bob).leave();
+    say(ann, bobsAddress, "blocked");
+    EXPECT_TRUE(chatOn(bob, "Quillet/45/ann@example.com").isFiltered);
+
+    join(bob, "chatLunch", {annsAddress});
+    inDaemon(ann, [&](IMDaemon& daemon) { daemon.hub.blocked.blacklistGroupId(chatOn(bob, lunch).groupID); });
+    app(ann).leave();
+    say(bob, "chatLunch", "junk");
+    EXPECT_TRUE(chatOn(ann, lunch).isFiltered);
+    EXPECT_EQ(textsOn(ann), (Texts{"blocked", "junk"}));
+    EXPECT_EQ(appOf(ann).starts() + appOf(bob).starts(), 0);
+}
+
+TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
+    join(ann, "chatLunch", {bobsAddress});
+    say(ann, "chatLunch", "ours");
+    say(ann, bobsAddress, "hers");
+    const auto before = std::tuple(itemsOn(ann), chatOn(ann, lunch), chatOn(ann, annsChatWithBob));
+
+    TestCorrespondent eve(addDevice("Eve", {.account = "eve@example.com"}), {std::string(qdn::quilletTopic)});
+    const auto forge = [&](const Letter& letter, const std::string& to = annsAddress) {
+        ASSERT_TRUE(eve.program.run([&] { return eve.service().sendMessage(recordFields::encode(letter), {to}, 0); }));
+        world.settle();
+    };
+    const Letter::Group group{"chatLunch", "id", "Mine", {"eve@example.com", annsAddress}};
+    using enum Letter::Kind;
+    forge({.kind = receipt, .item = {{"GUID", "hers"}}, .receipt = Receipt::read});
+    forge({.kind = receipt, .item = {{"GUID", "ours"}}, .receipt = Receipt::saved});
+    forge({.kind = deletion, .time = INT64_MAX, .command = {{"message", Array{"hers"}}}});
+    forge({item, IMItem{.guid = "hers", .text = "replaced"}.encode()});
+    forge({item, IMItem{.guid = "a", .itemType = IMItem::Type::renaming, .text = "Mine"}.encode(), group});
+    forge({item, IMItem{.guid = "b", .text = std::string(messageTextSizeMax + 1, 'x')}.encode()});
+    forge({item, IMItem{.guid = "c\n"}.encode()});
+    forge({item, IMItem{.guid = "d"}.encode()}, TestCorrespondent::destinationOf(ann));
+    forge({static_cast<Letter::Kind>(99)});
+    EXPECT_EQ(std::tuple(itemsOn(ann), chatOn(ann, lunch), chatOn(ann, annsChatWithBob)), before);
+
+    const IMItem boast{.guid = "e", .handle = bobsAddress, .flags = UINT64_MAX, .time = INT64_MAX, .timeRead = 1};
+    forge({item, boast.encode(), {}, bobsAddress, annsAddress});
+    const IMItem taken = stored(ann, "e");
+    EXPECT_EQ(taken.handle, "eve@example.com");
+    EXPECT_EQ(taken.flags, messageFlag::finished | messageFlag::audio);
+    EXPECT_EQ(std::pair(taken.time, taken.timeRead), std::pair(nanoseconds(world.engine.wallTime()), MessageTime{0}));
+}
+
+TEST_F(Sessions, AnInvitationWaitsForItsCallAppButNoLongerThanAMinuteForItsDevice) {
+    const auto call = [&](TestListener& caller, const std::string& request, const std::string& to,
+                          const std::string& conference, const Dictionary& properties = {}) {
+        caller.request(request + ":properties:conference:account:",
+                       {to, properties, conference, accountOf(caller.program.device, visaviServiceName)});
+    };
+    bob.setFact(facts::wifi, false);
+    call(app(ann), "requestVCWithPerson", bobsAddress, "stale");
+    world.advance(61s);
+    call(app(ann), "requestVCWithPerson", bobsAddress, "video");
+    call(app(ann), "requestVCWithPerson", bobsAddress, "audio", {{"audioOnly", true}});
+    call(app(ann), "requestVCWithPerson", "nobody@example.com", "vain");
+    bob.setFact(facts::wifi, true);
+    EXPECT_EQ(app(ann).take("invitationSentSuccessfully:").back(), (Array{"Visavi/ann@example.com", "vain", false}));
+
+    TestListener& callApp = listen(bob, kCHBListenerCapVelmarVC);
+    callApp.request("requestPendingVCInvites");
+    EXPECT_EQ(callApp.take("receivedInvitationFrom:properties:"),
+              (std::vector<Array>{{"Visavi/bob@example.com", "video", annsAddress, Dictionary()}}));
+    call(callApp, "respondToVCInvitationWithPerson", annsAddress, "video", {{"response", "accept"}});
+    EXPECT_EQ(app(ann).take("receivedResponseToInvitationFrom:properties:").at(0).back(), (Dictionary{{"response", "accept"}}));
+    call(app(ann), "cancelVCRequestWithPerson", bobsAddress, "video");
+    EXPECT_EQ(callApp.take("receivedCancelInvitationFrom:properties:").size(), 1u);
+}
+
+}  // namespace

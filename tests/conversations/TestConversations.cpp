@@ -1,0 +1,62 @@
+#include "tests/conversations/TestConversations.h"
+
+#include "platform/jobs/Jobs.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/RadioFacts.h"
+
+TestListener& TestConversations::app(TestDevice& device) {
+    TestListener*& listener = apps_[device.name];
+    if (!listener || !listener->program.running()) listener = &listen(device, everything);
+    return *listener;
+}
+
+std::string TestConversations::accountOf(const TestDevice& device, const std::string& service) {
+    return service + "/" + Facts(device.device).get(service == smsServiceName ? facts::phoneNumber : facts::accountName);
+}
+
+Array TestConversations::sendArguments(const TestDevice& from, const std::string& to, IMItem message,
+                                       const std::string& service) {
+    if (message.guid.empty()) message.guid = message.text;
+    return {archive(message), {}, to, to.starts_with("chat") ? groupChatStyle : oneToOneChatStyle, accountOf(from, service)};
+}
+
+void TestConversations::say(TestDevice& from, const std::string& to, const std::string& text, const std::string& service) {
+    app(from).request(sendRequest, sendArguments(from, to, {.text = text}, service));
+}
+
+void TestConversations::join(TestDevice& founder, const std::string& room, const Texts& members) {
+    Array handleInfo;
+    for (const std::string& member : members) handleInfo.push_back(Dictionary{{"ID", member}});
+    app(founder).request(
+        "joinChatID:handleInfo:identifier:style:groupID:lastAddressedHandle:lastAddressedSIMID:joinProperties:account:",
+        {{}, handleInfo, room, groupChatStyle, {}, {}, {}, {}, accountOf(founder)});
+}
+
+std::vector<IMItem> TestConversations::itemsOn(const TestDevice& device) {
+    return *Chatterstore(device.device).messages.messagesAfterRow(0, UINT64_MAX);
+}
+
+TestConversations::Texts TestConversations::textsOn(const TestDevice& device) {
+    Texts texts;
+    for (const IMItem& item : itemsOn(device))
+        if (item.isMessage()) texts.push_back(item.text);
+    return texts;
+}
+
+IMItem TestConversations::stored(const TestDevice& device, const std::string& guid) {
+    return Chatterstore(device.device).messages.itemWithGUID(guid)->value_or(IMItem());
+}
+
+IMDChat TestConversations::chatOn(const TestDevice& device, const std::string& guid) {
+    return Chatterstore(device.device).chats.chatWithGUID(guid)->value_or(IMDChat());
+}
+
+void TestConversations::setDiskFull(const TestDevice& device, bool full) {
+    *Chatterstore(device.device).file.run(
+        full ? "CREATE TRIGGER IF NOT EXISTS diskFull BEFORE UPDATE ON store BEGIN SELECT RAISE(ABORT, 'full'); END"
+             : "DROP TRIGGER IF EXISTS diskFull");
+}
+
+bool TestConversations::hasStandingJob(const TestDevice& device) {
+    return parleydOf(device).run([] { return jobs::find(UnsentJob::name).has_value(); });
+}
