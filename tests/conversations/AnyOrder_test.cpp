@@ -16,8 +16,9 @@ namespace {
 
 constexpr std::uint64_t usualSeedCount = 12;
 
-constexpr const char* commonEnds[] = {"told as sent", "sent by itself", "never taken", "read", "deleted", "full disk",
-                                      "killed before posting", "killed before acknowledging"};
+constexpr const char* commonEnds[] = {
+    "told as sent", "sent by itself", "never taken",           "read",
+    "deleted",      "full disk",      "killed before posting", "killed before acknowledging"};
 
 TEST(AnyOrder, NoMessageIsLostOrDoubled) {
     const Seeds seeds(usualSeedCount);

@@ -63,9 +63,14 @@ void ConversationRun::letSomeTasksRun() {
 void ConversationRun::send() {
     TestDevice& from = anyDevice();
     const bool isBob = &from == &bob, bySMS = &from != &annsOther && chance(20);
-    const std::string to = bySMS ? (isBob ? annsNumber : bobsNumber) : chance(25) ? room : isBob ? annsAddress : bobsAddress;
+    const std::string to = bySMS        ? (isBob ? annsNumber : bobsNumber)
+                           : chance(25) ? room
+                           : isBob      ? annsAddress
+                                        : bobsAddress;
     const bool repeats = !said_.empty() && chance(15);
-    const Said said = repeats ? said_.back() : Said{&from, std::to_string(said_.size()), to, bySMS ? smsServiceName : quilletServiceName};
+    const Said said = repeats
+                          ? said_.back()
+                          : Said{&from, std::to_string(said_.size()), to, bySMS ? smsServiceName : quilletServiceName};
     TestListener* listener = readyApp(*said.from);
     if (!listener) return;
     if (!repeats) said_.push_back(said);
@@ -140,7 +145,8 @@ void ConversationRun::noteWhatWasTold() {
             if (name.starts_with("historicalMessageGUIDsDeleted:"))
                 for (const std::string& guid : textsIn(arguments.front())) toldAsDeleted_[device].insert(guid);
             if (name.ends_with("messageSent:")) toldAsSent_.insert(unarchive<IMItem>(arguments.back())->guid);
-            if (name.ends_with("messageReceived:")) ++timesToldAsReceived_[{device, unarchive<IMItem>(arguments.back())->guid}];
+            if (name.ends_with("messageReceived:"))
+                ++timesToldAsReceived_[{device, unarchive<IMItem>(arguments.back())->guid}];
         }
 }
 
@@ -161,7 +167,8 @@ void ConversationRun::judge(const Said& said) {
     for (const TestDevice* device : devices_) {
         const bool isReached = said.service == quilletServiceName || device != &annsOther;
         if (mayBeDeleted(*device, said.guid)) continue;
-        EXPECT_EQ(stored(*device, said.guid).text, isReached && (wasTaken || wasToldAsSent) ? said.guid : "") << device->name;
+        EXPECT_EQ(stored(*device, said.guid).text, isReached && (wasTaken || wasToldAsSent) ? said.guid : "")
+            << device->name;
     }
 }
 

@@ -40,7 +40,7 @@ private:
     std::vector<TestListener*> listeners_;
     std::vector<Said> said_;
     std::set<std::string> toldAsSent_;
-    std::map<std::string, std::set<std::string>> askedToDelete_;  // by account
-    std::map<std::string, std::set<std::string>> toldAsDeleted_;  // by device
+    std::map<std::string, std::set<std::string>> askedToDelete_;              // by account
+    std::map<std::string, std::set<std::string>> toldAsDeleted_;              // by device
     std::map<std::pair<std::string, std::string>, int> timesToldAsReceived_;  // by device and GUID
 };

@@ -37,9 +37,11 @@ TEST_F(Requests, AForwardNeedsItsCapabilityAndReachesASessionUnderItsShortName) 
         {"holdBuddyUpdatesAccount:", {account}, "holdBuddyUpdates"},
         {"passwordUpdatedAccount:", {account}, "passwordUpdatedWithAccount:"},
         {"renameGroup:to:account:", {"a", "b", account}, "renameGroup:to:"},
-        {"sendCommand:withProperties:toPerson:account:toChatID:identifier:style:", {1, {}, {}, account, {}, {}, 45},
+        {"sendCommand:withProperties:toPerson:account:toChatID:identifier:style:",
+         {1, {}, {}, account, {}, {}, 45},
          "sendCommand:withProperties:toPerson:toChatID:identifier:style:"},
-        {"cancelVCRequestWithPerson:properties:conference:account:", {{}, {}, {}, account},
+        {"cancelVCRequestWithPerson:properties:conference:account:",
+         {{}, {}, {}, account},
          "cancelVCRequestWithPerson:properties:conference:reason:"},
         {"eagerUploadCancel:", {"file:///a"}, "eagerUploadCancel:"},
     };
@@ -62,14 +64,14 @@ TEST_F(Requests, AccountsAreAddedRewrittenSwitchedOffAndRemovedForGood) {
     bobsApp.request("addAccount:defaults:service:", {"spare", Dictionary{{"a", 1}}, quilletServiceName});
     EXPECT_EQ(bobsApp.take("accountAdded:defaults:service:").size(), 1u);
     bobsApp.request("writeAccount:defaults:", {"spare", Dictionary{{"a", {}}, {"b", 2}}});
-    bobsApp.request("deactivateAccounts:", {Array{account}});
+    bobsApp.request("deactivateAccounts:", {Value(Array{account})});
     say(ann, bobsAddress, "waits");
 
     parleydOf(bob).restart();
     world.advance(5s);
     EXPECT_EQ(infoOf("spare").at("defaults"), (Dictionary{{"AutoLogin", true}, {"b", 2}}));
     EXPECT_TRUE(textsOn(bob).empty());
-    bobsApp.request("activateAccounts:", {Array{account}});
+    bobsApp.request("activateAccounts:", {Value(Array{account})});
     EXPECT_EQ(textsOn(bob), Texts{"waits"});
 
     bobsApp.request("removeAccount:", {"spare"});
@@ -88,18 +90,20 @@ TEST_F(Requests, AStickerIsPutOnTheNthMessageFromTheEndAndFailsForWantOfItsFile)
         int fromBottom;
         std::string target;  // empty: it is refused
     } cases[] = {
-        {file, withAnn, 1, "3"}, {file, withAnn, 2, "2"},   {file, withAnn, 3, "3"},
+        {file, withAnn, 1, "3"}, {file, withAnn, 2, "2"},  {file, withAnn, 3, "3"},
         {file, withAnn, 0, ""},  {file, "unknown", 1, ""}, {bob.folder, withAnn, 1, ""},
     };
     for (const auto& c : cases) {
         const std::size_t before = itemsOn(bob).size();
         bobsApp.request("sendStickerAtPath:toChatID:forNBubbleFromTheBottom:atX:atY:scale:balloonWidth:",
                         {c.path.native(), c.chat, c.fromBottom, "1", "2", "3", "4"});
-        EXPECT_EQ(itemsOn(bob).size() > before ? itemsOn(bob).back().associatedMessageGUID : "", c.target) << c.fromBottom;
+        EXPECT_EQ(itemsOn(bob).size() > before ? itemsOn(bob).back().associatedMessageGUID : "", c.target)
+            << c.fromBottom;
     }
     const IMItem sticker = itemsOn(bob).back();
     EXPECT_TRUE(sticker.isSticker() && sticker.error == SendError::attachment);
-    const IMFileTransfer transfer = **Chatterstore(bob.device).attachments.attachmentWithGUID(sticker.fileTransferGUIDs.at(0));
+    const IMFileTransfer transfer =
+        **Chatterstore(bob.device).attachments.attachmentWithGUID(sticker.fileTransferGUIDs.at(0));
     EXPECT_TRUE(transfer.path.starts_with((bob.folder / "Store/SMS/Attachments").native()));
     EXPECT_EQ(transfer.properties.get("stickerUserInfo", Dictionary()).at("IMStickerUserInfoStickerHashKey"),
               "900150983cd24fb0d6963f7d28e17f72");
@@ -134,7 +138,8 @@ TEST_F(Requests, AVoiceMessageThatIsToBeKeptIsSavedWhoeverPlaysIt) {
     listen(bob, 0).request("markPlayedForMessageGUID:", {"voice"});
     EXPECT_EQ(stored(bob, "voice").expireState, IMItem::savedExpireState);
 
-    bobsApp.request("markPlayedExpressiveSendForIDs:style:onServices:message:", naming({archive(IMItem{.guid = "voice"})}));
+    bobsApp.request("markPlayedExpressiveSendForIDs:style:onServices:message:",
+                    naming({archive(IMItem{.guid = "voice"})}));
     const IMItem marked = stored(bob, "voice");
     EXPECT_TRUE(marked.timeExpressiveSendPlayed && marked.timePlayed && marked.text == "voice");
 }
@@ -142,7 +147,8 @@ TEST_F(Requests, AVoiceMessageThatIsToBeKeptIsSavedWhoeverPlaysIt) {
 TEST_F(Requests, StoredItemsAreAttachedOnceNeverSentAndToldWhenTheyChange) {
     say(ann, bobsAddress, "hello");
     const IMItem note{.guid = "note", .text = "note", .flags = messageFlag::fromMe};
-    for (const char* chat : {withAnn, withAnn, "unknown"}) bobsApp.request("storeItem:inChatGUID:", {archive(note), chat});
+    for (const char* chat : {withAnn, withAnn, "unknown"})
+        bobsApp.request("storeItem:inChatGUID:", {archive(note), chat});
     EXPECT_EQ(bobsApp.take("messagesUpdated:").size(), 2u);
     EXPECT_EQ(Chatterstore(bob.device).messages.messagesIn(chatOn(bob, withAnn).conversation(), {}, 9)->size(), 2u);
 
@@ -199,7 +205,8 @@ TEST_F(Requests, ChatsAreChangedAndLoaded) {
     EXPECT_EQ(bobsApp.take("loadedChats:"), std::vector<Array>{Array{Value(loaded)}});
     EXPECT_TRUE(other.take("loadedChats:").empty());
     bobsApp.request("requestLastMessagesForChats");
-    EXPECT_EQ(other.take("lastMessageForAllChats:").at(0).at(0), (Dictionary{{withAnn, archive(stored(bob, "hello"))}}));
+    EXPECT_EQ(other.take("lastMessageForAllChats:").at(0).at(0),
+              (Dictionary{{withAnn, archive(stored(bob, "hello"))}}));
 }
 
 }  // namespace

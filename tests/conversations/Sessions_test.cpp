@@ -45,8 +45,9 @@ TEST_F(Sessions, AMessageGoesToBobAndAnnsOtherDeviceAndItsReceiptsComeBack) {
         EXPECT_EQ(two.expireState, IMItem::savedExpireState);
     }
 
-    app(bob).request(sendRequest, sendArguments(bob, annsAddress,
-                                                {.text = "liked", .associatedMessageGUID = "one", .associatedMessageType = 2000}));
+    app(bob).request(sendRequest,
+                     sendArguments(bob, annsAddress,
+                                   {.text = "liked", .associatedMessageGUID = "one", .associatedMessageType = 2000}));
     EXPECT_TRUE(stored(ann, "liked").isMessageAcknowledgment());
     app(annsOther).request("markReadForMessageGUID:", {"liked"});
     EXPECT_TRUE(stored(ann, "liked").timeRead) << "read on one of her devices is read on all";
@@ -76,7 +77,11 @@ TEST_F(Sessions, WhatCannotBeSentFailsWithItsErrorAndReachesNobody) {
         {"a device", "device:" + idOf(bob), quilletServiceName, {}, SendError::noSuchRecipient},
         {"no such number", "+14155550199", smsServiceName, {}, SendError::noSuchRecipient},
         {"no such group", "chatDinner", quilletServiceName, {}, SendError::other},
-        {"too long", bobsAddress, quilletServiceName, {.text = std::string(messageTextSizeMax + 1, 'x')}, SendError::other},
+        {"too long",
+         bobsAddress,
+         quilletServiceName,
+         {.text = std::string(messageTextSizeMax + 1, 'x')},
+         SendError::other},
         {"an attachment", bobsAddress, quilletServiceName, {.fileTransferGUIDs = {"file"}}, SendError::attachment},
     };
     for (auto c : cases) {
@@ -99,11 +104,13 @@ TEST_F(Sessions, WhatWaitsGoesByItselfAfterARestartAndWaitsForBobWithoutLimit) {
     ann.reboot();
     ann.setFact(facts::wifi, true);
     EXPECT_TRUE(stored(ann, "two").isSent());
+    world.advance(5s);
+    EXPECT_FALSE(hasStandingJob(ann));
 
+    for (TestDevice* device : {&ann, &annsOther}) device->stop();
     world.advance(45 * 24h);
     bob.reboot();
     EXPECT_EQ(textsOn(bob), (Texts{"one", "two"}));
-    EXPECT_FALSE(hasStandingJob(ann));
 }
 
 TEST_F(Sessions, ASignOutDropsWhatWaitsButALockedSIMOrALogOutDoesNot) {
@@ -268,7 +275,8 @@ TEST_F(Sessions, AnInvitationWaitsForItsCallAppButNoLongerThanAMinuteForItsDevic
     EXPECT_EQ(callApp.take("receivedInvitationFrom:properties:"),
               (std::vector<Array>{{"Visavi/bob@example.com", "video", annsAddress, Dictionary()}}));
     call(callApp, "respondToVCInvitationWithPerson", annsAddress, "video", {{"response", "accept"}});
-    EXPECT_EQ(app(ann).take("receivedResponseToInvitationFrom:properties:").at(0).back(), (Dictionary{{"response", "accept"}}));
+    EXPECT_EQ(app(ann).take("receivedResponseToInvitationFrom:properties:").at(0).back(),
+              (Dictionary{{"response", "accept"}}));
     call(app(ann), "cancelVCRequestWithPerson", bobsAddress, "video");
     EXPECT_EQ(callApp.take("receivedCancelInvitationFrom:properties:").size(), 1u);
 }

@@ -11,16 +11,22 @@ TestListener& TestConversations::app(TestDevice& device) {
 }
 
 std::string TestConversations::accountOf(const TestDevice& device, const std::string& service) {
-    return service + "/" + Facts(device.device).get(service == smsServiceName ? facts::phoneNumber : facts::accountName);
+    return service + "/" +
+           Facts(device.device).get(service == smsServiceName ? facts::phoneNumber : facts::accountName);
 }
 
 Array TestConversations::sendArguments(const TestDevice& from, const std::string& to, IMItem message,
                                        const std::string& service) {
     if (message.guid.empty()) message.guid = message.text;
-    return {archive(message), {}, to, to.starts_with("chat") ? groupChatStyle : oneToOneChatStyle, accountOf(from, service)};
+    return {archive(message),
+            {},
+            to,
+            to.starts_with("chat") ? groupChatStyle : oneToOneChatStyle,
+            accountOf(from, service)};
 }
 
-void TestConversations::say(TestDevice& from, const std::string& to, const std::string& text, const std::string& service) {
+void TestConversations::say(TestDevice& from, const std::string& to, const std::string& text,
+                            const std::string& service) {
     app(from).request(sendRequest, sendArguments(from, to, {.text = text}, service));
 }
 
@@ -52,9 +58,11 @@ IMDChat TestConversations::chatOn(const TestDevice& device, const std::string& g
 }
 
 void TestConversations::setDiskFull(const TestDevice& device, bool full) {
-    *Chatterstore(device.device).file.run(
-        full ? "CREATE TRIGGER IF NOT EXISTS diskFull BEFORE UPDATE ON store BEGIN SELECT RAISE(ABORT, 'full'); END"
-             : "DROP TRIGGER IF EXISTS diskFull");
+    *Chatterstore(device.device)
+         .file.run(
+             full
+                 ? "CREATE TRIGGER IF NOT EXISTS diskFull BEFORE UPDATE ON store BEGIN SELECT RAISE(ABORT, 'full'); END"
+                 : "DROP TRIGGER IF EXISTS diskFull");
 }
 
 bool TestConversations::hasStandingJob(const TestDevice& device) {

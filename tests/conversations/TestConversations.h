@@ -25,8 +25,8 @@ public:
              const std::string& service = quilletServiceName);
     void join(TestDevice& founder, const std::string& room, const Texts& members);
 
-    static std::vector<IMItem> itemsOn(const TestDevice& device);  // in the order in which they were stored
-    static Texts textsOn(const TestDevice& device);                // of those that are messages
+    static std::vector<IMItem> itemsOn(const TestDevice& device);             // in the order in which they were stored
+    static Texts textsOn(const TestDevice& device);                           // of those that are messages
     static IMItem stored(const TestDevice& device, const std::string& guid);  // empty when it is not there
     static IMDChat chatOn(const TestDevice& device, const std::string& guid);
     static void setDiskFull(const TestDevice& device, bool full);  // for the message store

@@ -37,9 +37,33 @@ struct Store : testing::Test {
 
 TEST_F(Store, AnItemEqualsItsStoredSelfAndItsSelfOnTheWire) {
     ASSERT_TRUE(store.attachments.storeAttachment({.guid = "file"}));
-    IMItem item{0, "g", IMItem::Type::message, quilletServiceName, "account", "P:+1", "+15550100", "'; --", "subject",
-                {Dictionary{{"text", "a"}}}, UINT64_MAX, SendError::attachment, 800'000'000'000'000'001, 2, 3, 4, 5, 6, 7, 8,
-                "plug-in", {0, 1}, "parent", 2000, {{"length", 3}}, 1, {"file"}};
+    IMItem item{0,
+                "g",
+                IMItem::Type::message,
+                quilletServiceName,
+                "account",
+                "P:+1",
+                "+15550100",
+                "'; --",
+                "subject",
+                {Dictionary{{"text", "a"}}},
+                UINT64_MAX,
+                SendError::attachment,
+                800'000'000'000'000'001,
+                2,
+                3,
+                4,
+                5,
+                6,
+                7,
+                8,
+                "plug-in",
+                {0, 1},
+                "parent",
+                2000,
+                {{"length", 3}},
+                1,
+                {"file"}};
     const IMItem stored = add(quillet, item);
     item.rowID = 1;
     EXPECT_EQ(stored, item);
@@ -100,9 +124,10 @@ TEST_F(Store, PagesOverTwoChatsGiveTheNewestOldestFirst) {
 
 TEST_F(Store, RowsPutInByHandAnswerTheQuestionsAboutTheWholeStore) {
     ASSERT_TRUE(store.file.run("INSERT INTO message (GUID) VALUES ('unread')"));
-    ASSERT_TRUE(store.file.run("INSERT INTO message (GUID, service, flags, error, dateSent, expireState, cloudState) VALUES "
-                               "('unsent', 'SMS', 4, 0, 1, 0, 1), ('failed', 'SMS', 4, 22, 7, 0, 1), "
-                               "('undelivered', 'Quillet', 260, 0, 1, 1, 1), ('copy', 'Quillet', 772, 0, 1, 3, 1)"));
+    ASSERT_TRUE(
+        store.file.run("INSERT INTO message (GUID, service, flags, error, dateSent, expireState, cloudState) VALUES "
+                       "('unsent', 'SMS', 4, 0, 1, 0, 1), ('failed', 'SMS', 4, 22, 7, 0, 1), "
+                       "('undelivered', 'Quillet', 260, 0, 1, 1, 1), ('copy', 'Quillet', 772, 0, 1, 3, 1)"));
     EXPECT_EQ(*messages.unreadCount(), 1);
     EXPECT_EQ(*messages.lastFailedMessageDate(), 7);
     EXPECT_EQ(guids(messages.unsentMessages()), Texts{"unsent"});
@@ -118,7 +143,8 @@ TEST_F(Store, ADeletionLeavesNeitherTextNorFileAndNoRowIsUsedAgain) {
         const Path named = file == inside ? file : store.attachments.folder / "../../../facts";
         ASSERT_TRUE(store.attachments.storeAttachment({.guid = file.filename(), .path = named}));
     }
-    const IMItem secret = add(quillet, {.guid = "g", .text = "planted-secret", .fileTransferGUIDs = {"picture", "facts"}});
+    const IMItem secret =
+        add(quillet, {.guid = "g", .text = "planted-secret", .fileTransferGUIDs = {"picture", "facts"}});
     const std::string stamp = *store.file.modificationStamp();
     ASSERT_TRUE(messages.deleteMessageGUIDs({"unknown"}));
     EXPECT_EQ(*store.file.modificationStamp(), stamp);
