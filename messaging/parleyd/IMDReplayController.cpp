@@ -14,7 +14,7 @@
 namespace {
 
 constexpr Log replay_log{"Replay"};
-constexpr const char* databaseSuffixes[] = {"", "-wal", "-shm"};
+constexpr const char* databaseSuffixes[] = {"", "-wal", "-shm", ".lock"};
 constexpr std::uint64_t replayBatchSize = 50;  // other work gets its turn between two
 
 Result<Descriptor> createExclusively(const Path& path) { return openFile(path, O_WRONLY | O_CREAT | O_EXCL); }
@@ -117,6 +117,7 @@ void IMDReplayController::replayMessagesFromDatabasePath(Request&, const std::st
 Result<void> IMDReplayController::copyDatabase(const Path& database, const Path& copy) {
     const Descriptor file = TRY(createExclusively(copy));
     copy_ = Subscription([copy] { removeDatabase(copy); });
+    TRY(createExclusively(copy.native() + ".lock"));
     if (std::error_code missing; equivalent(database, hub_.store.file.path, missing))
         return hub_.store.file.copyInto(copy);
 

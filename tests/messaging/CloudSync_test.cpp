@@ -14,15 +14,20 @@ using testing::IsEmpty;
 using testing::SizeIs;
 
 struct CloudSync : OnePhone {
-    void fail(const char* step) { phone.setFact(facts::nimbaseAnswers, Dictionary{{"fail", Array{step}}, {"storageNeeded", 500}}); }
+    void fail(const char* step) {
+        phone.setFact(facts::nimbaseAnswers, Dictionary{{"fail", Array{step}}, {"storageNeeded", 500}});
+    }
     bool isOn() { return phone.run(nimbaseSyncingEnabled); }
     Value preference(std::string_view key) { return Defaults(IMNimbaseDefinesDomain, phone.device).value(key); }
     std::optional<double> intervalOf(const std::string& activity) {
-        return inDaemon([&](IMDaemon&) { return jobs::find("com.velmar.messages." + activity).value_or(jobs::Job()).intervalSeconds; });
+        return inDaemon([&](IMDaemon&) {
+            return jobs::find("com.velmar.messages." + activity).value_or(jobs::Job()).intervalSeconds;
+        });
     }
 
     static constexpr const char* switched = "didAttemptToSetEnabledTo:result:";
-    TestListener& settings = listen(kCHBListenerCapAccounts | kCHBListenerCapMessageHistory | kCHBListenerCapFileTransfers);
+    TestListener& settings =
+        listen(kCHBListenerCapAccounts | kCHBListenerCapMessageHistory | kCHBListenerCapFileTransfers);
 };
 
 TEST_F(CloudSync, IsSwitchedOnUnlessTheExitRecordIsInTheWay) {
@@ -31,7 +36,10 @@ TEST_F(CloudSync, IsSwitchedOnUnlessTheExitRecordIsInTheWay) {
         const char* failing;
         bool works;
     };
-    for (const Case& each : {Case{false, "", true}, {false, "fetchExitRecord", false}, {true, "deleteExitRecord", false}, {true, "", true}}) {
+    for (const Case& each : {Case{false, "", true},
+                             {false, "fetchExitRecord", false},
+                             {true, "deleteExitRecord", false},
+                             {true, "", true}}) {
         SCOPED_TRACE(each.failing);
         fail(each.failing);
         if (each.hasExitRecord) settings.request("writeExitRecord");
@@ -78,7 +86,9 @@ TEST_F(CloudSync, APeriodicSyncAsksForTheRampStateUnlessItIsAllowed) {
     EXPECT_EQ(logged("Cached Feature allowed"), 1);
     fail("ramp");
     settings.request("fetchLatestRampState");
-    EXPECT_EQ(settings.take("didFetchRampState:").at(0)[0].as<Dictionary>()->at("IMNimbaseRampStateFetchHadServerError"), true);
+    EXPECT_EQ(
+        settings.take("didFetchRampState:").at(0)[0].as<Dictionary>()->at("IMNimbaseRampStateFetchHadServerError"),
+        true);
     settings.request("initiatePeriodicSync");
     EXPECT_EQ(logged("Not ramped in"), 1);
     EXPECT_EQ(logged("beginFullSyncPeriodic"), 2);
@@ -92,7 +102,8 @@ TEST_F(CloudSync, ActivitiesFollowTheBagAndTheInstallAtEachLaunch) {
     const auto intervals = [&] {
         parleyd.restart();
         std::vector<double> seconds;
-        for (const char* name : {"chatSyncing", "messageSyncing", "attachmentFileSizeUpdate", "nimbaseMetricsLogging", "nimbaseLogDumping"})
+        for (const char* name : {"chatSyncing", "messageSyncing", "attachmentFileSizeUpdate", "nimbaseMetricsLogging",
+                                 "nimbaseLogDumping"})
             seconds.push_back(intervalOf(name).value_or(0));
         return seconds;
     };
@@ -126,12 +137,15 @@ TEST_F(CloudSync, PurgedAttachmentsAreFetchedUntilNothingMoves) {
     *replaceFile(back, toBytes("picture"));
     inDaemon([&](IMDaemon& daemon) {
         for (const auto& [guid, path] : {std::pair("back", back), std::pair("gone", back / "nowhere")})
-            *daemon.hub.store.attachments.storeAttachment({.guid = guid, .path = path, .cloudState = IMFileTransfer::CloudState::purged});
+            *daemon.hub.store.attachments.storeAttachment(
+                {.guid = guid, .path = path, .cloudState = IMFileTransfer::CloudState::purged});
     });
     store({.guid = "M", .fileTransferGUIDs = {"back", "gone"}});
     const Array ids{"bob@example.com"}, services{"Quillet"};
     const auto count = [&] {
-        return settings.request("loadUncachedAttachmentCountForIDs:style:onServices:chatID:queryID:", {ids, 45, services, {}, {}}).results;
+        return settings
+            .request("loadUncachedAttachmentCountForIDs:style:onServices:chatID:queryID:", {ids, 45, services, {}, {}})
+            .results;
     };
     const auto batchesOfADownload = [&](TestListener& caller, const Array& named) {
         caller.request("downloadPurgedAttachmentsForIDs:style:onServices:chatID:", {named, 45, services, {}});
@@ -146,10 +160,12 @@ TEST_F(CloudSync, PurgedAttachmentsAreFetchedUntilNothingMoves) {
     ASSERT_THAT(batches, SizeIs(6));
     EXPECT_EQ(batches[0], (Array{ids, Array{"back"}}));
     EXPECT_EQ(count(), Array{1u});
-    settings.request("loadIsDownloadingPurgedAttachmentsForIDs:style:onServices:chatID:queryID:", {ids, 45, services, {}, {}});
+    settings.request("loadIsDownloadingPurgedAttachmentsForIDs:style:onServices:chatID:queryID:",
+                     {ids, 45, services, {}, {}});
     EXPECT_EQ(settings.take("isDownloadingQuery:chatID:services:finishedWithResult:").at(0)[3], false);
 
-    phone.setFact(facts::serverBags, Dictionary{{"1", Dictionary{{"nimbase-client-download-purged-attachments-max-retry-count", 2}}}});
+    phone.setFact(facts::serverBags,
+                  Dictionary{{"1", Dictionary{{"nimbase-client-download-purged-attachments-max-retry-count", 2}}}});
     EXPECT_THAT(batchesOfADownload(settings, ids), SizeIs(2));
     EXPECT_THAT(batchesOfADownload(listen(0), ids), SizeIs(1));
     EXPECT_THAT(batchesOfADownload(settings, {}), IsEmpty());

@@ -36,9 +36,10 @@ TEST_F(DaemonLife, ClientsWaitForALateDeviceAndThenAllLoadsInOrder) {
 
     const std::string log = phone.log->text();
     std::size_t place = 0;
-    for (const char* line : {"Load complete, bringing up services", "Found service at path", "Loading accounts", "Loading parental controls",
-                             "Loading chat registry", "Loading transfers", "Kicking off auto reconnect", "Setup complete",
-                             "Opening up the grant port", "Now accepting grants, setup complete"})
+    for (const char* line :
+         {"Load complete, bringing up services", "Found service at path", "Loading accounts",
+          "Loading parental controls", "Loading chat registry", "Loading transfers", "Kicking off auto reconnect",
+          "Setup complete", "Opening up the grant port", "Now accepting grants, setup complete"})
         ASSERT_NE(place = log.find(line, place), log.npos) << line;
 }
 
@@ -65,14 +66,16 @@ TEST_F(DaemonLife, OnlyAnEndWithoutListenersIsAnnouncedAsOne) {
     TestListener& client = listen(0);
     inDaemon([&](IMDaemon&) {
         for (const char* name : {IMDaemonShutdownNotification, IMDaemonWillShutdownNotification})
-            parleyd.keep(NotificationCenter::current()->observe(name, [posted](const Notification& each) { posted->push_back(each.name); }));
+            parleyd.keep(NotificationCenter::current()->observe(
+                name, [posted](const Notification& each) { posted->push_back(each.name); }));
     });
     parleyd.signal(SIGHUP);
     EXPECT_TRUE(parleyd.running());
     client.leave();
     parleyd.signal(SIGQUIT);
     EXPECT_EQ(parleyd.exitStatuses(), std::vector{0});
-    EXPECT_EQ(*posted, (Texts{IMDaemonShutdownNotification, IMDaemonShutdownNotification, IMDaemonWillShutdownNotification}));
+    EXPECT_EQ(*posted,
+              (Texts{IMDaemonShutdownNotification, IMDaemonShutdownNotification, IMDaemonWillShutdownNotification}));
 }
 
 TEST_F(DaemonLife, GoesWithTheDeviceAndTakesItsFirstStepsOnce) {
@@ -98,8 +101,9 @@ TEST_F(DaemonLife, DumpsItsStateWithoutAddresses) {
     listen(kCHBListenerCapVelmarVC, "caller");
     phone.log->clear();
     parleyd.signal(dumpSignal());
-    for (const char* line : {"===== Service Information ============================================", "               Internal Name: Quillet",
-                             "                Is Active: YES", " Chat: <private>", "Listener ID: caller", "VC Capabilities:"})
+    for (const char* line : {"===== Service Information ============================================",
+                             "               Internal Name: Quillet", "                Is Active: YES",
+                             " Chat: <private>", "Listener ID: caller", "VC Capabilities:"})
         EXPECT_GE(logged(line), 1) << line;
     EXPECT_EQ(logged("example.com"), 0);
 }

@@ -12,11 +12,13 @@ using testing::SizeIs;
 
 struct History : OnePhone {
     Array page(std::uint64_t limit, const Array& services = {"Quillet"}, const Value& before = {}) {
-        app.request("loadHistoryForIDs:style:onServices:limit:beforeGUID:afterGUID:chatID:queryID:", {bob, 45, services, limit, before, {}, "chat", "query"});
+        app.request("loadHistoryForIDs:style:onServices:limit:beforeGUID:afterGUID:chatID:queryID:",
+                    {bob, 45, services, limit, before, {}, "chat", "query"});
         return app.take("historyQuery:chatID:services:finishedWithResult:limit:").at(0);
     }
     void storeReaction(const std::string& guid, const std::string& parent) {
-        store({.guid = guid, .associatedMessageGUID = parent, .associatedMessageType = IMItem::firstAcknowledgmentType});
+        store(
+            {.guid = guid, .associatedMessageGUID = parent, .associatedMessageType = IMItem::firstAcknowledgmentType});
     }
 
     const Array bob{"bob@example.com"}, quillet{"Quillet"};
@@ -50,15 +52,19 @@ TEST_F(History, UnreadReactionsBringTheirMessages) {
     storeReaction("r1", "part:0/read");
     storeReaction("r2", "part:read");
     storeReaction("r3", "unread");
-    app.request("loadUnreadForIDs:style:onServices:limit:fallbackGUID:chatId:queryID:", {bob, 45, quillet, 10, {}, {}, {}});
-    EXPECT_THAT(guidsIn(app.take("finishedWithResult:limit:").at(0)[3]), ElementsAre("read", "unread", "r1", "r2", "r3"));
+    app.request("loadUnreadForIDs:style:onServices:limit:fallbackGUID:chatId:queryID:",
+                {bob, 45, quillet, 10, {}, {}, {}});
+    EXPECT_THAT(guidsIn(app.take("finishedWithResult:limit:").at(0)[3]),
+                ElementsAre("read", "unread", "r1", "r2", "r3"));
 }
 
 TEST_F(History, FindsAMessageAndWhatLiesAroundItWhateverTheStyle) {
     const IMDChat group = chatWith("room", "Quillet", groupChatStyle);
     for (const char* guid : {"A", "B", "C", "D"}) store({.guid = guid}, group);
-    app.request("loadPagedHistoryForGUID:chatIdentifiers:style:onServices:numberOfMessagesBefore:numberOfMessagesAfter:chatID:queryID:",
-                {"C", Array{"room"}, 45, quillet, 1, 5, {}, {}});
+    app.request(
+        "loadPagedHistoryForGUID:chatIdentifiers:style:onServices:numberOfMessagesBefore:numberOfMessagesAfter:chatID:"
+        "queryID:",
+        {"C", Array{"room"}, 45, quillet, 1, 5, {}, {}});
     EXPECT_THAT(guidsIn(app.take("finishedWithResult:").at(0)[5]), ElementsAre("B", "C", "D"));
 
     for (const char* guid : {"A", "unknown"}) app.request("loadMessageWithGUID:queryID:", {guid, "query"});
@@ -73,11 +79,13 @@ TEST_F(History, DeletionsAreToldAndReachTheUsersOtherDevice) {
     for (TestDevice* device : {&phone, &tablet})
         TestMessaging::inDaemon(*device, [](IMDaemon& daemon) {
             for (const char* guid : {"A", "B", "C"})
-                *daemon.hub.intake.simulate({.guid = guid, .service = "Quillet", .handle = "bob@example.com"}, chatWith("bob@example.com"));
+                *daemon.hub.intake.simulate({.guid = guid, .service = "Quillet", .handle = "bob@example.com"},
+                                            chatWith("bob@example.com"));
         });
     const auto leftOnTablet = [&] {
         world.advance(5s);
-        return TestMessaging::inDaemon(tablet, [](IMDaemon& daemon) { return guidsOf(*daemon.hub.store.messages.messagesAfterRow(0, 10)); });
+        return TestMessaging::inDaemon(
+            tablet, [](IMDaemon& daemon) { return guidsOf(*daemon.hub.store.messages.messagesAfterRow(0, 10)); });
     };
 
     app.request("deleteMessageWithGUIDs:queryID:", {Array{"unknown"}, "0"});
@@ -86,7 +94,8 @@ TEST_F(History, DeletionsAreToldAndReachTheUsersOtherDevice) {
     EXPECT_THAT(leftOnTablet(), ElementsAre("B", "C"));
 
     const std::string chat = chatWith("bob@example.com").guid;
-    app.request("clearHistoryForIDs:style:onServices:beforeGUID:afterGUID:chatID:queryID:", {bob, 45, quillet, "C", {}, chat, "2"});
+    app.request("clearHistoryForIDs:style:onServices:beforeGUID:afterGUID:chatID:queryID:",
+                {bob, 45, quillet, "C", {}, chat, "2"});
     EXPECT_THAT(app.take(deleted), ElementsAre(Array{Array{"B", "C"}, Array{chat}, "2"}));
     EXPECT_EQ(logged("A history is cleared whole"), 1);
     EXPECT_THAT(leftOnTablet(), IsEmpty());
@@ -98,12 +107,14 @@ TEST_F(History, ATransferIsItsCreatorsAndItsBestVariantIsItsFile) {
     app.request("fileTransfer:createdWithProperties:", {"", Dictionary{{"path", file.native()}}});
     EXPECT_EQ(logged("Empty guid passed to: fileTransfer:createdWithProperties:"), 1);
     app.request("fileTransfer:createdWithProperties:", {"T", Dictionary{{"path", file.native()}}});
-    const IMFileTransfer transfer = *inDaemon([](IMDaemon& daemon) { return daemon.hub.transfers.transferForGUID("T"); });
+    const IMFileTransfer transfer =
+        *inDaemon([](IMDaemon& daemon) { return daemon.hub.transfers.transferForGUID("T"); });
     EXPECT_EQ(transfer.properties.get("creatorPID", 0), app.program.peer().process);
     EXPECT_TRUE(listen(kCHBListenerCapFileTransfers).setupInformation->contains("fileTransfers"));
     EXPECT_EQ(app.request("markAttachment:sender:recipients:isIncoming:", {"T", {}, {}, true}).results, Array{true});
 
-    for (const char* guid : {"T", "T", "unknown"}) app.request("downloadHighQualityVariantOfFileTransferWithGUID:", {guid});
+    for (const char* guid : {"T", "T", "unknown"})
+        app.request("downloadHighQualityVariantOfFileTransferWithGUID:", {guid});
     EXPECT_EQ(app.take("highQualityDownloadSucceededWithPath:"), std::vector(2, Array{"T", transfer.path}));
     EXPECT_THAT(app.take("fileTransferHighQualityDownloadFailed:"), ElementsAre(Array{"unknown"}));
 
@@ -117,11 +128,15 @@ TEST_F(History, SpamIsReportedWithinItsLimits) {
     for (const char* guid : {"A", "B", "C"}) store({.guid = guid}, group);
     const auto report = [&](TestListener& reporter, bool automatic) {
         phone.log->clear();
-        reporter.request("markAsSpamForIDs:style:onServices:chatID:queryID:autoReport:", {Array{"room"}, 43, quillet, group.guid, "query", automatic});
+        reporter.request("markAsSpamForIDs:style:onServices:chatID:queryID:autoReport:",
+                         {Array{"room"}, 43, quillet, group.guid, "query", automatic});
         return reporter.take("markAsSpamQuery:chatID:services:finishedWithResult:");
     };
     const auto isJunk = [&] {
-        return inDaemon([&](IMDaemon& daemon) { return daemon.hub.blocked.blocksGroup("G") && daemon.hub.chats.existingChatWithGUID(group.guid)->wasReportedAsJunk; });
+        return inDaemon([&](IMDaemon& daemon) {
+            return daemon.hub.blocked.blocksGroup("G") &&
+                   daemon.hub.chats.existingChatWithGUID(group.guid)->wasReportedAsJunk;
+        });
     };
 
     EXPECT_THAT(report(app, true), IsEmpty());
@@ -129,7 +144,8 @@ TEST_F(History, SpamIsReportedWithinItsLimits) {
     EXPECT_FALSE(isJunk());
 
     phone.setFact(facts::serverBags, Dictionary{{"0", Dictionary{{"max-spam-messages-per-report", 5}}}});
-    TestListener& excluded = listenWith(phone, {.capabilities = kCHBListenerCapMessageHistory, .bundleID = "com.velmar.Wendrik"});
+    TestListener& excluded =
+        listenWith(phone, {.capabilities = kCHBListenerCapMessageHistory, .bundleID = "com.velmar.Wendrik"});
     EXPECT_THAT(report(excluded, false), ElementsAre(Array{"query", group.guid, quillet, 3u}));
     EXPECT_EQ(logged("QDNReportQuilletSpam"), 0);
     EXPECT_TRUE(isJunk());
@@ -137,8 +153,10 @@ TEST_F(History, SpamIsReportedWithinItsLimits) {
 
 TEST(SpamReport, CutsTextsAndLeavesOutTheUsersOwnAndSMS) {
     const Dictionary report = IMDSpamMessageCreator{.maxMessageLength = 2, .maxMessagesToReport = 1}.reportFor(
-        {{.guid = "old", .service = "Quillet"}, {.guid = "new", .service = "Quillet", .text = "äöü"},
-         {.guid = "sms", .service = "SMS"}, {.guid = "own", .service = "Quillet", .flags = messageFlag::fromMe}});
+        {{.guid = "old", .service = "Quillet"},
+         {.guid = "new", .service = "Quillet", .text = "äöü"},
+         {.guid = "sms", .service = "SMS"},
+         {.guid = "own", .service = "Quillet", .flags = messageFlag::fromMe}});
     ASSERT_THAT(report, SizeIs(1));
     EXPECT_EQ(report.get("new", Dictionary()).at("text"), "äö");
 }
@@ -150,7 +168,8 @@ TEST_F(History, WhatIsRecordedHereCanBeReplayedElsewhere) {
     };
     const auto textsOn = [&](const TestDevice& device) {
         Texts texts;
-        for (const IMItem& item : TestMessaging::inDaemon(device, [](IMDaemon& daemon) { return *daemon.hub.store.messages.messagesAfterRow(0, 10); }))
+        for (const IMItem& item : TestMessaging::inDaemon(
+                 device, [](IMDaemon& daemon) { return *daemon.hub.store.messages.messagesAfterRow(0, 10); }))
             texts.push_back(item.text);
         return texts;
     };
@@ -164,14 +183,17 @@ TEST_F(History, WhatIsRecordedHereCanBeReplayedElsewhere) {
 
     TestDevice& other = addPhone("Other", "ann@example.com");
     TestListener& tester = TestMessaging::listen(other, kCHBListenerCapChats);
-    for (const std::string& path : {recording + "-missing", recording, recording}) tester.request("replayMessagesFromDatabasePath:", {path});
+    for (const std::string& path : {recording + "-missing", recording, recording})
+        tester.request("replayMessagesFromDatabasePath:", {path});
     EXPECT_THAT(textsOn(other), ElementsAre("during"));
     EXPECT_THAT(tester.take("messageReceived:"), SizeIs(1));
 
-    app.request("replayMessagesFromDatabasePath:", {StoreFile::pathOn(phone.device).native()});
+    std::filesystem::create_symlink(StoreFile::pathOn(phone.device), recording + "-own");
+    app.request("replayMessagesFromDatabasePath:", {recording + "-own"});
     EXPECT_EQ(logged("The replay is complete"), 1);
     EXPECT_THAT(textsOn(phone), ElementsAre("before", "during", "after"));
-    for (const auto& entry : std::filesystem::directory_iterator("/tmp")) EXPECT_THAT(entry.path().native(), Not(testing::HasSubstr(name)));
+    for (const auto& entry : std::filesystem::directory_iterator("/tmp"))
+        EXPECT_THAT(entry.path().native(), Not(testing::HasSubstr(name)));
 }
 
 TEST_F(History, TheParticipantVersionIsSetOnGroupsOnly) {

@@ -20,7 +20,8 @@ struct Listeners : OnePhone {
     void tellReceived(const IMItem& item) {
         inDaemon([&](IMDaemon& daemon) {
             daemon.broadcasterForChatDatabaseListenersWithMessageContext().send(
-                "account:chat:style:chatProperties:groupID:chatPersonCentricID:messageReceived:", "", "", 45, Value(), "", Value(), item);
+                "account:chat:style:chatProperties:groupID:chatPersonCentricID:messageReceived:", "", "", 45, Value(),
+                "", Value(), item);
         });
         world.settle();
     }
@@ -34,7 +35,8 @@ TEST_F(Listeners, TheSetUpHoldsWhatTheCapabilitiesAskFor) {
     store({.guid = "M1"});
     store({.guid = "M2"}, chatWith("+15550101", "SMS"));
     const Dictionary full = *listen(kCHBListenerCapSendMessages).setupInformation;
-    EXPECT_THAT(keysOf(full), ElementsAre("DBModificationStamp", "chats", "serviceNames", "services", "vcCapabilities"));
+    EXPECT_THAT(keysOf(full),
+                ElementsAre("DBModificationStamp", "chats", "serviceNames", "services", "vcCapabilities"));
     EXPECT_EQ(full.at("serviceNames"), (Array{"Quillet", "SMS", "Visavi"}));
 
     constexpr Capabilities bare = kCHBListenerCapOneTimeCode;
@@ -44,35 +46,47 @@ TEST_F(Listeners, TheSetUpHoldsWhatTheCapabilitiesAskFor) {
         {{bare}, {}},
         {{bare | kCHBListenerCapChatCountsObserver}, {"lastFailedMessageDate", "unreadMessageCount"}},
         {{bare | kCHBListenerCapSendMessages | kCHBListenerCapOnDemandChatRegistry}, {}},
-        {{.capabilities = bare | kCHBListenerCapSendMessages, .context = {{"chatContext", full.at("DBModificationStamp")}}}, {"DBModificationStamp"}},
+        {{.capabilities = bare | kCHBListenerCapSendMessages,
+          .context = {{"chatContext", full.at("DBModificationStamp")}}},
+         {"DBModificationStamp"}},
     };
     for (const auto& [setup, keys] : cases) EXPECT_EQ(keysOf(*listenWith(phone, setup).setupInformation), keys);
 
     phone.setPreference(kCHBTextAppBundleIdentifier, "listenerCapTruncatedChatRegistryCount", 1);
-    EXPECT_THAT(listen(kCHBListenerCapSendMessages | kCHBListenerCapTruncatedChatRegistry).setupInformation->get("chats", Array()), SizeIs(1));
+    EXPECT_THAT(listen(kCHBListenerCapSendMessages | kCHBListenerCapTruncatedChatRegistry)
+                    .setupInformation->get("chats", Array()),
+                SizeIs(1));
 }
 
 TEST_F(Listeners, ASetUpThatWouldOutgrowAFrameKeepsTheNewestChats) {
-    for (const char* name : {"oldest", "middle", "newest"}) {
-        IMDChat chat = chatWith(name);
-        chat.displayName.assign(6 << 20, 'x');
-        store({.guid = name}, chat);
+    for (int number = 1; number <= 20; ++number) {
+        IMDChat chat = chatWith(std::to_string(number));
+        chat.displayName.assign(1'000'000, 'x');
+        store({.guid = chat.guid}, chat);
     }
     const Array chats = listen(kCHBListenerCapChats).setupInformation.value_or(Dictionary()).get("chats", Array());
-    ASSERT_THAT(chats, SizeIs(2));
-    EXPECT_EQ(chats[1].as<Dictionary>()->at("identifier"), "middle");
-    EXPECT_EQ(logged("has room for only 2 of 3"), 1);
+    ASSERT_EQ(chats.size(), 16u);
+    EXPECT_EQ(chats.back().as<Dictionary>()->at("identifier"), "5");
+    EXPECT_EQ(logged("has room for only 16 of 20"), 1);
+}
+
+TEST_F(Listeners, ThereAre196Requests) {
+    EXPECT_EQ(inDaemon([](IMDaemon& daemon) { return daemon.dispatcher().rows().size(); }), 196u);
 }
 
 TEST_F(Listeners, BroadcastersChooseByCapabilityNameAndService) {
     TestListener& both = listen(kCHBListenerCapChats | kCHBListenerCapDatabaseUpdateObserver, "both");
-    TestListener& noSMS = listenWith(phone, {.capabilities = kCHBListenerCapAccounts, .deniedServices = {"SMS"}}, "noSMS");
+    TestListener& noSMS =
+        listenWith(phone, {.capabilities = kCHBListenerCapAccounts, .deniedServices = {"SMS"}}, "noSMS");
     const std::tuple<std::function<Broadcaster(IMDaemon&)>, std::size_t, std::size_t> cases[] = {
         {[](IMDaemon& daemon) { return daemon.broadcasterForChatDatabaseListenersWithMessageContext(); }, 1, 0},
         {[](IMDaemon& daemon) { return daemon.broadcasterForService(""); }, 1, 1},
         {[](IMDaemon& daemon) { return daemon.broadcasterForService("SMS"); }, 1, 0},
         {[](IMDaemon& daemon) { return daemon.broadcasterWithID("noSMS"); }, 0, 1},
-        {[](IMDaemon& daemon) { return daemon.broadcasterForListenersWithCapabilities(kCHBListenerCapAccounts, "SMS", {}); }, 0, 0},
+        {[](IMDaemon& daemon) {
+             return daemon.broadcasterForListenersWithCapabilities(kCHBListenerCapAccounts, "SMS", {});
+         },
+         0, 0},
     };
     for (const auto& each : cases) {
         inDaemon([&](IMDaemon& daemon) { std::get<0>(each)(daemon).send("databaseUpdated"); });
@@ -123,7 +137,8 @@ TEST_F(Listeners, AQueueIsBoundedAndWaitsUntilItIsAskedFor) {
         }
         daemon.emptyBroadcasterInvocationQueue(IMDaemon::Deliver::yes, kCHBListenerCapChats);
         EXPECT_TRUE(daemon.broadcasterForListenersWithCapabilities(kCHBListenerCapVelmarLegacyVC));
-        EXPECT_FALSE(daemon.broadcasterForListenersWithCapabilities(kCHBListenerCapVelmarLegacyVC | kCHBListenerCapChats));
+        EXPECT_FALSE(
+            daemon.broadcasterForListenersWithCapabilities(kCHBListenerCapVelmarLegacyVC | kCHBListenerCapChats));
     });
     EXPECT_EQ(logged("dropping the oldest"), 2);
 
@@ -143,7 +158,8 @@ TEST_F(Listeners, AQueueIsBoundedAndWaitsUntilItIsAskedFor) {
 TEST_F(Listeners, AnInvitationLaunchesTheCallAppAndWaitsForIt) {
     constexpr const char* launch = "kCHBVCAppBundleIdentifierLaunchNotification";
     inDaemon([](IMDaemon& daemon) {
-        daemon.broadcasterForAVConferenceListenersWithMessageContext().send("account:conference:receivedInvitationFrom:properties:", "", "", "bob", Value());
+        daemon.broadcasterForAVConferenceListenersWithMessageContext().send(
+            "account:conference:receivedInvitationFrom:properties:", "", "", "bob", Value());
     });
     EXPECT_EQ(postsOf(launch), 1u);
 
@@ -168,7 +184,8 @@ TEST_F(Listeners, AnInvitationLaunchesTheCallAppAndWaitsForIt) {
 
 TEST_F(Listeners, CallCapabilitiesCombineTheAppsAndTheSettings) {
     using namespace callCapability;
-    TestListener &observer = listen(0), &video = listen(kCHBListenerCapVelmarVC), &audio = listen(kCHBListenerCapVelmarAC);
+    TestListener &observer = listen(0), &video = listen(kCHBListenerCapVelmarVC),
+                 &audio = listen(kCHBListenerCapVelmarAC);
     const auto told = [](TestListener& listener) { return listener.take("vcCapabilitiesChanged:").back()[0]; };
 
     video.request("setVCCapabilities:", {available | camera});
@@ -209,12 +226,14 @@ TEST_F(Listeners, APersistentPropertyIsToldOnlyWhenItChangesAndIsKept) {
     world.advance(2s);
     for (const Value& value : {Value(5u), Value(Array{Value()}), Value(std::string(2 << 20, 'x')), Value()})
         client.request("setValue:ofPersistentProperty:", {value, "five"});
-    EXPECT_THAT(client.take("persistentProperty:changedTo:from:"), ElementsAre(Array{"five", 5u, {}}, Array{"five", {}, 5}));
+    EXPECT_THAT(client.take("persistentProperty:changedTo:from:"),
+                ElementsAre(Array{"five", 5u, {}}, Array{"five", {}, 5}));
 }
 
 TEST_F(Listeners, WhoStaysSuspendedIsDisconnectedButForTheMessagesApp) {
     const auto suspend = [&](const std::string& identifier, int process) {
-        EXPECT_TRUE(screenOf(phone).perform([&](auto& home, auto done) { home.suspendApplication(identifier, process, done); }));
+        EXPECT_TRUE(
+            screenOf(phone).perform([&](auto& home, auto done) { home.suspendProgram(identifier, process, done); }));
     };
     TestListener &staying = listenWith(phone, {.bundleID = "com.example.staying"}, "staying"),
                  &resumed = listenWith(phone, {.bundleID = "com.example.resumed"}, "resumed");
@@ -223,7 +242,8 @@ TEST_F(Listeners, WhoStaysSuspendedIsDisconnectedButForTheMessagesApp) {
     suspend("com.example.resumed", resumed.program.peer().process);
     suspend(kCHBTextAppBundleIdentifier, 0);
     world.advance(4s);
-    phone.run([] { PLSLaunchApplicationWithIdentifier("com.example.resumed", LaunchInto::foreground, [](const Error&) {}); });
+    phone.run(
+        [] { PLSLaunchApplicationWithIdentifier("com.example.resumed", LaunchInto::foreground, [](const Error&) {}); });
     world.settle();
     EXPECT_EQ(logged("Removing listener ID"), 0);
 

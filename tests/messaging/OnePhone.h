@@ -17,9 +17,13 @@ struct OnePhone : testing::Test, TestMessaging {
     }
     int logged(std::string_view piece) const { return phone.log->count(piece); }
 
-    static IMDChat chatWith(const std::string& identifier, const std::string& service = "Quillet", ChatStyle style = oneToOneChatStyle) {
-        return {.guid = IMCopyGUIDForChat(identifier, service, style), .chatIdentifier = identifier, .style = style,
-                .serviceName = service, .participants = {"bob@example.com"}};
+    static IMDChat chatWith(const std::string& identifier, const std::string& service = "Quillet",
+                            ChatStyle style = oneToOneChatStyle) {
+        return {.guid = IMCopyGUIDForChat(identifier, service, style),
+                .chatIdentifier = identifier,
+                .style = style,
+                .serviceName = service,
+                .participants = {"bob@example.com"}};
     }
 
     // Puts an item straight into the store, as the newest of its chat. Nobody is told.
@@ -33,7 +37,9 @@ struct OnePhone : testing::Test, TestMessaging {
         });
     }
 
-    static Texts guidsIn(const Value& items) { return guidsOf(CHBCreateIMMessageItemsFromSerializedArray(items.to<Array>().value_or(Array()))); }
+    static Texts guidsIn(const Value& items) {
+        return guidsOf(CHBCreateIMMessageItemsFromSerializedArray(items.to<Array>().value_or(Array())));
+    }
 
     TestDevice& phone = addPhone("Ann", "ann@example.com", "+15550100");
     TestProgram& parleyd = parleydOf(phone);
