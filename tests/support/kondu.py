@@ -196,3 +196,15 @@ def connect(device_folder, service, identifier=None):
         key = "endpoint" if isinstance(service, Endpoint) else "service"
         socket.send_fds(line, [encode({"op": "connect", key: service})], [theirs.fileno()])
     return Connection(ours)
+
+
+def notify_state(device_folder, name):
+    """The state of a notify name, from the page that comes with the launcher's welcome."""
+    wanted = 0xCBF29CE484222325
+    for byte in name.encode():
+        wanted = (wanted ^ byte) * 0x100000001B3 % (1 << 64)
+    with open_line(device_folder) as line:
+        line.send(encode({"op": "forget", "name": name}))
+        with open(socket.recv_fds(line, 1 << 16, 1)[1][0], "rb", buffering=0) as page:
+            slots = os.pread(page.fileno(), os.fstat(page.fileno()).st_size, 0)
+    return next((state for hashed, state, _ in struct.iter_unpack("<QQQ", slots) if hashed == wanted), 0)

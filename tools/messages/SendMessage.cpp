@@ -28,7 +28,7 @@ public:
                           (addressesIn(outgoing.to).size() == 1 ? kCHBListenerCapOnDemandChatRegistry
                                                                 : kCHBListenerCapSkipLastMessageLoad)),
           outgoing_(std::move(outgoing)) {
-        limit_.arm(outgoing_.wait);
+        limit_.arm(std::max(outgoing_.wait, sentWaitDefault));  // however short the wait, the daemon may have to start
     }
 
 private:
@@ -93,7 +93,10 @@ private:
 
     void progressed(const IMItem& message) {
         if (!message.isSent() && message.error != SendError::none) return refuse(whyFailed(message.error));
-        stage_ = std::max(stage_, Stage::stored);
+        if (stage_ < Stage::stored) {
+            stage_ = Stage::stored;
+            limit_.arm(outgoing_.wait);
+        }
         if (message.isSent() && std::exchange(stage_, Stage::sent) != Stage::sent) {
             print("Sent.");
             if (isSMS()) return end();  // the telephone network has no receipts
@@ -103,6 +106,7 @@ private:
     }
 
     std::string whyFailed(SendError error) const {
+        if (error == SendError::other) return "it has failed; `device log` says why.";
         if (error != SendError::noSuchRecipient) return sendErrorText(error) + ".";
         const std::string who = (chat_->participants.size() > 1 ? "one of " : "") + join(chat_->participants, ", ");
         return who + (isSMS() ? " is no number of the telephone network." : " has no Quillet account.");
