@@ -5,6 +5,8 @@
 
 #include <cstdio>
 
+#include "platform/queues/Program.h"
+
 namespace {
 
 std::optional<SecureBytes> readLine() {
@@ -22,9 +24,12 @@ std::optional<SecureBytes> readSecretLine(const char* prompt) {
     if (tcgetattr(STDIN_FILENO, &usual) != 0) return readLine();
     termios silent = usual;
     silent.c_lflag = (silent.c_lflag & ~ECHO) | ECHONL;
+    const Task restore = [usual] { tcsetattr(STDIN_FILENO, TCSANOW, &usual); };
+    Program* const program = Program::currentOrNull();
+    const Subscription alsoAtCtrlC = program ? program->atExit(restore) : Subscription();
     tcsetattr(STDIN_FILENO, TCSANOW, &silent);
     std::fputs(prompt, stderr);
     auto line = readLine();
-    tcsetattr(STDIN_FILENO, TCSANOW, &usual);
+    restore();
     return line;
 }
