@@ -11,6 +11,8 @@
 #include "Daemon/nearby/NearbyRows.h"
 #include "Daemon/paired-unlock/PairedUnlockRows.h"
 #include "Daemon/setup-agents/remote/RemoteRows.h"
+#include "Daemon/setup-agents/accessories/AccessoryRows.h"
+#include "Daemon/setup-agents/setup/SetupAgentRows.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/stylus-setup/SDR509SetupAgent.h"
@@ -63,6 +65,7 @@ std::vector<AddRows> allFeatures() {
         addSenderRows,
         connectScreen, addNearbyRows,
         addRemoteAgentRows,
+        addSetupAgentRows, addAccessoryRows, addPairedDeviceRows,
         addCompanionStreamRows,
     };
     // clang-format on

@@ -11,6 +11,7 @@ namespace {
 constexpr std::pair<std::string_view, std::string_view> localizable[] = {
     {"ACCEPT_BUTTON_TITLE", "Accept"},
     {"All...", "All…"},
+    {"BUDLET_CASE_NAME", "Earbuds Case"},
     {"CALL_BUTTON_TITLE", "Call"},
     {"CANCEL_BUTTON_TITLE", "Cancel"},
     {"DECLINE_BUTTON_TITLE", "Decline"},

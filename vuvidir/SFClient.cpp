@@ -1,6 +1,12 @@
 #include "vuvidir/SFClient.h"
 
-SFClient::SFClient(std::shared_ptr<Queue> queue) : queue_(std::move(queue)), line_(queue_, [this] { interrupted(); }) {}
+#include "vuvidir/SetupRequests.h"
+
+SFClient::SFClient(std::shared_ptr<Queue> queue)
+    : queue_(std::move(queue)),
+      line_(queue_, [this] { interrupted(); }),
+      setup_(line_.remote<SFSetupRequests>()),
+      headphones_(line_.remote<SFHeadphoneRequests>()) {}
 
 void SFClient::interrupted() {
     for (const auto& identifier : assertions_) core_->activateAssertionWithIdentifier(identifier);

@@ -4,6 +4,9 @@
 #include "vuvidir/Queues.h"
 #include "vuvidir/SFClientLine.h"
 
+struct SFHeadphoneRequests;
+struct SFSetupRequests;
+
 // A client of conveyd's client service: `client.account().myAccount([](Value record, Error error) { ... })`.
 // Lives on its queue, where completions come too. What it holds in the daemon is released with it.
 class SFClient {
@@ -19,6 +22,9 @@ public:
     SFRemoteTriggerRequests& remoteTriggers() { return *remoteTriggers_; }
     SFAccountRequests& account() { return *account_; }
     SFContactRequests& contacts() { return *contacts_; }
+    // See SetupRequests.h.
+    SFSetupRequests& setup() { return *setup_; }
+    SFHeadphoneRequests& headphones() { return *headphones_; }
 
     Task interruptionHandler;  // the daemon was lost; the next request reaches a new one
 
@@ -31,5 +37,7 @@ private:
     const std::shared_ptr<SFRemoteTriggerRequests> remoteTriggers_ = line_.remote<SFRemoteTriggerRequests>();
     const std::shared_ptr<SFAccountRequests> account_ = line_.remote<SFAccountRequests>();
     const std::shared_ptr<SFContactRequests> contacts_ = line_.remote<SFContactRequests>();
+    const std::shared_ptr<SFSetupRequests> setup_;
+    const std::shared_ptr<SFHeadphoneRequests> headphones_;
     std::vector<std::string> assertions_;
 };

@@ -1,5 +1,6 @@
 #include "vuvidir/SFDeviceModel.h"
 
+#include "platform/sensors/WearerFacts.h"
 #include "platform/settings/DeviceFacts.h"
 
 SFDeviceClassCode SFDeviceClassCodeForName(std::string_view deviceClass) {
@@ -15,3 +16,7 @@ SFDeviceClassCode SFDeviceClassCodeForName(std::string_view deviceClass) {
 SFDeviceClassCode SFDeviceClassCodeGet() { return SFDeviceClassCodeForName(Facts().get(facts::deviceClass)); }
 
 std::uint32_t SFDeviceModelCodeGet() { return Facts().value(facts::modelFamily).to<std::uint32_t>().value_or(0); }
+
+bool SFStoreDemoMode() { return Facts().get(facts::demoMode); }
+
+bool SFLostMode() { return Facts().get(facts::lostMode); }

@@ -20,3 +20,6 @@ SFDeviceClassCode SFDeviceClassCodeGet();  // by the fact `class`
 
 // The fact `model-family`: 1 and 2 are phones with pictures of their own, 3 is the tablet with a stylus.
 std::uint32_t SFDeviceModelCodeGet();
+
+bool SFStoreDemoMode();  // it stands in a shop
+bool SFLostMode();

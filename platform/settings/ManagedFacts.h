@@ -11,6 +11,7 @@
     FACT(lessonetEnabled, "lessonet", bool, false, always, "Managed configuration enables beaming within a class") \
     FACT(handoverAllowed, "handover-allowed", bool, true, always, "Managed configuration allows going on with an activity on another device") \
     FACT(hotspotAllowed, "hotspot-allowed", bool, true, always, "Managed configuration allows changing the personal hotspot") \
+    FACT(setupAllowed, "setup-allowed", bool, true, always, "Managed configuration allows setting up and repairing devices nearby") \
     FACT(passwordSharingAllowed, "password-sharing-allowed", bool, true, always, "Managed configuration allows sharing Wi-Fi passwords")
 // clang-format on
 

@@ -5,6 +5,7 @@
 #include "platform/passes/PaymentFacts.h"
 #include "platform/plinthos/HomeFacts.h"
 #include "platform/power/PowerFacts.h"
+#include "platform/sensors/HealthFacts.h"
 #include "platform/sensors/SystemFacts.h"
 #include "platform/sensors/WearerFacts.h"
 #include "platform/settings/AccountFacts.h"
@@ -34,6 +35,7 @@ std::span<const FactTopic> allFactTopics() {
         facts::accountTopic,
         facts::systemTopic,
         facts::managedTopic,
+        facts::healthTopic,
         facts::paymentTopic,
         facts::followUpTopic,
         facts::browsingTopic,

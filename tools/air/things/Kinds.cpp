@@ -1,6 +1,8 @@
 #include "tools/air/things/Kinds.h"
 
 #include "platform/log/Log.h"
+#include "tools/air/things/Guest.h"
+#include "tools/air/things/Headphones.h"
 #include "tools/air/things/SetupThings.h"
 #include "tools/air/things/Stylus.h"
 #include "tools/air/things/TVThings.h"
@@ -14,6 +16,9 @@ namespace {
 // clang-format off
 constexpr Kind allKinds[] = {
     {"stylus", "Stylus", "[--data HEX] [--battery PERCENT]", "detach, attach", makeStylus},
+    {"earbuds", "Earbuds", "[--paired] [--mismatch] [--product N] [--colour N] [--battery LEFT,RIGHT,CASE]", "open, close, battery", makeEarbuds},
+    {"headphones", "Headphones", "[--paired] [--product N] [--colour N] [--battery PERCENT]", "open, close, battery", makeHeadphones},
+    {"guest", "Guest", "--wants NETWORK --as ADDRESS", "done, again", makeGuest},
     {"speaker", "Speaker", "[--colour N] [--action N]", "done, again", makeSpeaker},
     {"home-audio", "Home Audio", "[--colour N] [--action N]", "done, again", makeHomeAudio},
     {"new-phone", "New Phone", "[--colour N] [--action N]", "done, again", makeNewPhone},

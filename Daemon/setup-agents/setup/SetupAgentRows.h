@@ -1,0 +1,6 @@
+#pragma once
+
+#include "Daemon/core/CoreRegistry.h"
+
+// Needs the rows of the nearby agent.
+void addSetupAgentRows(CoreRegistry& registry);

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <list>
+
+#include "Daemon/setup-agents/CardSlot.h"
+#include "Daemon/setup-agents/SystemNames.h"
+#include "platform/plinthos/BLXApplicationStateMonitor.h"
+#include "vuvidir/nearby/SFDevice.h"
+
+struct SetupCard {
+    const char* mainController;
+    const char* label;                             // for the log
+    std::span<const std::string_view> unlessApps;  // it does not come while one of these is in front
+};
+
+namespace setupCard {
+inline constexpr SetupCard tvBoxSetup{"TelvaneSetupMainController", "TelvaneSetupUI"};
+inline constexpr SetupCard tvBoxPairing{"PINPairMainController", "PairUI", systemName::tvRemoteApps};
+inline constexpr SetupCard phoneSetup{"QuolmSetupMainController", "QuolmSetupUI"};
+inline constexpr SetupCard repair{"RepairMainController", "RepairUI"};
+inline constexpr SetupCard speakerSetup{"R417SetupMainController", "R417SetupUI"};
+inline constexpr SetupCard homeAudioSetup{"QRASetupMainController", "QRASetupUI"};
+inline constexpr SetupCard watchSetup{"CuffinSetupViewControllerProxy", "CuffinSetupUI",
+                                      systemName::watchCompanionApps};
+inline constexpr SetupCard wifiPassword{"PasswordSharingViewControllerProxy", "WiFiPasswordSharing"};
+inline constexpr SetupCard homeAccessory{"DwelloraDeviceDetectedMainController", "DwelloraDeviceDetected"};
+inline constexpr SetupCard tagReader{"NFCTagReaderMainController", "NFCUI"};
+inline constexpr SetupCard devicePicker{"ProfileDevicePickerMainController", "DevicePicker"};
+}  // namespace setupCard
+
+// The setup agent's one card, and the address that waits for its end. Lives on the agent's queue.
+class SetupCards {
+public:
+    explicit SetupCards(std::shared_ptr<Queue> queue);
+
+    // Each replaces the card that is up, and answers why none has come. One that first has to see which app is in front
+    // answers no error.
+    Error start(const SetupCard& card, const SFDevice& device, Dictionary extraInfo = {},
+                std::optional<Endpoint> endpoint = {});
+    enum class AutoStart { no, yes };
+    Error startPhoneSetup(const SFDevice& device, AutoStart autoStart);
+    Error startRepair(const SFDevice& device, std::uint32_t flags);
+    Error startWatchSetup(const SFDevice& device);
+    Error startWiFiPasswordSharing(const SFDevice& device);
+    Error startHomeAccessory(const std::string& url);
+
+    static SFDevice freshDevice();  // for a card that is about none
+
+    bool showing() const { return slot_.showing(); }
+    void openSetupURL(std::string url);  // now, or when the card has gone
+    void stop();                         // takes the card down, and drops all that waits
+
+private:
+    void unlessFrontmost(const SetupCard& card, Task start);
+    Error raise(const SetupCard& card, const SFDevice& device, const Dictionary& extraInfo,
+                std::optional<Endpoint> endpoint);
+    void openWaitingURL();
+
+    const std::shared_ptr<Queue> queue_;
+    CardSlot slot_;
+    std::optional<std::string> setupURL_;
+    std::list<BLXApplicationStateMonitor> frontmostChecks_;
+    Lifetime lifetime_;
+};
+
+// From the device's first sighting until now; nothing for one that was never sighted.
+Duration timeSinceFound(const SFDevice& device);
