@@ -1,0 +1,170 @@
+// Things come and go beside a phone with a watch, while a seed changes screen and lock, drops links and kills programs.
+//
+// SEEDS=4711 plays that seed alone, SEEDS=1-5000 all of these; TEST_LOG=1 shows the logs.
+
+#include <gtest/gtest.h>
+
+#include "Daemon/status/SDStatusMonitor.h"
+#include "platform/power/PowerFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/settings/ScreenFacts.h"
+#include "platform/testing/Seeds.h"
+#include "tests/setup-agents/AgentWorld.h"
+#include "vuvidir/Names.h"
+
+extern "C" const char* __asan_default_options() {
+    return "quarantine_size_mb=8:allocator_release_to_os_interval_ms=-1";
+}
+
+namespace {
+
+constexpr std::uint64_t usualSeedCount = 10;
+constexpr int movesInARun = 60;
+
+constexpr const char* commonEnds[] = {
+    "R417SetupMainController",
+    "QuolmSetupMainController",
+    "CuffinSetupViewControllerProxy",
+    "ProximityPairingViewControllerProxy",
+    "ProximityStatusViewControllerProxy",
+    "battery of Headphone",
+    "battery of Watch",
+    "request 0",
+    "request -6727",
+};
+
+const Arguments allThings[] = {
+    {"speaker"},   {"speaker", "--name", "Hall"},
+    {"new-phone"}, {"new-watch"},
+    {"earbuds"},   {"earbuds", "--paired", "--name", "Own"},
+};
+
+class AgentRun : AgentWorld {
+public:
+    AgentRun(std::uint64_t seed, std::map<std::string, int>& counts)
+        : AgentWorld(seed), random_(seed), counts_(counts) {}
+
+    void play() {
+        ASSERT_FALSE(pair(phone_.device, watch_.device));
+        const std::function<void()> moves[] = {
+            [&] { toggleThing(); },      [&] { toggleThing(); },      [&] { toggleThing(); },   [&] { disturbThing(); },
+            [&] { phone_.takeCards(); }, [&] { phone_.takeCards(); }, [&] { request(); },       [&] { changePhone(); },
+            [&] { changePhone(); },      [&] { changeWatch(); },      [&] { killSomething(); },
+        };
+        for (int move = 0; move < movesInARun && !testing::Test::HasFailure(); ++move) {
+            moves[random_.below(std::size(moves))]();
+            world.advance(random_.below(2000) * 1ms);
+            look();
+        }
+        takeAllAway();
+    }
+
+private:
+    bool oneIn(std::uint64_t count) { return random_.below(count) == 0; }
+
+    void toggleThing() {
+        const std::size_t index = random_.below(std::size(allThings));
+        if (const auto thing = things_.extract(index))
+            thing.mapped().program.kill();
+        else
+            things_.emplace(index, simulate(phone_, allThings[index]));
+    }
+
+    // A line that a thing does not know does nothing.
+    void disturbThing() {
+        if (things_.empty()) return;
+        const SimulatedThing& thing = std::next(things_.begin(), random_.below(things_.size()))->second;
+        constexpr const char* lines[] = {"open", "close", "done", "again"};
+        oneIn(3) ? moveThing(thing, phone_, oneIn(2) ? 0.3 : 5) : thing.type(lines[random_.below(std::size(lines))]);
+    }
+
+    void request() {
+        const Error answer = phone_.ask([&](SFClient& client, auto done) {
+            oneIn(2) ? client.setup().retriggerProximitySetup(done) : client.setup().reenableProxCardType(11, done);
+        });
+        EXPECT_FALSE(answer.is(posix::domain, posix::inProgress)) << "a request was never answered";
+        ++counts_["request " + std::to_string(answer.code)];
+    }
+
+    void changePhone() {
+        switch (random_.below(4)) {
+            case 0: return phone_.device.setFact(facts::screenOn, !oneIn(3));
+            case 1: return phone_.device.setFact(facts::uiLocked, oneIn(3));
+            case 2: return phone_.device.setFact(facts::bluetooth, !oneIn(4));
+            default:
+                if (holder_) return std::exchange(holder_, nullptr)->kill();
+                if (oneIn(2)) holder_ = &phone_.holdAssertion(kSFAssertionPreventProxCards);
+        }
+    }
+
+    void changeWatch() {
+        watch_.device.setFact(facts::batteryLevel, static_cast<std::int64_t>(random_.below(101)));
+        oneIn(4) ? cut(phone_.device, watch_.device) : joinAll();
+    }
+
+    void killSomething() {
+        switch (random_.below(6)) {
+            case 0: return phone_.conveyd.restart();
+            case 1: return watch_.conveyd.restart();
+            case 2: return phone_.screen.home.kill();
+            case 3: ether.kill(); return world.advance(1s);  // until the things are back
+        }
+    }
+
+    void look() {
+        int ofHeadphones = 0, ofSetup = 0;
+        for (const HeldCard& card : phone_.cards()) {
+            ++counts_[card.mainController];
+            ++(card.mainController.starts_with("Proximity") ? ofHeadphones : ofSetup);
+        }
+        EXPECT_LE(ofHeadphones, 1);
+        EXPECT_LE(ofSetup, 1);
+
+        std::set<std::string> batteries;
+        for (const SFPowerSource& source : phone_.accessoryPowerSources()) {
+            ++counts_["battery of " + source.accessoryCategory];
+            EXPECT_TRUE(batteries.insert(source.name + source.partID).second) << source.description();
+        }
+    }
+
+    // Nothing outlives its device, and whatever has happened, the next thing gets its card.
+    void takeAllAway() {
+        for (const auto& [index, thing] : things_) thing.program.kill();
+        if (holder_) holder_->kill();
+        cut(watch_.device);
+        world.advance(45s);
+        EXPECT_EQ(phone_.accessoryPowerSources().size(), 0u);
+        EXPECT_EQ(phone_.conveyd.run([] { return SDStatusMonitor::sharedMonitor()->pairedWatchLockState(); }), -1);
+
+        phone_.takeCards();
+        phone_.device.setFact(facts::uiLocked, false);
+        phone_.device.setFact(facts::bluetooth, true);
+        phone_.turnScreenOffAndOn();
+        for (const char* kind : {"home-audio", "headphones"}) {
+            simulate(phone_, {kind});
+            letSightingsCome();
+            EXPECT_EQ(phone_.takeCards().size(), 1u) << kind;
+        }
+    }
+
+    Random random_;
+    std::map<std::string, int>& counts_;
+    AgentDevice& phone_ = addAgents("Phone", {.account = kim});
+    AgentDevice& watch_ = addAgents("Watch", {"watch", kim});
+    std::map<std::size_t, SimulatedThing> things_;  // those of allThings that are there
+    TestProgram* holder_ = nullptr;
+};
+
+TEST(AnyOrder, NoAgentHasTwoCardsAndNothingOutlivesItsDevice) {
+    const Seeds seeds(usualSeedCount);
+    std::map<std::string, int> counts;
+    for (std::uint64_t seed = seeds.first; seed <= seeds.last && !HasFailure(); ++seed) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        AgentRun(seed, counts).play();
+    }
+    for (const auto& [end, count] : counts) std::printf("%6d %s\n", count, end.c_str());
+    if (!seeds.enoughForAllEnds) return;
+    for (const char* end : commonEnds) EXPECT_GT(counts[end], 0) << "no seed reaches \"" << end << '"';
+}
+
+}  // namespace
