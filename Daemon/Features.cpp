@@ -12,6 +12,7 @@
 #include "Daemon/paired-unlock/PairedUnlockRows.h"
 #include "Daemon/setup-agents/remote/RemoteRows.h"
 #include "Daemon/setup-agents/accessories/AccessoryRows.h"
+#include "Daemon/setup-agents/remote/RemoteRows.h"
 #include "Daemon/setup-agents/setup/SetupAgentRows.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
