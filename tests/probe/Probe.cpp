@@ -16,6 +16,7 @@
 #include "tests/probe/NeighbourProbe.h"
 #include "tests/probe/RemoteProbe.h"
 #include "tests/probe/SessionProbe.h"
+#include "tests/probe/SetupProbe.h"
 #include "tests/probe/StylusProbe.h"
 #include "vuvidir/DiscoveryRequests.h"
 #include "vuvidir/LegacyMessages.h"
@@ -23,6 +24,7 @@
 #include "vuvidir/SFClient.h"
 #include "vuvidir/SFNode.h"
 #include "vuvidir/SFOperation.h"
+#include "vuvidir/SetupRequests.h"
 #include "vuvidir/nearby/SessionRequests.h"
 
 namespace {
@@ -136,7 +138,7 @@ private:
         for (const auto* interface :
              {&kondu::interfaceOf<SFCoreRequests>(), &kondu::interfaceOf<SFAccountRequests>(),
               &kondu::interfaceOf<SFContactRequests>(), &kondu::interfaceOf<SFDiscoveryRequests>(),
-              &kondu::interfaceOf<SFSessionRequests>()})
+              &kondu::interfaceOf<SFSessionRequests>(), &kondu::interfaceOf<SFSetupRequests>(), &kondu::interfaceOf<SFHeadphoneRequests>()})
             for (const auto& method : interface->methods) names.push_back(method.name);
         for (const std::string& name : remoteRequestNames()) names.push_back(name);
         finish(join(names, "\n"));
@@ -154,6 +156,7 @@ private:
         if (name == "requestWithInfo") return account.requestWithInfo({}, answered);
         if (name == "statusInfo") return account.statusInfo(answered);
         if (nearbyRequest(name, done)) return;
+        if (setupRequest(*client_, name, done)) return;
         if (remoteRequest(name, done)) return;
         if (name != "activateAssertionWithIdentifier") return finish("no such request", 2);
         client_->activateAssertionWithIdentifier(std::string(kSFAssertionPreventProxCards));

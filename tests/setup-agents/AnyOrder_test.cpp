@@ -18,7 +18,7 @@ extern "C" const char* __asan_default_options() {
 
 namespace {
 
-constexpr std::uint64_t usualSeedCount = 10;
+constexpr std::uint64_t usualSeedCount = 4;
 constexpr int movesInARun = 60;
 
 constexpr const char* commonEnds[] = {

@@ -378,6 +378,7 @@ TEST_F(SetupAgent, AnArchivedWatchIsTakenBackButNotInTheFirstFourHours) {
 
     phone.device.setFact(facts::screenOn, false);
     world.advance(4h);
+    log.clear();
     phone.device.setFact(facts::screenOn, true);
     EXPECT_EQ(cardsAfterSightings(), Texts{});
     EXPECT_EQ(pairedWatches(), 1u);
