@@ -10,7 +10,6 @@
 #include "Daemon/metrics/MetricsStatus.h"
 #include "Daemon/nearby/NearbyRows.h"
 #include "Daemon/paired-unlock/PairedUnlockRows.h"
-#include "Daemon/setup-agents/remote/RemoteRows.h"
 #include "Daemon/setup-agents/accessories/AccessoryRows.h"
 #include "Daemon/setup-agents/remote/RemoteRows.h"
 #include "Daemon/setup-agents/setup/SetupAgentRows.h"

@@ -138,7 +138,8 @@ private:
         for (const auto* interface :
              {&kondu::interfaceOf<SFCoreRequests>(), &kondu::interfaceOf<SFAccountRequests>(),
               &kondu::interfaceOf<SFContactRequests>(), &kondu::interfaceOf<SFDiscoveryRequests>(),
-              &kondu::interfaceOf<SFSessionRequests>(), &kondu::interfaceOf<SFSetupRequests>(), &kondu::interfaceOf<SFHeadphoneRequests>()})
+              &kondu::interfaceOf<SFSessionRequests>(), &kondu::interfaceOf<SFSetupRequests>(),
+              &kondu::interfaceOf<SFHeadphoneRequests>()})
             for (const auto& method : interface->methods) names.push_back(method.name);
         for (const std::string& name : remoteRequestNames()) names.push_back(name);
         finish(join(names, "\n"));
