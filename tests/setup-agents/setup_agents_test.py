@@ -1,1 +1,171 @@
+"""A real phone among simulated things, with its cards held."""
 
+import base64
+import json
+import plistlib
+import signal
+import unittest
+
+from device import Device, wait_for
+
+CONVEYD, COURIERD, PLINTHOS = "com.velmar.conveyd", "com.velmar.courierd", "com.velmar.plinthos"
+PROGRAMS = [CONVEYD, COURIERD, PLINTHOS, "com.velmar.device", "com.velmar.notewaved", "com.velmar.wardend",
+            "com.velmar.probe.entitled"]
+SPEAKER_CARD, PAIRING_CARD = "R417SetupMainController", "ProximityPairingViewControllerProxy"
+WATCH_TOPIC = "com.velmar.private.ferrix.sharing.paireddevice"
+
+
+class SetupAgents(unittest.TestCase):
+    def add(self, name, device_class=None, facts=None, environment=None):
+        device = self.enterContext(Device(name, PROGRAMS, device_class=device_class,
+                                          facts={"name": name, "hold-cards": True, **(facts or {})},
+                                          environment={"QUOLM_LOG_PRIVATE": "1", **(environment or {})}))
+        device.wait_for_log("[daemon] Started")
+        return device
+
+    def setUp(self):
+        self.phone = self.add("Phone")
+
+    def simulate(self, *arguments):
+        thing = self.phone.spawn("air", "simulate", *arguments, "--near", "Phone")
+        thing.wait_for_output(": ")
+        return thing
+
+    def cards(self):
+        return json.loads(self.phone.tool("ui", "alerts", "--json"))
+
+    def card(self, main_controller):
+        """Waits for one card, and answers its user info."""
+        (card,) = wait_for(self.cards, "a card")
+        self.assertEqual(card["class"], main_controller)
+        return card["userInfo"]
+
+    def take_card(self, main_controller):
+        user_info = self.card(main_controller)
+        self.phone.tool("ui", "dismiss")
+        return user_info
+
+    def assert_nowhere(self, secret):
+        data = secret.encode()
+        for file in self.phone.scratch.rglob("*"):
+            if file.is_file():
+                for spelling in (data, data.hex().encode(), base64.b64encode(data)[:-4]):
+                    self.assertNotIn(spelling, file.read_bytes(), file)
+
+    def test_speakers_and_a_killed_daemon(self):
+        self.phone.wait_for_log("Discovery started")
+        self.assertIsNone(self.phone.process(PLINTHOS), "nothing was there to show")
+        notices = self.phone.spawn("noteutil", "watch", "com.velmar.sharing.DeviceSetup")
+        notices.wait_for_output("watching")
+        self.simulate("speaker", "--name", "Kitchen", "--colour", 5)
+        card = self.card(SPEAKER_CARD)
+        self.assertEqual((len(card), card["name"], card["colorCode"], card["deviceActionType"]), (8, "Kitchen", 5, 11))
+
+        self.simulate("speaker", "--name", "Hall")
+        wait_for(lambda: "2 needSetup, 1 triggered" in self.phone.run("probe+", "state").stdout, "the second speaker")
+        self.assertEqual(notices.output().count("DeviceSetup"), 1)
+        self.phone.tool("ui", "dismiss")
+        self.phone.wait_for_log("Ignoring proximity R417Setup with another")
+        notices.wait_for_output("DeviceSetup", 2)
+        self.assertEqual(self.cards(), [])
+
+        self.phone.set_fact("screen", False)
+        self.phone.wait_for_log("Discovery stop (shouldn't scan)")
+        self.phone.set_fact("screen", True)
+        before = self.card(SPEAKER_CARD)["sessionUUID"]
+        self.phone.signal(CONVEYD, signal.SIGKILL)
+        wait_for(lambda: [card["userInfo"]["sessionUUID"] != before for card in self.cards()] == [True], "a new card")
+
+    def test_each_word_raises_its_card(self):
+        for word, main_controller in {
+            "tvbui": "TelvaneSetupMainController", "r417ui": SPEAKER_CARD, "nfcui": "NFCTagReaderMainController",
+            "dwlui": "DwelloraDeviceDetectedMainController", "ppui": "PINPairMainController",
+            "pwui": "PasswordSharingViewControllerProxy", "rpui": "RepairMainController",
+            "qraui": "QRASetupMainController", "wsui": "CuffinSetupViewControllerProxy",
+            "quolmui": "QuolmSetupMainController", "ppair": PAIRING_CARD, "pstat": "ProximityStatusViewControllerProxy",
+            "mismatch": "ProximityStatusViewControllerProxy", "dpick": "ProfileDevicePickerMainController",
+        }.items():
+            with self.subTest(word):
+                self.phone.tool("ui", "test", word)
+                self.take_card(main_controller)
+
+    def test_earbuds(self):
+        buds = self.simulate("earbuds", "--battery", "80,-79,50")
+        self.assertEqual(buds.output(), "Earbuds: lid open, waiting to be paired.\n")
+        card = self.take_card(PAIRING_CARD)
+        self.assertEqual([card[f"batteryLevel{part}"] for part in ("Left", "Right", "Case")], [0.8, -0.79, 0.5])
+        buds.type("close\n")
+        self.phone.wait_for_log("Re-enable trigger on lid close")
+        self.assertEqual(self.phone.log().count("Triggering proximity pairing"), 1)
+        buds.type("open\n")
+        self.take_card(PAIRING_CARD)
+
+        self.simulate("earbuds", "--paired", "--name", "Own")
+        self.assertEqual(len(self.take_card("ProximityStatusViewControllerProxy")), 15)
+        wait_for(lambda: all(f"({part})" in self.phone.tool("power") for part in ("Left", "Right", "Case")), "batteries")
+
+    def test_payment_card(self):
+        code = "7351-kumquat-9046"
+        self.phone.wait_for_log("[SDPlazettaAgent] Activate")
+        self.phone.run("device", "payment-card", "tap", input=code)
+        self.phone.wait_for_log("### Look up valid account failed")
+        self.assertEqual(self.cards(), [])
+        self.phone.run("device", "payment-card", "issue", "Ada", input=code)
+        self.phone.run("device", "payment-card", "tap", input=code)
+        self.assertEqual(self.card("PlazettaActivationMainController"), {"activationCode": code})
+        self.phone.run("device", "payment-card", "tap", input=code)
+        self.phone.wait_for_log("Start UI failed: OSStatus -6721")
+        self.assert_nowhere(code)
+
+    def test_problems(self):
+        speaker = self.add("Speaker", "audio-accessory")
+        watcher = speaker.spawn("noteutil", "watch", "--notify", "com.velmar.sharing.problems")
+        watcher.wait_for_output("watching")
+
+        def becomes(state):
+            wait_for(lambda: watcher.output().split()[-1] == f"state={state}", f"the problems {state:#x}")
+
+        speaker.tool("set", "follow-up-items", '["x-wifi", "x-hw"]')
+        becomes(0x111)
+        speaker.tool("set", "follow-up-items", "[]")
+        becomes(0x101)
+        for casting, state in ((1, 0), (0, 0x101)):
+            speaker.run("noteutil", "post", "--notify", "com.velmar.castelle.active", "--state", casting)
+            becomes(state)
+        speaker.tool("set", "follow-up-items", '["x-hw"]')
+        holder = speaker.spawn("probe+", "hold", "com.velmar.sharing.PreventRepair")
+        becomes(0)
+        holder.kill()
+        becomes(0x101)
+
+    def test_watch(self):
+        watch = self.add("Watch", "watch", {"lock-state": 0, "battery-level": 64},
+                         {"QUOLM_ETHER": self.phone.environment["QUOLM_ETHER"]})
+        self.phone.tool("pair", self.phone.folder, watch.folder, "--configure", 0)
+
+        def shows(percent):
+            wait_for(lambda: [line.split()[:2] for line in self.phone.tool("power").splitlines()[1:]]
+                     == ([["Watch", f"{percent}%"]] if percent else []), f"the watch at {percent}")
+
+        shows(64)
+        self.phone.wait_for_log("Paired watch lock state changed: 0")
+        self.phone.wait_for_log("Paired watch wrist state changed: On")
+        watch.set_fact("wrist", "off")
+        self.phone.wait_for_log("Paired watch wrist state changed: Off")
+
+        for level in (0.5, 0.6):
+            update = plistlib.dumps({"met": 4, "pis": True, "pcl": level, "pai": 7}, fmt=plistlib.FMT_BINARY)
+            self.phone.run("air", "send", "Watch", "Phone", WATCH_TOPIC, 4, update.hex())
+        self.phone.wait_for_log("Duping messages, not updating: 7")
+        self.assertEqual([self.phone.log().count(f"power source SFPowerSource Watch, {percent}%") for percent in (50, 60)],
+                         [1, 0])
+
+        self.phone.run("air", "cut", "Phone", "Watch")
+        self.phone.wait_for_log("Paired watch lock state changed: -1")
+        shows(None)
+        self.phone.run("air", "join")
+        shows(64)
+
+
+if __name__ == "__main__":
+    unittest.main()
