@@ -1,0 +1,274 @@
+#include <gmock/gmock.h>
+
+#include "Daemon/auto-unlock-keys/SDAutoUnlockEncryptedEnvelope.h"
+#include "Daemon/auto-unlock-keys/SDAutoUnlockSelfTest.h"
+#include "Daemon/paired-unlock/SDUnlockMessages.h"
+#include "platform/keystore/SoftKeyStore.h"
+#include "platform/notices/NotificationCenter.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/DynamicStore.h"
+#include "platform/values/PropertyList.h"
+#include "tests/auto-unlock-keys/AutoUnlockWorld.h"
+#include "vuvidir/SFAutoUnlockDynamicStore.h"
+
+namespace {
+
+using Session = SDAutoUnlockVKXManager::Session;
+using testing::ElementsAre;
+
+struct Sessions : testing::Test, AutoUnlockWorld {
+    struct Listener final : AutoUnlockSessions {
+        void sendDisableMessageToDeviceID(const std::string& deviceID,
+                                          const std::optional<std::string>& pairingID) override {
+            notes.push_back("disable " + deviceID + " " + pairingID.value_or("?"));
+        }
+        void sendWatchInfoIfNeeded(bool) override {}
+        void clearAllKeysWithTokens() override { notes.push_back("clear"); }
+
+        std::vector<std::string> notes;
+    };
+
+    auto onDesk(auto function) { return withKeys(desk, function); }
+    auto onWatch(auto function) { return withKeys(watch, function); }
+
+    // Answers the key's two messages, or nothing when a step fails.
+    std::optional<std::vector<Bytes>> exchange(const Session& lockSide, const Session& keySide) {
+        std::vector<Bytes> said;
+        std::optional<Bytes> message = Bytes();
+        for (int round = 0; round < 2 && message; ++round) {
+            message = onWatch([&](auto&) { return keySide->stepSessionWithData(*message); });
+            if (!message) break;
+            said.push_back(*message);
+            message = onDesk([&](auto&) { return lockSide->stepSessionWithData(*message); });
+        }
+        return message ? std::optional(said) : std::nullopt;
+    }
+
+    Session lockSession(bool usingEscrow = true) {
+        return onDesk([&](auto& keys) { return keys.vkxAuthSessionForDeviceID(watchID, false, usingEscrow); });
+    }
+    Session keySession(bool usingEscrow = true) {
+        return onWatch([&](auto& keys) { return keys.vkxAuthSessionForDeviceID(deskID, true, usingEscrow); });
+    }
+
+    void enable() {
+        const Session lockSide = *onDesk([&](auto& keys) { return keys.vkxPairingSessionForDeviceID(watchID, false); });
+        const Session keySide = *onWatch([&](auto& keys) { return keys.vkxPairingSessionForDeviceID(deskID, true); });
+        ASSERT_TRUE(exchange(lockSide, keySide));
+        onDesk([&](auto& keys) {
+            EXPECT_EQ(lockSide->finalizeEscrowPairing(asBytes("password")), 147);
+            EXPECT_EQ(lockSide->finalizeEscrowPairing({}), 175);
+            EXPECT_EQ(lockSide->finalizeEscrowPairing(asBytes(passcode)), 0);
+            EXPECT_TRUE(keys.storeRangingKey(lockSide->generateSessionToken().value(), watchID));
+            EXPECT_FALSE(keys.deviceEnabledAsKey(watchID)) << "without its phone";
+            EXPECT_TRUE(keys.setCompanionID(idOf(home.phone), watchID) && keys.setPairingID("P", watchID));
+            EXPECT_TRUE(lockSide->resetSession());
+            EXPECT_FALSE(lockSide->resetSession());
+            EXPECT_EQ(lockSide->finalizeEscrowPairing(asBytes(passcode)), 172);
+        });
+        onWatch([&](auto& keys) {
+            EXPECT_TRUE(keys.storeRangingKey(keySide->generateSessionToken().value(), deskID));
+            EXPECT_TRUE(keys.storeEscrowSecret(keySide->generateEscrowSecret().value(), "P", deskID));
+        });
+    }
+
+    // As an attempt sees it, and as the login screen does.
+    void expectEnabled(bool wanted) {
+        const auto records = withTransport(desk, [](auto& transport) {
+            return transport.enabledAutoUnlockDevicesUsingCache(SDAutoUnlockTransport::Cached::yes);
+        });
+        EXPECT_EQ(records.size(), wanted);
+        for (const SFAutoUnlockDevice& record : records) {
+            EXPECT_EQ(record.proxyBluetoothID, bluetoothIDOf(home.phone));
+            EXPECT_TRUE(record.supportsEncryption);
+        }
+        EXPECT_EQ(DynamicStore(desk.device).copy(SFAutoUnlockDynamicStoreSharingDomainKey),
+                  Value(Dictionary{{SFAutoUnlockDynamicStoreEnabledKey, wanted}}));
+    }
+
+    const Household home = addHousehold();
+    TestDevice &desk = home.desk, &watch = home.watch;
+    const std::string deskID = idOf(desk), watchID = idOf(watch);
+};
+
+TEST_F(Sessions, OnlyTheRightSecretInAFreshExchangeOpensTheLock) {
+    EXPECT_FALSE(keySession());
+    EXPECT_EQ(onDesk([](auto& keys) { return keys.vkxPairingSessionForDeviceID("nobody", false).error().code; }), 148);
+    enable();
+    EXPECT_EQ(onDesk([&](auto& keys) { return keys.rangingKeyForDeviceID(watchID); }),
+              onWatch([&](auto& keys) { return keys.rangingKeyForDeviceID(deskID); }));
+
+    lock(desk);
+    const Session keySide = keySession();
+    const auto recorded = exchange(lockSession(), keySide);
+    ASSERT_TRUE(recorded && isUnlocked(desk));
+    EXPECT_TRUE(onWatch([&](auto&) { return keySide->confirmSession(); }));
+    EXPECT_TRUE(onDesk([&](auto& keys) { return keys.canCreateTokenSessionForDeviceID(watchID); }));
+    lock(desk);
+    EXPECT_TRUE(exchange(lockSession(false), keySession(false)) && isUnlocked(desk));
+
+    lock(desk);
+    const Session replayed = lockSession();
+    onDesk([&](auto&) {
+        EXPECT_TRUE(replayed->stepSessionWithData(recorded->at(0)));
+        EXPECT_FALSE(replayed->stepSessionWithData(recorded->at(1)));
+    });
+    SDAutoUnlockVKXSession::Parameters forged = keySession()->parameters();
+    forged.escrowSecret[5] ^= 1;
+    EXPECT_FALSE(
+        exchange(lockSession(), onWatch([&](auto&) { return std::make_shared<SDAutoUnlockVKXSession>(forged); })));
+    EXPECT_FALSE(isUnlocked(desk));
+
+    // Sessions that go make room; a table that is full all the same is cleared.
+    onDesk([&](auto& keys) {
+        for (int count = 0; count < 40; ++count) keys.vkxAuthSessionForDeviceID(watchID, false, true);
+    });
+    std::vector<Session> held;
+    while (!desk.log->contains("Resetting all VKX sessions") && held.size() < 40) held.push_back(lockSession());
+    EXPECT_GT(held.size(), vkx::SoftKeyStore::sessionsMax - 8);
+    EXPECT_TRUE(exchange(held.back(), keySession()) && isUnlocked(desk));
+    EXPECT_EQ(desk.log->count("Resetting all VKX sessions"), 1);
+
+    EXPECT_TRUE(onDesk([&](auto& keys) { return keys.disablePairingWithKeyDevice(watchID); }));
+    lock(desk);
+    EXPECT_FALSE(exchange(lockSession(), keySession()) || isUnlocked(desk));
+}
+
+TEST_F(Sessions, AWatchIsEnabledFromItsPairingUntilItsEnd) {
+    int approvalChanges = 0;
+    const Subscription observer = conveydOf(desk).run([&] {
+        return NotificationCenter::current()->observe(kSDApproveBluetoothIDsChanged, [&](auto&) { ++approvalChanges; });
+    });
+    const auto approving = [&] {
+        return withTransport(desk, [](auto& transport) {
+            transport.updateApproveBluetoothIDs();
+            return transport.approveBluetoothIDs();
+        });
+    };
+    expectEnabled(false);
+    enable();
+    expectEnabled(true);
+    EXPECT_TRUE(onWatch([](auto& keys) { return keys.localDeviceEnabledAsKey(); }));
+    EXPECT_TRUE(approving().empty() && approving().empty());
+    desk.setPreference("AUAllowOldWatchAuthPrompts", true);
+    EXPECT_THAT(approving(), ElementsAre(bluetoothIDOf(watch)));
+    EXPECT_EQ(approvalChanges, 2);
+
+    lock(desk);
+    desk.reboot();
+    world.settle();
+    expectEnabled(false);
+    unlock(desk);
+    expectEnabled(true);
+
+    onDesk([&](auto& keys) { keys.disablePairingWithKeyDevice(watchID); });
+    expectEnabled(false);
+    EXPECT_FALSE(
+        onDesk([&](auto& keys) { return keys.rangingKeyForDeviceID(watchID) || keys.pairingIDForWatchID(watchID); }));
+}
+
+TEST_F(Sessions, ANewLocalKeyEndsAllPairings) {
+    enable();
+    const auto listener = std::make_shared<Listener>();
+    for (TestDevice* device : {&desk, &watch}) {
+        conveydOf(*device).program().publish<AutoUnlockSessions>(listener);
+        withKeys(*device, [](auto& keys) { keys.generateLocalLTK(); });
+    }
+    world.advance(1s);
+    EXPECT_THAT(listener->notes, ElementsAre("disable " + watchID + " P", "disable " + deskID + " P", "clear"));
+    expectEnabled(false);
+    EXPECT_FALSE(onWatch([&](auto& keys) {
+        return keys.escrowSecretExistsForDevice(deskID) || keys.sessionKeyExistsForDeviceID(deskID);
+    }));
+
+    onWatch([](auto& keys) { keys.fetchLTKsFromCompanion(); });
+    world.advance(1s);
+    enable();
+    expectEnabled(true);
+}
+
+TEST_F(Sessions, PreparedAndAuthorizationSessionsAndTheSelfTest) {
+    enable();
+    const auto prepared = [&](auto& keys) {
+        keys.reloadVKXCaches();
+        return keys.vkxCacheForDeviceID(deskID);
+    };
+    EXPECT_FALSE(onWatch(prepared));
+    watch.setPreference("AUCachedVKXSessionsEnabled", true);
+    const auto cache = onWatch(prepared);
+    onWatch([&](auto& keys) {
+        const SDAutoUnlockKeyDataCache record =
+            keys.exchangeRequestsForData(*keys.serializedExchangeRequests()).at(deskID);
+        EXPECT_EQ(int(record.escrowSessionID), cache->escrowVKXSession->vkxSessionID());
+        EXPECT_EQ(proto::decode<SDUnlockSessionKeyExchangeRequest>(record.escrowFirstStep.value())->key.get(),
+                  cache->escrowFirstStepData());
+        EXPECT_FALSE(record.tokenFirstStep.has());
+        EXPECT_TRUE(keys.exchangeRequestsForData(*plist::write(Dictionary{{"A", 1}, {"B", Bytes{0x0a}}})).empty());
+        keys.clearAllVKXCaches();
+        EXPECT_FALSE(cache->escrowVKXSession->sessionIsValid());
+    });
+
+    const Session asking = onDesk([&](auto& keys) { return keys.vkxAuthorizationSessionForDeviceID(watchID, false); });
+    const auto credential = [&](auto&) { return asking->generateVCMContextData(); };
+    EXPECT_FALSE(onDesk(credential));
+    EXPECT_TRUE(
+        exchange(asking, onWatch([&](auto& keys) { return keys.vkxAuthorizationSessionForDeviceID(deskID, true); })));
+    EXPECT_TRUE(onDesk(credential));
+
+    Path bag;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(desk.folder))
+        if (entry.path().filename() == "bag.plist") bag = entry.path();
+    const Bytes before = *readFile(bag);
+    onDesk([&](auto&) {
+        EXPECT_FALSE(SDAutoUnlockTestAuthorizationSession(std::nullopt, {}));
+        EXPECT_FALSE(SDAutoUnlockTestAuthorizationSession("password", {}));
+        EXPECT_FALSE(SDAutoUnlockTestAuthorizationSession(passcode, Bytes(16)));
+        const Bytes form = SDAutoUnlockTestAuthorizationSession(passcode, {}).value();
+        EXPECT_TRUE(SDVKXAuthorizationRecordIsValid(*SDVKXCreateAuthorizationRecordFromExternalForm(form)));
+    });
+    EXPECT_EQ(*readFile(bag), before);
+}
+
+TEST_F(Sessions, OnlyAnUntouchedEnvelopeOfAKnownSenderOpens) {
+    const Bytes rangingKey = *fromHex("000102030405060708090a0b0c0d0e0f101112131415161718191a1b1c1d1e1f");
+    const auto sealed = *proto::decode<SDAutoUnlockSessionWrapper>(
+        *fromHex("08024a1b3d8afbb2ea69e2020071ee67645fe257ebab59c8bd2c662b3207e152101c904291110ff844b6c31eba4d6845fc5a0"
+                 "c000102030405060708090a0b"));
+    const std::string plain = "08011210000102030405060708090a0b0c0d0e0f1a02080120b302";
+    const auto open = [&](const SDAutoUnlockSessionWrapper& wrapper, const Uuid& sender) {
+        const auto opened = onDesk([&](auto& keys) { return envelope::readFromBLE(wrapper.data(), sender, keys); });
+        return opened ? toHex(opened->plain.data()) + (opened->wasEncrypted ? "" : " plain")
+                      : std::to_string(opened.error().code);
+    };
+    const Uuid sender = bluetoothIDOf(watch);
+    EXPECT_EQ(open(sealed, sender), "191");
+    onDesk([&](auto& keys) { keys.storeRangingKey(rangingKey, watchID); });
+    EXPECT_EQ(open(sealed, sender), plain);
+    EXPECT_EQ(open(sealed, bluetoothIDOf(home.phone)), "191");
+    EXPECT_EQ(open(sealed, Uuid()), "198");
+
+    using Wrapper = SDAutoUnlockSessionWrapper;
+    for (const auto field : {&Wrapper::encryptedPayload, &Wrapper::authTag, &Wrapper::nonce}) {
+        const Bytes right = (sealed.*field).value();
+        std::vector<Bytes> wrong{{}, {right[0]}, right};
+        wrong.back().push_back(0);
+        for (std::size_t bit = 0; bit < right.size() * 8; ++bit) wrong.emplace_back(right)[bit / 8] ^= 1 << bit % 8;
+        for (const Bytes& value : wrong) {
+            Wrapper forged = sealed;
+            forged.*field = value;
+            EXPECT_EQ(open(forged, sender), "191") << toHex(value);
+        }
+    }
+
+    const auto inner = *proto::decode<Wrapper>(*fromHex(plain));
+    const auto seal = [&](auto& keys) { return envelope::encrypted(inner, deskID, keys); };
+    EXPECT_EQ(open(inner, sender), plain + " plain");
+    EXPECT_FALSE(onWatch(seal));
+    onWatch([&](auto& keys) { keys.storeRangingKey(rangingKey, deskID); });
+    const Wrapper fresh = *onWatch(seal);
+    EXPECT_EQ(open(fresh, sender), plain);
+    EXPECT_EQ(fresh.dictionary().size(), 4u);
+    EXPECT_NE(fresh.nonce.value(), onWatch(seal)->nonce.value());
+}
+
+}  // namespace
