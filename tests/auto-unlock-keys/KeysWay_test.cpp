@@ -125,6 +125,26 @@ TEST_F(KeysWay, KeysOutliveALockedRestartAndADamagedListIsMadeAnew) {
     }
 }
 
+TEST_F(KeysWay, AKeychainThatCannotBeReadCostsNoKey) {
+    const Household home = addHousehold();
+    const auto ownKey = ownKeyOf(home.desk);
+    home.desk.stop();
+    const Path keychain = home.desk.device.libraryFolder() / "KeychainItems";
+    std::filesystem::rename(keychain, keychain.string() + ".away");
+    *makeFolders(keychain);
+    *replaceFile(keychain / "items.db", Bytes(4096, 0x55));
+    home.desk.reboot();
+    world.settle();
+    EXPECT_FALSE(ownKeyOf(home.desk));
+    EXPECT_TRUE(signedListOf(home.desk).contains(idOf(home.watch)));
+
+    std::filesystem::remove_all(keychain);
+    std::filesystem::rename(keychain.string() + ".away", keychain);
+    withKeys(home.desk, [](auto& keys) { keys.updateLTKs(); });
+    EXPECT_EQ(ownKeyOf(home.desk), ownKey);
+    EXPECT_EQ(home.desk.log->count("Generating local LTK"), 1);
+}
+
 TEST_F(KeysWay, AKeyThatLeavesTheKeychainLeavesTheListAndSigningOutLeavesOnlyTheOwnKey) {
     const Household home = addHousehold();
     TestDevice& laptop = addUnlockDevice("Laptop", "computer");
