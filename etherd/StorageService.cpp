@@ -80,7 +80,7 @@ void StorageService::received(Caller& caller, const Frame& frame) {
     const Error error = serve(caller, frame).error();
     if (!error) return;
     etherdLog.info("A transfer has failed: %{public}@", error);
-    end(caller, error.domain == posix::domain ? error.code : posix::inputOutput);
+    end(caller, error.domain == posix::domain ? error.code : std::int64_t{posix::inputOutput});
 }
 
 Result<void> StorageService::serve(Caller& caller, const Frame& frame) {
