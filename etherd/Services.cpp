@@ -12,6 +12,7 @@
 #include "etherd/RangingService.h"
 #include "etherd/StorageService.h"
 #include "etherd/TapService.h"
+#include "etherd/WiFiService.h"
 
 namespace etherd {
 
@@ -36,6 +37,7 @@ constexpr ServiceRow serviceRows[] = {
     {ServiceID::pairing, make<PairingService>},
     {ServiceID::messages, MessageService::open, ServiceRow::Serves::onlookersToo},
     {ServiceID::push, PushService::open},
+    {ServiceID::wifi, make<WiFiService>},
 };
 
 }  // namespace

@@ -15,6 +15,7 @@ constexpr std::pair<ServiceID, std::string_view> serviceNames[] = {
     {ServiceID::affinor, "affinor"},
     {ServiceID::pairing, "pairing"},
     {ServiceID::keychain, "keychain"},
+    {ServiceID::wifi, "wifi"},
     {ServiceID::ranging, "ranging"},
     {ServiceID::attachment, "attachment"},
     {ServiceID::storage, "storage"},

@@ -20,6 +20,7 @@ enum class ServiceID : std::uint8_t {
     affinor = 7,
     pairing = 8,
     keychain = 9,
+    wifi = 10,
     ranging = 11,
     attachment = 12,
     storage = 13,

@@ -83,8 +83,12 @@ bool Layout::areNearOverWiFi(const DeviceID& a, const DeviceID& b, ServiceID ser
     return reachBy(*this, a, b, service, &DeviceInfo::wifi, nearMetresMax);
 }
 
+bool Layout::areInWiFiReach(const DeviceID& a, const DeviceID& b, ServiceID service) const {
+    return reachBy(*this, a, b, service, &DeviceInfo::wifi, localMetresMax);
+}
+
 bool Layout::areLocal(const DeviceID& a, const DeviceID& b, ServiceID service) const {
-    return areNear(a, b, service) || reachBy(*this, a, b, service, &DeviceInfo::wifi, localMetresMax);
+    return areNear(a, b, service) || areInWiFiReach(a, b, service);
 }
 
 bool Layout::isOnline(const DeviceID& device, ServiceID service) const {

@@ -78,6 +78,7 @@ struct Layout {
     // All these need the devices to run. A cut may hold for one service only; ServiceID::line asks about the others.
     bool areNear(const DeviceID& a, const DeviceID& b, ServiceID service) const;
     bool areNearOverWiFi(const DeviceID& a, const DeviceID& b, ServiceID service) const;
+    bool areInWiFiReach(const DeviceID& a, const DeviceID& b, ServiceID service) const;
     bool areLocal(const DeviceID& a, const DeviceID& b, ServiceID service) const;
     bool isOnline(const DeviceID& device, ServiceID service) const;
 

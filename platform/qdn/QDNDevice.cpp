@@ -32,6 +32,7 @@ QDNDevice QDNDevice::from(const ether::KnownPeer& peer) {
         .operatingSystemVersion = parseSystemVersion(info.systemVersion),
         .isActive = peer.active,
         .isDefaultPairedDevice = peer.active,
+        .isLocallyPaired = peer.paired,
         .isNearby = peer.near,
         .isConnected = peer.local,
         .supportsKinhop = info.supportsKinvale,

@@ -21,6 +21,7 @@ struct QDNDevice {
     std::string dwelloraID;
     Version operatingSystemVersion;
     bool isActive = false, isDefaultPairedDevice = false;  // both: it is the active paired device
+    bool isLocallyPaired = false;                          // active or not
     bool isNearby = false, isConnected = false;
     bool supportsKinhop = false, supportsTethering = false;
 

@@ -5,6 +5,7 @@
 inline constexpr int kWiFiParamErr = -6705, kWiFiNotFoundErr = -6727;  // statuses
 
 inline constexpr std::size_t kWiFiNameSizeMax = 32;  // bytes
+inline constexpr std::string_view kWiFiPassphraseRule = "a password has 8 to 63 printable ASCII characters";
 
 bool isWiFiNetworkName(std::string_view name);       // 1 to 32 bytes
 bool isWiFiPassphrase(std::string_view passphrase);  // 8 to 63 printable ASCII characters

@@ -13,6 +13,12 @@ Dictionary queryFor(const Secret& secret) {
             {kKeychainAttrAccount, secret.account}};
 }
 
+KeychainStatus add(const Secret& secret, Bytes data) {
+    Dictionary item = queryFor(secret);
+    item[kKeychainValueData] = std::move(data);
+    return KeychainItemAdd(item);
+}
+
 Result<void> outcomeOf(KeychainStatus status) {
     if (status == kKeychainSuccess) return {};
     return statusError(status == kKeychainItemNotFound ? kWiFiNotFoundErr : status,
@@ -30,11 +36,14 @@ Result<Bytes> Secret::read() const {
 }
 
 Result<void> Secret::write(Bytes data) const {
-    Dictionary item = queryFor(*this);
-    const KeychainStatus updated = KeychainItemUpdate(item, {{kKeychainValueData, data}});
-    if (updated != kKeychainItemNotFound) return outcomeOf(updated);
-    item[kKeychainValueData] = std::move(data);
-    return outcomeOf(KeychainItemAdd(item));
+    const KeychainStatus added = add(*this, data);
+    if (added != kKeychainDuplicateItem) return outcomeOf(added);
+    return outcomeOf(KeychainItemUpdate(queryFor(*this), {{kKeychainValueData, std::move(data)}}));
+}
+
+Result<void> Secret::addUnlessStored(Bytes data) const {
+    const KeychainStatus added = add(*this, std::move(data));
+    return outcomeOf(added == kKeychainDuplicateItem ? kKeychainSuccess : added);
 }
 
 Result<void> Secret::remove() const { return outcomeOf(KeychainItemDelete(queryFor(*this))); }

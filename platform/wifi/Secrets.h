@@ -10,6 +10,7 @@ struct Secret {
 
     Result<Bytes> read() const;
     Result<void> write(Bytes data) const;
+    Result<void> addUnlessStored(Bytes data) const;
     Result<void> remove() const;
 };
 

@@ -38,7 +38,7 @@ struct WiFiControl {
 
     virtual void status(kondu::Reply<WiFiStatus, Error> reply) = 0;
     virtual void setHotspotSwitch(bool on, kondu::Reply<Error> reply) = 0;
-    virtual void hotspotPassword(kondu::Reply<std::string, Error> reply) = 0;  // empty: none has been made yet
+    virtual void hotspotPassword(kondu::Reply<std::string, Error> reply) = 0;  // makes one if there is none
     virtual void setHotspotPassword(std::string password, kondu::Reply<Error> reply) = 0;
 };
 template <>

@@ -45,7 +45,7 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"pair archive", "WATCH", "Puts it out of use, and keeps its pairing", nothing, pairArchiveCommand},
         {"nearby", "[--all] [--follow]", "Lists the own devices around, or all that advertises, with signal and fields; --follow also prints each change", runningDevice, nearbyCommand},
         {"power", "[--level PERCENT] [--plugged|--unplugged]", "Sets the battery; without options lists all power sources", existingDevice, powerCommand},
-        {"keychain list", "[ITEM]", "Lists items without their data. ITEM: [--group GROUP] [--service SERVICE] [--account ACCOUNT] [--label LABEL] [--sync [VIEW]] [--when-unlocked]", existingDevice, keychainListCommand},
+        {"keychain list", "[ITEM]", "Lists items without their data. ITEM: [--group GROUP] [--service SERVICE] [--account ACCOUNT] [--label LABEL] [--description TEXT] [--sync [VIEW]] [--when-unlocked]", existingDevice, keychainListCommand},
         {"keychain add", "ITEM [--hex]", "Adds a password whose data is a line read from standard input", device, keychainAddCommand},
         {"keychain read", "ITEM [--hex]", "Prints the data of the one item that matches", existingDevice, keychainReadCommand},
         {"keychain delete", "ITEM [--no-tombstone]", "Deletes all that match; --no-tombstone: only on this device", existingDevice, keychainDeleteCommand},

@@ -10,7 +10,8 @@ namespace {
 constexpr std::pair<std::string_view, std::string_view> itemOptions[] = {{"--group", kKeychainAttrAccessGroup},
                                                                          {"--service", kKeychainAttrService},
                                                                          {"--account", kKeychainAttrAccount},
-                                                                         {"--label", kKeychainAttrLabel}};
+                                                                         {"--label", kKeychainAttrLabel},
+{"--description", kKeychainAttrDescription}};
 
 // The attributes that the options name. Nothing else may be left of the command line.
 Result<Dictionary> namedItem(Arguments arguments) {

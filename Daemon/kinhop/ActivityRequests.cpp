@@ -1,0 +1,322 @@
+#include "Daemon/kinhop/ActivityRequests.h"
+
+#include <algorithm>
+
+#include "Daemon/kinhop/KinhopLog.h"
+#include "Daemon/kinhop/KinhopMetrics.h"
+#include "Daemon/status/Providers.h"
+#include "platform/log/TracePoint.h"
+#include "platform/metrics/Metrics.h"
+#include "vuvidir/Queues.h"
+
+using namespace kinhop;
+
+// All in which the two kinds of request differ, most of it what the log says.
+struct ActivityRequests::Kind {
+    std::string_view requestID;
+    MessageType type;
+    std::string_view dashboardType, noDestinationText;
+    std::string_view notOnLink, sendingOnLink, failedOnLink, unknownDevice, oneOfSeveral;
+};
+
+const ActivityRequests::Kind ActivityRequests::keyKind{
+    keyRequestID,
+    keyRequestType,
+    "EncryptionKey",
+    "Failed to find device to request encryption key from",
+    "Cannot send Kinhop encryption key request %@ via Affinor as we found no devices in %@",
+    "Sending encryption key request via Affinor %@",
+    "Encryption key request %@ with xid %@ via Affinor (%{public}s) failed with error %@",
+    "Encryption key: No device found for identifier %@ (Devices: %@)",
+    "Sending encryption key request to single of multiple possible destinations."};
+
+const ActivityRequests::Kind ActivityRequests::payloadKind{
+    payloadRequestID,
+    payloadRequestType,
+    "Request",
+    "Failed to find device to request activity payload from",
+    "Cannot send Kinhop payload request %@ via Affinor as we found no devices in %@",
+    "Sending payload request via Affinor %@",
+    "Kinhop payload request %@ with xid %@ via Affinor (%{public}s) failed with error %@",
+    "No device found for identifier %@ (Devices: %@)",
+    "Sending kinhop payload request via QDN to single of multiple possible destinations."};
+
+namespace {
+
+constexpr std::uint32_t payloadRequestSentTrace = 1, payloadReceivedTrace = 2;
+
+std::string advertisementPayloadIn(const Dictionary& message) {
+    return SFHexStringForData(message.get(key::advertisementPayload, Bytes()));
+}
+
+std::optional<std::string> nameOf(const std::optional<QDNDevice>& device) {
+    return device ? std::optional(device->name) : std::nullopt;
+}
+
+std::optional<std::string> uniqueIDOf(const std::optional<QDNDevice>& device) {
+    return device ? std::optional(device->uniqueIDOverride) : std::nullopt;
+}
+
+}  // namespace
+
+ActivityRequests::ActivityRequests(Transports& transports, SDActivityEncryptionManager& keys)
+    : queue_(SFMainQueue()), transports_(transports), keys_(keys) {
+    systemMonitor_.activateWithCompletion();
+}
+
+ActivityRequests::Table& ActivityRequests::tableOf(const Kind& kind) {
+    return &kind == &keyKind ? messageIdentifierToKeyRequestRecords_ : messageIdentifierToRequestRecords_;
+}
+
+SDActivityRequestRecord* ActivityRequests::find(const Kind& kind, const Uuid& identifier) {
+    const auto found = tableOf(kind).find(identifier);
+    return found == tableOf(kind).end() ? nullptr : found->second.get();
+}
+
+ActivityRequests::Record ActivityRequests::take(const Kind& kind, const std::optional<Uuid>& identifier) {
+    if (!identifier || !find(kind, *identifier)) return nullptr;
+    return std::move(tableOf(kind).extract(*identifier).mapped());
+}
+
+double ActivityRequests::secondsSince(const SDActivityRequestRecord& record) const {
+    return toSeconds(queue_->engine.now() - record.requestCreated);
+}
+
+void ActivityRequests::requestKey(const std::string& device, std::optional<Uuid> previousKeyIdentifier,
+                                  Completion completion) {
+    constexpr std::string_view owner = "SDActivityPayloadManager";
+    for (const auto& [identifier, record] : messageIdentifierToKeyRequestRecords_) {
+        if (record->deviceIdentifier != device) continue;
+        record->completionHandler = std::move(completion);
+        return kinhop_log.debug(
+            "%{public}@: Encryption key request - Already have request for key %@. Replacing completion block", owner,
+            record);
+    }
+    if (const auto unlocking = Program::current().find<UnlockAttemptProvider>();
+        unlocking && unlocking->attemptInProgress())
+        return kinhop_log.notice("%{public}@: Preventing encryption key request - Auto Unlock in progress", owner);
+
+    auto record = std::make_unique<SDActivityEncryptionKeyRequestRecord>();
+    record->previousKeyIdentifier = previousKeyIdentifier;
+    record->message = {{key::previousKeyIdentifier, previousKeyIdentifier ? previousKeyIdentifier->text() : ""},
+                       {key::localOnly, true}};
+    if (auto ownKey = keys_.dataRepresentationForCurrentEncryptionKey()) record->message[key::keyData] = *ownKey;
+    record->requestIdentifier = Device::current().random.uuid();
+    begin(keyKind, std::move(record), device, keyTimeoutSeconds, std::move(completion));
+}
+
+void ActivityRequests::requestPayload(const std::string& device, Bytes advertisementPayload,
+                                      std::optional<std::string> command, std::int64_t timeoutSeconds,
+                                      Completion completion) {
+    auto record = std::make_unique<SDActivityPayloadRequestRecord>();
+    record->requestIdentifier = Device::current().random.uuid();
+    record->message = {{key::advertisementPayload, advertisementPayload},
+                       {key::identifier, record->requestIdentifier.text()}};
+    if (command) record->message[key::command] = *command;
+    record->advertisementPayload = std::move(advertisementPayload);
+    record->command = std::move(command);
+    begin(payloadKind, std::move(record), device, timeoutSeconds, std::move(completion));
+}
+
+void ActivityRequests::begin(const Kind& kind, Record record, const std::string& device, std::int64_t timeoutSeconds,
+                             Completion completion) {
+    queue_->assertCurrent();
+    const Uuid identifier = record->requestIdentifier;
+    record->requestCreated = queue_->engine.now();
+    record->requestCreatedDate = queue_->engine.wallTime();
+    record->deviceIdentifier = device;
+    record->completionHandler = std::move(completion);
+    record->timeoutTimeInterval = timeoutSeconds;
+    record->timeoutTimer.emplace(queue_, [this, &kind, identifier] { requestTimedOut(kind, identifier); })
+        .arm(fromSeconds(static_cast<double>(timeoutSeconds) + 1));
+    sendOverAffinor(kind, *(tableOf(kind)[identifier] = std::move(record)));
+}
+
+// The record owns its link client, so no callback comes after the record has gone.
+void ActivityRequests::sendOverAffinor(const Kind& kind, SDActivityRequestRecord& record) {
+    if (!transports_.affinorDiscoveryClient) return fallBackToQDN(kind, record);
+    const std::vector<AffinorDevice>& active = transports_.affinorDiscoveryClient->activeDevices();
+    const auto device = std::ranges::find(active, record.deviceIdentifier, &AffinorDevice::qdnDeviceIdentifier);
+    if (device == active.end()) {
+        kinhop_log.notice(kind.notOnLink, record, listOf(active, &AffinorDevice::description));
+        return fallBackToQDN(kind, record);
+    }
+
+    const std::int64_t timeout = std::min(record.timeoutTimeInterval, linkTimeoutSecondsMax);
+    if (&kind == &keyKind)
+        kinhop_log.notice("Requesting Encryption key via Affinor from \"%@\" %@ with message GUID: %@ and timeout: %d",
+                          device->name, record.deviceIdentifier, record.requestIdentifier, timeout);
+    else
+        kinhop_log.notice("Requesting Kinhop payload via Affinor for %@ with message GUID: %@ and timeout: %d",
+                          advertisementPayloadIn(record.message), record.requestIdentifier, timeout);
+    kinhop_log.debug(kind.sendingOnLink, record);
+
+    record.linkClient = createAffinorClientWithDestinationDevice(*device);
+    record.linkClient->activateWithCompletion([this, &kind, &record, timeout, device = *device](const Error& error) {
+        if (error)
+            return kinhop_log.error("failed to activate link client for destination device: %@ (%@)", device, error);
+        record.linkClient->sendRequestID(
+            kind.requestID, record.message, AffinorDestinationIdentifierDirectPeer,
+            {{AffinorOptionTimeoutSeconds, timeout}},
+            [this, &kind, &record](const auto& reply, const Dictionary& options, const Error& failure) {
+                handleAffinorResponse(kind, record, reply, options, failure);
+            });
+        messageDidSend(record.requestIdentifier, {});
+    });
+}
+
+void ActivityRequests::handleAffinorResponse(const Kind& kind, SDActivityRequestRecord& record,
+                                             const std::optional<Dictionary>& reply, const Dictionary& options,
+                                             const Error& error) {
+    const auto finishedClient = std::move(record.linkClient);
+    const int linkType = options.get(AffinorOptionDataLinkType, 0);
+    const Value& xid = options.at(AffinorOptionXID);
+    if (error) {
+        kinhop_log.error(kind.failedOnLink, record, xid, linkTypeName(linkType), error);
+        if (error.code != AffinorStatusNoHandler) logDashboardKinhopRequest(linkType, kind, false, record);
+        return fallBackToQDN(kind, record);
+    }
+
+    const auto device = qdnDeviceWithUniqueID(record.deviceIdentifier, transports_.activityService);
+    const bool isKey = &kind == &keyKind;
+    kinhop_log.notice(
+        isKey ? "Received a new Kinhop encryption key from \"%@\" via Affinor (%{public}s) with requestIdentifier %@, xid %@"
+              : "Received Kinhop payload reply from \"%@\" via Affinor (%{public}s) with requestIdentifier %@, xid %@",
+        nameOf(device), linkTypeName(linkType), record.requestIdentifier, xid);
+    if (isKey)
+        handleKeyReply(reply, record.requestIdentifier, device, linkType);
+    else
+        handlePayloadReply(reply, record.requestIdentifier, device, linkType);
+}
+
+void ActivityRequests::fallBackToQDN(const Kind& kind, SDActivityRequestRecord& record) {
+    const double remaining = static_cast<double>(record.timeoutTimeInterval) - secondsSince(record);
+    record.requestCreated = queue_->engine.now();
+    record.requestCreatedDate = queue_->engine.wallTime();
+    record.timeoutTimeInterval = metrics::clampTo<std::int64_t>(remaining);
+
+    const bool isKey = &kind == &keyKind;
+    const Uuid identifier = record.requestIdentifier;
+    const QDNService& service = isKey ? transports_.encryptionService : transports_.activityService;
+    const auto device = qdnDeviceWithUniqueID(record.deviceIdentifier, service);
+    if (!device) kinhop_log.error(kind.unknownDevice, record.deviceIdentifier, uniqueIDsOf(service.devices()));
+    const auto entries =
+        device && device->bluetoothUUID ? service.devicesForBTUUID(*device->bluetoothUUID) : std::vector<QDNDevice>();
+    if (entries.empty())
+        return messageDidSend(identifier, posixError(posix::hostUnreachable, std::string(kind.noDestinationText)));
+    if (entries.size() > 1) kinhop_log.notice(kind.oneOfSeveral);
+
+    const std::string destination = QDNCopyForDevice(entries.front());
+    if (isKey) {
+        kinhop_log.notice("Requesting Encryption key via QDN from \"%@\" %@ with message GUID: %@ and timeout: %f",
+                          device->name, record.deviceIdentifier, identifier, remaining);
+        kinhop_log.debug("Sending encryption key request via QDN %@", record);
+    } else {
+        kinhop_log.notice("Requesting Kinhop payload via QDN for %@ with message GUID: %@ and timeout: %d",
+                          advertisementPayloadIn(record.message), identifier, record.timeoutTimeInterval);
+        kinhop_log.debug("Sending payload request via QDN %@ to %@", record, destination);
+        tracePoint(payloadRequestSentTrace);
+    }
+    const Dictionary options{{QDNSendMessageOptionExpectsPeerResponseKey, true},
+                             {QDNSendMessageOptionTimeoutKey, remaining}};
+    messageDidSend(identifier, transports_.send(kind.type, record.message, {destination}, identifier, options));
+}
+
+void ActivityRequests::messageDidSend(const Uuid& identifier, const Error& error) {
+    const Kind& kind = find(payloadKind, identifier) ? payloadKind : keyKind;
+    SDActivityRequestRecord* record = find(kind, identifier);
+    kinhop_log.notice("%@ %{public}@ (%@)", record ? record->description() : identifier.text(), yesOrNo(!error), error);
+    if (!record || !error) return;
+    record->error = error;
+    requestTimedOut(kind, identifier);
+}
+
+void ActivityRequests::requestTimedOut(const Kind& kind, Uuid identifier) {
+    const Record record = take(kind, identifier);
+    if (!record) return;
+    if (!record->error) record->error = posixError(posix::timedOut, "Request timed out");
+    while (Error cause = record->error.underlying()) record->error = std::move(cause);
+    if (!record->completionHandler)
+        return kinhop_log.error("Request timed out - no request found for requestIdentifier %@", identifier);
+    kinhop_log.error("Request failed %@", record);
+    logDashboardKinhopRequest(qdnLinkType, kind, false, *record);
+    record->completionHandler({}, record->error);
+}
+
+void ActivityRequests::handleKeyReplyProtobuf(const QDNProtobuf& reply, const std::string& fromID,
+                                              const QDNMessageContext& context) {
+    const auto device = transports_.encryptionService.deviceForFromID(fromID);
+    const auto identifier = Uuid::parse(context.incomingResponseIdentifier);
+    kinhop_log.notice("Received a new Kinhop encryption key from \"%@\" via QDN with requestIdentifier %@",
+                      nameOf(device), identifier);
+    handleKeyReply(requestFromProtobufData(reply.data), identifier, device, qdnLinkType);
+}
+
+void ActivityRequests::handleKeyReply(const std::optional<Dictionary>& reply, std::optional<Uuid> identifier,
+                                      const std::optional<QDNDevice>& device, int linkType) {
+    const std::optional<Bytes> keyData = reply ? reply->at(key::keyData).to<Bytes>() : std::nullopt;
+    const std::optional<std::string> sender = uniqueIDOf(device);
+    if (const Record record = device ? take(keyKind, identifier) : nullptr) {
+        if (record->deviceIdentifier != sender)
+            kinhop_log.error("deviceIdentifier %@ does not match %@", sender, record->deviceIdentifier);
+        SDActivityLogEncryptionKeyRequest(true, true, {}, 0);
+        logDashboardKinhopRequest(linkType, keyKind, true, *record);
+        if (record->completionHandler) record->completionHandler(keyData, {});
+    } else if (sender && keyData) {
+        kinhop_log.debug("Attempting to use unrequested encryption key with requestIdentifier %@ from %@", identifier,
+                         sender);
+        keys_.setDecryptionKeyDataRepresentation(keyData, *sender);
+    } else {
+        kinhop_log.debug("Discarding unrequested encryption key as it is missing the requestIdentifier %@ or device %@",
+                         identifier, sender);
+    }
+}
+
+void ActivityRequests::handlePayloadReplyProtobuf(const QDNProtobuf& reply, const std::string& fromID,
+                                                  const QDNMessageContext& context) {
+    const auto device = transports_.activityService.deviceForFromID(fromID);
+    if (!device) return;
+    const auto identifier = Uuid::parse(context.incomingResponseIdentifier);
+    kinhop_log.notice("Received Kinhop payload reply from \"%@\" via QDN with requestIdentifier %@", device->name,
+                      identifier);
+    handlePayloadReply(requestFromProtobufData(reply.data), identifier, device, qdnLinkType);
+}
+
+void ActivityRequests::handlePayloadReply(const std::optional<Dictionary>& reply, std::optional<Uuid> identifier,
+                                          const std::optional<QDNDevice>& device, int linkType) {
+    const std::string transport = linkType < 0 ? "QDN" : formatText("Affinor (%s)", linkTypeName(linkType));
+    const Record record = reply ? take(payloadKind, identifier) : nullptr;
+    if (!record)
+        return kinhop_log.error(
+            "Activity payload received via %{public}@ for requestIdentifier %@ not/no longer wanted from %@", transport,
+            identifier, uniqueIDOf(device));
+
+    const std::optional<Bytes> payload = reply->at(key::activityPayload).to<Bytes>();
+    const Error error = errorInPayloadReply(*reply);
+    kinhop_log.notice(
+        "Received requested Kinhop payload via %{public}@ from \"%@\" (%@) for %@ with activity payload of size %ld "
+        "for requestIdentifier %@ (%@). RTT:%{public}@",
+        transport, nameOf(device), uniqueIDOf(device), advertisementPayloadIn(*reply), payload ? payload->size() : 0,
+        identifier, error, SFStringFromTimeInterval(secondsSince(*record)));
+    tracePoint(payloadReceivedTrace);
+    logDashboardKinhopRequest(linkType, payloadKind, true, *record);
+    if (record->completionHandler) record->completionHandler(payload, error);
+}
+
+void ActivityRequests::logDashboardKinhopRequest(int linkType, const Kind& kind, bool success,
+                                                 const SDActivityRequestRecord& record) const {
+    SFDashboardLogJSON({{"_cat", "Kinhop"},
+                        {"_op", kind.dashboardType},
+                        {"affinorTransport", linkType},
+                        {"success", success},
+                        {"wasAffinor", linkType >= 0 ? 1 : 0},
+                        {"RTT", metrics::milliseconds<std::int64_t>(secondsSince(record))},
+                        {"isDXA2Enabled", systemMonitor_.primaryVelmarIDIsDXA2()}});
+}
+
+std::string ActivityRequests::state() const {
+    const auto described = [](const auto& entry) { return entry.second->description(); };
+    return formatText("Message Identifier To KeyRequest Records: %@\nMessage Identifier To Request Records: %@\n",
+                      listOf(messageIdentifierToKeyRequestRecords_, described),
+                      listOf(messageIdentifierToRequestRecords_, described));
+}
