@@ -7,6 +7,8 @@
 #include "Daemon/flicket/receiver/ReceiverRows.h"
 #include "Daemon/flicket/sender/SenderRows.h"
 #include "Daemon/hashes/ContactHashRows.h"
+#include "Daemon/kinhop/KinhopRows.h"
+#include "Daemon/kinhop/hotspot/HotspotRows.h"
 #include "Daemon/metrics/MetricsStatus.h"
 #include "Daemon/nearby/NearbyRows.h"
 #include "Daemon/paired-unlock/PairedUnlockRows.h"
@@ -58,6 +60,7 @@ std::vector<AddRows> allFeatures() {
         addAccountAgentRows,
         addAutoUnlockKeysRows,
         addBrowsingRows,
+        addKinhopRows, addHotspotRows,
         addContactHashRows,
         addStylusRows,
         addReceiverRows,

@@ -42,6 +42,22 @@ startDevice() {
     on "$1" device prefs set --type text AlternateService "$serviceVariant"
 }
 
+# startOwnDevices NAME:CLASS...: devices of one account. Returns when each knows the others.
+startOwnDevices() {
+    local one other
+    for one in "$@"; do
+        startDevice "${one%:*}" --class "${one#*:}"
+        on "${one%:*}" device set account-alt-id 000417-kim
+        on "${one%:*}" device set account kim@example.com
+    done
+    for one in "${@%:*}"; do
+        for other in "${@%:*}"; do
+            [ "$one" = "$other" ] || eventually "$one does not see $other." sees "$one" "$other"
+        done
+    done
+}
+sees() { [[ $(on "$1" device nearby) == *"$2"* ]]; }
+
 stopDevices() {
     trap '' INT TERM HUP
     # These first: a tool that is only just beginning would start its device again.

@@ -22,7 +22,8 @@ public:
     ActivityReplies(kinhop::Transports& transports, SDActivityEncryptionManager& keys, SDActivityAdvertiser& advertiser)
         : transports_(transports), keys_(keys), advertiser_(advertiser) {}
 
-    void handleEncryptionKeyRequestAffinor(const Dictionary& request, const Dictionary& options, const Respond& respond);
+    void handleEncryptionKeyRequestAffinor(const Dictionary& request, const Dictionary& options,
+                                           const Respond& respond);
     void handleEncryptionKeyRequestProtobuf(const QDNProtobuf& request, const std::string& fromID,
                                             const QDNMessageContext& context);
     void handlePayloadRequestAffinor(const Dictionary& request, const Dictionary& options, const Respond& respond);

@@ -7,6 +7,7 @@
 #include "Daemon/status/Providers.h"
 #include "platform/log/TracePoint.h"
 #include "platform/metrics/Metrics.h"
+#include "platform/queues/Device.h"
 #include "vuvidir/Queues.h"
 
 using namespace kinhop;
@@ -180,7 +181,8 @@ void ActivityRequests::handleAffinorResponse(const Kind& kind, SDActivityRequest
     const auto device = qdnDeviceWithUniqueID(record.deviceIdentifier, transports_.activityService);
     const bool isKey = &kind == &keyKind;
     kinhop_log.notice(
-        isKey ? "Received a new Kinhop encryption key from \"%@\" via Affinor (%{public}s) with requestIdentifier %@, xid %@"
+        isKey ? "Received a new Kinhop encryption key from \"%@\" via Affinor (%{public}s) with requestIdentifier %@, "
+                "xid %@"
               : "Received Kinhop payload reply from \"%@\" via Affinor (%{public}s) with requestIdentifier %@, xid %@",
         nameOf(device), linkTypeName(linkType), record.requestIdentifier, xid);
     if (isKey)

@@ -43,8 +43,8 @@ private:
     void begin(const Kind& kind, Record record, const std::string& device, std::int64_t timeoutSeconds,
                Completion completion);
     void sendOverAffinor(const Kind& kind, SDActivityRequestRecord& record);
-    void handleAffinorResponse(const Kind& kind, SDActivityRequestRecord& record, const std::optional<Dictionary>& reply,
-                               const Dictionary& options, const Error& error);
+    void handleAffinorResponse(const Kind& kind, SDActivityRequestRecord& record,
+                               const std::optional<Dictionary>& reply, const Dictionary& options, const Error& error);
     void fallBackToQDN(const Kind& kind, SDActivityRequestRecord& record);
     void requestTimedOut(const Kind& kind, Uuid identifier);
 

@@ -6,10 +6,12 @@
 #include "vuvidir/kinhop/SFKinhopProtocols.h"
 
 // Keeps an app's activity on the air while the conditions allow, says goodbye when it is closed, and relays what other
-// devices ask to its clients. The bytes on the air change only with their content or their key. Lives on the main queue.
+// devices ask to its clients. The bytes on the air change only with their content or their key. Lives on the main
+// queue.
 class SDActivityAdvertiser final : public SDActivityController, public SFActivityAdvertiserProtocol {
 public:
-    using PayloadHandler = std::function<void(std::optional<Uuid> activity, std::optional<Bytes> payload, const Error&)>;
+    using PayloadHandler =
+        std::function<void(std::optional<Uuid> activity, std::optional<Bytes> payload, const Error&)>;
 
     static std::shared_ptr<SDActivityAdvertiser> sharedAdvertiser();  // nullptr: no hand-over here
 
@@ -28,7 +30,8 @@ public:
 private:
     void advertiseAdvertisementPayload(std::optional<Bytes> payload, std::optional<Dictionary> options,
                                        kondu::Reply<Error> handler) override;
-    void loginIDWithOptions(std::optional<Dictionary>, kondu::Reply<std::optional<std::string>, Error> handler) override;
+    void loginIDWithOptions(std::optional<Dictionary>,
+                            kondu::Reply<std::optional<std::string>, Error> handler) override;
     void peerForUUID(std::string bluetoothID, kondu::Reply<std::optional<SFPeerDevice>, Error> handler) override;
     void pairedSFPeerDevicesWithOptions(std::optional<Dictionary>,
                                         kondu::Reply<std::vector<SFPeerDevice>, Error> handler) override;

@@ -20,7 +20,8 @@ bool SDActivityController::shouldStart() const {
     const char* obstacle = !Facts().get(facts::handoverAllowed) ? "Kinhop is disabled in settings on this device"
                            : !monitor_->deviceWasUnlockedOnce() && !monitor_->deviceUIUnlocked()
                                ? "Kinhop is disabled until first unlock has occurred"
-                           : monitor_->alwaysSendPayload() ? "Real Kinhop is disabled since alwaysSendPayload is enabled"
+                           : monitor_->alwaysSendPayload()
+                               ? "Real Kinhop is disabled since alwaysSendPayload is enabled"
                            : allPeerBTIdentifiers().empty() ? "Failed to find any valid cloud paired devices"
                                                             : nullptr;
     if (obstacle) kinhop_log.info(obstacle);

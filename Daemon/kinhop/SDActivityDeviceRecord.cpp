@@ -62,7 +62,8 @@ void SDActivityDeviceRecord::open(const Bytes& raw, Attempt attempt, const Handl
         handler(clientAdvertisement());
     } else if (attempt == Attempt::withNewKey) {
         kinhop_log.error(
-            "Failed to decrypt advertisement with new key from %@ with rawAdvertisementData %@. Discarding advertisement",
+            "Failed to decrypt advertisement with new key from %@ with rawAdvertisementData %@. Discarding "
+            "advertisement",
             sender, rawText);
         handler(posixError(posix::badMessage, "Failed to decrypt advertisement"));
     } else {
@@ -106,8 +107,9 @@ void SDActivityDeviceRecord::requestKey(const Bytes& raw, const Key& held, const
 SFActivityAdvertisement SDActivityDeviceRecord::clientAdvertisement() const {
     const SFPeerDevice device = SDQDNDeviceToPeerDevice(qdnDevice);
     if (!lastAdvertisementData_)
-        return {.advertisementVersion = SDActivityAdvertisementFromData(lastRawAdvertisementData_.value_or(Bytes())).flags,
-                .device = device};
+        return {
+            .advertisementVersion = SDActivityAdvertisementFromData(lastRawAdvertisementData_.value_or(Bytes())).flags,
+            .device = device};
     return {lastAdvertisementData_->flags, SDAdvertismentPayloadFromActivityAdvertisement(*lastAdvertisementData_),
             SDOptionsFromActivityAdvertisement(*lastAdvertisementData_, qdnDevice.isDefaultPairedDevice), device};
 }

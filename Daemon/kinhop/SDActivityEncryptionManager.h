@@ -6,8 +6,8 @@
 #include "platform/queues/Lifetime.h"
 #include "platform/queues/Time.h"
 
-// Owns this device's advertisement key and those of the user's other devices, and keeps them in the keychain. No counter
-// is used twice under one key, whenever the daemon dies. Lives on the main queue.
+// Owns this device's advertisement key and those of the user's other devices, and keeps them in the keychain. No
+// counter is used twice under one key, whenever the daemon dies. Lives on the main queue.
 class SDActivityEncryptionManager {
 public:
     using DecryptionKey = std::shared_ptr<SDActivityDecryptionKey>;
@@ -18,9 +18,9 @@ public:
 
     Task keysDeleted;  // what was sealed so far can no longer be read by anybody
 
-    const SDActivityEncryptionKey& encryptionKey();                          // loads or makes it
-    SDActivityAdvertisement encrypt(const SDActivityAdvertisement& plain);   // under the next counter
-    std::optional<Bytes> dataRepresentationForCurrentEncryptionKey();        // wrapped, if there is a wrapping key
+    const SDActivityEncryptionKey& encryptionKey();                         // loads or makes it
+    SDActivityAdvertisement encrypt(const SDActivityAdvertisement& plain);  // under the next counter
+    std::optional<Bytes> dataRepresentationForCurrentEncryptionKey();       // wrapped, if there is a wrapping key
 
     DecryptionKey decryptionKeyForDeviceIdentifier(const std::string& device);
     DecryptionKey cachedDecryptionKeyForDeviceIdentifier(const std::string& device) const;

@@ -22,8 +22,8 @@ public:
                              std::shared_ptr<SDActivityScanner> scanner);
 
     // See ActivityRequests for the completions.
-    void sendEncryptionKeyRequestToDeviceIdentifier(const std::string& device, std::optional<Uuid> previousKeyIdentifier,
-                                                    Completion completion);
+    void sendEncryptionKeyRequestToDeviceIdentifier(const std::string& device,
+                                                    std::optional<Uuid> previousKeyIdentifier, Completion completion);
     void sendActivityPayloadRequestToDeviceIdentifier(const std::string& device, Bytes advertisementPayload,
                                                       std::optional<std::string> command, std::int64_t timeoutSeconds,
                                                       Completion completion);

@@ -87,7 +87,8 @@ void SDActivityScanner::stop() {
 
 bool SDActivityScanner::restart() {
     dispatchQueue()->assertCurrent();
-    const bool wanted = scannerEnabled_ && (shouldScanForCopyPaste() || shouldScanForKinhop()), mayStart = shouldStart();
+    const bool wanted = scannerEnabled_ && (shouldScanForCopyPaste() || shouldScanForKinhop()),
+               mayStart = shouldStart();
     if (wanted && kinvale_.state() == QDNKinvaleStatePoweredOn && mayStart) {
         beginScan();
         return true;

@@ -5,8 +5,8 @@
 #include "platform/queues/Timer.h"
 #include "vuvidir/kinhop/SFKinhopProtocols.h"
 
-// Scans for the activities of the user's other devices while a client wants that, and tells its clients when a device is
-// found, says something new, or is lost. Lives on the main queue.
+// Scans for the activities of the user's other devices while a client wants that, and tells its clients when a device
+// is found, says something new, or is lost. Lives on the main queue.
 class SDActivityScanner final : public SDActivityController, public SFKinvaleScannerProtocol {
 public:
     using Accepted = std::function<void(const SFActivityAdvertisement&)>;

@@ -20,7 +20,6 @@ bool isWiFiKey(std::string_view key) { return key.size() == 2 * networkKeySize &
 
 Result<std::string> WPAHashPSK(std::string_view name, std::string_view passphrase) {
     if (!isWiFiNetworkName(name)) return statusError(kWiFiParamErr, "a network's name has 1 to 32 bytes");
-    if (!isWiFiPassphrase(passphrase))
-        return statusError(kWiFiParamErr, std::string(kWiFiPassphraseRule));
+    if (!isWiFiPassphrase(passphrase)) return statusError(kWiFiParamErr, std::string(kWiFiPassphraseRule));
     return toHex(pbkdf2Sha1(asBytes(passphrase), asBytes(name), networkKeyRounds, networkKeySize));
 }

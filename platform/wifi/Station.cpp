@@ -36,9 +36,9 @@ void clearJoinedNetwork() {
 }  // namespace
 
 Station::Station(std::shared_ptr<Queue> queue)
-    : queue_(std::move(queue)), nextSearch_(queue_, [this] { search(); }), deadline_(queue_, [this] {
-          end(posixError(posix::timedOut, "The network does not answer"));
-      }) {}
+    : queue_(std::move(queue)),
+      nextSearch_(queue_, [this] { search(); }),
+      deadline_(queue_, [this] { end(posixError(posix::timedOut, "The network does not answer")); }) {}
 
 void Station::forgetEarlierLife() { clearJoinedNetwork(); }
 

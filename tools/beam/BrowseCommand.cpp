@@ -6,7 +6,7 @@
 #include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
 #include "tools/beam/NearbyServers.h"
-#include "tools/beam/News.h"
+#include "tools/cli/News.h"
 #include "tools/cli/Terminal.h"
 
 namespace {

@@ -1,17 +1,6 @@
 #pragma once
 
-#include <variant>
+#include "tools/cli/TaskCommands.h"
 
-#include "platform/queues/Time.h"
-#include "tools/cli/Commands.h"
-
-// One sub-command of `beam`. The table is in Commands.cpp; each command has a file of its own.
-struct BeamCommand {
-    std::string_view name, arguments, summary;
-    // Gets what follows the name, before there is a device or a Program. What it answers is the first task of the
-    // main queue: that keeps its objects in the Program, and ends it through Program::exit.
-    Result<Task> (*parse)(Arguments arguments);
-};
-
-// The first task for that command line. Else the exit status, once the help or what is wrong has been printed.
+// The table of commands is in Commands.cpp; each has a file of its own.
 std::variant<Task, int> parseBeamCommandLine(Arguments arguments);

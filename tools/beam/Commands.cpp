@@ -12,7 +12,7 @@ constexpr std::string_view introduction =
     "It uses the device that QUOLM_DEVICE names, else your own, and starts it if need be.";
 
 // clang-format off
-constexpr BeamCommand commands[] = {
+constexpr cli::TaskCommand commands[] = {
     {"send", "FILE|FOLDER|LINK|-... [--to NAME] [--as APP]", "Sends them to a device nearby, as the app with that bundle identifier; - reads links from standard input. Exits with 0 only when all has arrived.", parseSendCommand},
     {"list", "", "Shows the devices nearby as they come and go.", parseListCommand},
     {"receive", "[--yes] [--from-contacts]", "Lets everyone nearby, or only your contacts, send to this device. --yes accepts without asking.", parseReceiveCommand},
@@ -24,14 +24,5 @@ constexpr BeamCommand commands[] = {
 }  // namespace
 
 std::variant<Task, int> parseBeamCommandLine(Arguments arguments) {
-    const cli::Tool tool("beam", introduction, commands);
-    if (const auto help = tool.help(arguments)) {
-        cli::printLine(*help);
-        return 0;
-    }
-    const Result<std::size_t> row = tool.takeCommand(arguments);
-    if (!row) return tool.report(row.error());
-    const Result<Task> start = commands[*row].parse(std::move(arguments));
-    if (!start) return tool.report(start.error(), *row);
-    return *start;
+    return cli::parseCommandLine("beam", introduction, commands, std::move(arguments));
 }

@@ -2,7 +2,7 @@
 
 #include "platform/queues/Program.h"
 #include "tools/beam/NearbyDevices.h"
-#include "tools/beam/News.h"
+#include "tools/cli/News.h"
 #include "tools/cli/Terminal.h"
 
 namespace {

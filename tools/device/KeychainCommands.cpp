@@ -11,7 +11,7 @@ constexpr std::pair<std::string_view, std::string_view> itemOptions[] = {{"--gro
                                                                          {"--service", kKeychainAttrService},
                                                                          {"--account", kKeychainAttrAccount},
                                                                          {"--label", kKeychainAttrLabel},
-{"--description", kKeychainAttrDescription}};
+                                                                         {"--description", kKeychainAttrDescription}};
 
 // The attributes that the options name. Nothing else may be left of the command line.
 Result<Dictionary> namedItem(Arguments arguments) {

@@ -101,7 +101,8 @@ std::optional<Bytes> AccountHash::hashData() {
 Date AccountHash::nextCrossoverDate() const {
     const double now = secondsSinceReferenceDate();
     const auto midnight = static_cast<std::int64_t>(now) / secondsInDay * secondsInDay;
-    double crossover = static_cast<double>(midnight) + static_cast<double>(static_cast<std::int64_t>(nextDayTimeOffset_));
+    double crossover =
+        static_cast<double>(midnight) + static_cast<double>(static_cast<std::int64_t>(nextDayTimeOffset_));
     const bool isPast = now >= crossover;
     tethering_log.notice(isPast ? "Calculated previous crossover, pushing to next" : "Calculated next crossover");
     if (isPast) crossover += secondsInDay;

@@ -13,8 +13,10 @@ Result<std::string> CredentialExchange::send(const Dictionary& message, const st
         tethering_log.error("No deviceID to send to");
         return posixError(posix::networkDown, "Could not send QDN message");
     }
-    options.merge({{QDNSendMessageOptionTimeoutKey, timeoutSeconds}, {QDNSendMessageOptionEnforceRemoteTimeoutsKey, false}});
-    if (!SDStatusMonitor::sharedMonitor()->enableHotspotFallback()) options[QDNSendMessageOptionLocalDeliveryKey] = true;
+    options.merge(
+        {{QDNSendMessageOptionTimeoutKey, timeoutSeconds}, {QDNSendMessageOptionEnforceRemoteTimeoutsKey, false}});
+    if (!SDStatusMonitor::sharedMonitor()->enableHotspotFallback())
+        options[QDNSendMessageOptionLocalDeliveryKey] = true;
     Result<std::string> identifier = peers_.tetheringService.sendMessage(message, {destination}, priority, options);
     tethering_log.error("Sending from device ID to destination = %@, with identifier = %@, message = %@, ", destination,
                         identifier.valueOr(""), message);
@@ -60,8 +62,9 @@ void CredentialExchange::enableHotspotForDevice(const SFRemoteHotspotDevice& sou
 std::size_t CredentialExchange::finish(const std::string& source, const hotspot::Credentials& outcome) {
     const Completion handler = waiting_.extract(source).mapped().handler;
     outcome ? handler(*outcome, {}) : handler.fail(outcome.error());
-    return std::erase_if(outstandingRequests_,
-                         [&](const auto& entry) { return entry.second.remoteHotspotDevice.deviceIdentifier == source; });
+    return std::erase_if(outstandingRequests_, [&](const auto& entry) {
+        return entry.second.remoteHotspotDevice.deviceIdentifier == source;
+    });
 }
 
 void CredentialExchange::retrieveTimerFired(std::string source) {
@@ -108,7 +111,8 @@ void CredentialExchange::answerRequest(const std::string& fromID, const std::str
         Dictionary response = hotspot::messageOfType(hotspot::credentialResponse);
         response[hotspot::credentialDataKey] = hotspot::archiveOf(credentials);
         tethering_log.notice("Sending credentials to peer = %@", peer);
-        if (const auto sent = send(response, fromID, {{QDNSendMessageOptionPeerResponseIdentifierKey, requestID}}); !sent)
+        if (const auto sent = send(response, fromID, {{QDNSendMessageOptionPeerResponseIdentifierKey, requestID}});
+            !sent)
             tethering_log.error("Could not send credentials response = %@", sent.error());
     });
     tethering_log.notice("Turning on personal hotspot");
@@ -119,8 +123,9 @@ void CredentialExchange::answerRequest(const std::string& fromID, const std::str
 
 void CredentialExchange::receivedResponse(const std::string& peer, const Bytes* archive, const std::string& requestID) {
     if (!archive) tethering_log.error("No credentials in response");
-    tethering_log.notice("Tethering did retrieve credentials for identifier = %@, credentials = %{public}@, with error = %{public}@",
-                         peer, yesOrNo(archive != nullptr), yesOrNo(!archive));
+    tethering_log.notice(
+        "Tethering did retrieve credentials for identifier = %@, credentials = %{public}@, with error = %{public}@",
+        peer, yesOrNo(archive != nullptr), yesOrNo(!archive));
     if (!waiting_.contains(peer))
         return tethering_log.error("No handler for identifier = %@, handlers = %@", peer,
                                    kinhop::listOf(waiting_, [](const auto& entry) { return entry.first; }));
@@ -146,7 +151,8 @@ hotspot::Credentials CredentialExchange::read(const Bytes* archive, const std::s
         return credentials;
     }
 
-    tethering_log.notice("Received credentials for network = %@, channel = %d", credentials->name, credentials->channel);
+    tethering_log.notice("Received credentials for network = %@, channel = %d", credentials->name,
+                         credentials->channel);
     const auto record = outstandingRequests_.find(requestID);
     const double seconds =
         record == outstandingRequests_.end() ? -1 : toSeconds(queue_->engine.now() - record->second.startTime);

@@ -10,7 +10,8 @@ HotspotPeers::HotspotPeers() : modelCode_(SDStatusMonitor::sharedMonitor()->mode
 
 std::vector<QDNDevice> HotspotPeers::peers() const {
     std::vector<QDNDevice> devices = tetheringService.devices();
-    std::erase_if(devices, [](const QDNDevice& device) { return device.isDefaultPairedDevice || !device.bluetoothUUID; });
+    std::erase_if(devices,
+                  [](const QDNDevice& device) { return device.isDefaultPairedDevice || !device.bluetoothUUID; });
     return devices;
 }
 

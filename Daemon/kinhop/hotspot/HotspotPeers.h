@@ -8,7 +8,15 @@
 class HotspotPeers {
 public:
     enum Success { requestAdvertised = 1, scanStarted = 2, sourceDiscovered = 3, credentialsReceived = 101 };
-    enum Failure { advertising = 1, scanning, sendRefused, sendFailed, retrievalTimedOut, badAnswer, sendFailedDuplicates };
+    enum Failure {
+        advertising = 1,
+        scanning,
+        sendRefused,
+        sendFailed,
+        retrievalTimedOut,
+        badAnswer,
+        sendFailedDuplicates
+    };
 
     HotspotPeers();
 

@@ -29,7 +29,8 @@ Result<CompanionRow::Object> makeHotspotSession(const CompanionRow::Request& req
     if (!browser) return SFStatusError(kSFStatusUnsupported);
     const auto session =
         std::make_shared<HotspotSession>(browser, kondu::makeProxy<SFRemoteHotspotClient>(request.clientProxy));
-    return CompanionRow::Object{kondu::targetOf<SFRemoteHotspotProtocol>(session), [session] { session->stopBrowsing(); }};
+    return CompanionRow::Object{kondu::targetOf<SFRemoteHotspotProtocol>(session),
+                                [session] { session->stopBrowsing(); }};
 }
 
 std::shared_ptr<Component> startHotspot() {

@@ -67,7 +67,8 @@ void HotspotSource::restartAdvertisingTetheringResponse() {
             supported, presence_.state(), yesOrNo(!targetIdentifier_.empty()), yesOrNo(shouldBeAdvertisingResponse_),
             yesOrNo(sourceAdvertising_));
     const Bytes packet = response().data();
-    tethering_log.info("Advertising response packet %@", SFHotspotResponseAdvertisementString(readLittleEndian(packet)));
+    tethering_log.info("Advertising response packet %@",
+                       SFHotspotResponseAdvertisementString(readLittleEndian(packet)));
     presence_.startAdvertisingOfType(advertises, packet);
     sourceAdvertising_ = true;
     tethering_log.notice("Started advertising tethering response");

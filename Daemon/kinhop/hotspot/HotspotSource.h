@@ -12,7 +12,8 @@ class HotspotSource {
 public:
     static constexpr QDNKinvaleType advertises = QDNKinvaleTypeTetheringSourcePresence,
                                     scansFor = QDNKinvaleTypeTetheringTargetPresence;
-    // A scan hears a target once. Starting it again, well within the time of an answer, tells whether that is still there.
+    // A scan hears a target once. Starting it again, well within the time of an answer, tells whether that is still
+    // there.
     static constexpr Duration scanResetTime = 15s, answerTime = 30s;
 
     HotspotSource(const std::shared_ptr<Queue>& queue, QDNKinvale& presence, const HotspotPeers& peers,

@@ -60,7 +60,8 @@ void HotspotTarget::stopConsumerScanning() { presence_.stopScanningForType(scans
 
 void HotspotTarget::didStartAdvertising() {
     if (std::exchange(targetAdvertising_, true))
-        return tethering_log.notice("Received a start target advertising callback even though we're already advertising");
+        return tethering_log.notice(
+            "Received a start target advertising callback even though we're already advertising");
     browseStartTime_ = Device::current().engine.now();
     tethering_log.notice("Target started advertising request");
     peers_.logSuccess(HotspotPeers::requestAdvertised);

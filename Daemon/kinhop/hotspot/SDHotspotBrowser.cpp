@@ -160,18 +160,18 @@ void SDHotspotBrowser::didDiscoverType(QDNKinvale&, QDNKinvaleType type, const B
 
 void SDHotspotBrowser::logDebugInfo() const {
     const unsigned networkType = SDStatusMonitor::sharedMonitor()->networkType();
-    logDebugClassInfo("SDHotspotBrowser",
-                      {formatText("IDHash:%u", hash_.IDHash()),
-                       formatText("Has Velmar ID:%@", yesOrNo(hash_.hasVelmarID())),
-                       formatText("Persistent Timer:%@", hash_.nextCrossover()),
-                       formatText("Power Assertion ID:%u", source_.powerAssertionID()),
-                       formatText("Tethering available:%@", yesOrNo(hotspotManager_->isTetheringSupported())),
-                       formatText("Current Network Type:%@", SFHotspotNetworkTypeString(networkType)),
-                       formatText("Source advertising for response:%@", yesOrNo(source_.isAdvertising())),
-                       formatText("Source scanning for requests:%@", yesOrNo(source_.isScanning())),
-                       formatText("Target advertising request:%@", yesOrNo(target_.isAdvertising())),
-                       formatText("Target scanning for responses:%@", yesOrNo(target_.isScanning())),
-                       formatText("Current cloud paired peers:%@", kinhop::commaSeparated(peers_.pairedPeers())),
-                       formatText("Current tethering source peers:%@", kinhop::commaSeparated(peers_.tetheringPeers())),
-                       formatText("Outstanding requests:%d", exchange_.recordCount())});
+    logDebugClassInfo(
+        "SDHotspotBrowser",
+        {formatText("IDHash:%u", hash_.IDHash()), formatText("Has Velmar ID:%@", yesOrNo(hash_.hasVelmarID())),
+         formatText("Persistent Timer:%@", hash_.nextCrossover()),
+         formatText("Power Assertion ID:%u", source_.powerAssertionID()),
+         formatText("Tethering available:%@", yesOrNo(hotspotManager_->isTetheringSupported())),
+         formatText("Current Network Type:%@", SFHotspotNetworkTypeString(networkType)),
+         formatText("Source advertising for response:%@", yesOrNo(source_.isAdvertising())),
+         formatText("Source scanning for requests:%@", yesOrNo(source_.isScanning())),
+         formatText("Target advertising request:%@", yesOrNo(target_.isAdvertising())),
+         formatText("Target scanning for responses:%@", yesOrNo(target_.isScanning())),
+         formatText("Current cloud paired peers:%@", kinhop::commaSeparated(peers_.pairedPeers())),
+         formatText("Current tethering source peers:%@", kinhop::commaSeparated(peers_.tetheringPeers())),
+         formatText("Outstanding requests:%d", exchange_.recordCount())});
 }

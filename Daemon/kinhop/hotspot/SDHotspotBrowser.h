@@ -5,8 +5,8 @@
 #include "Daemon/kinhop/hotspot/HotspotTarget.h"
 #include "Daemon/status/Providers.h"
 
-// conveyd's one hotspot object. A device plays both roles at once, target and source; this brings them what the presence
-// object, QDN and the status monitor report. It works on a queue of its own; its public functions are for any.
+// conveyd's one hotspot object. A device plays both roles at once, target and source; this brings them what the
+// presence object, QDN and the status monitor report. It works on a queue of its own; its public functions are for any.
 class SDHotspotBrowser final : public HotspotProvider,
                                public std::enable_shared_from_this<SDHotspotBrowser>,
                                private QDNKinvaleDelegate,

@@ -11,6 +11,7 @@
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/notices/NotificationCenter.h"
+#include "platform/queues/Device.h"
 #include "platform/wifi/HotspotPassword.h"
 
 using kinhop::yesOrNo;
@@ -22,8 +23,9 @@ Result<Descriptor> createWhirlcapFile(Date now) {
     const auto seconds = static_cast<std::time_t>(now.since1970);
     std::tm local{};
     localtime_r(&seconds, &local);
-    const std::string time = formatText("%02ld-%02ld-%02ld_%02ld:%02ld:%02ld_%@", local.tm_year + 1900, local.tm_mon + 1,
-                                        local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec, local.tm_zone);
+    const std::string time =
+        formatText("%02ld-%02ld-%02ld_%02ld:%02ld:%02ld_%@", local.tm_year + 1900, local.tm_mon + 1, local.tm_mday,
+                   local.tm_hour, local.tm_min, local.tm_sec, local.tm_zone);
     const std::optional<Path> folder = copyUserFolder(UserFolder::temporary);
     if (!folder) return posixError(posix::noSuchFile, "there is no temporary folder");
     return openFile(*folder / formatText("Tovrel_%@.whirlcap", time), O_RDWR | O_CREAT | O_EXCL, ownerOnlyFile);

@@ -4,8 +4,8 @@
 #include "platform/queues/Queue.h"
 #include "platform/wifi/Tetherline.h"
 
-// The daemon's view of the tethering service: its switch, its reason and its hosts, as last read from the dynamic store.
-// Lives on its queue, but may be made on another.
+// The daemon's view of the tethering service: its switch, its reason and its hosts, as last read from the dynamic
+// store. Lives on its queue, but may be made on another.
 class SDQTSManager {
 public:
     struct State {

@@ -1,4 +1,4 @@
-#include "tools/beam/News.h"
+#include "tools/cli/News.h"
 
 #include <csignal>
 #include <ctime>

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <span>
+#include <variant>
+
+#include "platform/queues/Time.h"
+#include "tools/cli/Commands.h"
+
+namespace cli {
+
+// One command of a tool that runs as a program of a device.
+struct TaskCommand {
+    std::string_view name, arguments, summary;
+    // Gets what follows the name, before there is a device or a Program. What it answers is the first task of the
+    // main queue: that keeps its objects in the Program, and ends it through Program::exit.
+    Result<Task> (*parse)(Arguments arguments);
+};
+
+// The first task for that command line. Else the exit status, once the help or what is wrong has been printed.
+std::variant<Task, int> parseCommandLine(std::string_view tool, std::string_view introduction,
+                                         std::span<const TaskCommand> commands, Arguments arguments);
+
+}  // namespace cli

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "tools/cli/OwnDevices.h"
+
+// What the commands agree on. An activity's payload is its text.
+
+Bytes advertisementPayloadOf(std::string_view text);  // the beginning of its SHA-256
+
+Error activityReplacedError();  // the answer to a request for other bytes
+bool isActivityReplaced(const Error& error);
+
+// As ownDevicesOverBluetooth, and refused too where hand-over is switched off.
+Result<std::vector<ether::DeviceInfo>> devicesForHandover(const std::optional<std::string>& nameOrID = {});
+
+void failWithoutService(const Error& error);  // for a client's error handler

@@ -1,0 +1,89 @@
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "platform/queues/Program.h"
+#include "platform/queues/Timer.h"
+#include "platform/values/Files.h"
+#include "platform/values/Text.h"
+#include "tools/cli/Terminal.h"
+#include "tools/handover/Activity.h"
+#include "tools/handover/Commands.h"
+#include "vuvidir/kinhop/SFActivityClients.h"
+
+namespace {
+
+// Asks for each activity that it hears of, and ends with the first that comes.
+class Taking final : public SFKinvaleScannerClient, public std::enable_shared_from_this<Taking> {
+public:
+    static constexpr Duration patience = 20s;
+    static constexpr std::int64_t requestSeconds = 10;
+
+    explicit Taking(std::vector<ether::DeviceInfo> from) : from_(std::move(from)) {}
+
+    void start() {
+        scanner_.emplace(shared_from_this());
+        scanner_->errorHandler = failWithoutService;
+        scanner_->scanForTypes(SFActivityScanTypeKinhop);
+        patience_.arm(patience);
+    }
+
+private:
+    void receivedAdvertisement(SFActivityAdvertisement heard) override {
+        const SFPeerDevice& device = heard.device;
+        if (!std::ranges::count(from_, device.uniqueID, &ether::DeviceInfo::id)) return;
+        if (!heard.advertisementPayload) {
+            asked_.erase(device.uniqueID);
+            return giveUpUnlessHopeful();
+        }
+        const Bytes& wanted = *heard.advertisementPayload;
+        if (std::exchange(asked_[device.uniqueID], wanted) == wanted) return;
+        scanner_->activityPayloadFromDevice(device, wanted, {}, requestSeconds,
+                                            std::bind_front(&Taking::answered, this, device, wanted));
+    }
+
+    void answered(const SFPeerDevice& device, const Bytes& wanted, const std::optional<Bytes>& payload,
+                  const Error& error) {
+        if (payload && !error) return deliver(*payload);
+        const auto latest = asked_.find(device.uniqueID);
+        if (latest == asked_.end() || latest->second != wanted) return;
+        asked_.erase(latest);
+        if (isActivityReplaced(error)) return giveUpUnlessHopeful();
+        if (!asked_.empty()) return;
+        Terminal::current()->fail(device.name + " has something open, but it could not be fetched: " +
+                                  (error ? error.description() : "the answer is empty") + ".");
+    }
+
+    // A terminal gets no control characters; anything else gets the bytes as they are.
+    static void deliver(const Bytes& payload) {
+        if (Terminal::current()->showsStatus()) {
+            for (const std::string& line : split(asText(payload), '\n')) Terminal::current()->print(line);
+        } else if (const Error error = writeAll(STDOUT_FILENO, payload).error()) {
+            return Terminal::current()->fail("Cannot write it: " + error.text);
+        }
+        Program::current().exit(EXIT_SUCCESS);
+    }
+
+    void giveUpUnlessHopeful() {
+        if (!patience_.armed() && asked_.empty()) Terminal::current()->fail("No device nearby has anything open.");
+    }
+
+    const std::vector<ether::DeviceInfo> from_;
+    std::optional<SFActivityScanner> scanner_;
+    std::map<std::string, Bytes> asked_;  // what each device was last asked for, and has not answered
+    Timer patience_{SFMainQueue(), [this] { giveUpUnlessHopeful(); }};
+};
+
+}  // namespace
+
+Result<Task> parseActivityTake(Arguments arguments) {
+    const Arguments names = TRY(cli::operands(std::move(arguments)));
+    if (names.size() > 1) return cli::misuse();
+    return Task([name = names.empty() ? std::nullopt : std::optional(names[0])] {
+        const auto devices = devicesForHandover(name);
+        if (!devices) return Terminal::current()->fail(devices.error().text);
+        const auto taking = std::make_shared<Taking>(*devices);
+        Program::current().publish<Taking>(taking);
+        taking->start();
+    });
+}
