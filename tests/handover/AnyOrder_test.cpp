@@ -1,0 +1,197 @@
+// Three devices of one account and a stranger offer, take and join, while a seed cuts them off, puts them to sleep,
+// resets their keys, restarts their daemons, fills their keychains and turns the day.
+//
+// SEEDS=4711 plays that seed alone, SEEDS=1-5000 all of these; TEST_LOG=1 shows the logs.
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <deque>
+
+#include "Daemon/kinhop/SDActivityEncryptionManager.h"
+#include "Daemon/kinhop/TestKeychain.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/settings/ScreenFacts.h"
+#include "platform/testing/Seeds.h"
+#include "tests/handover/HandoverWorld.h"
+
+namespace {
+
+using Counts = std::map<std::string, int>;
+
+class HandoverRun : HandoverWorld {
+public:
+    HandoverRun(std::uint64_t seed, Counts& counts) : HandoverWorld(seed), counts_(counts), random_(seed) {
+        const Dictionary preferences{{"DisableKinvaleAffinorPayloads", seed % 3 == 0}};
+        for (const char* name : {"Phone", "Desk", "Tablet"}) users_.emplace_back(addConveyd(name, "kim", preferences));
+        users_.emplace_back(addConveyd("Stranger", "sam"));
+        giveConnection(phone());
+        for (User& user : users_) user.scanner.emplace(user.device);
+    }
+
+    void play() {
+        for (int step = 0; step < 60; ++step) {
+            act(users_[random_.below(users_.size())], users_[random_.below(3)]);
+            world.advance(random_.below(3) ? 0s : 100ms * random_.below(80));
+            checkCounters();
+        }
+        calmDown();
+        checkAllWorks();
+        checkEnds();
+        checkNothingIsLeft();
+    }
+
+private:
+    struct User {
+        explicit User(TestDevice& device) : device(device) {}
+
+        TestDevice& device;
+        std::optional<OfferingApp> offerer;
+        std::optional<ScanningApp> scanner;
+        std::optional<BrowsingApp> browser;
+    };
+    struct Request {
+        std::string kind, success;
+        std::shared_ptr<Texts> answers;
+    };
+
+    TestDevice& phone() { return users_[0].device; }
+    bool isStranger(const User& user) const { return &user == &users_.back(); }
+
+    template <class App>
+    static void quit(std::optional<App>& app) {
+        if (app) app->program.kill();
+        app.reset();
+    }
+
+    void offer(User& user) {
+        if (!user.offerer) user.offerer.emplace(user.device);
+        user.offerer->offer("text " + std::to_string(++lastText_));
+    }
+
+    void join(User& user) {
+        if (!user.browser) user.browser.emplace(user.device);
+        requests_.push_back({"join", "joined", user.browser->join(phone())});
+    }
+
+    // Most mishaps are over soon, so that things also go well.
+    void act(User& user, User& other) {
+        TestDevice& device = user.device;
+        const bool mishap = random_.below(3) == 0;
+        const std::string wanted = other.offerer && random_.below(4) ? other.offerer->text() : "other";
+        switch (random_.below(20)) {
+            case 0 ... 4: return offer(user);
+            case 5: return user.offerer && !mishap ? user.offerer->offer("") : quit(user.offerer);
+            case 6 ... 9: return requests_.push_back({"take", wanted, user.scanner->request(other.device, wanted, 6)});
+            case 10: return join(user);
+            case 11: return void(control(device, [](WiFiControl& wifi, auto done) { wifi.leave(done); }));
+            case 12: return mishap && &user != &other ? cut(device, other.device) : joinAll();
+            case 13: return device.setFact(facts::bluetooth, !mishap);
+            case 14: return device.setFact(facts::asleep, mishap);
+            case 15: return conveydOf(device).signal(SIGUSR1);
+            case 16 ... 17: return conveydOf(device).restart();
+            case 18: return setKeychainRefusesWrites(device, !mishap);
+            default: return world.engine.setWallTime(world.engine.wallTime().plusSeconds(random_.below(86400)));
+        }
+    }
+
+    // What is on the air was sealed with its sender's present key, and it says which of the texts it holds.
+    void checkCounters() {
+        for (const Bytes& bytes : ether.advertisements(bluetooth::Kind::activity)) {
+            int senders = 0;
+            for (const User& user : users_) {
+                if (!user.offerer) continue;
+                SDActivityDecryptionKey key{conveydOf(user.device).run(
+                    [] { return SDActivityEncryptionManager::sharedEncryptionManager()->encryptionKey(); })};
+                const auto opened = key.decrypt(SDActivityAdvertisementFromData(bytes));
+                const std::string& text = user.offerer->text();
+                if (!opened || SDAdvertismentPayloadFromActivityAdvertisement(*opened) !=
+                                   (text.empty() ? std::nullopt : std::optional(OfferingApp::bytesOf(text))))
+                    continue;
+                ++senders;
+                EXPECT_EQ(sealed_.try_emplace({toHex(key.keyData), key.lastUsedCounter}, bytes).first->second, bytes);
+            }
+            EXPECT_EQ(senders, 1);
+        }
+    }
+
+    void calmDown() {
+        joinAll();
+        for (User& user : users_) {
+            user.device.setFact(facts::bluetooth, true);
+            user.device.setFact(facts::asleep, false);
+            setKeychainRefusesWrites(user.device, false);
+        }
+        world.advance(1min);
+    }
+
+    void checkAllWorks() {
+        // A key that is out of date passes the tag once in 256 times, and then the next offer mends it.
+        for (int round = 0; round < 2; ++round) {
+            for (User& user : users_) offer(user);
+            world.advance(7s);
+        }
+        for (User& user : users_) {
+            for (const User& other : users_) {
+                if (&user == &other) continue;
+                SCOPED_TRACE(user.device.name + " hears " + other.device.name);
+                const bool own = !isStranger(user) && !isStranger(other);
+                const std::string& text = other.offerer->text();
+                EXPECT_EQ(user.scanner->lastHeardOf(other.device), own ? text : "");
+                EXPECT_EQ(*user.scanner->request(other.device, text), Texts{own ? text : "POSIX 65"});
+            }
+        }
+        BrowsingApp app(users_[1].device);
+        const auto joined = app.join(phone());
+        world.advance(2s);
+        EXPECT_EQ(*joined, Texts{"joined"});
+        app.program.kill();
+    }
+
+    void checkEnds() {
+        for (const Request& request : requests_) {
+            ASSERT_EQ(request.answers->size(), 1u) << request.kind;
+            const std::string& answer = request.answers->front();
+            EXPECT_TRUE(answer == request.success || !answer.starts_with("text")) << answer;
+            ++counts_[request.kind + " " + (answer == request.success ? "succeeds" : answer.substr(0, answer.find(" (")))];
+        }
+    }
+
+    void checkNothingIsLeft() {
+        for (User& user : users_) {
+            quit(user.offerer), quit(user.scanner), quit(user.browser);
+            control(user.device, [](WiFiControl& wifi, auto done) { wifi.leave(done); });
+        }
+        world.advance(100s);
+        for (const User& user : users_) {
+            SCOPED_TRACE(user.device.name);
+            EXPECT_FALSE(holdsRecords(user.device));
+            EXPECT_EQ(assertionsOf(user.device), 0u);
+            EXPECT_FALSE(wifiStatus(user.device).hotspotSwitch);
+        }
+        EXPECT_EQ(ether.advertisements().size(), 0u);
+        EXPECT_EQ(ether.scannerCount(), 1u);  // Phone's, for those who want its hotspot
+    }
+
+    Counts& counts_;
+    Random random_;
+    std::deque<User> users_;
+    std::vector<Request> requests_;
+    std::map<std::pair<std::string, int>, Bytes> sealed_;  // by key and counter
+    int lastText_ = 0;
+};
+
+TEST(AnyOrder, NoCounterRepeatsEveryRequestEndsOnceAndNothingIsLeft) {
+    const Seeds seeds(8);
+    Counts counts;
+    for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        HandoverRun(seed, counts).play();
+    }
+    for (const auto& [end, count] : counts) std::printf("%6d %s\n", count, end.c_str());
+    if (!seeds.enoughForAllEnds) return;
+    for (const char* end : {"take succeeds", "take app 7", "take POSIX 60", "take POSIX 65", "join succeeds", "join POSIX 51"})
+        EXPECT_GT(counts[end], 0) << "no seed reaches \"" << end << '"';
+}
+
+}  // namespace
