@@ -137,8 +137,9 @@ TEST_F(EncryptionManagers, KeepTheNewerOfAPeersKeysAndDeleteAllButTheWrappingKey
         life(desk, [&](Manager& manager) {
             manager.setDecryptionKeyDataRepresentation(*plist::write(step.received.dictRepresentation()), "aB");
         });
-        EXPECT_EQ(life(desk, [](Manager& manager) { return manager.decryptionKeyForDeviceIdentifier("aB")->keyData[0]; }),
-                  step.keptByte);
+        EXPECT_EQ(
+            life(desk, [](Manager& manager) { return manager.decryptionKeyForDeviceIdentifier("aB")->keyData[0]; }),
+            step.keptByte);
     }
 
     plantWrappingKey(desk, 7);

@@ -46,7 +46,8 @@ TEST(ActivityKeys, SealAndOpenTheKnownAnswers) {
         const auto opened = key.decrypt(SDActivityAdvertisementFromData(*fromHex(each.onAir + std::string("ffff"))));
         ASSERT_TRUE(opened);
         EXPECT_EQ(key.lastUsedCounter, each.counter);
-        EXPECT_EQ(SDAdvertismentPayloadFromActivityAdvertisement(*opened), each.payload == nine ? each.payload : std::nullopt);
+        EXPECT_EQ(SDAdvertismentPayloadFromActivityAdvertisement(*opened),
+                  each.payload == nine ? each.payload : std::nullopt);
         Dictionary options = plain;
         options.merge(each.options);
         EXPECT_EQ(SDOptionsFromActivityAdvertisement(*opened, false), options);

@@ -6,7 +6,9 @@
 
 // Makes the device's keychain refuse all writes, as on a full disk, or take them again.
 inline void setKeychainRefusesWrites(TestDevice& device, bool refuses) {
-    device.run([] { KeychainItemAdd({{kKeychainClass, kKeychainClassGenericPassword}}); });  // so that its file is there
+    device.run([] {
+        KeychainItemAdd({{kKeychainClass, kKeychainClassGenericPassword}});
+    });  // so that its file is there
     sql::Database items = *sql::Database::open(device.device.libraryFolder() / "KeychainItems" / "items.db", "");
     for (const std::string change : {"INSERT", "UPDATE", "DELETE"})
         *items.run(refuses ? "CREATE TRIGGER IF NOT EXISTS no_" + change + " BEFORE " + change +

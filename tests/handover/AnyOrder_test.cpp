@@ -101,8 +101,9 @@ private:
             int senders = 0;
             for (const User& user : users_) {
                 if (!user.offerer) continue;
-                SDActivityDecryptionKey key{conveydOf(user.device).run(
-                    [] { return SDActivityEncryptionManager::sharedEncryptionManager()->encryptionKey(); })};
+                SDActivityDecryptionKey key{conveydOf(user.device).run([] {
+                    return SDActivityEncryptionManager::sharedEncryptionManager()->encryptionKey();
+                })};
                 const auto opened = key.decrypt(SDActivityAdvertisementFromData(bytes));
                 const std::string& text = user.offerer->text();
                 if (!opened || SDAdvertismentPayloadFromActivityAdvertisement(*opened) !=
@@ -153,7 +154,8 @@ private:
             ASSERT_EQ(request.answers->size(), 1u) << request.kind;
             const std::string& answer = request.answers->front();
             EXPECT_TRUE(answer == request.success || !answer.starts_with("text")) << answer;
-            ++counts_[request.kind + " " + (answer == request.success ? "succeeds" : answer.substr(0, answer.find(" (")))];
+            ++counts_[request.kind + " " +
+                      (answer == request.success ? "succeeds" : answer.substr(0, answer.find(" (")))];
         }
     }
 
@@ -190,7 +192,8 @@ TEST(AnyOrder, NoCounterRepeatsEveryRequestEndsOnceAndNothingIsLeft) {
     }
     for (const auto& [end, count] : counts) std::printf("%6d %s\n", count, end.c_str());
     if (!seeds.enoughForAllEnds) return;
-    for (const char* end : {"take succeeds", "take app 7", "take POSIX 60", "take POSIX 65", "join succeeds", "join POSIX 51"})
+    for (const char* end :
+         {"take succeeds", "take app 7", "take POSIX 60", "take POSIX 65", "join succeeds", "join POSIX 51"})
         EXPECT_GT(counts[end], 0) << "no seed reaches \"" << end << '"';
 }
 

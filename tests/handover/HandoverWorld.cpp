@@ -169,6 +169,7 @@ std::size_t HandoverWorld::assertionsOf(const TestDevice& device) const {
 }
 
 bool HandoverWorld::holdsRecords(const TestDevice& device) const {
-    const std::string state = conveydOf(device).run([] { return SDActivityPayloadManager::sharedPayloadManager()->state(); });
+    const std::string state =
+        conveydOf(device).run([] { return SDActivityPayloadManager::sharedPayloadManager()->state(); });
     return state.find("Record:") != std::string::npos;
 }

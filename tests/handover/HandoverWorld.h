@@ -31,7 +31,7 @@ class ScanningApp {
 public:
     explicit ScanningApp(TestDevice& device, std::uint64_t types = SFActivityScanTypeKinhop);
 
-    Texts news() const;                                  // since the last call: "found Phone", "Phone: text", "lost Phone"
+    Texts news() const;  // since the last call: "found Phone", "Phone: text", "lost Phone"
     std::string lastHeardOf(const TestDevice& device) const;  // empty also when it is lost
 
     // The answers are appended as they come: the payload, or an error's domain and code.
@@ -67,7 +67,8 @@ class HandoverWorld : public TestNeighbourhood {
 public:
     using TestNeighbourhood::TestNeighbourhood;
 
-    TestDevice& addConveyd(const std::string& name, const std::string& account = "kim", const Dictionary& preferences = {});
+    TestDevice& addConveyd(const std::string& name, const std::string& account = "kim",
+                           const Dictionary& preferences = {});
     TestProgram& conveydOf(const TestDevice& device) const { return *daemons_.at(device.name); }
     static void giveConnection(TestDevice& phone);  // LTE, which it can share
 

@@ -235,10 +235,12 @@ TEST_F(Handover, MalformedBodiesChangeNothing) {
     world.advance(6s);
     const int keysSaved = desk.log->count("Saved decryption key");
 
-    const Dictionary wrongKinds{{"rKeyDataRepresentation", "text"}, {"rAdvPayload", "text"}, {"rActPayload", 5},
-                                {"rAdvData", "text"}, {"rClientCommand", Bytes(3)}, {"rActPayloadErrorDomain", 1}};
+    const Dictionary wrongKinds{
+        {"rKeyDataRepresentation", "text"}, {"rAdvPayload", "text"},      {"rActPayload", 5}, {"rAdvData", "text"},
+        {"rClientCommand", Bytes(3)},       {"rActPayloadErrorDomain", 1}};
     const Bytes whole = *plist::write(Dictionary{{"rAdvData", Bytes(14)}, {"rKeyDataRepresentation", Bytes(40)}});
-    const std::vector<Bytes> bodies{{}, *plist::write(Array{1}), *plist::write(wrongKinds), Bytes(whole.begin(), whole.end() - 9)};
+    const std::vector<Bytes> bodies{
+        {}, *plist::write(Array{1}), *plist::write(wrongKinds), Bytes(whole.begin(), whole.end() - 9)};
     conveydOf(phone).run([&] {
         for (std::uint16_t type = 1; type <= 5; ++type) {
             QDNService service(type < kinhop::keyRequestType ? kinhop::activityTopic : kinhop::encryptionTopic);
@@ -268,7 +270,8 @@ TEST_F(Handover, AppsLearnOfTheirPeersOrThatThereIsNoService) {
         service->loginIDWithOptions({}, [&](auto login, const Error&) { answers.push_back(login.value_or("")); });
         service->peerForUUID(bluetoothIDOf(phone).text(), note);
         service->peerForUUID(Uuid().text(), note);
-        service->pairedSFPeerDevicesWithOptions({}, [note](auto peers, const Error& error) { note(peers.at(0), error); });
+        service->pairedSFPeerDevicesWithOptions({},
+                                                [note](auto peers, const Error& error) { note(peers.at(0), error); });
     });
     world.settle();
     EXPECT_EQ(answers, (Texts{"kim", "Phone 2", "nobody", "Phone 2"}));

@@ -44,7 +44,8 @@ TEST_F(Hotspot, IsFoundJoinedAndTurnedOffAgain) {
     phone.setFact(facts::wifi, false);
     BrowsingApp app(desk), stranger(addConveyd("Stranger", "sam"));
     ASSERT_EQ(app.lists->size(), 1u);
-    EXPECT_EQ(app.lists->at(0), (std::vector<SFRemoteHotspotDevice>{{"Phone", bluetoothIDOf(phone).text(), 0x03'07'00'1D'00'01}}));
+    EXPECT_EQ(app.lists->at(0),
+              (std::vector<SFRemoteHotspotDevice>{{"Phone", bluetoothIDOf(phone).text(), 0x03'07'00'1D'00'01}}));
     EXPECT_TRUE(stranger.lists->empty());
 
     join(app);
@@ -69,7 +70,8 @@ TEST_F(Hotspot, IsFoundJoinedAndTurnedOffAgain) {
 TEST_F(Hotspot, ASwitchThatTheUserSetStaysOnAndFriendsJoinWithThePassword) {
     TestDevice& guest = addConveyd("Guest", "");
     const auto joinWith = [&](const char* name, const char* password) {
-        return control(guest, [&](WiFiControl& wifi, auto done) { wifi.join(name, *WPAHashPSK(name, password), done); });
+        return control(guest,
+                       [&](WiFiControl& wifi, auto done) { wifi.join(name, *WPAHashPSK(name, password), done); });
     };
     EXPECT_EQ(setSwitch(guest, true).code, posix::notSupported);
     EXPECT_FALSE(control(phone, [](WiFiControl& wifi, auto done) { wifi.setHotspotPassword("open sesame", done); }));
@@ -88,7 +90,9 @@ TEST_F(Hotspot, ASwitchThatTheUserSetStaysOnAndFriendsJoinWithThePassword) {
     Error refusal;
     TestProgram& unentitled = phone.client();
     unentitled.run([&] {
-        unentitled.keep(connectToWiFiControl(SFMainQueue()))->hotspotPassword([&](auto, Error error) { refusal = error; });
+        unentitled.keep(connectToWiFiControl(SFMainQueue()))->hotspotPassword([&](auto, Error error) {
+            refusal = error;
+        });
     });
     world.settle();
     EXPECT_TRUE(refusal);
@@ -100,7 +104,8 @@ TEST_F(Hotspot, BothSidesHearWhenAJoinEnds) {
         {"the host's Wi-Fi", [&] { desk.setFact(facts::wifi, false), desk.setFact(facts::wifi, true); }},
         {"the phone's Wi-Fi", [&] { phone.setFact(facts::wifi, false); }},
         {"the switch", [&] { setSwitch(phone, false); }},
-        {"beaming", [&] { conveydOf(phone).run([] { Program::current().find<HotspotProvider>()->disableTethering(); }); }},
+        {"beaming",
+         [&] { conveydOf(phone).run([] { Program::current().find<HotspotProvider>()->disableTethering(); }); }},
         {"the host's daemon", [&] { conveydOf(desk).restart(); }},
         {"the phone's daemon", [&] { conveydOf(phone).restart(); }},
         {"the neighbourhood", [&] { ether.kill(); }},
@@ -130,8 +135,10 @@ TEST_F(Hotspot, AnEarlierBringUpDoesNotEndTheNext) {
 }
 
 TEST_F(Hotspot, OnlyASourceThatCanShareAnswers) {
-    const std::pair<const FactInfo*, Value> obstacles[] = {{&facts::airplaneMode, true}, {&facts::cellularData, false},
-                                                           {&facts::simStatus, "locked"}, {&facts::hotspotAllowed, false},
+    const std::pair<const FactInfo*, Value> obstacles[] = {{&facts::airplaneMode, true},
+                                                           {&facts::cellularData, false},
+                                                           {&facts::simStatus, "locked"},
+                                                           {&facts::hotspotAllowed, false},
                                                            {&facts::bluetooth, false}};
     BrowsingApp app(desk);
     for (const auto& [fact, value] : obstacles) {
@@ -215,8 +222,10 @@ TEST_F(Hotspot, RequestsFailInPlainWays) {
 
 TEST_F(Hotspot, MalformedAnswersAreErrors) {
     const auto credentials = [](Value password, Value channel) {
-        return archivedData(Dictionary{{"HotspotCredentialName", "Phone"}, {"HotspotCredentialPassword", password},
-                                       {"HotspotCredentialChannel", channel}, {"HotspotCredentialError", "text"}});
+        return archivedData(Dictionary{{"HotspotCredentialName", "Phone"},
+                                       {"HotspotCredentialPassword", password},
+                                       {"HotspotCredentialChannel", channel},
+                                       {"HotspotCredentialError", "text"}});
     };
     const Bytes whole = credentials("open sesame", 6);
     const std::pair<Value, std::string> answers[] = {
@@ -235,7 +244,8 @@ TEST_F(Hotspot, MalformedAnswersAreErrors) {
         conveydOf(phone).run([&] {
             for (const Value& type : {Value("1"), Value(2), Value(1)})
                 *QDNService(hotspot::topic)
-                     .sendMessage({{hotspot::messageTypeKey, type}, {hotspot::credentialDataKey, type == Value(1) ? answer.first : whole}},
+                     .sendMessage({{hotspot::messageTypeKey, type},
+                                   {hotspot::credentialDataKey, type == Value(1) ? answer.first : whole}},
                                   {"device:" + idOf(desk)}, 300);
         });
         world.settle();

@@ -11,6 +11,7 @@ Programs are looked for in $BIN_DIR. Every wait polls, with a generous limit, an
 import json
 import os
 import plistlib
+import re
 import shutil
 import signal
 import subprocess
@@ -40,6 +41,12 @@ def is_alive(process):
         return Path(f"/proc/{process}/stat").read_text().rpartition(")")[2].split()[0] not in "ZX"
     except OSError:
         return False
+
+
+def switches(process):
+    """How often its threads have gone to sleep."""
+    return sum(int(re.search(r"^voluntary_ctxt_switches:\s*(\d+)", status.read_text(), re.MULTILINE)[1])
+               for status in Path(f"/proc/{process}/task").glob("*/status"))
 
 
 def built_manifests():
