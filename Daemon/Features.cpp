@@ -1,6 +1,6 @@
 #include "Daemon/Features.h"
 
-#include "Daemon/auto-unlock-keys/AutoUnlockKeysRows.h"
+#include "Daemon/auto-unlock/AutoUnlockRows.h"
 #include "Daemon/browsing/BrowsingRows.h"
 #include "Daemon/core/streams/SDServiceManager.h"
 #include "Daemon/flicket-receive/ReceiveManagerRows.h"
@@ -58,7 +58,7 @@ std::vector<AddRows> allFeatures() {
         addKeyServices,
         addPairedUnlockRows,
         addAccountAgentRows,
-        addAutoUnlockKeysRows,
+        addAutoUnlockRows,
         addBrowsingRows,
         addKinhopRows, addHotspotRows,
         addContactHashRows,

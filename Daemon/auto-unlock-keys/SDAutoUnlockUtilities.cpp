@@ -68,3 +68,11 @@ void SDAutoUnlockDynamicStoreSetEnabled(bool enabled) {
     for (const Error& error : {global.error, own.error})
         if (error) auto_unlock_log.error("Failed to set global enabled state %d", error.code);
 }
+
+void SDAutoUnlockDynamicStoreSetInProgress(bool inProgress) {
+    auto_unlock_log.notice("Updating in progress state in dynamic store: %{public}@", flagText(inProgress));
+    for (const FlagUpdate& update :
+         {updateStoredFlag(SFAutoUnlockDynamicStoreSharingDomainKey, SFAutoUnlockDynamicStoreInProgressKey, inProgress),
+          updateStoredFlag(SFAutoUnlockDynamicStoreInProgressPath, std::to_string(::getuid()), inProgress)})
+        if (update.error) auto_unlock_log.error("Failed to set in progress state %d", update.error.code);
+}

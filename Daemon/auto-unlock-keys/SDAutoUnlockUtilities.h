@@ -17,5 +17,6 @@ bool SDAutoUnlockConnectionCacheEnabled();
 inline constexpr std::string_view kAutoUnlockRestrictionsDomain = "com.velmar.apprestrictions";
 
 void SDAutoUnlockDynamicStoreSetEnabled(bool enabled);
+void SDAutoUnlockDynamicStoreSetInProgress(bool inProgress);
 
 inline const char* flagText(bool flag) { return flag ? "YES" : "NO"; }

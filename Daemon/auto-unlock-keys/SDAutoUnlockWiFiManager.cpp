@@ -75,11 +75,9 @@ void SDAutoUnlockWiFiManager::_processRequestQueue() {
     current_ = Turn{request};
 
     const auto decided = duringThisTurn([this](bool start) {
-        if (current_->link != Link::offered || current_->request->invalidateCalled_) return;
-        if (start)
+        if (!start) return endCurrentRequest();
+        if (current_->link == Link::offered && !current_->request->invalidateCalled_)
             _startZPLKWithInfo(*current_->request->zplkInfo);
-        else
-            endCurrentRequest();
     });
     request->tell(request->queueAvailableHandler,
                   [queue = queue, decided](bool start) { queue->async(std::bind_front(decided, start)); });

@@ -20,7 +20,7 @@ struct SDAutoUnlockRangingPeer {
 // Handlers come on the link manager's queue, in the order of their events, and must not wait for another queue.
 class SDAutoUnlockWiFiRequest : public std::enable_shared_from_this<SDAutoUnlockWiFiRequest> {
 public:
-    using StartHandler = std::function<void(bool start)>;  // for any queue; false ends the request
+    using StartHandler = std::function<void(bool start)>;  // for any queue; false ends the request at once
 
     SDAutoUnlockWiFiRequest();  // with the shared manager
     explicit SDAutoUnlockWiFiRequest(const std::shared_ptr<SDAutoUnlockWiFiManager>& manager);

@@ -8,6 +8,8 @@
 inline constexpr std::string_view SDAutoUnlockBypassMetricLogKey = "SDAutoUnlockBypassMetricLog";
 
 // Texts.
+inline constexpr std::string_view SDAutoUnlockManagerMetricDeviceIDKey = "DeviceID";
+inline constexpr std::string_view SDAutoUnlockManagerMetricErrorStringKey = "ErrorString";
 inline constexpr std::string_view SDAutoUnlockManagerMetricKeyDeviceModelKey = "KeyDeviceModel";
 inline constexpr std::string_view SDAutoUnlockManagerMetricProxyDeviceModelKey = "ProxyDeviceModel";
 inline constexpr std::string_view SDAutoUnlockManagerMetricErrorDomainKey = "ErrorDomain";
@@ -52,6 +54,9 @@ inline constexpr std::string_view SDAutoUnlockManagerMetricConnectedBluetoothDev
 inline constexpr std::string_view SDAutoUnlockManagerMetricLastSleepTypeKey = "LastSleepType";
 inline constexpr std::string_view SDAutoUnlockManagerMetricCancelReasonKey = "CancelReason";
 inline constexpr std::string_view SDAutoUnlockManagerMetricAttemptTypeKey = "AttemptType";
+
+// An array with a dictionary for each result of the ranging.
+inline constexpr std::string_view SDAutoUnlockManagerMetricWiFiResultsKey = "WiFiResults";
 
 // Whole seconds.
 inline constexpr std::string_view SDAutoUnlockManagerMetricTimeSinceLastWakeKey = "TimeSinceLastWake";

@@ -1,0 +1,75 @@
+#include "Daemon/auto-unlock/SuggestionRecords.h"
+
+#include <algorithm>
+
+#include "Daemon/status/Preferences.h"
+#include "platform/settings/Defaults.h"
+#include "vuvidir/Logs.h"
+
+namespace {
+
+constexpr std::string_view peerRetriesKey = "AutoUnlockPeerRetries", retryDateKey = "AutoUnlockRetryDate",
+                           retryMultiplierKey = "AutoUnlockRetryMultiplier";
+constexpr std::string_view suggestedPeersKey = "AutoUnlockSuggestedPeers";
+constexpr std::string_view setupRetryVersionKey = "AutoUnlockSetupRetryVersion";
+
+constexpr std::int64_t hourSeconds = 3600, daySeconds = 24 * hourSeconds, weekSeconds = 7 * daySeconds;
+constexpr std::int32_t lastHourlyMultiplier = 128, lastMultiplier = 2048;
+
+Value recorded(std::string_view key) { return Defaults(daemonDefaultsDomain).value(key); }
+
+void record(std::string_view key, Value value) {
+    if (const Error error = Defaults(daemonDefaultsDomain).set(key, std::move(value)).error())
+        auto_unlock_log.error("Failed to save %{public}@: %@", key, error);
+}
+
+Dictionary peerRetries() { return recorded(peerRetriesKey).to<Dictionary>().value_or(Dictionary()); }
+
+std::int64_t multiplierIn(const Dictionary& retry) { return retry.get(retryMultiplierKey, std::int32_t{1}); }
+
+}  // namespace
+
+bool canSuggestForDeviceID(const std::string& deviceID) {
+    const Dictionary retry = peerRetries().get(deviceID, Dictionary());
+    if (multiplierIn(retry) > lastMultiplier) {
+        auto_unlock_log.notice("Reached limit of suggestions (device %@, multiplier: %ld)", deviceID,
+                               multiplierIn(retry));
+        return false;
+    }
+    const Date* date = retry.find<Date>(retryDateKey);
+    if (!date || *date <= Device::current().engine.wallTime()) return true;
+    auto_unlock_log.notice("Suggestions still backing off (device %@, retry date %@)", deviceID, *date);
+    return false;
+}
+
+void updateDefaultsForDeviceID(const std::string& deviceID) {
+    Dictionary retries = peerRetries();
+    const std::int64_t multiplier = multiplierIn(retries.get(deviceID, Dictionary()));
+    const std::int64_t seconds =
+        multiplier > lastHourlyMultiplier ? weekSeconds : std::max(multiplier * hourSeconds, daySeconds);
+    const Date date = Device::current().engine.wallTime().plusSeconds(static_cast<double>(seconds));
+    auto_unlock_log.notice("Next suggestion (device: %@, multiplier: %ld, seconds: %ld, retry date %@)", deviceID,
+                           2 * multiplier, seconds, date);
+    retries[deviceID] = Dictionary{{retryDateKey, date}, {retryMultiplierKey, 2 * multiplier}};
+    record(peerRetriesKey, retries);
+}
+
+bool featureSuggestedForDeviceID(const std::string& deviceID) {
+    return std::ranges::count(textsIn(recorded(suggestedPeersKey)), deviceID) > 0;
+}
+
+void setFeatureSuggestedForDeviceID(const std::string& deviceID) {
+    auto_unlock_log.notice("Setting feature suggested for device: %@", deviceID);
+    if (deviceID.empty() || featureSuggestedForDeviceID(deviceID)) return;
+    std::vector<std::string> suggestedPeers = textsIn(recorded(suggestedPeersKey));
+    suggestedPeers.push_back(deviceID);
+    record(suggestedPeersKey, toArray(suggestedPeers));
+}
+
+bool retriedSetup() {
+    const std::int64_t version = recorded(setupRetryVersionKey).to<std::int64_t>().value_or(0);
+    auto_unlock_log.notice("Retry version: %ld", version);
+    return version > 0;
+}
+
+void setRetriedSetup() { record(setupRetryVersionKey, 1); }
