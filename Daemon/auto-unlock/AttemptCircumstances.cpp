@@ -2,9 +2,9 @@
 
 #include <ctime>
 
-#include "Daemon/metrics/AutoUnlockMetricKeys.h"
 #include "platform/power/SystemActivity.h"
 #include "platform/queues/Program.h"
+#include "vuvidir/AutoUnlockMetricKeys.h"
 #include "vuvidir/Logs.h"
 
 AttemptCircumstances AttemptCircumstances::now() {

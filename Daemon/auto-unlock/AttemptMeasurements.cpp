@@ -1,7 +1,7 @@
 #include "Daemon/auto-unlock/AttemptMeasurements.h"
 
 #include "Daemon/auto-unlock-keys/SDAutoUnlockUtilities.h"
-#include "Daemon/metrics/AutoUnlockMetricKeys.h"
+#include "vuvidir/AutoUnlockMetricKeys.h"
 #include "vuvidir/Logs.h"
 
 namespace {

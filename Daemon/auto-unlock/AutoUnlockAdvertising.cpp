@@ -93,7 +93,8 @@ void AutoUnlockAdvertising::transportDidReceiveProxyTrigger() {
 void AutoUnlockAdvertising::handleAggressiveAdvertisingTimerFired() {
     auto_unlock_log.notice("Aggressive advertising timer fired");
     aggresiveProxyAdvertising_ = false;
-    if (std::exchange(proxyTriggerAssertion_, nullptr)) auto_unlock_log.notice("Releasing proxy trigger power assertion");
+    if (std::exchange(proxyTriggerAssertion_, nullptr))
+        auto_unlock_log.notice("Releasing proxy trigger power assertion");
     updateAdvertising();
 }
 

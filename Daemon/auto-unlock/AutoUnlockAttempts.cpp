@@ -4,9 +4,9 @@
 #include "Daemon/auto-unlock/AutoUnlockObservers.h"
 #include "Daemon/auto-unlock/SDAutoUnlockSuggestionManager.h"
 #include "Daemon/auto-unlock/TestModeAttempt.h"
-#include "Daemon/metrics/AutoUnlockMetricKeys.h"
 #include "Daemon/nearby/SDNearbyAgent.h"
 #include "platform/notices/DistributedCenter.h"
+#include "vuvidir/AutoUnlockMetricKeys.h"
 #include "vuvidir/Logs.h"
 
 std::string_view stringForState(SFAutoUnlockState state) {

@@ -25,7 +25,8 @@ void KeySessions::createKeySessionWithBLEDevice(const UnlockFrame& opening) {
 }
 
 void KeySessions::onqueue_createWatchKeyProxySessionWithID(const Uuid& sessionID, const Bytes& requestData) {
-    if (!isInProgress(sessionID)) keyAuthSessions_.add(Session::Basics{context_, *this, sessionID}, requestData)->start();
+    if (!isInProgress(sessionID))
+        keyAuthSessions_.add(Session::Basics{context_, *this, sessionID}, requestData)->start();
 }
 
 bool KeySessions::isInProgress(const Uuid& sessionID) const {

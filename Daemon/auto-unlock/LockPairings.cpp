@@ -62,7 +62,8 @@ void LockPairings::sessionDidCompleteWithError(Session& ended, const Error& repo
     const auto session = lockPairingSessions_.retire(ended);
     const Error error = session->canceled() ? autoUnlockError(autoUnlockCode::cancelled, "Pairing canceled") : reported;
     if (error) {
-        disablePairingForDeviceID(session->deviceID(), session->sessionID.text());
+        if (!session->requestedDevice.placeholder)
+            disablePairingForDeviceID(session->deviceID(), session->sessionID.text());
         observers_.notifyObserverOfFailedToEnableDevice(deviceOf(*session), error);
     } else {
         setFeatureSuggestedForDeviceID(session->deviceID());

@@ -42,7 +42,8 @@ void SDAutoUnlockSessionManager::Parts::onqueue_start() {
         context->queue->async(context->whileAlive(
             [this, unlocked = context->monitor->deviceKeyBagUnlocked()] { handleLockStateChanged(unlocked); }));
     };
-    subscriptions.push_back(center->observe(kStatusKeyBagLockStatusChanged, context->whileAlive(keyBagLockStateChange)));
+    subscriptions.push_back(
+        center->observe(kStatusKeyBagLockStatusChanged, context->whileAlive(keyBagLockStateChange)));
     subscriptions.push_back(center->observeOn(context->queue, kStatusWirelessPowerChanged,
                                               context->whileAlive([this](auto&) { handleWiFiPowerChanged(); })));
     if (context->role == AutoUnlockRole::key)
@@ -58,9 +59,9 @@ void SDAutoUnlockSessionManager::Parts::onqueue_start() {
     handleKeyStateChanged();
     auto_unlock_log.notice("Resetting in progress state");
     SDAutoUnlockDynamicStoreSetInProgress(false);
-    auto_unlock_log.notice(
-        "Auto Unlock eligible devices %@",
-        namesOf(context->transport->autoUnlockEligibleDevicesWithCloudPairing(SDAutoUnlockTransport::CloudPairing::optional)));
+    auto_unlock_log.notice("Auto Unlock eligible devices %@",
+                           namesOf(context->transport->autoUnlockEligibleDevicesWithCloudPairing(
+                               SDAutoUnlockTransport::CloudPairing::optional)));
     SDAutoUnlockWiFiManager::sharedManager()->start();
     context->transport->updateApproveBluetoothIDs();
     if (context->role == AutoUnlockRole::lock) attempts.gate.handleLockStateChanged(startsUnlocked);
@@ -94,7 +95,8 @@ void SDAutoUnlockSessionManager::Parts::handleDevicesChanged() {
 void SDAutoUnlockSessionManager::Parts::handleDisableMessage(const Bytes& data, const std::string& deviceID) {
     if (deviceID.empty()) return auto_unlock_log.notice("Received SDUnlockDisable but device ID is NULL");
     const auto message = proto::decodeOrEmpty<SDUnlockDisable>(data);
-    auto_unlock_log.notice("Received SDUnlockDisable (device ID: %@, pairingID: %@)", deviceID, message.pairingID.get());
+    auto_unlock_log.notice("Received SDUnlockDisable (device ID: %@, pairingID: %@)", deviceID,
+                           message.pairingID.get());
     if (context->role == AutoUnlockRole::lock) lockPairings.handleDisableMessageForLock(message, deviceID);
     if (context->role == AutoUnlockRole::key) keyPairings.handleDisableMessageForKey(message, deviceID);
     context->keys->updateDynamicStoreEnabled();
@@ -118,8 +120,8 @@ std::vector<SFAutoUnlockDevice> SDAutoUnlockSessionManager::Parts::eligibleDevic
         if (signedIn && transport.watches.cuffinExisted() && transport.watches.watchSeenRecently())
             devices.push_back(SDAutoUnlockTransport::placeholderDevice());
         else
-            auto_unlock_log.notice("No eligible devices (signed in: %{public}@, last watch seen: %@)", flagText(signedIn),
-                                   transport.watches.lastSeenWatchDate());
+            auto_unlock_log.notice("No eligible devices (signed in: %{public}@, last watch seen: %@)",
+                                   flagText(signedIn), transport.watches.lastSeenWatchDate());
     }
     if (std::ranges::count(bundlesWithUniqueNames, bundleID) > 0) {
         devices = SDAutoUnlockUniqueDeviceNamesForDevices(std::move(devices));

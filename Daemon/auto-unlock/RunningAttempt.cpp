@@ -2,9 +2,9 @@
 
 #include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
 #include "Daemon/auto-unlock/AttemptGate.h"
-#include "Daemon/metrics/AutoUnlockMetricKeys.h"
 #include "platform/log/TracePoint.h"
 #include "platform/queues/Device.h"
+#include "vuvidir/AutoUnlockMetricKeys.h"
 #include "vuvidir/Logs.h"
 
 namespace {

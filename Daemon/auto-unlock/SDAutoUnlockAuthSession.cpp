@@ -106,7 +106,8 @@ SDAutoUnlockRangingPeer SDAutoUnlockAuthSession::rangingPeer(SecureBytes session
 }
 
 void SDAutoUnlockAuthSession::activateWiFiRequest() {
-    wifiRequest_->activateWithCompletion([](const Error& error) { auto_unlock_log.error("Activation error: %@", error); });
+    wifiRequest_->activateWithCompletion(
+        [](const Error& error) { auto_unlock_log.error("Activation error: %@", error); });
 }
 
 void SDAutoUnlockAuthSession::invalidateWiFiRequest() {

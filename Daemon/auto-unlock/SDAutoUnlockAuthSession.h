@@ -36,7 +36,7 @@ protected:
     // The completion comes on the session's queue. When the envelope cannot be encrypted the session ends instead.
     void sendOverBLE(const SDAutoUnlockSessionWrapper& plain, Completion completion);
 
-    std::optional<Bytes> zplkInfoData();              // this device's, as it is now
+    std::optional<Bytes> zplkInfoData();                // this device's, as it is now
     std::optional<SDAutoUnlockZPLKInfo> openingInfo();  // what a lock says first; without it the session has ended
     bool takeRemoteZPLKInfo(const SDAutoUnlockZPLKInfo& info);  // false: it has no usable address
     bool hasRemoteZPLKInfo() const { return remoteZPLKInfo_.has_value(); }

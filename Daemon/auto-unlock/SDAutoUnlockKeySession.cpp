@@ -101,7 +101,8 @@ void SDAutoUnlockKeySession::handlePayload(const Bytes& payload, std::uint16_t t
 void SDAutoUnlockKeySession::handleDefaultMessage(const SDAutoUnlockSessionWrapper& wrapper) {
     switch (wrapper.messageType) {
         case SDAutoUnlockMessageTypeZPLKInfo: return handleOpening(wrapper);
-        case SDAutoUnlockMessageTypeAuthSessionRequest: return tracePoint(keyTrace::rangingEnded);  // a key measures nobody
+        case SDAutoUnlockMessageTypeAuthSessionRequest:
+            return tracePoint(keyTrace::rangingEnded);  // a key measures nobody
         case SDAutoUnlockMessageTypeSessionKeyExchangeResponse:
             return handleSessionKeyExchangeResponse(wrapper.payload.value());
         case SDAutoUnlockMessageTypeSessionConfirmation: return handleUnlockConfirmation(wrapper.payload.value());

@@ -29,7 +29,8 @@ public:
     void keyStateChanged();  // a watch that may no longer unlock is no longer measured
     void invalidate() override;
 
-    // The key's first step, or why there is none: in its 301, or for a lock of the old protocol as a message of its own.
+    // The key's first step, or why there is none: in its 301, or for a lock of the old protocol as a message of its
+    // own.
     void sendZPLKInfoWithKeyData(const Result<Bytes>& keyData);
     void sendKeyExchangeRequestWithData(const Result<Bytes>& keyData);
     // The user's answer, where the lock has asked for a prompt.

@@ -71,7 +71,9 @@ Error errorInDecryptionFailure(std::int64_t code) {
                         "Decryption failure");
 }
 
-std::string SDAutoUnlockUserStringForPeerState(SDVKXPeerState) { return SFLocalizedStringForKey("UNLOCK_EXPIRED_TEXT"); }
+std::string SDAutoUnlockUserStringForPeerState(SDVKXPeerState) {
+    return SFLocalizedStringForKey("UNLOCK_EXPIRED_TEXT");
+}
 
 // As the key store has it: the status monitor lags behind.
 bool keyBagIsUnlocked() { return Facts().get(facts::lockState) == facts::bagUnlocked; }

@@ -7,9 +7,10 @@
 #include "platform/values/Result.h"
 #include "vuvidir/SFAutoUnlockDevice.h"
 
-// The computer's side of one attempt with one watch: opens the exchange (301), answers the watch's first step (8), takes
-// its token (9), measures the distance, and only then gives the token to the key store, which unlocks. It confirms
-// either outcome (10). If it fails after the unlock it locks again, unless just the acknowledgement (11) is missing.
+// The computer's side of one attempt with one watch: opens the exchange (301), answers the watch's first step (8),
+// takes its token (9), measures the distance, and only then gives the token to the key store, which unlocks. It
+// confirms either outcome (10). If it fails after the unlock it locks again, unless just the acknowledgement (11) is
+// missing.
 class SDAutoUnlockLockSession final : public SDAutoUnlockAuthSession {
 public:
     struct Attempt {

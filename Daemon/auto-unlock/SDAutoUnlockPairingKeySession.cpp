@@ -42,7 +42,9 @@ void SDAutoUnlockPairingKeySession::onqueue_start() {
     handleSetupRequest();
 }
 
-void SDAutoUnlockPairingKeySession::onqueue_cancel() { fail(autoUnlockCode::cancelled, "Pairing key session canceled"); }
+void SDAutoUnlockPairingKeySession::onqueue_cancel() {
+    fail(autoUnlockCode::cancelled, "Pairing key session canceled");
+}
 
 void SDAutoUnlockPairingKeySession::handleSetupRequest() {
     if (canceled()) return;

@@ -305,7 +305,8 @@ Error SDAutoUnlockPairingLockSession::finalizeRecord(const SDUnlockSetupCreateRe
         return autoUnlockError(lockFinalStepFailed, "Final step failed");
     if (const std::int64_t code = vkxSession_->finalizeEscrowPairing(std::exchange(passcode_, {})))
         return autoUnlockError(code, "Finalizing pairing failed");
-    if (!record.pairedDeviceID.has()) return autoUnlockError(noCompanion, "Pairing response missing companion device ID");
+    if (!record.pairedDeviceID.has())
+        return autoUnlockError(noCompanion, "Pairing response missing companion device ID");
     return {};
 }
 

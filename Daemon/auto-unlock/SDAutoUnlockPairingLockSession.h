@@ -8,8 +8,8 @@
 #include "platform/crypto/SecureBytes.h"
 #include "vuvidir/SFAutoUnlockDevice.h"
 
-// The computer's side of enabling: checks the passcode, makes an escrow record with the watch (messages 101 to 104), and
-// stores the pairing, whose identifier is that of this session. It leaves one set-up record in the metrics.
+// The computer's side of enabling: checks the passcode, makes an escrow record with the watch (messages 101 to 104),
+// and stores the pairing, whose identifier is that of this session. It leaves one set-up record in the metrics.
 class SDAutoUnlockPairingLockSession final : public SDAutoUnlockPairingSession {
 public:
     struct Request {

@@ -96,7 +96,8 @@ template <class Session>
 class SessionList : public std::vector<std::shared_ptr<Session>> {
 public:
     std::shared_ptr<Session> findIf(auto fits) const {
-        const auto found = std::find_if(this->begin(), this->end(), [&](const auto& session) { return fits(*session); });
+        const auto found =
+            std::find_if(this->begin(), this->end(), [&](const auto& session) { return fits(*session); });
         return found == this->end() ? nullptr : *found;
     }
     std::shared_ptr<Session> find(const SDAutoUnlockPairingSession& wanted) const {

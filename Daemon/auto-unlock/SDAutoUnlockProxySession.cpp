@@ -3,8 +3,8 @@
 #include "Daemon/auto-unlock-keys/SDAutoUnlockEnvelope.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
 #include "Daemon/auto-unlock/UnlockAdvertisement.h"
-#include "Daemon/metrics/AutoUnlockMetricKeys.h"
 #include "Daemon/nearby/SDNearbyAgent.h"
+#include "vuvidir/AutoUnlockMetricKeys.h"
 #include "vuvidir/Localized.h"
 #include "vuvidir/Logs.h"
 

@@ -24,8 +24,8 @@ SDAutoUnlockSessionManager::SDAutoUnlockSessionManager()
 SDAutoUnlockSessionManager::~SDAutoUnlockSessionManager() = default;
 
 void SDAutoUnlockSessionManager::published() {
-    parts_ =
-        std::make_unique<Parts>(std::make_shared<AutoUnlockContext>(sessionManagerQueue_, weak_from_this()), observers_);
+    parts_ = std::make_unique<Parts>(std::make_shared<AutoUnlockContext>(sessionManagerQueue_, weak_from_this()),
+                                     observers_);
 }
 
 void SDAutoUnlockSessionManager::start() {

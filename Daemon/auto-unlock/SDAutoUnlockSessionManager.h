@@ -7,9 +7,9 @@
 
 struct AttemptRequest;
 
-// The hub of auto-unlock, for the computer that is unlocked, the watch that unlocks it and the watch's phone. It is only
-// the front: the work is done by its parts (ManagerParts.h), on its queue. Its functions are for any queue and return at
-// once, but for the state dump. It lives as long as the program.
+// The hub of auto-unlock, for the computer that is unlocked, the watch that unlocks it and the watch's phone. It is
+// only the front: the work is done by its parts (ManagerParts.h), on its queue. Its functions are for any queue and
+// return at once, but for the state dump. It lives as long as the program.
 class SDAutoUnlockSessionManager final : public Component,
                                          public AutoUnlockProvider,
                                          public AutoUnlockSessions,

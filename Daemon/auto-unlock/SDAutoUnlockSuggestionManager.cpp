@@ -80,7 +80,9 @@ void SDAutoUnlockSuggestionManager::sendStartAdvertisingToDeviceID(const std::st
          .type = SDAutoUnlockMessageTypeStartAdvertising,
          .sessionID = Uuid::parse(suggestionManagerSessionID),
          .timeoutSeconds = toSeconds(SDAutoUnlockMessageTimeout)},
-        [deviceID](const Error&) { auto_unlock_log.error("Error sending message to start advertising to %@", deviceID); });
+        [deviceID](const Error&) {
+            auto_unlock_log.error("Error sending message to start advertising to %@", deviceID);
+        });
 }
 
 void SDAutoUnlockSuggestionManager::startScanningForQDNDeviceIDs(const std::vector<std::string>& deviceIDs) {
@@ -156,7 +158,8 @@ void SDAutoUnlockSuggestionManager::screenLockUnlocked() {
 
 void SDAutoUnlockSuggestionManager::setupRetryIfNeeded() {
     if (!IsVelmarInternalBuild()) return;
-    const bool retried = retriedSetup(), alwaysShowSetupRetry = booleanValueForPreference("AUAlwaysShowSetupRetry", false);
+    const bool retried = retriedSetup(),
+               alwaysShowSetupRetry = booleanValueForPreference("AUAlwaysShowSetupRetry", false);
     if (!lastSuccessfulDevice_ || (retried && !alwaysShowSetupRetry))
         return auto_unlock_log.notice(
             "Not initiating setup retry (already retried: %{public}@, always show: %{public}@, lastSuccessfulDevice: "

@@ -50,7 +50,9 @@ public:
     void updateSuggestionService();  // this device advertises for the next 30 s
 
     // Setting up again, on internal builds
-    void setLastSuccessfulDevice(std::optional<SFAutoUnlockDevice> device) { lastSuccessfulDevice_ = std::move(device); }
+    void setLastSuccessfulDevice(std::optional<SFAutoUnlockDevice> device) {
+        lastSuccessfulDevice_ = std::move(device);
+    }
     void screenLockUnlocked();
     void setupRetryNotificationDismissed() override;
     const std::optional<SFAutoUnlockDevice>& setupRetryDevice() const { return setupRetryDevice_; }

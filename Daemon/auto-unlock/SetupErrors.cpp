@@ -16,9 +16,9 @@ Error setupErrorWithTexts(std::int64_t code, const SetupTexts& texts) {
 
 Error setupErrorForUser(const Error& error) {
     using namespace autoUnlockCode;
-    constexpr std::int64_t toldAsTheyAre[] = {watchNotReady,  watchNotSignedIn, computerNotSignedIn, noRemoteKey,
-                                              watchLacksKey,  watchHasOldKey,   internetSharing,     watchTooNew,
-                                              wrongPasscode,  companionLocked,  noKeysFromCompanion};
+    constexpr std::int64_t toldAsTheyAre[] = {watchNotReady, watchNotSignedIn, computerNotSignedIn, noRemoteKey,
+                                              watchLacksKey, watchHasOldKey,   internetSharing,     watchTooNew,
+                                              wrongPasscode, companionLocked,  noKeysFromCompanion};
     const bool kept = !error || std::ranges::count(toldAsTheyAre, error.code) > 0 ||
                       (error.code == notCloudPaired && IsVelmarInternalBuild());
     return kept ? error : setupErrorWithTexts(error.code, userInfoForNoCommunincation);
@@ -26,7 +26,9 @@ Error setupErrorForUser(const Error& error) {
 
 Error generatedError() {
     const bool noPasscode = booleanValueForPreference("AUGenerateNoPasscode", false);
-    const auto error = [](const SetupTexts& texts) { return setupErrorWithTexts(autoUnlockCode::watchNotReady, texts); };
+    const auto error = [](const SetupTexts& texts) {
+        return setupErrorWithTexts(autoUnlockCode::watchNotReady, texts);
+    };
     if (booleanValueForPreference("AUGenerateNoWristDetection", false))
         return error(noPasscode ? userInfoForNoWristDetectionNoPasscode : userInfoForNoWristDetection);
     if (noPasscode) return error(userInfoForNoPasscode);

@@ -6,7 +6,8 @@
 #include "vuvidir/SFAutoUnlockDevice.h"
 #include "vuvidir/SFBLEScanner.h"
 
-// Looks for devices that could be enabled and are not: for 30 s, or until 3 s after the first. Lives on the given queue.
+// Looks for devices that could be enabled and are not: for 30 s, or until 3 s after the first. Lives on the given
+// queue.
 class SuggestionScan {
 public:
     // The handler comes once, with the best candidate first, and may destroy the scan.

@@ -66,16 +66,17 @@ void UnlockFrames::route(const UnlockFrame& frame) {
 bool UnlockFrames::opensKeySession(const UnlockFrame& frame) const {
     return context_->role == AutoUnlockRole::key && frame.wrapper.messageType == SDAutoUnlockMessageTypeZPLKInfo &&
            frame.isProtected() &&
-           std::ranges::any_of(context_->transport->qdnDeviceIDsForBluetoothID(frame.sender.identifier),
-                               [&](const auto& computer) { return context_->keys->escrowSecretExistsForDevice(computer); });
+           std::ranges::any_of(
+               context_->transport->qdnDeviceIDsForBluetoothID(frame.sender.identifier),
+               [&](const auto& computer) { return context_->keys->escrowSecretExistsForDevice(computer); });
 }
 
 void UnlockFrames::sendDecryptionFailure(const SFBLEDevice& device, std::int64_t code) const {
     auto_unlock_log.error("Failed to decrypt message (error code: %ld)", code);
     SDAutoUnlockDecryptionFailed failure;
     failure.version = 1;
-    failure.errorCode =
-        static_cast<std::uint32_t>(context_->monitor->deviceWasUnlockedOnce() ? code : autoUnlockCode::notFirstUnlocked);
+    failure.errorCode = static_cast<std::uint32_t>(
+        context_->monitor->deviceWasUnlockedOnce() ? code : autoUnlockCode::notFirstUnlocked);
     SDAutoUnlockSessionWrapper wrapper;
     wrapper.version = envelope::plainVersion;
     wrapper.messageType = SDAutoUnlockMessageTypeDecryptionFailed;

@@ -5,8 +5,8 @@
 #include "Daemon/auto-unlock-keys/SDAutoUnlockMessages.h"
 #include "vuvidir/Logs.h"
 
-// What a watch has prepared so that its phone can answer a computer at once. Each piece serves one relay. On the session
-// manager's queue.
+// What a watch has prepared so that its phone can answer a computer at once. Each piece serves one relay. On the
+// session manager's queue.
 struct WatchCaches {
     std::map<std::string, SDAutoUnlockKeyDataCache> cachedKeyExchangeRequests;  // by computer
     std::optional<SDAutoUnlockZPLKInfoCache> companionZPLKInfoCache;

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Daemon/metrics/AutoUnlockMetricKeys.h"
 #include "platform/values/Value.h"
+#include "vuvidir/AutoUnlockMetricKeys.h"
 
 // The metrics of auto-unlock. Each logger submits one record and logs one dashboard record, on any queue of the daemon.
 

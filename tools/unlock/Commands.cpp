@@ -3,6 +3,7 @@
 #include "platform/log/Log.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/values/Text.h"
+#include "tools/unlock/AutoCommands.h"
 #include "tools/unlock/Command.h"
 #include "tools/unlock/PairedCommands.h"
 #include "tools/unlock/UnlockClient.h"
@@ -19,12 +20,24 @@ Result<Task> withoutArguments(Arguments arguments) {
     return Task(run);
 }
 
+template <void (*run)(const std::optional<std::string>&)>
+Result<Task> withOptionalWatch(Arguments arguments) {
+    const Arguments words = TRY(cli::operands(std::move(arguments)));
+    if (words.size() > 1) return cli::misuse();
+    return Task(std::bind_front(run, words.empty() ? std::nullopt : std::optional(words.front())));
+}
+
 // clang-format off
 constexpr UnlockCommand commands[] = {
     {"enable", "", "On a watch: from now on unlocking its phone unlocks it. Reads the watch's passcode.", "watch", withoutArguments<enableCommand>},
     {"disable", "", "On a phone or its watch: turns that off on both.", "phone watch", withoutArguments<disableCommand>},
     {"state", "", "On a phone or its watch: says whether it is on. A phone asks the watch.", "phone watch", withoutArguments<stateCommand>},
     {"stash", "", "On a phone: has the watch make a stash bag.", "phone", withoutArguments<stashCommand>},
+    {"auto list", "", "On a computer: the watches that can unlock it, each with on or off.", "computer", withoutArguments<autoListCommand>},
+    {"auto enable", "[WATCH]", "On a computer: from now on that watch unlocks it. Reads the computer's passcode.", "computer", withOptionalWatch<autoEnableCommand>},
+    {"auto disable", "[WATCH]", "On a computer: turns that off on both.", "computer", withOptionalWatch<autoDisableCommand>},
+    {"auto attempt", "", "On a computer: looks for a watch once, and unlocks if it is worn, unlocked and within 3 m.", "computer", withoutArguments<autoAttemptCommand>},
+    {"auto state", "", "On a computer: says whether an attempt is running.", "computer", withoutArguments<autoStateCommand>},
 };
 // clang-format on
 

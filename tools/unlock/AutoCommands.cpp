@@ -1,0 +1,198 @@
+#include "tools/unlock/AutoCommands.h"
+
+#include <algorithm>
+#include <csignal>
+
+#include "platform/log/Log.h"
+#include "platform/queues/Signals.h"
+#include "platform/settings/Facts.h"
+#include "platform/values/Text.h"
+#include "tools/cli/Commands.h"
+#include "tools/cli/SecretInput.h"
+#include "tools/cli/Terminal.h"
+#include "tools/unlock/UnlockClient.h"
+#include "vuvidir/AutoUnlockMetricKeys.h"
+#include "vuvidir/SFAutoUnlockErrors.h"
+
+namespace {
+
+using Watches = std::vector<SFAutoUnlockDevice>;
+
+constexpr std::string_view noWatchLine = "No watch can unlock this computer. Both must be signed in to one account.";
+constexpr std::string_view autoUnlockOffLine = "Auto-unlock is off.";
+constexpr Duration answerWaitMax = 15min;  // longer than all of conveyd's own waits together
+
+std::string wordsFor(const Error& error) {
+    if (const auto* body = error.userInfo.find<std::string>(SFAutoUnlockManagerErrorBodyKey))
+        return withCode(error.userInfo.get(SFAutoUnlockManagerErrorTitleKey, "") + " " + *body, error);
+    if (error.is(SFAutoUnlockErrorDomain, autoUnlockCode::noEnabledWatch))
+        return withCode("No watch is enabled.", error);
+    return withCode(error.text.ends_with('.') ? error.text : "", error);
+}
+
+void giveUpInTheEnd() {
+    Program::current().mainQueue->after(answerWaitMax, [] { Terminal::current()->fail("conveyd did not answer"); });
+}
+
+void withWatches(std::function<void(const Watches&)> use) {
+    giveUpInTheEnd();
+    withUnlockManager([use](SFUnlockProtocol& manager) {
+        manager.eligibleAutoUnlockDevicesWithCompletionHandler([use](const Watches& watches, const Error& error) {
+            error ? endWith(cli::failureStatus, wordsFor(error)) : use(watches);
+        });
+    });
+}
+
+void sayThereIsNoWatch() { endWith(cli::failureStatus, noWatchLine); }
+
+// The name of a watch that shares it ends in a description, which may be left out.
+bool isNamed(const SFAutoUnlockDevice& watch, const std::string& name) {
+    return equalIgnoringCase(watch.uniqueID, name) || watch.name == name ||
+           watch.name == name + " " + watch.modelDescription;
+}
+
+void withWatch(const std::optional<std::string>& name, std::function<void(const SFAutoUnlockDevice&)> use,
+               Task whenNone = sayThereIsNoWatch) {
+    withWatches([=](Watches watches) {
+        if (watches.empty()) return whenNone();
+        if (name) std::erase_if(watches, [&](const SFAutoUnlockDevice& watch) { return !isNamed(watch, *name); });
+        if (watches.size() == 1) return use(watches.front());
+        endWith(cli::failureStatus,
+                watches.empty() ? "There is no watch " + *name + "." : "Say which watch, by name or identifier.",
+                "`unlock auto list` shows them.");
+    });
+}
+
+// Hears of enablings and attempts, whoever has asked for them.
+struct DeafClient : SFUnlockClientProtocol {
+    void keyDeviceLocked(SFAutoUnlockDevice) override {}
+    void enabledDevice(SFAutoUnlockDevice) override {}
+    void failedToEnableDevice(SFAutoUnlockDevice, Error) override {}
+    void beganAttemptWithDevice(SFAutoUnlockDevice) override {}
+};
+
+class EnablingClient final : public DeafClient, public std::enable_shared_from_this<EnablingClient> {
+public:
+    EnablingClient(SFAutoUnlockDevice watch, SecureBytes passcode)
+        : watch_(std::move(watch)), passcode_(std::move(passcode)) {}
+
+    void start() {
+        interruptions_ =
+            Program::current().shared<Signals>()->handle(SIGINT, Program::current().mainQueue, [this] { cancel(); });
+        ask();
+    }
+
+private:
+    void ask() {
+        withUnlockManager([this](SFUnlockProtocol& manager) {
+            manager.enableAutoUnlockWithDevice(watch_, passcode_, shared_from_this());
+            if (cancelled_) manager.cancelEnablingAutoUnlockForDevice(watch_);
+        });
+    }
+
+    void cancel() {
+        cancelled_ = true;
+        interruptions_.cancel();  // a second Ctrl-C does not wait
+        withUnlockManager([this](SFUnlockProtocol& manager) { manager.cancelEnablingAutoUnlockForDevice(watch_); });
+    }
+
+    void enabledDevice(SFAutoUnlockDevice) override {
+        endWith(EXIT_SUCCESS, "On. " + watch_.name + " now unlocks this computer.");
+    }
+
+    void failedToEnableDevice(SFAutoUnlockDevice, Error error) override {
+        // What is refused before it begins leaves things as they were.
+        const bool isOff = error.domain == SFAutoUnlockErrorDomain && error.code != autoUnlockCode::notPermitted;
+        endWith(cancelled_ ? 128 + SIGINT : cli::failureStatus, wordsFor(error), isOff ? autoUnlockOffLine : "");
+    }
+
+    // After the end of somebody's attempt conveyd tells us nothing more. A new request joins the running one.
+    void completedUnlockWithDevice(SFAutoUnlockDevice) override { ask(); }
+    void failedUnlockWithError(Error) override { ask(); }
+
+    const SFAutoUnlockDevice watch_;
+    const SecureBytes passcode_;
+    bool cancelled_ = false;
+    Subscription interruptions_;
+};
+
+struct AttemptingClient final : DeafClient {
+    void completedUnlockWithDevice(SFAutoUnlockDevice watch) override {
+        const std::optional<double> metres = watch.results.at(SDAutoUnlockManagerMetricDistanceKey).to<double>();
+        endWith(EXIT_SUCCESS, metres ? formatText("Unlocked by %s, %.1f m away.", watch.name, *metres)
+                                     : formatText("Unlocked by %s.", watch.name));
+    }
+
+    void failedUnlockWithError(Error error) override {
+        std::string_view state;
+        if (error.is(SFAutoUnlockErrorDomain, autoUnlockCode::confirmationFailed))
+            state = Facts().isUnlocked() ? "This computer is unlocked all the same." : "This computer is locked.";
+        endWith(cli::failureStatus, wordsFor(error), state);
+    }
+};
+
+}  // namespace
+
+void autoListCommand() {
+    withWatches([](const Watches& watches) {
+        if (watches.empty()) return endWith(EXIT_SUCCESS, noWatchLine);
+        std::size_t width = 0;
+        for (const SFAutoUnlockDevice& watch : watches) width = std::max(width, toCodePoints(watch.name).size());
+        for (const SFAutoUnlockDevice& watch : watches) {
+            const std::string padding(width - toCodePoints(watch.name).size(), ' ');
+            Terminal::current()->print(
+                formatText("%s%s   %s   %s", watch.name, padding, watch.unlockEnabled ? "on " : "off",
+                           watch.placeholder ? "(for a watch that has signed out)" : watch.uniqueID));
+        }
+        Program::current().exit(EXIT_SUCCESS);
+    });
+}
+
+void autoEnableCommand(const std::optional<std::string>& name) {
+    const auto enable = [](const SFAutoUnlockDevice& watch, SecureBytes passcode) {
+        const auto client = std::make_shared<EnablingClient>(watch, std::move(passcode));
+        Program::current().publish<EnablingClient>(client);
+        client->start();
+    };
+    withWatch(
+        name,
+        [enable](const SFAutoUnlockDevice& watch) {
+            enable(watch, readSecretLine("Passcode of this computer: ").value_or(SecureBytes()));
+        },
+        // conveyd knows why there is none: the feature is forbidden, or one of the two is not signed in.
+        [enable] { enable({.placeholder = true}, {}); });
+}
+
+void autoDisableCommand(const std::optional<std::string>& name) {
+    withWatch(name, [](const SFAutoUnlockDevice& watch) {
+        withUnlockManager([watch](SFUnlockProtocol& manager) {
+            manager.disableAutoUnlockForDevice(watch, [watch](bool disabled, const Error& error) {
+                if (error) return endWith(cli::failureStatus, wordsFor(error));
+                // Without the watch's key there was no record to remove.
+                if (!disabled && watch.keyExists)
+                    return endWith(cli::failureStatus,
+                                   "The key store has not removed its record of " + watch.name + ".");
+                endWith(EXIT_SUCCESS, "Off. " + watch.name + " does not unlock this computer.");
+            });
+        });
+    });
+}
+
+void autoAttemptCommand() {
+    giveUpInTheEnd();
+    withUnlockManager([](SFUnlockProtocol& manager) {
+        manager.attemptAutoUnlockWithClientProxy(std::make_shared<AttemptingClient>());
+    });
+}
+
+void autoStateCommand() {
+    giveUpInTheEnd();
+    withUnlockManager([](SFUnlockProtocol& manager) {
+        manager.autoUnlockStateWithCompletionHandler([](SFAutoUnlockState state, const Error& error) {
+            if (error) return endWith(cli::failureStatus, wordsFor(error));
+            endWith(EXIT_SUCCESS, state == SFAutoUnlockState::inProgress       ? "An attempt is looking for a watch."
+                                  : state == SFAutoUnlockState::watchConnected ? "An attempt has found a watch."
+                                                                               : "No attempt is running.");
+        });
+    });
+}
