@@ -2,8 +2,8 @@
 
 #include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
 #include "Daemon/auto-unlock/AutoUnlockObservers.h"
+#include "Daemon/auto-unlock/FakedAttempt.h"
 #include "Daemon/auto-unlock/SDAutoUnlockSuggestionManager.h"
-#include "Daemon/auto-unlock/TestModeAttempt.h"
 #include "Daemon/nearby/SDNearbyAgent.h"
 #include "platform/notices/DistributedCenter.h"
 #include "vuvidir/AutoUnlockMetricKeys.h"

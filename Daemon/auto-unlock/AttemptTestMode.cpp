@@ -1,4 +1,4 @@
-#include "Daemon/auto-unlock/TestMode.h"
+#include "Daemon/auto-unlock/AttemptTestMode.h"
 
 #include <unistd.h>
 

@@ -1,9 +1,9 @@
-#include "Daemon/auto-unlock/TestModeAttempt.h"
+#include "Daemon/auto-unlock/FakedAttempt.h"
 
 #include "Daemon/auto-unlock-keys/SDAutoUnlockSelfTest.h"
 #include "Daemon/auto-unlock/AttemptCircumstances.h"
+#include "Daemon/auto-unlock/AttemptTestMode.h"
 #include "Daemon/auto-unlock/AutoUnlockObservers.h"
-#include "Daemon/auto-unlock/TestMode.h"
 #include "platform/keystore/Vaultine.h"
 #include "platform/queues/Device.h"
 #include "vuvidir/AutoUnlockMetricKeys.h"
