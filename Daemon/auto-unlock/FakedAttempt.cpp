@@ -1,6 +1,6 @@
 #include "Daemon/auto-unlock/FakedAttempt.h"
 
-#include "Daemon/auto-unlock-keys/SDAutoUnlockSelfTest.h"
+#include "Daemon/auto-unlock-keys/SDAutoUnlockTrialAuthorization.h"
 #include "Daemon/auto-unlock/AttemptCircumstances.h"
 #include "Daemon/auto-unlock/AttemptTestMode.h"
 #include "Daemon/auto-unlock/AutoUnlockObservers.h"

@@ -1,10 +1,10 @@
 #include "tests/auto-unlock-keys/AutoUnlockWorld.h"
 
-#include "Daemon/auto-unlock-keys/AutoUnlockKeysRows.h"
 #include "platform/keystore/DeviceLock.h"
 #include "platform/keystore/KeyBag.h"
 #include "platform/keystore/SoftServices.h"
 #include "platform/settings/LockFacts.h"
+#include "tests/auto-unlock-keys/AutoUnlockKeysRows.h"
 #include "wardend/Wardend.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "Daemon/auto-unlock-keys/SDAutoUnlockEncryptedEnvelope.h"
-#include "Daemon/auto-unlock-keys/SDAutoUnlockSelfTest.h"
+#include "Daemon/auto-unlock-keys/SDAutoUnlockTrialAuthorization.h"
 #include "Daemon/paired-unlock/SDUnlockMessages.h"
 #include "platform/keystore/SoftKeyStore.h"
 #include "platform/notices/NotificationCenter.h"

@@ -95,8 +95,8 @@ class ScriptedPeer:
         assert not refusal, refusal
 
     def receive(self):
-        """The type and the envelope of the next message."""
+        """The type and the envelope of the next message. A phone's question for its watch's state is passed over."""
         while True:
             carried = self._ears.expect(ether.TAP, 3)
-            if (carried["to"], carried["topic"]) == (self.id, TOPIC) and carried["type"].isdigit():
+            if (carried["to"], carried["topic"]) == (self.id, TOPIC) and carried["type"].isdigit() and carried["type"] != "302":
                 return int(carried["type"]), carried["payload"]

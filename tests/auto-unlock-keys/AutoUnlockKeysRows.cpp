@@ -1,4 +1,4 @@
-#include "Daemon/auto-unlock-keys/AutoUnlockKeysRows.h"
+#include "tests/auto-unlock-keys/AutoUnlockKeysRows.h"
 
 #include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockVKXManager.h"

@@ -1,4 +1,4 @@
-#include "Daemon/auto-unlock-keys/SDAutoUnlockSelfTest.h"
+#include "Daemon/auto-unlock-keys/SDAutoUnlockTrialAuthorization.h"
 
 #include "VCMLib/VCMLib.h"
 #include "keystore-client/KeyBags.h"
