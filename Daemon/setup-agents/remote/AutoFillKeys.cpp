@@ -3,7 +3,7 @@
 #include "Daemon/setup-agents/remote/AutoFillLog.h"
 #include "platform/keychain/KeychainItem.h"
 
-void deleteExpiredAutoFillKeys() {
+void ensureKeychainCleaned() {
     autoFillLog.info("Cleaning up old keys");
     Value found;
     const KeychainStatus status =

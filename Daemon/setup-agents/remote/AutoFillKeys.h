@@ -1,4 +1,4 @@
 #pragma once
 
 // Deletes the auto-fill keys whose end date has passed. For any queue.
-void deleteExpiredAutoFillKeys();
+void ensureKeychainCleaned();

@@ -10,20 +10,20 @@ AutoFillOffers::AutoFillOffers(std::shared_ptr<Queue> queue, const Settings& set
                                SDNotificationManager& notifications)
     : settings_(settings), surroundings_(surroundings), notifications_(notifications) {
     autoFillLog.info("Discovery start");
-    discovery_.dispatchQueue = std::move(queue);
-    discovery_.changeFlags = SFDeviceChangeData | SFDeviceChangeSignal | SFDeviceChangeAttributes;
-    discovery_.discoveryFlags = 0x2000 | SFDiscoveryPasswords;
-    discovery_.purpose = "AutoFill";
-    discovery_.setRssiThreshold(-60);
-    discovery_.setScanRate(SFScanRateNormal);
-    discovery_.deviceFoundHandler = [this](const SFDevice& device) { deviceFound(device); };
-    discovery_.deviceChangedHandler = [this](const SFDevice& device, std::uint32_t) { deviceChanged(device); };
-    discovery_.deviceLostHandler = [this](const SFDevice& device) {
+    deviceDiscovery_.dispatchQueue = std::move(queue);
+    deviceDiscovery_.changeFlags = SFDeviceChangeData | SFDeviceChangeSignal | SFDeviceChangeAttributes;
+    deviceDiscovery_.discoveryFlags = 0x2000 | SFDiscoveryPasswords;
+    deviceDiscovery_.purpose = "AutoFill";
+    deviceDiscovery_.setRssiThreshold(-60);
+    deviceDiscovery_.setScanRate(SFScanRateNormal);
+    deviceDiscovery_.deviceFoundHandler = [this](const SFDevice& device) { deviceFound(device); };
+    deviceDiscovery_.deviceChangedHandler = [this](const SFDevice& device, std::uint32_t) { deviceChanged(device); };
+    deviceDiscovery_.deviceLostHandler = [this](const SFDevice& device) {
         logPrint(autoFillLog, logLevel::verbose, "Lost device: %@", device);
         devices_.erase(device.identifier);
         deviceStoppedRequesting(device);
     };
-    discovery_.activateWithCompletion([](const Error& error) {
+    deviceDiscovery_.activateWithCompletion([](const Error& error) {
         error ? autoFillLog.error("### Discovery activate failed: %@", error) : autoFillLog.info("Discovery activated");
     });
 }
@@ -42,16 +42,16 @@ void AutoFillOffers::deviceFound(const SFDevice& device) {
 
 void AutoFillOffers::deviceChanged(const SFDevice& device) {
     const bool isAutoFill = device.deviceActionType == SFDeviceActionRemoteAutoFill;
-    if (isAutoFill && !settings_.pairedTVAllowed && isOwnTV(device)) return;
-    if (const auto known = triggered_.find(device.identifier); known != triggered_.end()) {
+    if (isAutoFill && !settings_.prefPairedTVAllowed && isOwnTV(device)) return;
+    if (const auto known = triggeredDevices_.find(device.identifier); known != triggeredDevices_.end()) {
         if (device.needsSetup) known->second = device;
         if (!device.needsSetup || !isAutoFill) return deviceStoppedRequesting(device);
-        if (!settings_.rateLimitDisabled) return;
+        if (!settings_.prefRateLimitDisabled) return;
     }
     if (!isAutoFill || !device.needsSetup) return;
     const bool uiShowing = surroundings_.pickerIsShowing() || !notifications_.activeTVAutoFillPrompts().empty();
     if (cardRefusal(cardMask::setup, uiShowing)) return;
-    triggered_[device.identifier] = device;
+    triggeredDevices_[device.identifier] = device;
     uiStartIfNeeded(device);
 }
 
@@ -64,9 +64,9 @@ bool AutoFillOffers::isOwnTV(const SFDevice& device) {
 
 void AutoFillOffers::uiStartIfNeeded(const SFDevice& device) {
     if (settings_.preventNotifications) return;
-    if (device.deviceClassCode == SFDeviceClassTVBox && settings_.requiresProx && !surroundings_.remoteIsNear()) {
+    if (device.deviceClassCode == SFDeviceClassTVBox && settings_.prefRequiresProx && !surroundings_.remoteIsNear()) {
         logPrint(autoFillLog, logLevel::verbose, "No proximity devices, un-triggering TV device %@", device);
-        triggered_.erase(device.identifier);
+        triggeredDevices_.erase(device.identifier);
     } else if (surroundings_.uiDelayActive()) {
         autoFillLog.info("UI delay timer active, deferring notification for %@", device);
         uiDelayDevice_ = device;
@@ -87,9 +87,9 @@ void AutoFillOffers::deviceStoppedRequesting(const SFDevice& device) {
         removalOwed_ = device;
     else
         notifications_.tvAutoFillRemove(device);
-    if (!granted_.erase(device.identifier)) return;
+    if (!grantedDevices_.erase(device.identifier)) return;
     autoFillLog.info("Untriggering %@", device);
-    triggered_.erase(device.identifier);
+    triggeredDevices_.erase(device.identifier);
 }
 
 void AutoFillOffers::grantingStopped() {
@@ -105,8 +105,8 @@ std::optional<Uuid> AutoFillOffers::deviceWithAddress(std::string_view hex) cons
 std::string AutoFillOffers::state() const {
     std::string text;
     for (const auto& [identifier, device] : devices_)
-        text += formatText("    %@%s\n", device, triggered_.contains(identifier) ? ", TRIG" : "");
-    for (const auto& [identifier, device] : triggered_)
+        text += formatText("    %@%s\n", device, triggeredDevices_.contains(identifier) ? ", TRIG" : "");
+    for (const auto& [identifier, device] : triggeredDevices_)
         if (!devices_.contains(identifier)) text += formatText("    Orphaned triggered device: %@\n", device);
     return text;
 }

@@ -8,7 +8,7 @@
 class AutoFillOffers {
 public:
     struct Settings {
-        bool rateLimitDisabled = false, requiresProx = false, pairedTVAllowed = false, preventNotifications = false;
+        bool prefRateLimitDisabled = false, prefRequiresProx = false, prefPairedTVAllowed = false, preventNotifications = false;
     };
     // What the rest of the agent knows.
     struct Surroundings {
@@ -25,7 +25,7 @@ public:
 
     void uiDelayEnded();
     void uiDelayCancelled() { uiDelayDevice_.reset(); }
-    void granted(const Uuid& device) { granted_.insert(device); }  // it may be offered again when it asks anew
+    void granted(const Uuid& device) { grantedDevices_.insert(device); }  // it may be offered again when it asks anew
     void grantingStopped();
 
     std::optional<Uuid> deviceWithAddress(std::string_view hex) const;
@@ -42,9 +42,9 @@ private:
     const Settings& settings_;
     const Surroundings& surroundings_;
     SDNotificationManager& notifications_;
-    SFDeviceDiscovery discovery_;
-    std::map<Uuid, SFDevice> devices_, triggered_;
-    std::set<Uuid> granted_, ignoredTVs_;
+    SFDeviceDiscovery deviceDiscovery_;
+    std::map<Uuid, SFDevice> devices_, triggeredDevices_;
+    std::set<Uuid> grantedDevices_, ignoredTVs_;
     std::optional<SFDevice> uiDelayDevice_;
     std::optional<SFDevice> removalOwed_;  // it stopped asking while its session ran
 };

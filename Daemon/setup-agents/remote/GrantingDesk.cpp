@@ -20,7 +20,7 @@ GrantingDesk::Helper GrantingDesk::helperStart(std::shared_ptr<SFKonduInterface>
 void GrantingDesk::helperStop(Helper helper) {
     autoFillLog.info("Helper stop");
     helpers_.erase(helper);
-    if (granting_ && granting_->opener == helper && !granting_->pairingFinished) sessionStop();
+    if (grantingSession_ && grantingSession_->opener == helper && !grantingSession_->pairingFinished) sessionStop();
     cancelIfAbandoned();
 }
 
@@ -41,7 +41,7 @@ void GrantingDesk::userNotificationDidDismiss(Helper helper, const Uuid& device)
 }
 
 void GrantingDesk::tryPIN(Helper helper, std::string pin) {
-    if (recognizes(helper, "TryPIN") && granting_) granting_->session.tryPIN(std::move(pin));
+    if (recognizes(helper, "TryPIN") && grantingSession_) grantingSession_->exchange.tryPIN(std::move(pin));
 }
 
 void GrantingDesk::didPickUsername(Helper helper, std::string username, std::string password, Error error) {
@@ -57,15 +57,15 @@ void GrantingDesk::didPickUsername(Helper helper, std::string username, std::str
 }
 
 std::optional<Uuid> GrantingDesk::peer() const {
-    return granting_ ? std::optional(granting_->session.peerDevice.identifier) : std::nullopt;
+    return grantingSession_ ? std::optional(grantingSession_->exchange.peerDevice.identifier) : std::nullopt;
 }
 
 void GrantingDesk::sessionStart(const Uuid& device, Helper opener) {
-    if (granting_) sessionStop();
+    if (grantingSession_) sessionStop();
     autoFillLog.info("Granting session start");
-    granting_ = std::make_unique<Granting>();
-    granting_->opener = opener;
-    SFRemoteAutoFillSession& session = granting_->session;
+    grantingSession_ = std::make_unique<Granting>();
+    grantingSession_->opener = opener;
+    SFRemoteAutoFillSession& session = grantingSession_->exchange;
     session.dispatchQueue = queue_;
     session.peerDevice.identifier = device;
     session.completedHandler = [this](const Error& error) { sessionStop(error); };
@@ -82,7 +82,7 @@ void GrantingDesk::sessionStart(const Uuid& device, Helper opener) {
 }
 
 void GrantingDesk::pairingFinished() {
-    granting_->pairingFinished = true;
+    grantingSession_->pairingFinished = true;
     for (const auto& [helper, client] : helpers_)
         client->autoFillPairingSucceeded(true, [device = *peer()](const Error& error) {
             error ? autoFillLog.error("### Client error handling pairing succeeded: %@", error)
@@ -95,7 +95,7 @@ void GrantingDesk::sessionStop(const Error& error) {
         for (const auto& [helper, client] : helpers_) client->autoFillDismissUserNotification();
     if (error) autoFillLog.error("### Session completed with error: %@", error);
     autoFillLog.info("Granting session stop");
-    granting_.reset();
+    grantingSession_.reset();
     if (request_) request_->isOfSession = false;
     sessionStopped();
 }

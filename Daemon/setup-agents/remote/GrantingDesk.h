@@ -34,7 +34,7 @@ public:
 
 private:
     struct Granting {
-        SFRemoteAutoFillSession session;
+        SFRemoteAutoFillSession exchange;
         Helper opener = 0;
         bool pairingFinished = false;
     };
@@ -54,7 +54,7 @@ private:
     const std::shared_ptr<Queue> queue_;
     std::map<Helper, std::shared_ptr<SFKonduInterface>> helpers_;
     Helper lastHelper_ = 0;
-    std::unique_ptr<Granting> granting_;
+    std::unique_ptr<Granting> grantingSession_;
     std::optional<PickerRequest> request_;
     CardSlot card_;
 };

@@ -18,28 +18,28 @@ KeyboardOffers::KeyboardOffers(std::shared_ptr<Queue> queue, const Settings& set
     interactionLog.info("Discovery start");
     for (const auto name : {SDNotificationNameQDNAccountsChanged, SDNotificationNameQDNDevicesChanged})
         accountChanges_.push_back(NotificationCenter::current()->observeOn(queue, name, [this](auto&) { update(); }));
-    discovery_.dispatchQueue = std::move(queue);
-    discovery_.changeFlags = SFDeviceChangeData | SFDeviceChangeSignal;
-    discovery_.discoveryFlags = SFDiscoveryKeyboard;
-    discovery_.purpose = "RIA";
-    discovery_.setScanRate(SFScanRateBackground);
-    discovery_.setRssiThreshold(weakestIfUnknown(settings_.rssiThreshold));
+    deviceDiscovery_.dispatchQueue = std::move(queue);
+    deviceDiscovery_.changeFlags = SFDeviceChangeData | SFDeviceChangeSignal;
+    deviceDiscovery_.discoveryFlags = SFDiscoveryKeyboard;
+    deviceDiscovery_.purpose = "RIA";
+    deviceDiscovery_.setScanRate(SFScanRateBackground);
+    deviceDiscovery_.setRssiThreshold(weakestIfUnknown(settings_.rssiThreshold));
     setFilter(SDNearbyAgent::sharedNearbyAgent()->qdnBluetoothDeviceIDsForSharing());
-    discovery_.deviceFoundHandler = [this](const SFDevice& device) {
+    deviceDiscovery_.deviceFoundHandler = [this](const SFDevice& device) {
         logPrint(interactionLog, logLevel::verbose, "BLE RIA Found: %@", device.bleDevice);
-        deviceFound(device);
+        clientDeviceFound(device);
     };
-    discovery_.deviceChangedHandler = [this](const SFDevice& device, std::uint32_t changes) {
+    deviceDiscovery_.deviceChangedHandler = [this](const SFDevice& device, std::uint32_t changes) {
         logPrint(interactionLog, logLevel::verbose, "BLE RIA Changed: %@, %#x", device.bleDevice, changes);
-        deviceFound(device);
+        clientDeviceFound(device);
     };
-    discovery_.deviceLostHandler = [this](const SFDevice& device) {
+    deviceDiscovery_.deviceLostHandler = [this](const SFDevice& device) {
         logPrint(interactionLog, logLevel::verbose, "BLE RIA Lost: %@", device.bleDevice);
         if (!offers_.contains(device.identifier)) return;
         interactionLog.warning("Device NeedsKeyboard lost: %@", device);
         withdraw(device);
     };
-    discovery_.activateWithCompletion([](const Error& error) {
+    deviceDiscovery_.activateWithCompletion([](const Error& error) {
         error ? interactionLog.info("### Discovery start failed: %@", error) : interactionLog.info("Discovery started");
     });
 }
@@ -47,22 +47,22 @@ KeyboardOffers::KeyboardOffers(std::shared_ptr<Queue> queue, const Settings& set
 KeyboardOffers::~KeyboardOffers() { interactionLog.info("Discovery stop"); }
 
 void KeyboardOffers::update() {
-    discovery_.setRssiThreshold(weakestIfUnknown(settings_.rssiThreshold));
+    deviceDiscovery_.setRssiThreshold(weakestIfUnknown(settings_.rssiThreshold));
     setFilter(SDNearbyAgent::sharedNearbyAgent()->qdnBluetoothDeviceIDsForTelvanes());
 }
 
 // Only a scan for a few known devices may go on while the screen is off.
 void KeyboardOffers::setFilter(std::optional<std::set<Uuid>> filter) {
     if (!settings_.peers.cloudPairedOnly) filter.reset();
-    discovery_.setDeviceFilter(filter);
-    discovery_.setOverrideScreenOff(filter && !filter->empty());
+    deviceDiscovery_.setDeviceFilter(filter);
+    deviceDiscovery_.setOverrideScreenOff(filter && !filter->empty());
 }
 
-void KeyboardOffers::deviceFound(const SFDevice& device) {
+void KeyboardOffers::clientDeviceFound(const SFDevice& device) {
     if (!settings_.peers.accepts(device))
         return logPrint(interactionLog, chattyLevel, "### Ignoring unpaired device %@", device.bleDevice);
     if (const auto offer = offers_.find(device.identifier); offer != offers_.end())
-        return updateCoalesceTimer(offer->second, device);
+        return clientUpdateCoalesceTimerForDevice(offer->second, device);
     if (settings_.preventNotifications || !device.needsKeyboardOnly) return;
     if (weakestIfUnknown(device.bleDevice.smoothedRSSI) < weakestIfUnknown(settings_.rssiThreshold))
         return logPrint(interactionLog, chattyLevel, "Ignoring far away NeedsKeyboard: %@", device);
@@ -71,13 +71,13 @@ void KeyboardOffers::deviceFound(const SFDevice& device) {
     notifications_.tvKeyboardPostIfNeeded(device);
 }
 
-void KeyboardOffers::updateCoalesceTimer(Offer& offer, const SFDevice& device) {
+void KeyboardOffers::clientUpdateCoalesceTimerForDevice(Offer& offer, const SFDevice& device) {
     if (device.needsKeyboardOnly && offer.endTimer) {
         interactionLog.warning("Device NeedsKeyboard again: %@", device);
         offer.endTimer.reset();
     } else if (!device.needsKeyboardOnly && !offer.endTimer) {
         interactionLog.warning("Device NeedsKeyboard end: %@", device);
-        offer.endTimer.emplace(discovery_.dispatchQueue, [this, device] {
+        offer.endTimer.emplace(deviceDiscovery_.dispatchQueue, [this, device] {
             interactionLog.warning("Device NeedsKeyboard end coalesce: %@", device);
             withdraw(device);
         });

@@ -27,13 +27,13 @@ private:
     };
 
     void setFilter(std::optional<std::set<Uuid>> filter);
-    void deviceFound(const SFDevice& device);
-    void updateCoalesceTimer(Offer& offer, const SFDevice& device);
+    void clientDeviceFound(const SFDevice& device);
+    void clientUpdateCoalesceTimerForDevice(Offer& offer, const SFDevice& device);
     void withdraw(SFDevice device);
 
     const Settings& settings_;
     SDNotificationManager& notifications_;
-    SFDeviceDiscovery discovery_;
+    SFDeviceDiscovery deviceDiscovery_;
     std::map<Uuid, Offer> offers_;
     std::vector<Subscription> accountChanges_;
 };

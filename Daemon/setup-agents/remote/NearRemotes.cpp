@@ -8,22 +8,22 @@
 
 NearRemotes::NearRemotes(std::shared_ptr<Queue> queue) {
     autoFillLog.info("Proximity discovery start");
-    scanner_.dispatchQueue = std::move(queue);
-    scanner_.changeFlags = SFDeviceChangeData | SFDeviceChangeSignal | SFDeviceChangeAttributes;
-    scanner_.purpose = "AutoFill";
-    scanner_.setRssiThreshold(-60);
-    scanner_.deviceFoundHandler = [this](SFBLEDevice sighting) {
+    proximityDiscovery_.dispatchQueue = std::move(queue);
+    proximityDiscovery_.changeFlags = SFDeviceChangeData | SFDeviceChangeSignal | SFDeviceChangeAttributes;
+    proximityDiscovery_.purpose = "AutoFill";
+    proximityDiscovery_.setRssiThreshold(-60);
+    proximityDiscovery_.deviceFoundHandler = [this](SFBLEDevice sighting) {
         logPrint(autoFillLog, logLevel::verbose, "Found proximity device: %@", sighting);
         proximityChanged(std::move(sighting));
     };
-    scanner_.deviceChangedHandler = [this](SFBLEDevice sighting, std::uint32_t) {
+    proximityDiscovery_.deviceChangedHandler = [this](SFBLEDevice sighting, std::uint32_t) {
         proximityChanged(std::move(sighting));
     };
-    scanner_.deviceLostHandler = [this](const SFBLEDevice& sighting) {
+    proximityDiscovery_.deviceLostHandler = [this](const SFBLEDevice& sighting) {
         logPrint(autoFillLog, logLevel::verbose, "Lost proximity device: %@", sighting);
-        devices_.erase(sighting.identifier);
+        proximityDevices_.erase(sighting.identifier);
     };
-    scanner_.activateWithCompletion([](const Error& error) {
+    proximityDiscovery_.activateWithCompletion([](const Error& error) {
         error ? autoFillLog.error("### Proximity discovery start failed: %@", error)
               : autoFillLog.info("Proximity discovery started");
     });
@@ -41,9 +41,9 @@ void NearRemotes::proximityChanged(SFBLEDevice sighting) {
     if (const auto estimator = sighting.setupProximityEstimator()) estimator->updateWithSFBLEDevice(sighting);
 
     if (!sighting.triggered) {
-        if (devices_.erase(device.identifier))
+        if (proximityDevices_.erase(device.identifier))
             autoFillLog.info("Proximity remote %@ exited at %d", device.identifier, sighting.rssiEstimate);
-    } else if (devices_.insert_or_assign(device.identifier, sighting).second) {
+    } else if (proximityDevices_.insert_or_assign(device.identifier, sighting).second) {
         autoFillLog.info("Proximity remote %@ entered at %d", device.identifier, sighting.rssiEstimate);
     }
 }

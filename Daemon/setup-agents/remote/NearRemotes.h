@@ -8,11 +8,11 @@ public:
     explicit NearRemotes(std::shared_ptr<Queue> queue);
     ~NearRemotes();
 
-    const std::map<Uuid, SFBLEDevice>& devices() const { return devices_; }
+    const std::map<Uuid, SFBLEDevice>& devices() const { return proximityDevices_; }
 
 private:
     void proximityChanged(SFBLEDevice sighting);
 
-    SFBLEScanner scanner_{bluetooth::Kind::accessory};
-    std::map<Uuid, SFBLEDevice> devices_;
+    SFBLEScanner proximityDiscovery_{bluetooth::Kind::accessory};
+    std::map<Uuid, SFBLEDevice> proximityDevices_;
 };

@@ -42,15 +42,15 @@ void SDAutoFillAgent::activate(const std::shared_ptr<Queue>& queue) {
     queue_ = queue;
     notificationManager_ = SDNotificationManager::sharedManager();
     notificationManager_->activate();
-    granting_.emplace(queue);
-    granting_->granted = [this](const Uuid& device) {
+    desk_.emplace(queue);
+    desk_->granted = [this](const Uuid& device) {
         if (offers_) offers_->granted(device);
     };
-    granting_->sessionStopped = [this] {
+    desk_->sessionStopped = [this] {
         if (offers_) offers_->grantingStopped();
     };
     prefsChanged();
-    queue->program.background(deleteExpiredAutoFillKeys);
+    queue->program.background(ensureKeychainCleaned);
 }
 
 void SDAutoFillAgent::invalidate() {
@@ -58,7 +58,7 @@ void SDAutoFillAgent::invalidate() {
     deviceChanges_.clear();
     offers_.reset();
     remotes_.reset();
-    granting_.reset();
+    desk_.reset();
     uiDelayTimer_.reset();
 }
 
@@ -68,20 +68,20 @@ void SDAutoFillAgent::prefsChanged() {
         return changeSwitch(autoFillLog, logLevel::info, label, stored, switchPreference(key, fallback));
     };
     const bool isPhone = SFDeviceClassCodeGet() == SFDeviceClassPhone;
-    if (read("rafGrantingEnabled", isPhone, "Enabled", grantingEnabled_) && !grantingEnabled_)
+    if (read("rafGrantingEnabled", isPhone, "Enabled", prefGrantingEnabled_) && !prefGrantingEnabled_)
         autoFillLog.info("### Granting disabled via default");
-    read("rafRateLimitDisabled", false, "Rate limiting disabled", settings_.rateLimitDisabled);
-    read("rafRequestingEnabled", false, "Requesting enabled", requestingEnabled_);
-    read("rafRequiresProx", true, "Requires prox", settings_.requiresProx);
-    read("rafAllowPairedTV", false, "Paired TVs allowed", settings_.pairedTVAllowed);
+    read("rafRateLimitDisabled", false, "Rate limiting disabled", settings_.prefRateLimitDisabled);
+    read("rafRequestingEnabled", false, "Requesting enabled", prefRequestingEnabled_);
+    read("rafRequiresProx", true, "Requires prox", settings_.prefRequiresProx);
+    read("rafAllowPairedTV", false, "Paired TVs allowed", settings_.prefPairedTVAllowed);
     read("saClientEnabled", true, "Proximity monitoring enabled", proximityEnabled_);
-    changeSwitch(autoFillLog, logLevel::info, "Scanning enabled", scanningEnabled_, grantingEnabled_);
+    changeSwitch(autoFillLog, logLevel::info, "Scanning enabled", scanningEnabled_, prefGrantingEnabled_);
     update();
 }
 
 // The scans start only on an unlocked screen, but outlast a lock for as long as that stays on.
 void SDAutoFillAgent::update() {
-    if (!grantingEnabled_ && !requestingEnabled_)
+    if (!prefGrantingEnabled_ && !prefRequestingEnabled_)
         deviceChanges_.clear();
     else if (deviceChanges_.empty())
         observeDevice();
@@ -90,7 +90,7 @@ void SDAutoFillAgent::update() {
 
     if (!screenOn || !scanningEnabled_) {
         offers_.reset();
-        granting_->takePickerDown();
+        desk_->takePickerDown();
     } else if (!offers_ && monitor->deviceUIUnlocked()) {
         offers_.emplace(queue_, settings_, static_cast<const Surroundings&>(*this), *notificationManager_);
     }
@@ -158,7 +158,7 @@ Error SDAutoFillAgent::triggerProximityAutoFillDetectedWithURL(std::string_view 
 void SDAutoFillAgent::testUI(std::string_view argument) {
     autoFillLog.warning("Testing AutoFill UI (%@)", argument);
     if (argument == "-pw")
-        return granting_->passwordPickerStart({}, [](const auto& username, const auto& password, const Error& error) {
+        return desk_->passwordPickerStart({}, [](const auto& username, const auto& password, const Error& error) {
             autoFillLog.warning("Test picker completed: user name %{public}s, password %{public}s, error %@",
                                 username.empty() ? "no" : "yes", password.empty() ? "no" : "yes", error);
         });
@@ -180,13 +180,13 @@ void SDAutoFillAgent::testService(std::string_view argument) {
 
 void SDAutoFillAgent::testKeychain(std::string_view argument) {
     autoFillLog.warning("Testing AutoFill keychain (%@)", argument);
-    deleteExpiredAutoFillKeys();
+    ensureKeychainCleaned();
 }
 
 std::string SDAutoFillAgent::state(StateLevel) {
     const auto word = [](bool enabled) { return enabled ? "enabled" : "disabled"; };
     std::string text = "-- SDAutoFillAgent --\n";
-    text += formatText("Granting: %s, Requesting: %s, Scanning: %s\n", word(grantingEnabled_), word(requestingEnabled_),
+    text += formatText("Granting: %s, Requesting: %s, Scanning: %s\n", word(prefGrantingEnabled_), word(prefRequestingEnabled_),
                        word(scanningEnabled_));
     text += formatText("Device Discovery: %@, %ld devices\n", offers_ ? "on" : "off", offers_ ? offers_->count() : 0);
     if (offers_) text += offers_->state();

@@ -12,7 +12,7 @@ public:
     static std::shared_ptr<SDAutoFillAgent> sharedAgent();
 
     void setPreventNotifications(bool prevents);
-    GrantingDesk* granting() { return granting_ ? &*granting_ : nullptr; }  // while it is active
+    GrantingDesk* granting() { return desk_ ? &*desk_ : nullptr; }  // while it is active
     Error triggerProximityAutoFillDetectedWithURL(std::string_view url);    // raises nothing
 
     // Diagnostics
@@ -33,17 +33,17 @@ private:
     void uiLockStatusChanged();
     void deactivateUIDelay();
 
-    bool pickerIsShowing() const override { return granting_->pickerIsShowing(); }
+    bool pickerIsShowing() const override { return desk_->pickerIsShowing(); }
     bool remoteIsNear() const override { return remotes_ && !remotes_->devices().empty(); }
     bool uiDelayActive() const override { return uiDelayTimer_.has_value(); }
-    std::optional<Uuid> grantingPeer() const override { return granting_->peer(); }
+    std::optional<Uuid> grantingPeer() const override { return desk_->peer(); }
 
     std::shared_ptr<Queue> queue_;
     std::shared_ptr<SDNotificationManager> notificationManager_;
-    bool grantingEnabled_ = false, requestingEnabled_ = false, proximityEnabled_ = false, scanningEnabled_ = false;
+    bool prefGrantingEnabled_ = false, prefRequestingEnabled_ = false, proximityEnabled_ = false, scanningEnabled_ = false;
     bool testingService_ = false;
     AutoFillOffers::Settings settings_;
-    std::optional<GrantingDesk> granting_;
+    std::optional<GrantingDesk> desk_;
     std::optional<AutoFillOffers> offers_;
     std::optional<NearRemotes> remotes_;
     std::optional<Timer> uiDelayTimer_;

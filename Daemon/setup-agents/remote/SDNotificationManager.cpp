@@ -64,7 +64,7 @@ void SDNotificationManager::post(Kind kind, const Uuid& device, std::string_view
 }
 
 void SDNotificationManager::add(const NotificationRequest& request) {
-    if (!std::exchange(triggered_, true)) {
+    if (!std::exchange(triggeredDevices_, true)) {
         if (const Error error = Defaults(sharingPreferencesDomain).set("riClientTriggered", true).error())
             notificationLog.error("### Could not store riClientTriggered: %@", error);
         NotifyName("com.velmar.KinvaleKeyBoard.enabled").post();

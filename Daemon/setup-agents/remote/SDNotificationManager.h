@@ -51,7 +51,7 @@ private:
 
     const std::shared_ptr<Queue> queue_;
     std::optional<UserNotificationCenter> center_;
-    bool activated_ = false, triggered_ = false;
+    bool activated_ = false, triggeredDevices_ = false;
 
     mutable std::mutex mutex_;
     std::map<Uuid, Prompt> prompts_;

@@ -27,8 +27,8 @@ TextEventService::TextEventService(std::shared_ptr<Queue> queue, const KeyboardP
         if (data && accepts(session.peerDevice, session.proof)) textClient_->handleTextInputData(*data);
     };
     service.receivedRequestHandler = [](auto&, auto&, auto&, const auto& respond) { respond(0, {}, {}); };
-    service.eventMessageHandler = [this](const SFEventMessage& event) { serverHandleEvent(event); };
-    service.requestMessageHandler = [this](const SFRequestMessage& request) { serverHandleRequest(request); };
+    service.eventMessageHandler = [this](const SFEventMessage& event) { legacy_serverHandleEvent(event); };
+    service.requestMessageHandler = [this](const SFRequestMessage& request) { legacy_serverHandleRequest(request); };
     advertise(!textClient_->currentPayload().empty());
     service.activateWithCompletion([](const Error& error) {
         error ? interactionLog.info("### Control service activate failed: %@", error)
@@ -42,7 +42,7 @@ TextEventService::~TextEventService() {
     textClient_->removeDelegate(*this);
 }
 
-void TextEventService::serverHandleEvent(const SFEventMessage& event) {
+void TextEventService::legacy_serverHandleEvent(const SFEventMessage& event) {
     if (event.peerDevice.identifier == Uuid())
         return interactionLog.warning("### Ignoring event from peer with no identifier");
     if (!accepts(event.peerDevice, event.proof))
@@ -70,7 +70,7 @@ void TextEventService::serverHandleEvent(const SFEventMessage& event) {
     }
 }
 
-void TextEventService::serverHandleRequest(const SFRequestMessage& request) {
+void TextEventService::legacy_serverHandleRequest(const SFRequestMessage& request) {
     if (!accepts(request.peerDevice, request.proof))
         return interactionLog.warning("### Ignoring request from unpaired peer %@", request.peerDevice);
     const auto opcode = request.headerFields.at(controlField::opcode).to<std::uint8_t>();

@@ -24,8 +24,8 @@ private:
     };
 
     bool accepts(const SFDevice& peer, SFProof proof) const { return proof != SFProof::none && peers_.accepts(peer); }
-    void serverHandleEvent(const SFEventMessage& event);
-    void serverHandleRequest(const SFRequestMessage& request);
+    void legacy_serverHandleEvent(const SFEventMessage& event);
+    void legacy_serverHandleRequest(const SFRequestMessage& request);
     void sendRTIPayload(const Dictionary& data);
     void sendNext(std::uint64_t sessionID);
     void advertise(bool needsKeyboard);
