@@ -9,7 +9,7 @@
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/testing/Seeds.h"
-#include "tests/setup-agents/AgentWorld.h"
+#include "tests/setup-agents/RemoteActors.h"
 #include "vuvidir/Names.h"
 
 extern "C" const char* __asan_default_options() {
@@ -29,6 +29,12 @@ constexpr const char* commonEnds[] = {
     "ProximityStatusViewControllerProxy",
     "battery of Headphone",
     "battery of Watch",
+    RemoteActors::picker,
+    "password prompt",
+    "keyboard prompt",
+    "password given",
+    "no password given",
+    "text typed",
     "request 0",
     "request -6727",
 };
@@ -39,10 +45,10 @@ const Arguments allThings[] = {
     {"earbuds"},   {"earbuds", "--paired", "--name", "Own"},
 };
 
-class AgentRun : AgentWorld {
+class AgentRun : RemoteWorld {
 public:
     AgentRun(std::uint64_t seed, std::map<std::string, int>& counts)
-        : AgentWorld(seed), random_(seed), counts_(counts) {}
+        : RemoteWorld(seed), random_(seed), counts_(counts) {}
 
     void play() {
         ASSERT_FALSE(pair(phone_.device, watch_.device));
@@ -53,6 +59,7 @@ public:
         };
         for (int move = 0; move < movesInARun && !testing::Test::HasFailure(); ++move) {
             moves[random_.below(std::size(moves))]();
+            if (oneIn(2)) boxes_.move();
             world.advance(random_.below(2000) * 1ms);
             look();
         }
@@ -115,10 +122,12 @@ private:
         int ofHeadphones = 0, ofSetup = 0;
         for (const HeldCard& card : phone_.cards()) {
             ++counts_[card.mainController];
+            if (card.mainController == RemoteActors::picker) continue;
             ++(card.mainController.starts_with("Proximity") ? ofHeadphones : ofSetup);
         }
         EXPECT_LE(ofHeadphones, 1);
         EXPECT_LE(ofSetup, 1);
+        boxes_.look();
 
         std::set<std::string> batteries;
         for (const SFPowerSource& source : phone_.accessoryPowerSources()) {
@@ -132,7 +141,9 @@ private:
         for (const auto& [index, thing] : things_) thing.program.kill();
         if (holder_) holder_->kill();
         cut(watch_.device);
+        boxes_.takeAllAway();
         world.advance(45s);
+        boxes_.expectNothingLeft();
         EXPECT_EQ(phone_.accessoryPowerSources().size(), 0u);
         EXPECT_EQ(phone_.conveyd.run([] { return SDStatusMonitor::sharedMonitor()->pairedWatchLockState(); }), -1);
 
@@ -149,10 +160,11 @@ private:
 
     Random random_;
     std::map<std::string, int>& counts_;
-    AgentDevice& phone_ = addAgents("Phone", {.account = kim});
+    AgentDevice& phone_ = agents;
     AgentDevice& watch_ = addAgents("Watch", {"watch", kim});
     std::map<std::size_t, SimulatedThing> things_;  // those of allThings that are there
     TestProgram* holder_ = nullptr;
+    RemoteActors boxes_{*this, random_, counts_};
 };
 
 TEST(AnyOrder, NoAgentHasTwoCardsAndNothingOutlivesItsDevice) {

@@ -11,6 +11,12 @@ RemoteActors::RemoteActors(RemoteWorld& world, Random& random, std::map<std::str
       remote_(world.simulate(world.agents, {"tv-remote"})),
       ownBox_(world.addOwnBox("Own Box")) {}
 
+void RemoteActors::move() {
+    constexpr std::array moves = {&RemoteActors::changeBoxes, &RemoteActors::serveAPrompt, &RemoteActors::useAHelper,
+                                  &RemoteActors::type};
+    (this->*moves[random_.below(moves.size())])();
+}
+
 void RemoteActors::changeBoxes() {
     const std::string name = oneIn(2) ? "Attic" : "Cellar";
     if (!boxes_.contains(name))

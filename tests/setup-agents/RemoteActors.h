@@ -7,16 +7,10 @@
 class RemoteActors {
 public:
     static constexpr const char* picker = "PasswordPickerMainController";
-    static constexpr const char* commonEnds[] = {picker, "password prompt", "keyboard prompt", "password given",
-                                                 "no password given", "text typed"};
 
     RemoteActors(RemoteWorld& world, Random& random, std::map<std::string, int>& counts);
 
-    void changeBoxes();
-    void serveAPrompt();  // as far as the seed says
-    void useAHelper();
-    void type();
-
+    void move();
     void look();
     void takeAllAway();
     void expectNothingLeft();  // once the boxes have been gone for long enough
@@ -28,6 +22,10 @@ private:
     };
 
     bool oneIn(std::uint64_t count) { return random_.below(count) == 0; }
+    void changeBoxes();
+    void serveAPrompt();  // as far as the seed says
+    void useAHelper();
+    void type();
     void pick(Card& card);
     void retire(const std::string& name);
 
