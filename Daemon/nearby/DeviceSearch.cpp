@@ -107,9 +107,12 @@ void DeviceSearch::sighted(SFBLEDevice sighting) {
     const bool strongEnough = sighting.rssi >= settings_.rssiThreshold;
     if (tracked == devices_.end() && !strongEnough) return;
     // What does not fit shows the end of a need, unless it is just another of the device's actions.
+    const Dictionary& fields = sighting.advertisementFields;
+    const bool isAnother = fields.get(adField::several, false) &&
+                           !(settings_.discoveryFlags & SFDiscoveryKeyboard && fields.contains(adField::needsKeyboard));
     const bool replacesOneThatFitted = tracked != devices_.end() &&
                                        tracked->second.advertised.contains(sighting.advertisementType) &&
-                                       !sighting.advertisementFields.get(adField::several, false);
+                                       !isAnother;
     if (!fits(sighting)) {
         if (!replacesOneThatFitted) return;
         if (settings_.discoveryFlags & SFDiscoveryActions) hideAutoFill(sighting.advertisementFields);

@@ -46,6 +46,7 @@ struct FieldEvents {
     virtual void key(KeyEvent event) = 0;
     virtual void unicode(UnicodeEvent event) = 0;
     virtual void edit(TextEdit edit) = 0;
+    virtual void refuse() = 0;  // last: to connect again is of no use
 };
 
 }  // namespace textinput

@@ -15,13 +15,18 @@ constexpr std::size_t waitingSizeMax = 1 << 20, eventSize = 128;
 
 using Phase = TextFieldState::Phase;
 
+void refuse(kondu::Connection& connection) {
+    connection.remote<FieldEvents>()->refuse();
+    connection.invalidate();
+}
+
 }  // namespace
 
 // Kept by its connection, until that ends.
 class FieldService::Field final : public FieldRequests, public std::enable_shared_from_this<Field> {
 public:
     void stateChanged(TextFieldState reportedState) override {
-        if (!reportedState.text || !reportedState.isValid()) return connection->invalidate();
+        if (!reportedState.text || !reportedState.isValid()) return refuse(*connection);
         state = std::move(reportedState);
         reported(shared_from_this());
     }
@@ -49,7 +54,7 @@ FieldService::~FieldService() {
 void FieldService::accept(const std::shared_ptr<kondu::Connection>& connection) {
     if (!connection->peer().hasEntitlement(entitlement_)) {
         textinput_log.error("### A text field lacks the entitlement '%{public}@'", entitlement_);
-        return connection->invalidate();
+        return refuse(*connection);
     }
     const auto field = std::make_shared<Field>();
     field->connection = connection;

@@ -20,6 +20,8 @@ void TextField::focus() {
     report();
 }
 
+void TextField::refuse() { connection_->invalidate(); }
+
 void TextField::key(KeyEvent event) {
     if (keyReceived) keyReceived(event);
     if (!event.down || event.usagePage != usagePageKeyboard) return;

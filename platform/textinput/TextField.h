@@ -17,7 +17,7 @@ public:
     Task returnPressed;
     std::function<void(const KeyEvent&)> keyReceived;
     std::function<void(const UnicodeEvent&)> unicodeReceived;
-    Task refused;  // the service is not there, or the program lacks its entitlement
+    Task refused;  // the service is not there, the program lacks its entitlement, or a trait is too long
 
     void focus();
     const std::string& text() const { return *state_.text; }
@@ -27,6 +27,7 @@ private:
     void key(KeyEvent event) override;
     void unicode(UnicodeEvent event) override;
     void edit(TextEdit edit) override;
+    void refuse() override;
     std::string textAfter(const TextEdit& edit) const;
     void report() { connection_->remote<FieldRequests>()->stateChanged(state_); }
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/values/Text.h"
 #include "vuvidir/Errors.h"
 
 RemoteActors::RemoteActors(RemoteWorld& world, Random& random, std::map<std::string, int>& counts)

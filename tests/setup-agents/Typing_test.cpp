@@ -99,10 +99,10 @@ TEST_F(Typing, TheNewestFieldHasTheFocusAndOutlastsARestartOfConveyd) {
     Keyboard keyboard = addKeyboard(phone, box);
     keyboard.run([](TestKeyboard& typist) { typist.type("ada"); });
     Field newer = addField(box, {.prompt = "Password"});
-    keyboard.run([](TestKeyboard& typist) { typist.type("x"), typist.session.setText("late"); });
+    keyboard.run([](TestKeyboard& typist) { typist.session.insertText("x"), typist.session.setText("late"); });
     newer.kill();  // the new text still waits behind the clear
     world.advance(1s);
-    EXPECT_THAT(newer.takeEvents(), testing::Contains("x"));
+    EXPECT_THAT(newer.takeEvents(), ElementsAre("x", ""));
     EXPECT_EQ(keyboard.object->shown, "ada");
     EXPECT_EQ(keyboard.events->back(), "began Name");
 
@@ -134,7 +134,7 @@ TEST_F(Typing, TheEchoEatsNoLetterOfAQuickTypistOrOfALongText) {
         const auto typeOn = [&](int letters) {
             for (; letters > 0 && left > 0; --letters) typed += 'a' + --left % 26, typist.type(typed.substr(typed.size() - 1));
         };
-        typist.session.textSessionDidChange = [&typist, typeOn, show = typist.session.textSessionDidChange](const auto& info) {
+        typist.session.textSessionDidChange = [typeOn, show = typist.session.textSessionDidChange](const auto& info) {
             show(info);
             typeOn(3);
         };
