@@ -110,9 +110,8 @@ void DeviceSearch::sighted(SFBLEDevice sighting) {
     const Dictionary& fields = sighting.advertisementFields;
     const bool isAnother = fields.get(adField::several, false) &&
                            !(settings_.discoveryFlags & SFDiscoveryKeyboard && fields.contains(adField::needsKeyboard));
-    const bool replacesOneThatFitted = tracked != devices_.end() &&
-                                       tracked->second.advertised.contains(sighting.advertisementType) &&
-                                       !isAnother;
+    const bool replacesOneThatFitted =
+        tracked != devices_.end() && tracked->second.advertised.contains(sighting.advertisementType) && !isAnother;
     if (!fits(sighting)) {
         if (!replacesOneThatFitted) return;
         if (settings_.discoveryFlags & SFDiscoveryActions) hideAutoFill(sighting.advertisementFields);

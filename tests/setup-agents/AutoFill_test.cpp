@@ -41,11 +41,17 @@ TEST(AutoFillGates, DecideWhetherABoxIsOffered) {
     } cases[] = {
         {"as it comes", [](auto&) {}, true},
         {"its remote lies on the table", remoteAway, false},
-        {"no remote is required", [&](auto& world) { remoteAway(world), world.phone.setPreference("rafRequiresProx", 0); }, true},
+        {"no remote is required",
+         [&](auto& world) { remoteAway(world), world.phone.setPreference("rafRequiresProx", 0); }, true},
         {"granting is off", [](auto& world) { world.phone.setPreference("rafGrantingEnabled", 0); }, false},
         {"cards are prevented", [](auto& world) { world.agents.holdAssertion(kSFAssertionPreventProxCards); }, false},
-        {"the keyboard is prevented", [](auto& world) { world.agents.holdAssertion(kSFAssertionPreventKinvaleKeyboard); }, false},
-        {"a card is up", [](auto& world) { world.screen.raise({"com.velmar.Cardstage", "Other"}); }, false},
+        {"the keyboard is prevented",
+         [](auto& world) { world.agents.holdAssertion(kSFAssertionPreventKinvaleKeyboard); }, false},
+        {"a card is up",
+         [](auto& world) {
+             world.screen.raise({"com.velmar.Cardstage", "Other"});
+         },
+         false},
         {"the screen is off", [](auto& world) { world.phone.setFact(facts::screenOn, false); }, false},
     };
     for (const auto& each : cases) {
@@ -149,14 +155,19 @@ TEST(AutoFillEnds, EachIsToldOnceToTheBoxAndToTheHelpers) {
     } cases[] = {
         {"two picks", [](auto& world, Box&, Helper& card) { world.pick(card, "one"), world.pick(card, "two"); },
          "got the user \"ada\" and the password \"one\"", 0},
-        {"the card's end overtakes the pick", [](auto& world, Box&, Helper& card) { world.agents.takeCards(), world.pick(card, "one"); },
-         "got the user", 0},
-        {"cancelled", [&](auto&, Box&, Helper& card) { card.run(cancel); }, "got no password: Cancelled (-6723)", -6723},
-        {"card and helper go", [](auto& world, Box&, Helper& card) { card.kill(), world.agents.takeCards(); }, "(-6723)", -6723},
-        {"the screen goes off", [](auto& world, Box&, Helper& card) { world.phone.setFact(facts::screenOn, false), card.kill(); },
+        {"the card's end overtakes the pick",
+         [](auto& world, Box&, Helper& card) { world.agents.takeCards(), world.pick(card, "one"); }, "got the user", 0},
+        {"cancelled", [&](auto&, Box&, Helper& card) { card.run(cancel); }, "got no password: Cancelled (-6723)",
+         -6723},
+        {"card and helper go", [](auto& world, Box&, Helper& card) { card.kill(), world.agents.takeCards(); },
          "(-6723)", -6723},
-        {"the box cancels", [](auto& world, Box& box, Helper& card) { box.type("cancel"), world.pick(card, "one"); }, nullptr, -71160},
-        {"the box dies", [](auto& world, Box& box, Helper& card) { box.kill(), world.pick(card, "one"); }, nullptr, -6753},
+        {"the screen goes off",
+         [](auto& world, Box&, Helper& card) { world.phone.setFact(facts::screenOn, false), card.kill(); }, "(-6723)",
+         -6723},
+        {"the box cancels", [](auto& world, Box& box, Helper& card) { box.type("cancel"), world.pick(card, "one"); },
+         nullptr, -71160},
+        {"the box dies", [](auto& world, Box& box, Helper& card) { box.kill(), world.pick(card, "one"); }, nullptr,
+         -6753},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);
@@ -170,10 +181,12 @@ TEST(AutoFillEnds, EachIsToldOnceToTheBoxAndToTheHelpers) {
         world.world.advance(40s);
 
         const std::string said = box.said();
-        EXPECT_THAT(said, each.boxSays ? testing::Matcher<std::string>(HasSubstr(each.boxSays)) : Not(HasSubstr("got")));
+        EXPECT_THAT(said,
+                    each.boxSays ? testing::Matcher<std::string>(HasSubstr(each.boxSays)) : Not(HasSubstr("got")));
         EXPECT_EQ(said.find("got"), said.rfind("got"));
         EXPECT_EQ(world.phone.log->count("Granting session stop"), 1);
-        EXPECT_EQ(world.phone.log->count(formatText("Session completed with error: OSStatus %d", each.error)), each.error != 0);
+        EXPECT_EQ(world.phone.log->count(formatText("Session completed with error: OSStatus %d", each.error)),
+                  each.error != 0);
         EXPECT_EQ(std::ranges::count(*bystander.events, "dismiss"), each.error == -6723 || each.error == -71160);
         if (each.error != -6723) EXPECT_THAT(world.prompts(), IsEmpty());
     }
@@ -252,9 +265,10 @@ TEST_F(AutoFill, ABoxTakesNoPasswordFromWhoeverHasNotPaired) {
         session.serviceIdentifier = SFServiceIdentifierRemoteAutoFill;
         session.activateWithCompletion({});
         for (const int step : {1, 2})
-            session.sendRequest({{"step", step}}, {{"username", "eve"}, {"password", "hers"}}, [&](Error error, auto, Dictionary answer) {
-                app.events->push_back(formatText("%d %d", error.code, answer.size()));
-            });
+            session.sendRequest({{"step", step}}, {{"username", "eve"}, {"password", "hers"}},
+                                [&](Error error, auto, Dictionary answer) {
+                                    app.events->push_back(formatText("%d %d", error.code, answer.size()));
+                                });
     });
     EXPECT_THAT(app.takeEvents(), ElementsAre("-6754 0", "-6754 0"));
     EXPECT_THAT(box.said(), Not(HasSubstr("got")));
@@ -266,8 +280,12 @@ TEST_F(AutoFill, PairingByPINEndsOnceOnBothSidesAndLasts) {
         auto app = appWith<SFPINPairSession>(phone);
         app.run([&, events = app.events](SFPINPairSession& session) {
             session.peerDevice.identifier = box.identifier;
-            session.promptForPINHandler = [=](std::uint32_t flags, int) { events->push_back(formatText("0x%x", flags)); };
-            session.completionHandler = [=](const Error& error) { events->push_back(formatText("end %d", error.code)); };
+            session.promptForPINHandler = [=](std::uint32_t flags, int) {
+                events->push_back(formatText("0x%x", flags));
+            };
+            session.completionHandler = [=](const Error& error) {
+                events->push_back(formatText("end %d", error.code));
+            };
             session.activate();
         });
         return app;
@@ -277,7 +295,8 @@ TEST_F(AutoFill, PairingByPINEndsOnceOnBothSidesAndLasts) {
 
     auto displaced = begin(), last = begin();
     EXPECT_THAT(displaced.takeEvents(), ElementsAre("0x0", "end -71160"));
-    for (const std::string& pin : {std::string("wrong"), box.pin()}) last.run([&](auto& session) { session.clientTryPIN(pin); });
+    for (const std::string& pin : {std::string("wrong"), box.pin()})
+        last.run([&](auto& session) { session.clientTryPIN(pin); });
     EXPECT_THAT(last.takeEvents(), ElementsAre("0x0", "0x10000", "end 0"));
     EXPECT_THAT(box.said(), testing::EndsWith("is paired with Phone.\n"));
 
@@ -327,7 +346,8 @@ TEST_F(AutoFill, DiagnosticWords) {
 TEST_F(AutoFill, OnlyItsOwnExpiredKeysAreDeletedAtTheStart) {
     KeychainItems items(phone.device);
     const auto add = [&](const char* account, const char* group, Value endDate) {
-        Dictionary key{{kKeychainClass, kKeychainClassKey}, {kKeychainAttrAccessGroup, group}, {kKeychainAttrAccount, account}};
+        Dictionary key{
+            {kKeychainClass, kKeychainClassKey}, {kKeychainAttrAccessGroup, group}, {kKeychainAttrAccount, account}};
         if (!endDate.isNull()) key[kKeychainAttrEndDate] = endDate;
         ASSERT_EQ(items.add(key), kKeychainSuccess);
     };
@@ -340,7 +360,8 @@ TEST_F(AutoFill, OnlyItsOwnExpiredKeysAreDeletedAtTheStart) {
     conveydOf(phone).restart();
     world.settle();
     for (const std::string account : {"past", "future", "endless", "foreign"})
-        EXPECT_EQ(items.copyMatching({{kKeychainAttrAccount, account}}) == kKeychainSuccess, account != "past") << account;
+        EXPECT_EQ(items.copyMatching({{kKeychainAttrAccount, account}}) == kKeychainSuccess, account != "past")
+            << account;
 }
 
 TEST_F(AutoFill, AURLIsReadAndRaisesNothing) {
@@ -348,7 +369,8 @@ TEST_F(AutoFill, AURLIsReadAndRaisesNothing) {
     const TalkingThing box = askingBox("Box");
     const std::string address = toHex(ByteView(box.identifier.bytes).first(6));
     auto app = appWith<SFClient>(phone);
-    for (const std::string& url : {"x://fill?bt=00&pin=90210&bt=" + address, std::string("x://fill"), std::string("x:// ?pin=90210")})
+    for (const std::string& url :
+         {"x://fill?bt=00&pin=90210&bt=" + address, std::string("x://fill"), std::string("x:// ?pin=90210")})
         app.run([&](SFClient& client) {
             client.remoteTriggers().triggerProximityAutoFillDetectedWithURL(
                 url, [&](const Error& error) { app.events->push_back(std::to_string(error.code)); });

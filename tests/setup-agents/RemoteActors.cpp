@@ -48,12 +48,12 @@ void RemoteActors::serveAPrompt() {
     for (const HeldCard& card : world_.agents.cards()) {
         if (card.mainController != picker) continue;
         helpers_.push_back({world_.addHelper(), card.userInfo.get("urlStr", "")});
-        if (oneIn(2)) pick(helpers_.back());
+        if (!oneIn(3)) pick(helpers_.back());
     }
 }
 
 void RemoteActors::pick(Card& card) {
-    const Error refusal = oneIn(3) ? SFStatusError(kSFStatusCancelled) : Error();
+    const Error refusal = oneIn(2) ? SFStatusError(kSFStatusCancelled) : Error();
     card.helper.run([&](auto& helper) { helper.serverDidPickUsername("ada", "for " + card.site, refusal); });
 }
 

@@ -12,7 +12,8 @@ std::string TalkingThing::pin() {
     return at == std::string::npos ? "" : words.substr(at + lead.size(), 4);
 }
 
-RemoteWorld::RemoteWorld(std::uint64_t seed) : AgentWorld(seed), agents(addAgents("Phone", {.account = kim}, {addRemoteAgentRows})) {}
+RemoteWorld::RemoteWorld(std::uint64_t seed)
+    : AgentWorld(seed), agents(addAgents("Phone", {.account = kim}, {addRemoteAgentRows})) {}
 
 TestDevice& RemoteWorld::addWithAgents(const std::string& name, const Profile& profile) {
     return addConveyd(name, profile, {addRemoteAgentRows});
@@ -35,7 +36,9 @@ TestProgram& RemoteWorld::entitledApp(TestDevice& device) {
 RemoteWorld::Helper RemoteWorld::addHelper(std::optional<Uuid> opens) {
     Helper app = appWith<SFRemoteAutoFillSessionHelper>(phone);
     app.run([&, events = app.events](SFRemoteAutoFillSessionHelper& helper) {
-        helper.promptForPINHandler = [=](std::uint32_t flags, int) { events->push_back(formatText("prompt 0x%x", flags)); };
+        helper.promptForPINHandler = [=](std::uint32_t flags, int) {
+            events->push_back(formatText("prompt 0x%x", flags));
+        };
         helper.dismissUserNotificationHandler = [=] { events->push_back("dismiss"); };
         helper.pairingResponseHandler = [=](bool, const kondu::Reply<Error>& completion) {
             events->push_back("paired");
@@ -69,7 +72,8 @@ RemoteWorld::Keyboard RemoteWorld::addKeyboard(TestDevice& device, const TestDev
 
 RemoteWorld::Field RemoteWorld::addField(TestDevice& device, TextFieldTraits traits) {
     Field app{&entitledApp(device)};
-    app.object = app.program->keep(std::make_unique<textinput::TextField>(app.program->program().mainQueue, traits)).get();
+    app.object =
+        app.program->keep(std::make_unique<textinput::TextField>(app.program->program().mainQueue, traits)).get();
     app.run([events = app.events](textinput::TextField& field) {
         field.changed = [=](const std::string& text) { events->push_back(text); };
         field.returnPressed = [=] { events->push_back("return"); };
@@ -80,7 +84,8 @@ RemoteWorld::Field RemoteWorld::addField(TestDevice& device, TextFieldTraits tra
 
 std::vector<Uuid> RemoteWorld::prompts() {
     std::vector<Uuid> devices;
-    for (const Dictionary& prompt : screen.notifications()) devices.push_back(*Uuid::parse(prompt.get("identifier", "")));
+    for (const Dictionary& prompt : screen.notifications())
+        devices.push_back(*Uuid::parse(prompt.get("identifier", "")));
     return devices;
 }
 

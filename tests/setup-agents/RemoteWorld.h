@@ -50,7 +50,7 @@ public:
     explicit RemoteWorld(std::uint64_t seed = 0);
 
     TestDevice& addWithAgents(const std::string& name, const Profile& profile);  // only those of keyboard and auto-fill
-    TestDevice& addOwnBox(const std::string& name = "Box");  // takes text
+    TestDevice& addOwnBox(const std::string& name = "Box");                      // takes text
     TalkingThing pairingBox() { return {simulate(agents, {"tv-box", "--name", "Box", "--pair"})}; }
     TalkingThing askingBox(const std::string& name, const std::string& url = "https://films.example") {
         return {simulate(agents, {"tv-box", "--name", name, "--ask-password", url})};

@@ -21,7 +21,9 @@ struct Typing : testing::Test, RemoteWorld {
         app.run([&, events = app.events](SFSession& session) {
             session.peerDevice.identifier = bluetoothIDOf(box);
             session.serviceIdentifier = SFServiceIdentifierControl;
-            session.eventMessageHandler = [=](const auto& event) { events->push_back(event.headerFields.get("t", "none")); };
+            session.eventMessageHandler = [=](const auto& event) {
+                events->push_back(event.headerFields.get("t", "none"));
+            };
             session.activateWithCompletion({});
         });
         return app;
@@ -132,7 +134,8 @@ TEST_F(Typing, TheEchoEatsNoLetterOfAQuickTypistOrOfALongText) {
     int left = 60;
     keyboard.run([&](TestKeyboard& typist) {
         const auto typeOn = [&](int letters) {
-            for (; letters > 0 && left > 0; --letters) typed += 'a' + --left % 26, typist.type(typed.substr(typed.size() - 1));
+            for (; letters > 0 && left > 0; --letters)
+                typed += 'a' + --left % 26, typist.type(typed.substr(typed.size() - 1));
         };
         typist.session.textSessionDidChange = [typeOn, show = typist.session.textSessionDidChange](const auto& info) {
             show(info);
@@ -150,8 +153,8 @@ TEST_F(Typing, TheEchoEatsNoLetterOfAQuickTypistOrOfALongText) {
 TEST_F(Typing, ABackspaceTakesAWholeCharacter) {
     Field field = addField(box);
     Keyboard keyboard = addKeyboard(phone, box);
-    for (const char* character : {"e\u0301", "\U0001F1E9\U0001F1EA", "\U0001F44D\U0001F3FD",
-                                  "\U0001F468\u200D\U0001F469\u200D\U0001F467"}) {
+    for (const char* character :
+         {"e\u0301", "\U0001F1E9\U0001F1EA", "\U0001F44D\U0001F3FD", "\U0001F468\u200D\U0001F469\u200D\U0001F467"}) {
         keyboard.run([&](TestKeyboard& typist) {
             typist.session.clearText();
             typist.session.insertText(std::string(character) + character);

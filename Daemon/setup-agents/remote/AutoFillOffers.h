@@ -8,7 +8,8 @@
 class AutoFillOffers {
 public:
     struct Settings {
-        bool prefRateLimitDisabled = false, prefRequiresProx = false, prefPairedTVAllowed = false, preventNotifications = false;
+        bool prefRateLimitDisabled = false, prefRequiresProx = false, prefPairedTVAllowed = false,
+             preventNotifications = false;
     };
     // What the rest of the agent knows.
     struct Surroundings {

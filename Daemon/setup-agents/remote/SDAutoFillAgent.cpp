@@ -186,8 +186,8 @@ void SDAutoFillAgent::testKeychain(std::string_view argument) {
 std::string SDAutoFillAgent::state(StateLevel) {
     const auto word = [](bool enabled) { return enabled ? "enabled" : "disabled"; };
     std::string text = "-- SDAutoFillAgent --\n";
-    text += formatText("Granting: %s, Requesting: %s, Scanning: %s\n", word(prefGrantingEnabled_), word(prefRequestingEnabled_),
-                       word(scanningEnabled_));
+    text += formatText("Granting: %s, Requesting: %s, Scanning: %s\n", word(prefGrantingEnabled_),
+                       word(prefRequestingEnabled_), word(scanningEnabled_));
     text += formatText("Device Discovery: %@, %ld devices\n", offers_ ? "on" : "off", offers_ ? offers_->count() : 0);
     if (offers_) text += offers_->state();
     text += formatText("Proximity discovery: %@, %ld devices\n", remotes_ ? "on" : "off",

@@ -12,8 +12,8 @@ public:
     static std::shared_ptr<SDAutoFillAgent> sharedAgent();
 
     void setPreventNotifications(bool prevents);
-    GrantingDesk* granting() { return desk_ ? &*desk_ : nullptr; }  // while it is active
-    Error triggerProximityAutoFillDetectedWithURL(std::string_view url);    // raises nothing
+    GrantingDesk* granting() { return desk_ ? &*desk_ : nullptr; }        // while it is active
+    Error triggerProximityAutoFillDetectedWithURL(std::string_view url);  // raises nothing
 
     // Diagnostics
     void testUI(std::string_view argument);
@@ -40,7 +40,8 @@ private:
 
     std::shared_ptr<Queue> queue_;
     std::shared_ptr<SDNotificationManager> notificationManager_;
-    bool prefGrantingEnabled_ = false, prefRequestingEnabled_ = false, proximityEnabled_ = false, scanningEnabled_ = false;
+    bool prefGrantingEnabled_ = false, prefRequestingEnabled_ = false, proximityEnabled_ = false,
+         scanningEnabled_ = false;
     bool testingService_ = false;
     AutoFillOffers::Settings settings_;
     std::optional<GrantingDesk> desk_;

@@ -55,7 +55,9 @@ void TextEventService::legacy_serverHandleEvent(const SFEventMessage& event) {
     if (!opcode) return interactionLog.error("### Bad event opcode: %d", kSFStatusMalformed);
 
     const std::string* text = event.headerFields.find<std::string>(controlField::text);
-    const std::int64_t badText = !text ? kSFStatusMalformed : text->size() > fieldTextSizeMax ? kSFStatusTooLarge : SFStatus();
+    const std::int64_t badText = !text                             ? kSFStatusMalformed
+                                 : text->size() > fieldTextSizeMax ? kSFStatusTooLarge
+                                                                   : SFStatus();
     switch (static_cast<TextOperation>(*opcode)) {
         case TextOperation::clear: return keys_.clearText();
         case TextOperation::backspace: return keys_.deleteTextBackward();
