@@ -102,10 +102,11 @@ void HeadphoneBatteries::update(const SFDevice& device, std::uint32_t changes) {
     bool publishes = changes & (SFDeviceChangeData | SFDeviceChangeAttributes);
     const std::string group = groupOf(device);
     for (const SFBatteryInfo& battery : batteriesToPublish(device)) {
-        const auto [entry, isNew] = containers_.try_emplace({group, battery.batteryType}, SFPowerSource(), queue_);
+        const auto [entry, isNew] =
+            powerSourceContainers_.try_emplace({group, battery.batteryType}, SFPowerSource(), queue_);
         SDBLEPowerSourceContainer& container = entry->second;
         if (isNew) {
-            container.setInvalidationHandler([this, key = entry->first] { containers_.erase(key); });
+            container.setInvalidationHandler([this, key = entry->first] { powerSourceContainers_.erase(key); });
             if (battery.batteryType == SFBatteryInfo::typeCase) tracePoint(caseContainerTraceCode);
             publishes = true;
         }
@@ -120,12 +121,12 @@ void HeadphoneBatteries::update(const SFDevice& device, std::uint32_t changes) {
 }
 
 void HeadphoneBatteries::withdrawAll() {
-    containers_.clear();
+    powerSourceContainers_.clear();
     proximityLog.warning("Power source containers invalidated");
 }
 
 std::string HeadphoneBatteries::state() const {
-    std::string text = formatText("PowerSources: %d\n", containers_.size());
-    for (const auto& [key, container] : containers_) text += formatText("    %@\n", container);
+    std::string text = formatText("PowerSources: %d\n", powerSourceContainers_.size());
+    for (const auto& [key, container] : powerSourceContainers_) text += formatText("    %@\n", container);
     return text;
 }

@@ -19,5 +19,5 @@ private:
     using Key = std::pair<std::string, SFBatteryInfo::Type>;  // the group, and which of its batteries
 
     const std::shared_ptr<Queue> queue_;
-    std::map<Key, SDBLEPowerSourceContainer> containers_;
+    std::map<Key, SDBLEPowerSourceContainer> powerSourceContainers_;
 };

@@ -110,7 +110,7 @@ HeadphoneCards::HeadphoneCards(const std::shared_ptr<Queue>& queue)
     : pairingSlot_(queue, proximityLog, {"Pairing alert", "Alert"}),
       statusSlot_(queue, proximityLog, {"Status alert", "Alert"}) {}
 
-Error HeadphoneCards::startPairing(const SFDevice& device, Pairing pairing) {
+Error HeadphoneCards::startPairingUI(const SFDevice& device, Pairing pairing) {
     const Error error = raiseHeadphoneCard<QMTSharingProximityPairingTriggered>(
         pairingSlot_, {"ProximityPairingViewControllerProxy", "PairUI", metricID::proximityPairingTriggered}, device,
         pairingUserInfo(device, pairing));
@@ -118,7 +118,7 @@ Error HeadphoneCards::startPairing(const SFDevice& device, Pairing pairing) {
     return error;
 }
 
-Error HeadphoneCards::startStatus(const SFDevice& device) {
+Error HeadphoneCards::startStatusUI(const SFDevice& device) {
     const Error error = raiseHeadphoneCard<QMTSharingProximityStatusTriggered>(
         statusSlot_, {"ProximityStatusViewControllerProxy", "StatusUI", metricID::proximityStatusTriggered}, device,
         statusUserInfo(device));

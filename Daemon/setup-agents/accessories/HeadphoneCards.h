@@ -11,8 +11,8 @@ public:
 
     explicit HeadphoneCards(const std::shared_ptr<Queue>& queue);
 
-    Error startPairing(const SFDevice& device, Pairing pairing);
-    Error startStatus(const SFDevice& device);  // also for buds of different pairs
+    Error startPairingUI(const SFDevice& device, Pairing pairing);
+    Error startStatusUI(const SFDevice& device);  // also for buds of different pairs
 
     bool showsPairing() const { return pairingSlot_.showing(); }
     bool showsStatus() const { return statusSlot_.showing(); }

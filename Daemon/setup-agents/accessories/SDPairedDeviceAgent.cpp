@@ -37,7 +37,7 @@ SDPairedDeviceAgent::SDPairedDeviceAgent()
       startDelay_(queue_, [this] { startCoalescers(); }),
       connectionSyncDelay_(queue_, [this] {
           charging_log.notice("Triggering sync for connection");
-          triggerSync();
+          qdnTriggerSync();
       }) {
     setDispatchQueue(queue_);
 }
@@ -56,50 +56,50 @@ void SDPairedDeviceAgent::onqueue_start() {
 
 void SDPairedDeviceAgent::watchOwnState() {
     powerSourceMonitor_.changeFlags = SFPowerSourceMonitor::anyChange;
-    powerSourceMonitor_.foundHandler = [this](const SFPowerSource& source) { ownPowerChanged(source); };
+    powerSourceMonitor_.foundHandler = [this](const SFPowerSource& source) { powerSourceChanged(source); };
     powerSourceMonitor_.changedHandler = [this](const SFPowerSource& source, std::uint32_t) {
-        ownPowerChanged(source);
+        powerSourceChanged(source);
     };
     powerSourceMonitor_.lostHandler = [this](const SFPowerSource& source) {
         if (source.type != kSFPowerSourceTypeInternalBattery) return;
         charging_log.notice("Internal power source lost");
-        ownPower_.reset();
+        powerSourceMessage_.reset();
     };
     powerSourceMonitor_.activateWithCompletion(
         [](const Error& error) { charging_log.notice("Activated power source monitor (error: %@)", error); });
     if (!isWatch_) return;
     ownLockChanges_ = NotificationCenter::current()->observeOn(queue_, kStatusKeyBagLockStatusChanged,
-                                                               [this](const Notification&) { triggerSync(); });
-    ownWristChanges_ = Facts().observe(facts::wrist, queue_, [this] { triggerSync(); });
+                                                               [this](const Notification&) { qdnTriggerSync(); });
+    ownWristChanges_ = Facts().observe(facts::wrist, queue_, [this] { qdnTriggerSync(); });
 }
 
-void SDPairedDeviceAgent::ownPowerChanged(const SFPowerSource& source) {
+void SDPairedDeviceAgent::powerSourceChanged(const SFPowerSource& source) {
     if (source.type != kSFPowerSourceTypeInternalBattery) return;
     charging_log.info("Internal power source %@\n%@", source, source.detailedDescription());
     const auto power = WatchMessage::Power::of(source);
-    if (std::exchange(ownPower_, power) == power)
+    if (std::exchange(powerSourceMessage_, power) == power)
         return charging_log.info("Power source values we care about didn't change");
-    triggerSync();
+    qdnTriggerSync();
 }
 
 void SDPairedDeviceAgent::startCoalescers() {
-    connectionCoalescer_.emplace(queue_, connectionDelays, [this] {
+    qdnConnectionCoalescer_.emplace(queue_, connectionDelays, [this] {
         charging_log.info("Connection action handler called");
-        updateConnectedState();
+        qdnUpdateConnectedState();
     });
-    syncCoalescer_.emplace(queue_, syncDelays, [this] {
+    qdnSyncCoalescer_.emplace(queue_, syncDelays, [this] {
         charging_log.info("Sync action handler called");
-        ensureSynced();
+        qdnEnsureSynced();
     });
-    connectionCoalescer_->trigger();
+    qdnConnectionCoalescer_->trigger();
 }
 
 void SDPairedDeviceAgent::checkConnectionSoon(const char* changed) {
     charging_log.notice("QDN %{public}s changed on service %{public}@", changed, service_.topic);
-    if (connectionCoalescer_) connectionCoalescer_->trigger();
+    if (qdnConnectionCoalescer_) qdnConnectionCoalescer_->trigger();
 }
 
-void SDPairedDeviceAgent::updateConnectedState() {
+void SDPairedDeviceAgent::qdnUpdateConnectedState() {
     std::string connected;
     for (const QDNDevice& device : service_.devices()) {
         charging_log.info("Checking connection state for device %@, active %s, connected %s, nearby %s", device,
@@ -127,23 +127,24 @@ void SDPairedDeviceAgent::clearWatchState() {
     setWristState(WristState::unknown);
 }
 
-void SDPairedDeviceAgent::triggerSync() {
-    if (syncCoalescer_) syncCoalescer_->trigger();
+void SDPairedDeviceAgent::qdnTriggerSync() {
+    if (qdnSyncCoalescer_) qdnSyncCoalescer_->trigger();
 }
 
 // A watch never asks, or the two would ask each other for ever.
-void SDPairedDeviceAgent::ensureSynced() {
+void SDPairedDeviceAgent::qdnEnsureSynced() {
     if (isWatch_)
-        sendStateUpdate({.lockState = static_cast<std::int32_t>(SDStatusMonitor::sharedMonitor()->deviceKeyBagState()),
-                         .wristState = static_cast<std::int64_t>(ownWristState()),
-                         .power = ownPower_});
+        qdnSendStateUpdate(
+            {.lockState = static_cast<std::int32_t>(SDStatusMonitor::sharedMonitor()->deviceKeyBagState()),
+             .wristState = static_cast<std::int64_t>(ownWristState()),
+             .power = powerSourceMessage_});
     else if (!watchBattery_.isPublished())
-        sendStateUpdate({.requestsInfo = true});
+        qdnSendStateUpdate({.requestsInfo = true});
     else
         charging_log.info("No changes skipping sync");
 }
 
-void SDPairedDeviceAgent::sendStateUpdate(const WatchMessage& message) {
+void SDPairedDeviceAgent::qdnSendStateUpdate(const WatchMessage& message) {
     const bool isPaired = std::ranges::any_of(service_.devices(), &QDNDevice::isDefaultPairedDevice);
     charging_log.info("Default paired device: %s", isPaired);
     if (!isPaired) return;
@@ -175,7 +176,7 @@ void SDPairedDeviceAgent::incomingUnhandledProtobuf(QDNService&, const Account& 
     if (const auto sender = service_.deviceForFromID(fromID); !sender || !sender->isActive)
         return charging_log.error("Ignoring a message that is not from the active paired device");
     if (const auto message = WatchMessage::decode(protobuf.data)) take(*message);
-    if (connectedDeviceID_.empty() && connectionCoalescer_) connectionCoalescer_->trigger();
+    if (connectedDeviceID_.empty() && qdnConnectionCoalescer_) qdnConnectionCoalescer_->trigger();
 }
 
 void SDPairedDeviceAgent::take(const WatchMessage& message) {
@@ -189,16 +190,18 @@ void SDPairedDeviceAgent::take(const WatchMessage& message) {
     if (message.dashboardEntry) SFMetricsLog(message.dashboardEntry->name, message.dashboardEntry->fields);
     if (message.requestsInfo) {
         charging_log.notice("Sending update for request");
-        triggerSync();
+        qdnTriggerSync();
     }
 }
 
 void SDPairedDeviceAgent::setLockState(std::int32_t state) {
-    if (lockState_.exchange(state) != state) SDStatusMonitor::sharedMonitor()->updatePairedWatchLockState(state);
+    if (lockStatePairedDevice_.exchange(state) != state)
+        SDStatusMonitor::sharedMonitor()->updatePairedWatchLockState(state);
 }
 
 void SDPairedDeviceAgent::setWristState(WristState state) {
-    if (wristState_.exchange(state) != state) SDStatusMonitor::sharedMonitor()->updatePairedWatchWristState(state);
+    if (wristStatePairedDevice_.exchange(state) != state)
+        SDStatusMonitor::sharedMonitor()->updatePairedWatchWristState(state);
 }
 
 std::shared_ptr<kondu::Target> SDPairedDeviceAgent::exportedInterface() {

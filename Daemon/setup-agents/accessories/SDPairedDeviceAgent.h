@@ -25,8 +25,8 @@ public:
 
     void activate(const std::shared_ptr<Queue>&) override;
 
-    std::int32_t lockState() override { return lockState_; }
-    WristState wristState() override { return wristState_; }
+    std::int32_t lockState() override { return lockStatePairedDevice_; }
+    WristState wristState() override { return wristStatePairedDevice_; }
 
     void requestAnimationDateWithCompletion(kondu::Reply<std::optional<Date>, Error> completion) override;
     void sendAnimationDate(Date) override {}
@@ -56,32 +56,32 @@ private:
 
     void onqueue_start();
     void watchOwnState();
-    void ownPowerChanged(const SFPowerSource& source);
+    void powerSourceChanged(const SFPowerSource& source);
     void startCoalescers();
 
     void checkConnectionSoon(const char* changed);
-    void updateConnectedState();
+    void qdnUpdateConnectedState();
     void clearWatchState();
-    void triggerSync();
-    void ensureSynced();
-    void sendStateUpdate(const WatchMessage& message);
+    void qdnTriggerSync();
+    void qdnEnsureSynced();
+    void qdnSendStateUpdate(const WatchMessage& message);
     void take(const WatchMessage& message);
     void setLockState(std::int32_t state);
     void setWristState(WristState state);
 
     const std::shared_ptr<Queue> queue_;
     const bool isWatch_;
-    std::atomic<std::int32_t> lockState_ = unknownWatchLockState;
-    std::atomic<WristState> wristState_ = WristState::unknown;
+    std::atomic<std::int32_t> lockStatePairedDevice_ = unknownWatchLockState;
+    std::atomic<WristState> wristStatePairedDevice_ = WristState::unknown;
     std::optional<Date> animationDateReceived_;
     WatchBattery watchBattery_{queue_};
 
-    std::optional<WatchMessage::Power> ownPower_;
+    std::optional<WatchMessage::Power> powerSourceMessage_;
     SFPowerSourceMonitor powerSourceMonitor_{queue_};
     Subscription ownLockChanges_, ownWristChanges_;
 
     std::string connectedDeviceID_;  // empty: none
     Timer startDelay_, connectionSyncDelay_;
-    std::optional<BrambleCoalescer> connectionCoalescer_, syncCoalescer_;  // from the end of the start's delay on
+    std::optional<BrambleCoalescer> qdnConnectionCoalescer_, qdnSyncCoalescer_;  // from the end of the start's delay on
     QDNService service_{WatchMessage::topic};
 };

@@ -76,14 +76,14 @@ void SDPlazettaAgent::lookUpPhysicalCard(const Tag& tag) {
         }
         queue->async([=] {
             const auto self = weak.lock();
-            if (const Error error = self ? self->startUI(card, tag) : Error())
+            if (const Error error = self ? self->startUIWithPhysicalCard(card, tag) : Error())
                 plazettaLog.error("### Start UI failed: %{public}@", error);
         });
     };
     WalletAccountService::sharedInstance()->inactivePhysicalCardForFeatureIdentifier(WalletFeature::card, found);
 }
 
-Error SDPlazettaAgent::startUI(const std::optional<WalletPhysicalCard>& card, const Tag& tag) {
+Error SDPlazettaAgent::startUIWithPhysicalCard(const std::optional<WalletPhysicalCard>& card, const Tag& tag) {
     using State = WalletPhysicalCard::State;
     if (!tag.activationCode) return statusError(kSFStatusParameter, "Missing activation code");
     if (card) {

@@ -21,7 +21,7 @@ private:
     void preparePresentation(const Tag& tag);
     void lookUpValidAccount(const Tag& tag);
     void lookUpPhysicalCard(const Tag& tag);
-    Error startUI(const std::optional<WalletPhysicalCard>& card, const Tag& tag);
+    Error startUIWithPhysicalCard(const std::optional<WalletPhysicalCard>& card, const Tag& tag);
 
     const std::shared_ptr<Queue> queue_;
     CardSlot slot_;

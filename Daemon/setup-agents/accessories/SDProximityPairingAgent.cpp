@@ -164,8 +164,8 @@ void SDProximityPairingAgent::considerPairing(const SFDevice& device) {
         return proximityLog.info("Ignoring proximity pairing for non-user initiated lock screen");
     if (!isSupportedHeadphones(device) && PLSGetScreenLockStatus().locked)
         return proximityLog.info("Ignoring proximity pairing unsupported device on lock screen");
-    trigger(device, *threshold, "pairing", "trigger pair");
-    cards_.startPairing(device, HeadphoneCards::Pairing::ask);
+    trigger(device, *threshold, "Triggering proximity pairing (%ld): %@", "trigger pair");
+    cards_.startPairingUI(device, HeadphoneCards::Pairing::ask);
 }
 
 void SDProximityPairingAgent::considerStatus(const SFDevice& device) {
@@ -182,20 +182,20 @@ void SDProximityPairingAgent::considerStatus(const SFDevice& device) {
 
     const bool unlocked = statusMonitor_->deviceUIUnlocked();
     if (isMismatched(device) && unlocked) {
-        trigger(device, *threshold, "mismatch", "trigger mismatch");
-        cards_.startStatus(device);
+        trigger(device, *threshold, "Triggering proximity mismatch (%ld): %@", "trigger mismatch");
+        cards_.startStatusUI(device);
     } else if (device.paired) {
-        trigger(device, *threshold, "status", "trigger status");
-        cards_.startStatus(device);
+        trigger(device, *threshold, "Triggering proximity status (%ld) %@", "trigger status");
+        cards_.startStatusUI(device);
     } else if (unlocked) {
-        trigger(device, *threshold, "repair", "trigger repair");
-        cards_.startPairing(device, HeadphoneCards::Pairing::repair);
+        trigger(device, *threshold, "Triggering proximity repair (%ld): %@", "trigger repair");
+        cards_.startPairingUI(device, HeadphoneCards::Pairing::repair);
     }
 }
 
-void SDProximityPairingAgent::trigger(const SFDevice& device, int threshold, const char* card,
+void SDProximityPairingAgent::trigger(const SFDevice& device, int threshold, const char* logFormat,
                                       const char* fastScanReason) {
-    proximityLog.warning("Triggering proximity %{public}s (%ld): %@", card, threshold, device.bleDevice);
+    proximityLog.warning(logFormat, threshold, device.bleDevice);
     fastScan_.stop(fastScanReason, FastScanWindow::Next::atOnce);
     triggeredDevices_.add(device);
 }
@@ -207,7 +207,7 @@ Error SDProximityPairingAgent::retriggerProximityPairing() {
     }
     const SFDevice& device = triggeredDevices_.all().back();
     proximityLog.warning("Re-triggering pairing UI for %@", device);
-    return cards_.startPairing(device, HeadphoneCards::Pairing::startAtOnce);
+    return cards_.startPairingUI(device, HeadphoneCards::Pairing::startAtOnce);
 }
 
 Subscription SDProximityPairingAgent::bluetoothUserInteractionStart() {
@@ -219,12 +219,12 @@ Subscription SDProximityPairingAgent::bluetoothUserInteractionStart() {
 void SDProximityPairingAgent::testPairingUI(std::string_view parameters) {
     proximityLog.warning("Testing pairing UI (%@)", parameters);
     const auto test = TrialHeadphones::withParameters(parameters);
-    cards_.startPairing(test.device, test.repair ? HeadphoneCards::Pairing::repair : HeadphoneCards::Pairing::ask);
+    cards_.startPairingUI(test.device, test.repair ? HeadphoneCards::Pairing::repair : HeadphoneCards::Pairing::ask);
 }
 
 void SDProximityPairingAgent::testStatusUI(std::string_view parameters) {
     proximityLog.warning("Testing status UI (%@)", parameters);
-    cards_.startStatus(TrialHeadphones::withParameters(parameters).device);
+    cards_.startStatusUI(TrialHeadphones::withParameters(parameters).device);
 }
 
 std::string SDProximityPairingAgent::description() const {

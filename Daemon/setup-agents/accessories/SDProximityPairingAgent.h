@@ -42,7 +42,7 @@ private:
     // The threshold that the device's signal has reached. If it has not, `hurries` opens a fast scan.
     std::optional<int> reachedThreshold(const SFDevice& device, int preferred, SDNearbyAgent::ProximityType type,
                                         bool hurries);
-    void trigger(const SFDevice& device, int threshold, const char* card, const char* fastScanReason);
+    void trigger(const SFDevice& device, int threshold, const char* logFormat, const char* fastScanReason);
 
     const std::shared_ptr<Queue> queue_;
     const std::shared_ptr<SDStatusMonitor> statusMonitor_;

@@ -8,17 +8,17 @@ class PINPairServer {
 public:
     explicit PINPairServer(std::shared_ptr<Queue> queue) : queue_(std::move(queue)) {}
 
-    void ensureStarted();  // also after an activation that has failed
-    void ensureStopped();
+    void ensureServerStarted();  // also after an activation that has failed
+    void ensureServerStopped();
     std::string state() const;
 
 private:
-    void handleRequest(const SFRequestMessage& request);
+    void pinPairHandleRequest(const SFRequestMessage& request);
     void startSession(const Uuid& identifier);
     void endSession();
 
     const std::shared_ptr<Queue> queue_;
-    std::shared_ptr<SFService> service_;
-    std::optional<SFPINPairSession> session_;
-    Uuid sessionIdentifier_;
+    std::shared_ptr<SFService> pinPairService_;
+    std::optional<SFPINPairSession> pinPairSession_;
+    Uuid pinPairUUID_;
 };

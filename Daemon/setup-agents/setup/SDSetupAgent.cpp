@@ -127,7 +127,7 @@ SDSetupAgent::Parts::Client::Client(Parts& agent)
 void SDSetupAgent::Parts::update() {
     queue->assertCurrent();
     preferences.clientEnabled ? ensureClientStarted() : ensureClientStopped();
-    preferences.serverEnabled ? pinPairServer.ensureStarted() : pinPairServer.ensureStopped();
+    preferences.serverEnabled ? pinPairServer.ensureServerStarted() : pinPairServer.ensureServerStopped();
     if (preferences.repairEnabled && !preventRepair) {
         (problems ? *problems : problems.emplace(queue)).ensureStarted(preferences);
     } else if (problems) {
@@ -223,7 +223,7 @@ void SDSetupAgent::reenableProxCardType(std::uint32_t actionType, Done completio
 }
 
 void SDSetupAgent::repairDevice(SFDevice device, std::uint32_t flags, Done completion) {
-    completion(cards().startRepair(device, flags));
+    completion(cards().uiStartRepair(device, flags));
 }
 
 void SDSetupAgent::setupDevice(SFDevice device, std::optional<Uuid>, Done completion) {
@@ -237,7 +237,7 @@ void SDSetupAgent::retriggerProximitySetup(Done completion) {
         return completion(SFStatusError(kSFStatusNotFound));
     }
     setupLog.warning("Re-triggering setup UI for %@", *device);
-    completion(cards().startPhoneSetup(*device, SetupCards::AutoStart::yes));
+    completion(cards().uiStartSetupQuolm(*device, SetupCards::AutoStart::yes));
 }
 
 Error SDSetupAgent::refusalWhileShowing(const char* card, std::string_view text) const {
@@ -256,7 +256,7 @@ void SDSetupAgent::triggerDwelloraDeviceDetectedWithURL(std::string url, Done co
     if (const Error refusal = refusalWhileShowing("Dwellora Device Detected", SFErrorText(kSFStatusInUse)))
         return completion(refusal);
     setupLog.warning("Triggering Dwellora Device Detected UI: '%@'", url);
-    completion(cards().startHomeAccessory(url));
+    completion(cards().uiStartDwelloraDeviceDetectedWithURL(url));
 }
 
 void SDSetupAgent::nfcTagReaderUIActivateWithEndpoint(std::optional<Endpoint> endpoint, Dictionary params,

@@ -90,26 +90,26 @@ Error SetupCards::raise(const SetupCard& card, const SFDevice& device, const Dic
     return {};
 }
 
-Error SetupCards::startPhoneSetup(const SFDevice& device, AutoStart autoStart) {
+Error SetupCards::uiStartSetupQuolm(const SFDevice& device, AutoStart autoStart) {
     return start(setupCard::phoneSetup, device,
                  {{"autoStart", autoStart == AutoStart::yes},
                   {"deviceClassCode", static_cast<std::uint8_t>(device.deviceClassCode)},
                   {"deviceModelCode", static_cast<std::uint8_t>(device.deviceModelCode)}});
 }
 
-Error SetupCards::startRepair(const SFDevice& device, std::uint32_t flags) {
+Error SetupCards::uiStartRepair(const SFDevice& device, std::uint32_t flags) {
     return start(setupCard::repair, device, {{"repairFlags", flags}});
 }
 
-Error SetupCards::startWatchSetup(const SFDevice& device) {
+Error SetupCards::uiStartSetupWatch(const SFDevice& device) {
     return start(setupCard::watchSetup, device, {{"advertisingName", device.name.empty() ? "WATCH001" : device.name}});
 }
 
-Error SetupCards::startWiFiPasswordSharing(const SFDevice& device) {
+Error SetupCards::uiStartWiFiPasswordSharing(const SFDevice& device) {
     return start(setupCard::wifiPassword, device, TRY(passwordCardInfo(device)));
 }
 
-Error SetupCards::startHomeAccessory(const std::string& url) {
+Error SetupCards::uiStartDwelloraDeviceDetectedWithURL(const std::string& url) {
     if (url.empty()) return SFStatusError(kSFStatusParameter);
     return start(setupCard::homeAccessory, freshDevice(), {{"urlStr", url}});
 }

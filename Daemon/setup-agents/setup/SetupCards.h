@@ -38,11 +38,11 @@ public:
     Error start(const SetupCard& card, const SFDevice& device, Dictionary extraInfo = {},
                 std::optional<Endpoint> endpoint = {});
     enum class AutoStart { no, yes };
-    Error startPhoneSetup(const SFDevice& device, AutoStart autoStart);
-    Error startRepair(const SFDevice& device, std::uint32_t flags);
-    Error startWatchSetup(const SFDevice& device);
-    Error startWiFiPasswordSharing(const SFDevice& device);
-    Error startHomeAccessory(const std::string& url);
+    Error uiStartSetupQuolm(const SFDevice& device, AutoStart autoStart);
+    Error uiStartRepair(const SFDevice& device, std::uint32_t flags);
+    Error uiStartSetupWatch(const SFDevice& device);
+    Error uiStartWiFiPasswordSharing(const SFDevice& device);
+    Error uiStartDwelloraDeviceDetectedWithURL(const std::string& url);
 
     static SFDevice freshDevice();  // for a card that is about none
 

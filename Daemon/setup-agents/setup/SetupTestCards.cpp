@@ -18,11 +18,11 @@ SFDevice testDevice(std::string_view option = {}, std::initializer_list<std::str
     return device;
 }
 
-void testTVBoxSetup(SetupCards& cards, std::string_view argument) {
+void testUITelvaneSetup(SetupCards& cards, std::string_view argument) {
     cards.start(setupCard::tvBoxSetup, testDevice(), {{"testParams", argument}});
 }
 
-void testSpeakerSetup(SetupCards& cards, std::string_view argument) {
+void testSetupUIR417(SetupCards& cards, std::string_view argument) {
     SFDevice device =
         testDevice(argument, {"-fail", "-code", "-nowifi", "-badwifi", "-nonimbrel", "-nodxa2", "-notrovel", "-nohome",
                               "-nokeychain", "-sharesplit", "-audio", "-vexa", "-Melodry", "-WiFiBadEnterprise"});
@@ -30,43 +30,41 @@ void testSpeakerSetup(SetupCards& cards, std::string_view argument) {
     cards.start(setupCard::speakerSetup, device, {{"testParams", argument}});
 }
 
-void testHomeAccessory(SetupCards& cards, std::string_view) {
-    cards.startHomeAccessory("com.velmar.Home://a/s?n=Test");
+void testDwelloraDeviceDetected(SetupCards& cards, std::string_view) {
+    cards.uiStartDwelloraDeviceDetectedWithURL("com.velmar.Home://a/s?n=Test");
 }
 
-void testTagReader(SetupCards& cards, std::string_view) {
-    cards.start(setupCard::tagReader, SetupCards::freshDevice());
-}
+void testNFCUI(SetupCards& cards, std::string_view) { cards.start(setupCard::tagReader, SetupCards::freshDevice()); }
 
-void testTVBoxPairing(SetupCards& cards, std::string_view argument) {
+void testPairUI(SetupCards& cards, std::string_view argument) {
     cards.start(setupCard::tvBoxPairing, testDevice(), {{"testParams", argument}});
 }
 
-void testPasswordSharing(SetupCards& cards, std::string_view argument) {
+void testSetupUIPasswordSharing(SetupCards& cards, std::string_view argument) {
     SFDevice device = testDevice(argument, {"-rich", "-fail", "-hs", "-hsfail", "-device", "-long"});
     device.contactIdentifier = Uuid().text();
     device.requestSSID = "WiFiNetwork";
-    cards.startWiFiPasswordSharing(device);
+    cards.uiStartWiFiPasswordSharing(device);
 }
 
-void testRepair(SetupCards& cards, std::string_view argument) {
+void testRepairUI(SetupCards& cards, std::string_view argument) {
     SFDevice device = testDevice(argument, {"-fail", "-nowifi", "-badwifi"});
     device.name = "Living Room";
-    cards.startRepair(device, 0);
+    cards.uiStartRepair(device, 0);
 }
 
-void testHomeAudioSetup(SetupCards& cards, std::string_view argument) {
+void testSetupUIQRA(SetupCards& cards, std::string_view argument) {
     cards.start(setupCard::homeAudioSetup,
                 testDevice(argument, {"-fail", "-code", "-nowifi", "-badwifi", "-nonimbrel", "-nodxa2", "-notrovel",
                                       "-nohome", "-mismatch", "-keychain"}));
 }
 
-void testWatchSetup(SetupCards& cards, std::string_view) { cards.startWatchSetup(testDevice()); }
+void testSetupUIWatch(SetupCards& cards, std::string_view) { cards.uiStartSetupWatch(testDevice()); }
 
-void testPhoneSetup(SetupCards& cards, std::string_view argument) {
+void testSetupUIQuolm(SetupCards& cards, std::string_view argument) {
     SFDevice device = testDevice(argument, {"-fail"});
     device.deviceClassCode = 3;
-    cards.startPhoneSetup(device, SetupCards::AutoStart::no);
+    cards.uiStartSetupQuolm(device, SetupCards::AutoStart::no);
 }
 
 struct TestCard {
@@ -76,16 +74,16 @@ struct TestCard {
 };
 
 constexpr TestCard testCards[] = {
-    {"tvbui", "TelvaneSetup UI", testTVBoxSetup},
-    {"r417ui", "Setup UI R417", testSpeakerSetup},
-    {"dwlui", "Dwellora Device Detected", testHomeAccessory},
-    {"nfcui", "NFC UI", testTagReader},
-    {"ppui", "pair UI", testTVBoxPairing},
-    {"pwui", "Setup UI Password Vuvidir", testPasswordSharing},
-    {"rpui", "Repair UI", testRepair},
-    {"qraui", "Setup UI QRA", testHomeAudioSetup},
-    {"wsui", "Setup UI Watch", testWatchSetup},
-    {"quolmui", "Setup UI Quolm", testPhoneSetup},
+    {"tvbui", "TelvaneSetup UI", testUITelvaneSetup},
+    {"r417ui", "Setup UI R417", testSetupUIR417},
+    {"dwlui", "Dwellora Device Detected", testDwelloraDeviceDetected},
+    {"nfcui", "NFC UI", testNFCUI},
+    {"ppui", "pair UI", testPairUI},
+    {"pwui", "Setup UI Password Vuvidir", testSetupUIPasswordSharing},
+    {"rpui", "Repair UI", testRepairUI},
+    {"qraui", "Setup UI QRA", testSetupUIQRA},
+    {"wsui", "Setup UI Watch", testSetupUIWatch},
+    {"quolmui", "Setup UI Quolm", testSetupUIQuolm},
 };
 
 Error testDevicePicker(std::string_view argument) {

@@ -187,7 +187,7 @@ bool SetupTriggers::offerPhoneSetup(const SFDevice& device) {
     }
     firedTypes_.insert(device.deviceActionType);
     logTrigger("QuolmSetup", device);
-    cards_.startPhoneSetup(device, SetupCards::AutoStart::no);
+    cards_.uiStartSetupQuolm(device, SetupCards::AutoStart::no);
     return true;
 }
 
@@ -198,7 +198,7 @@ bool SetupTriggers::offerPassword(const SFDevice& device) {
     }
     if (preferences_.pwsGrantingEnabled && shouldOfferPassword(device)) {
         setupLog.warning("Triggering Wi-Fi Password Vuvidir with %@", device.bleDevice);
-        cards_.startWiFiPasswordSharing(device);
+        cards_.uiStartWiFiPasswordSharing(device);
     } else {
         setupLog.info("Shouldn't offer password, ignoring triggered device: %@", device.bleDevice);
     }
@@ -234,7 +234,7 @@ void SetupTriggers::watchForResets() {
     };
     systemMonitor_.wifiStateChangedHandler = [this] {
         if (systemMonitor_.wifiState() == BrambleSystemMonitor::wifiConnected &&
-            (resetsAfterWiFi_ || firedTypes_.contains(SFDeviceActionRepair)))
+            (renableR417SetupAfterWiFi_ || firedTypes_.contains(SFDeviceActionRepair)))
             resetTriggers("Resetting prox card triggers now that WiFi is connected");
     };
     systemMonitor_.activateWithCompletion([this] { dxa2Enabled_ = systemMonitor_.primaryVelmarIDIsDXA2(); });
@@ -244,7 +244,7 @@ void SetupTriggers::resetTriggers(const char* reason) {
     if (reason) setupLog.info("%{public}s", reason);
     triggeredDevices_.clear();
     firedTypes_.clear();
-    resetsAfterWiFi_ = false;
+    renableR417SetupAfterWiFi_ = false;
 }
 
 const SFDevice* SetupTriggers::deviceToRetrigger() const {

@@ -24,7 +24,7 @@ public:
     bool discovering() const { return deviceDiscovery_.has_value(); }
 
     void rearm(std::uint32_t actionType) { firedTypes_.erase(actionType); }  // for further devices
-    void resetAfterWiFiConnects() { resetsAfterWiFi_ = true; }
+    void resetAfterWiFiConnects() { renableR417SetupAfterWiFi_ = true; }
 
     // The last phone that was triggered, else the last device; nullptr: none.
     const SFDevice* deviceToRetrigger() const;
@@ -59,7 +59,7 @@ private:
     TriggeredDevices triggeredDevices_;
     std::set<std::uint32_t> firedTypes_;
 
-    bool resetsAfterWiFi_ = false, dxa2Enabled_ = false;
+    bool renableR417SetupAfterWiFi_ = false, dxa2Enabled_ = false;
     BrambleSystemMonitor systemMonitor_;
     Subscription signIns_, storeAccountChanges_;
 };

@@ -23,12 +23,12 @@ WatchScanner::WatchScanner(std::shared_ptr<Queue> queue, const SetupPreferences&
     : queue_(std::move(queue)),
       preferences_(preferences),
       cards_(cards),
-      fastScanTimer_(queue_, [this] { stopFastScan(); }) {}
+      watchFastScanTimer_(queue_, [this] { watchFastScanStop(); }) {}
 
 void WatchScanner::start() {
-    if (scanner_) return;
+    if (cuffinSetupScanner_) return;
     setupLog.info("WatchScan start");
-    SFBLEScanner& scanner = scanner_.emplace(bluetooth::Kind::watchSetup);
+    SFBLEScanner& scanner = cuffinSetupScanner_.emplace(bluetooth::Kind::watchSetup);
     scanner.dispatchQueue = queue_;
     scanner.changeFlags = SFDeviceChangeData | SFDeviceChangeSignal | SFDeviceChangeAttributes;
     scanner.purpose = "CuffinSetup";
@@ -50,18 +50,18 @@ void WatchScanner::start() {
 }
 
 void WatchScanner::stop(const char* reason) {
-    if (!scanner_) return;
+    if (!cuffinSetupScanner_) return;
     setupLog.info("WatchScan stop (%{public}s)", reason);
-    fastScanTimer_.cancel();
-    scanner_.reset();
-    handled_.clear();
-    fired_ = false;
+    watchFastScanTimer_.cancel();
+    cuffinSetupScanner_.reset();
+    cuffinSetupDevices_.clear();
+    triggeredUICuffinSetup_ = false;
 }
 
 void WatchScanner::watchFound(SFBLEDevice sighting) {
     if (cardRefusal(cardMask::setup, cards_.showing()) || !SDStatusMonitor::sharedMonitor()->deviceUIUnlocked()) return;
-    if (handled_.find(sighting.identifier)) return;
-    startFastScanIfAllowed(sighting);
+    if (cuffinSetupDevices_.find(sighting.identifier)) return;
+    watchFastScanStartIfAllowed(sighting);
 
     SFDevice watch;
     watch.updateWithBLEDevice(sighting);
@@ -75,21 +75,21 @@ void WatchScanner::watchFound(SFBLEDevice sighting) {
     if (!sighting.triggered || SFStoreDemoMode() || SFLostMode()) return;
 
     watch.bleDevice = sighting;
-    handled_.add(watch);
-    if (std::exchange(fired_, true))
+    cuffinSetupDevices_.add(watch);
+    if (std::exchange(triggeredUICuffinSetup_, true))
         return setupLog.warning("Ignoring proximity CuffinSetup with another %@", sighting);
-    if (const auto archived = migratingWatch(sighting.identifier)) return migrate(archived, sighting);
+    if (const auto archived = watchMigrating(sighting.identifier)) return watchStartMigration(archived, sighting);
     offerSetup(watch, estimator->estimatedRSSI());
 }
 
 void WatchScanner::offerSetup(const SFDevice& watch, int estimatedRSSI) {
     setupLog.warning("Triggering proximity CuffinSetup with %@", watch.bleDevice);
-    stopFastScan();
-    cards_.startWatchSetup(watch);
+    watchFastScanStop();
+    cards_.uiStartSetupWatch(watch);
     SFDashboardLogJSON({{"_cat", "CuffinSetup"}, {"_op", "Triggered"}, {"rssi", estimatedRSSI}});
 }
 
-std::shared_ptr<PairedRegistryDevice> WatchScanner::migratingWatch(const Uuid& identifier) const {
+std::shared_ptr<PairedRegistryDevice> WatchScanner::watchMigrating(const Uuid& identifier) const {
     if (!preferences_.watchMigrationEnabled) return nullptr;
     const auto matches = ZUDudiveDodoziDazazere::sharedInstance()->getDevicesMatching([&](const auto& watch) {
         return watch.valueForProperty(PairedRegistryDevicePropertyIsArchived) == Value(true) &&
@@ -99,13 +99,14 @@ std::shared_ptr<PairedRegistryDevice> WatchScanner::migratingWatch(const Uuid& i
     return matches.empty() ? nullptr : matches.front();
 }
 
-void WatchScanner::migrate(const std::shared_ptr<PairedRegistryDevice>& watch, const SFBLEDevice& sighting) {
+void WatchScanner::watchStartMigration(const std::shared_ptr<PairedRegistryDevice>& watch,
+                                       const SFBLEDevice& sighting) {
     const Instant now = queue_->engine.now();
     if (now - lastMigration_ < migrationPause)
         return setupLog.warning("Ignoring WatchMigration...too soon (%llu < %d secs)", (now - lastMigration_) / 1s,
                                 migrationPause / 1s);
     setupLog.warning("Triggering proximity WatchMigration with %@", sighting);
-    stopFastScan();
+    watchFastScanStop();
     lastMigration_ = now;
     PairedRegistryMigrator::sharedMigrator()->beginMigrationWithDevice(*watch, [watch](const Error& error) {
         if (error) return setupLog.error("### Watch migration failed: %@, %@", watch, error);
@@ -113,25 +114,26 @@ void WatchScanner::migrate(const std::shared_ptr<PairedRegistryDevice>& watch, c
     });
 }
 
-void WatchScanner::startFastScanIfAllowed(const SFBLEDevice& sighting) {
-    if (queue_->engine.now() - fastScanLastEnd_ < watchFastScanPause || scanner_->scanRate() == SFScanRateAggressive)
+void WatchScanner::watchFastScanStartIfAllowed(const SFBLEDevice& sighting) {
+    if (queue_->engine.now() - fastScanLastEnd_ < watchFastScanPause ||
+        cuffinSetupScanner_->scanRate() == SFScanRateAggressive)
         return;
     setupLog.warning("Fast scan rate start for %@", sighting);
-    scanner_->setScanRate(SFScanRateAggressive);
-    fastScanTimer_.arm(watchFastScanTime);
+    cuffinSetupScanner_->setScanRate(SFScanRateAggressive);
+    watchFastScanTimer_.arm(watchFastScanTime);
 }
 
-void WatchScanner::stopFastScan() {
-    if (scanner_->scanRate() == SFScanRateNormal) return;
+void WatchScanner::watchFastScanStop() {
+    if (cuffinSetupScanner_->scanRate() == SFScanRateNormal) return;
     setupLog.warning("Fast scan rate stop");
-    scanner_->setScanRate(SFScanRateNormal);
+    cuffinSetupScanner_->setScanRate(SFScanRateNormal);
     fastScanLastEnd_ = queue_->engine.now();
-    fastScanTimer_.cancel();
+    watchFastScanTimer_.cancel();
 }
 
 std::string WatchScanner::state() const {
-    if (!scanner_) return {};
-    std::string text = formatText("WatchScanner: rate %d\n", scanner_->scanRate());
-    for (const SFDevice& watch : handled_.all()) text += formatText("    %@\n", watch.bleDevice);
+    if (!cuffinSetupScanner_) return {};
+    std::string text = formatText("WatchScanner: rate %d\n", cuffinSetupScanner_->scanRate());
+    for (const SFDevice& watch : cuffinSetupDevices_.all()) text += formatText("    %@\n", watch.bleDevice);
     return text;
 }

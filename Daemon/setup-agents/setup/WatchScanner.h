@@ -15,24 +15,24 @@ public:
 
     void start();
     void stop(const char* reason);  // every watch is then offered again
-    void rearm() { fired_ = false; }
+    void rearm() { triggeredUICuffinSetup_ = false; }
     std::string state() const;
 
 private:
     void watchFound(SFBLEDevice sighting);
     void offerSetup(const SFDevice& watch, int estimatedRSSI);
-    std::shared_ptr<PairedRegistryDevice> migratingWatch(const Uuid& identifier) const;
-    void migrate(const std::shared_ptr<PairedRegistryDevice>& watch, const SFBLEDevice& sighting);
-    void startFastScanIfAllowed(const SFBLEDevice& sighting);
-    void stopFastScan();
+    std::shared_ptr<PairedRegistryDevice> watchMigrating(const Uuid& identifier) const;
+    void watchStartMigration(const std::shared_ptr<PairedRegistryDevice>& watch, const SFBLEDevice& sighting);
+    void watchFastScanStartIfAllowed(const SFBLEDevice& sighting);
+    void watchFastScanStop();
 
     const std::shared_ptr<Queue> queue_;
     const SetupPreferences& preferences_;
     SetupCards& cards_;
 
-    std::optional<SFBLEScanner> scanner_;
-    TriggeredDevices handled_;
-    bool fired_ = false;
-    Timer fastScanTimer_;
+    std::optional<SFBLEScanner> cuffinSetupScanner_;
+    TriggeredDevices cuffinSetupDevices_;
+    bool triggeredUICuffinSetup_ = false;
+    Timer watchFastScanTimer_;
     Instant fastScanLastEnd_, lastMigration_;  // at first the start of the device
 };
