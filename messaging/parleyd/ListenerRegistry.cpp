@@ -7,6 +7,7 @@
 #include "platform/chatterbase/Names.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/notices/NotificationCenter.h"
+#include "platform/queues/Catching.h"
 #include "platform/queues/Program.h"
 #include "platform/values/Text.h"
 
@@ -82,7 +83,10 @@ void ListenerRegistry::_removeListener(const IMRemoteObject* remoteObject) {
     listeners_.erase(found);
     refreshBundleIDs();
     if (!haveAnyListenersWithCap(kCHBListenerCapChats)) recordCall("IMUserNotificationCenter", "removeAllListeners");
-    removed_();
+    if (const Result<void> told = catching(removed_); !told) {
+        warning_log.warning("Exception removing listener: %@", told.error());
+        simulateCrashReport(messaging_log, told.error());
+    }
 }
 
 Listener* ListenerRegistry::listenerForLocalObject(const IMLocalObject* localObject, Capabilities required) {

@@ -28,13 +28,14 @@ bool _shouldContinueDownloadingPurgedAttachments(std::int64_t retryCount) {
 
 }  // namespace
 
-std::string PurgedDownloads::Download::key() const {
+std::string PurgedDownloads::Download::_stringForChatIDs() const {
     return join(conversation.ids, ":\n") + ":\n" + join(conversation.services, "\n") + "\n";
 }
 
-std::string PurgedDownloads::Download::description() const {
-    return formatText("chatIdentifiers %@ style %@ services %@ chat guid %@", join(conversation.ids, ", "),
-                      conversation.style, join(conversation.services, ", "), chatID);
+void PurgedDownloads::Download::log(std::string_view before, std::string_view after) const {
+    nimbase_log.info("%{public}s for chatIdentifiers %@ style %@ services %{public}@ chat guid %@%{public}s", before,
+                     join(conversation.ids, ", "), conversation.style, join(conversation.services, ", "), chatID,
+                     after);
 }
 
 RequestRows PurgedDownloads::requests() {
@@ -84,7 +85,8 @@ void PurgedDownloads::loadIsDownloadingPurgedAttachments(Request& request, const
         request.listenerID, join(ids, ", "), join(services, ", "));
     const Download download{{ids, style, services}};
     if (download.conversation.empty()) logEmptyConversation(download.conversation);
-    const bool isDownloading = !download.conversation.empty() && isCurrentlyDownloadingSet_.contains(download.key());
+    const bool isDownloading =
+        !download.conversation.empty() && isCurrentlyDownloadingSet_.contains(download._stringForChatIDs());
     request.caller().send("isDownloadingQuery:chatID:services:finishedWithResult:", queryID, chatID, services,
                           isDownloading);
 }
@@ -92,24 +94,24 @@ void PurgedDownloads::loadIsDownloadingPurgedAttachments(Request& request, const
 void PurgedDownloads::downloadPurgedAttachments(Request& request, const Texts& ids, ChatStyle style,
                                                 const Texts& services, const std::string& chatID) {
     const Download download{{ids, style, services}, chatID, request.context};
-    nimbase_log.info("Request to download attachments for %@", download);
+    download.log("Request to download attachments");
     const std::uint64_t count = answerUncachedCount(download);
     if (download.conversation.empty()) return;
-    nimbase_log.info("Purged count starts at %@ for key %@", count, download.key());
-    downloadingCountDictionary_[download.key()] = count;
+    nimbase_log.info("Purged count starts at %@ for key %@", count, download._stringForChatIDs());
+    downloadingCountDictionary_[download._stringForChatIDs()] = count;
     _downloadPurgedAttachments(download);
 }
 
 void PurgedDownloads::_downloadPurgedAttachments(const Download& download) {
-    nimbase_log.info("Request to download attachments for %@", download);
-    isCurrentlyDownloadingSet_.insert(download.key());
+    download.log("Request to download attachments");
+    isCurrentlyDownloadingSet_.insert(download._stringForChatIDs());
     engine_.downloadAttachmentAssets(download.conversation,
                                      std::bind_front(&PurgedDownloads::batchFinished, this, download));
 }
 
 void PurgedDownloads::batchFinished(Download download, const Texts& transferGUIDs) {
     nimbase_log.info("Finished downloading attachment batch.");
-    const std::string key = download.key();
+    const std::string key = download._stringForChatIDs();
     const std::uint64_t count = answerUncachedCount(download),
                         before = std::exchange(downloadingCountDictionary_[key], count);
     if (count == before) {
@@ -124,14 +126,15 @@ void PurgedDownloads::batchFinished(Download download, const Texts& transferGUID
         "downloadedPurgedAssetBatchForChatIDs:completedTransferGUIDs:", ids, transferGUIDs);
 
     if (count != 0 && _shouldContinueDownloadingPurgedAttachments(download.retryCount)) {
-        nimbase_log.info("Detected more purged attachments, downloading next batch for %@.", download);
+        download.log("Detected more purged attachments, downloading next batch", ".");
         return _downloadPurgedAttachments(download);
     }
     if (count != 0)
-        nimbase_log.info(
-            "Detected more purged attachments but not downloading next batch because reached max retry count %@ for "
-            "%@.",
-            download.retryCount, download);
+        download.log(
+            formatText(
+                "Detected more purged attachments but not downloading next batch because reached max retry count %@",
+                download.retryCount),
+            ".");
     nimbase_log.info("No more attachments to download, downloading completed for chatIDs: %@", join(ids, ", "));
     isCurrentlyDownloadingSet_.erase(key);
     downloadingCountDictionary_.erase(key);

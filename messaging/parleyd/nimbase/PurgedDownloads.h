@@ -25,8 +25,8 @@ private:
         IMMessageContext context;
         std::int64_t retryCount = 0;
 
-        std::string key() const;  // of its conversation
-        std::string description() const;
+        std::string _stringForChatIDs() const;                                 // the key of its conversation
+        void log(std::string_view before, std::string_view after = {}) const;  // with the conversation between
     };
 
     void loadUncachedAttachmentCount(Request& request, const Texts& ids, ChatStyle style, const Texts& services,

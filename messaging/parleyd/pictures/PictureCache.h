@@ -26,7 +26,7 @@ std::string pictureKey(ByteView data);  // its SHA-1 digest; empty for no data
 // for a week go at a prune, and after a minute without use it holds nothing in memory. Lives on the main queue.
 class PictureCache {
 public:
-    static PictureCache* sharedInstance() { return nullptr; }  // no service of this daemon has pictures
+    static PictureCache* sharedPictureCache() { return nullptr; }  // no service of this daemon has pictures
 
     PictureCache();
 
