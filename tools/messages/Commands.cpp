@@ -1,6 +1,7 @@
 #include "tools/messages/Commands.h"
 
 #include "platform/values/Text.h"
+#include "tools/cli/TaskCommands.h"
 
 namespace {
 
@@ -8,13 +9,8 @@ constexpr std::string_view introduction =
     "Sends and reads messages, as the messages app does.\n"
     "It uses the device that QUOLM_DEVICE names, else your own, and starts it if need be.";
 
-struct MessagesCommand {
-    std::string_view name, arguments, summary;
-    Result<Task> (*parse)(Arguments arguments);
-};
-
 // clang-format off
-constexpr MessagesCommand commands[] = {
+constexpr cli::TaskCommand commands[] = {
     {"send", "TO[,TO]... TEXT|- [--sms] [--wait SECONDS]", "Sends the text to an address, to a group of them, or to a chat by its name; - reads it from standard input. Exits with 0 only when it has been sent.", parseSendMessage},
     {"list", "", "Shows the chats, the newest first, with their unread count and last message.", parseListChats},
     {"read", "CHAT [--last N]", "Shows a chat's history on both services, and marks it as read.", parseReadChat},
@@ -28,16 +24,7 @@ constexpr MessagesCommand commands[] = {
 }  // namespace
 
 std::variant<Task, int> parseMessagesCommandLine(Arguments arguments) {
-    const cli::Tool tool("messages", introduction, commands);
-    if (const auto help = tool.help(arguments)) {
-        cli::printLine(*help);
-        return 0;
-    }
-    const Result<std::size_t> row = tool.takeCommand(arguments);
-    if (!row) return tool.report(row.error());
-    const Result<Task> start = commands[*row].parse(std::move(arguments));
-    if (!start) return tool.report(start.error(), *row);
-    return *start;
+    return cli::parseCommandLine("messages", introduction, commands, std::move(arguments));
 }
 
 Result<std::optional<Duration>> takeWaitOption(Arguments& arguments) {

@@ -1,9 +1,7 @@
-#include <csignal>
-
 #include "platform/chatter/sessions/IMDServiceSession.h"
 #include "platform/log/Log.h"
-#include "platform/queues/Signals.h"
 #include "platform/values/Text.h"
+#include "tools/cli/News.h"
 #include "tools/messages/Commands.h"
 #include "tools/messages/KnownChats.h"
 #include "tools/messages/ListenerCommand.h"
@@ -91,8 +89,7 @@ private:
     }
 
     bool hasBegun_ = false;
-    const Subscription interruption_ =
-        Program::current().shared<Signals>()->handle(SIGINT, Program::current().mainQueue, [] { end(); });
+    const Subscription interruption_ = endWellOnInterrupt();
 };
 
 template <class Command>
