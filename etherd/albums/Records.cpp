@@ -1,0 +1,110 @@
+#include "etherd/albums/Records.h"
+
+namespace etherd::albums {
+
+namespace {
+
+constexpr const char* albumsSchema = R"(
+    CREATE TABLE service (epoch TEXT NOT NULL);
+    CREATE TABLE record (GUID TEXT PRIMARY KEY, container TEXT, author TEXT, holder TEXT, token BLOB, deleted INTEGER,
+                         object BLOB, kind INTEGER, collection TEXT, added INTEGER);
+    CREATE INDEX contents ON record (container, kind, deleted);
+    CREATE INDEX additions ON record (container, added);
+    CREATE INDEX comments ON record (collection) WHERE collection != '';
+    CREATE INDEX tokens ON record (token) WHERE length(token) > 0;
+    CREATE TABLE change (number INTEGER PRIMARY KEY AUTOINCREMENT, party TEXT, realm INTEGER, GUID TEXT, UNIQUE (party, GUID));
+    CREATE INDEX changes ON change (party, realm, number);
+    CREATE TABLE spam (reporter TEXT, album TEXT, PRIMARY KEY (reporter, album)))";
+
+std::optional<Record> firstRecord(std::vector<Record> records) {
+    return records.empty() ? std::nullopt : std::optional(std::move(records.front()));
+}
+
+}  // namespace
+
+Asker::Asker(const ether::DeviceInfo& info) : device(info), account("account " + info.account + "\n" + info.accountID), parties{account} {
+    for (const std::string& address : info.addresses) parties.insert(partyOfAddress(ether::plainAddress(address)));
+}
+
+Result<Records> Records::open(const ether::Storage& storage, std::string epoch) {
+    sql::Database database = TRY(storage.open("albums", albumsSchema));
+    if (!TRY(database.findsRow("SELECT epoch FROM service", {}, [&](const auto& row) { epoch = row.text(0); })))
+        TRY(database.run("INSERT INTO service VALUES (?)", {epoch}));
+    return Records(std::move(database), std::move(epoch));
+}
+
+Result<std::vector<Record>> Records::where(const std::string& condition, const Array& arguments) {
+    std::vector<Record> found;
+    TRY(database_.run("SELECT object, container, author, holder, token, deleted FROM record WHERE " + condition, arguments,
+                      [&](const sql::Statement& row) -> Result<bool> {
+                          found.push_back({glimvar::unpack<Object>(row.bytes(0)), row.text(1), row.text(2), row.text(3), row.bytes(4), row.integer(5) != 0});
+                          return true;
+                      }));
+    return found;
+}
+
+Result<std::size_t> Records::countWhere(const std::string& condition, const Array& arguments) {
+    std::size_t count = 0;
+    TRY(database_.findsRow("SELECT count(*) FROM record WHERE " + condition, arguments, [&](const auto& row) { count = row.integer(0); }));
+    return count;
+}
+
+Result<std::optional<Record>> Records::find(const std::string& GUID) { return firstRecord(TRY(where("GUID = ?", {GUID}))); }
+
+Result<std::optional<Record>> Records::findByToken(const Bytes& digest) {
+    return firstRecord(TRY(where("length(token) > 0 AND token = ? AND deleted = 0", {digest})));
+}
+
+Result<std::vector<Record>> Records::living(const std::string& container, Kind kind) {
+    return where("container = ? AND kind = ? AND deleted = 0", {container, static_cast<int>(kind)});
+}
+
+Result<std::vector<Record>> Records::commentsOn(const std::string& collectionGUID) {
+    return where("collection != '' AND collection = ? AND deleted = 0", {collectionGUID});
+}
+
+Result<std::size_t> Records::count(const std::string& container, Kind kind) {
+    return countWhere("container = ? AND kind = ? AND deleted = 0", {container, static_cast<int>(kind)});
+}
+
+Result<std::size_t> Records::countAddedSince(const std::string& container, Date time) {
+    return countWhere("container = ? AND added > ?", {container, static_cast<std::int64_t>(time.since1970)});
+}
+
+Result<void> Records::put(const Record& record) {
+    const Object& object = record.object;
+    const Object remains{.kind = object.kind, .GUID = object.GUID};
+    return database_.run("REPLACE INTO record VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+                         {object.GUID, record.container, record.author, record.holder, record.tokenDigest, record.isDeleted,
+                          glimvar::pack(record.isDeleted ? remains : object), static_cast<int>(object.kind),
+                          object.assetCollectionGUID, static_cast<std::int64_t>(object.date.since1970)});
+}
+
+Result<void> Records::recordSpam(const Party& reporter, const std::string& albumGUID) {
+    return database_.run("REPLACE INTO spam VALUES (?, ?)", {reporter, albumGUID});
+}
+
+Result<void> Records::announce(const Party& party, glimvar::Realm realm, const std::string& GUID) {
+    return database_.run("REPLACE INTO change (party, realm, GUID) VALUES (?, ?, ?)", {party, static_cast<int>(realm), GUID});
+}
+
+// The deleted ones too: a device may have them from an earlier membership.
+Result<void> Records::announceWholeAlbum(const Party& party, const std::string& albumGUID) {
+    return database_.run("REPLACE INTO change (party, realm, GUID) SELECT ?, ?, GUID FROM record WHERE container = ? ORDER BY kind, added",
+                         {party, static_cast<int>(glimvar::Realm::albums), albumGUID});
+}
+
+Result<std::map<std::int64_t, std::string>> Records::changesSince(const Asker& asker, glimvar::Realm realm, std::int64_t change, std::size_t countMax) {
+    std::map<std::int64_t, std::string> changes;
+    for (const Party& party : asker.parties)
+        TRY(database_.run("SELECT number, GUID FROM change WHERE party = ? AND realm = ? AND number > ? ORDER BY number LIMIT ?",
+                          {party, static_cast<int>(realm), change, static_cast<std::int64_t>(countMax)},
+                          [&](const sql::Statement& row) -> Result<bool> {
+                              changes[row.integer(0)] = row.text(1);
+                              return true;
+                          }));
+    while (changes.size() > countMax) changes.erase(std::prev(changes.end()));
+    return changes;
+}
+
+}  // namespace etherd::albums

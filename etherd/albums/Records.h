@@ -1,0 +1,74 @@
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "platform/ether/DeviceInfo.h"
+#include "platform/ether/Storage.h"
+#include "platform/glimvar/AlbumMessages.h"
+
+namespace etherd::albums {
+
+using glimvar::Object;
+using Kind = Object::Kind;
+
+// Whom a change concerns: an account, or whoever has an address.
+using Party = std::string;
+inline Party partyOfAddress(const std::string& address) { return "to " + address; }
+
+// Who asks, by the directory's word.
+struct Asker {
+    explicit Asker(const ether::DeviceInfo& device);
+
+    std::string stream() const { return "stream of " + account; }  // in the place of an album's GUID
+
+    ether::DeviceInfo device;
+    Party account;
+    std::set<Party> parties;  // the account and its addresses
+};
+
+// An object as the service has it. A deleted one stays, so that a repeated request does not bring it back.
+struct Record {
+    Object object;
+    std::string container;  // its album, or its author's stream
+    Party author;
+    Party holder;  // of an access entry: the invited address, and then the account that has accepted
+    Bytes tokenDigest;
+    bool isDeleted = false;
+};
+
+// The album service's file: the records, and for each party the list of those that have changed, the latest last.
+class Records {
+public:
+    static Result<Records> open(const ether::Storage& storage, std::string newEpoch);
+
+    Result<void> transaction(const std::function<Result<void>()>& body) {
+        return database_.transaction(sql::Database::Access::write, body);
+    }
+
+    Result<std::optional<Record>> find(const std::string& GUID);
+    Result<std::optional<Record>> findByToken(const Bytes& digest);
+    Result<std::vector<Record>> living(const std::string& container, Kind kind);
+    Result<std::vector<Record>> commentsOn(const std::string& collectionGUID);
+    Result<std::size_t> count(const std::string& container, Kind kind);
+    Result<std::size_t> countAddedSince(const std::string& container, Date time);  // deleted ones too
+    Result<void> put(const Record& record);
+    Result<void> recordSpam(const Party& reporter, const std::string& albumGUID);
+
+    Result<void> announce(const Party& party, glimvar::Realm realm, const std::string& GUID);
+    Result<void> announceWholeAlbum(const Party& party, const std::string& albumGUID);
+    // The first so many after that number, by their numbers.
+    Result<std::map<std::int64_t, std::string>> changesSince(const Asker& asker, glimvar::Realm realm, std::int64_t change, std::size_t countMax);
+
+    const std::string epoch;
+
+private:
+    Records(sql::Database database, std::string epoch) : epoch(std::move(epoch)), database_(std::move(database)) {}
+
+    Result<std::vector<Record>> where(const std::string& condition, const Array& arguments);
+    Result<std::size_t> countWhere(const std::string& condition, const Array& arguments);
+
+    sql::Database database_;
+};
+
+}  // namespace etherd::albums

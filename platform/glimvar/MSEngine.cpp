@@ -1,0 +1,330 @@
+#include "platform/glimvar/MSEngine.h"
+
+#include <algorithm>
+
+#include "platform/jobs/Jobs.h"
+#include "platform/queues/Program.h"
+#include "platform/settings/Facts.h"
+
+namespace glimvar {
+
+using ether::albums::Answer;
+
+namespace {
+
+constexpr Duration stabilizationTime = 1s;
+constexpr double retrySecondsMin = 60;
+constexpr const char *configurationKey = "configuration", *retrySecondsKey = "retry-seconds";
+
+Error notSignedIn() { return posixError(posix::accessDenied, "that person is not signed in"); }
+
+// Only what its maker may say, and only files of the library.
+Result<Object> newObject(const Object& given, Date now) {
+    TRY(given.checkBounds());
+    const bool isComment = given.kind == Object::Kind::comment;
+    if (given.albumGUID.size() > 64 || given.assetCollectionGUID.size() > 64) return posixError(posix::invalidArgument, "that is no GUID");
+    Object object{.kind = given.kind, .GUID = given.GUID, .albumGUID = given.albumGUID, .date = now, .isMine = given.kind != Object::Kind::access};
+    if (given.kind == Object::Kind::album) object.name = given.name;
+    if (given.kind == Object::Kind::access) object.address = given.address;
+    if (isComment) object.assetCollectionGUID = given.assetCollectionGUID;
+    if (isComment) object.text = given.text;
+    if (given.kind != Object::Kind::collection) return object;
+    for (const MSAsset& asset : given.assets) {
+        TRY(openInPhotoLibrary(asset.path));
+        object.assets.push_back({given.GUID, asset.type, Path(asset.path).filename(), asset.path});
+    }
+    return object;
+}
+
+}  // namespace
+
+MSEngine::MSEngine(Realm realm) : realm(realm), queue_(Program::current().mainQueue), stabilization_(queue_, [this] { stabilize(); }) {}
+
+void MSEngine::retainBusy() {
+    if (busyCount_++ == 0) didUnidle();
+}
+
+void MSEngine::releaseBusy() {
+    if (--busyCount_ == 0) didIdle();
+}
+
+Subscription MSEngine::holdBusy() {
+    retainBusy();
+    return Subscription([this] { releaseBusy(); });
+}
+
+void MSEngine::didIdle() {
+    stabilization_.arm(stabilizationTime);
+    if (delegate) delegate->engineDidIdle(*this);
+}
+
+void MSEngine::didUnidle() {
+    stabilization_.arm(stabilizationTime);
+    if (delegate) delegate->engineDidUnidle(*this);
+}
+
+void MSEngine::stabilize() {
+    if (std::exchange(stabilizedIsBusy_, isBusy()) != isBusy()) isBusy() ? stabilizedDidUnidle() : stabilizedDidIdle();
+}
+
+Model MSEngine::modelForPersonID(const std::string& personID) const { return Model(file_, realm, isEnabled(personID) ? personID : ""); }
+
+std::optional<Dictionary> MSEngine::serverSideConfigurationForPersonID(const std::string& personID) const {
+    return modelForPersonID(personID).setting(configurationKey).to<Dictionary>();
+}
+
+// Only what waits for a network alone may be due now: for anything else its job would start the program at once.
+std::optional<Date> MSEngine::nextActivityDate() {
+    const Model model(file_, realm, signedInPersonID());
+    if (model.personID.empty()) return std::nullopt;
+    const Date tomorrow = now().plusSeconds(Date::secondsPerDay);
+    std::optional<Date> next;
+    const auto consider = [&](Date date) { next = std::min(date, next.value_or(date)); };
+    if (wantsPoll_) consider(now());
+    if (const auto activity = model.nextActivity()) consider(std::max(now(), activity->notBefore.value_or(now())));
+    if (model.nextDownload()) consider(mayDownloadPersonID(model.personID) ? now() : tomorrow);
+
+    if (!next) return next;
+    if (needsPassword_ || !deviceHasEnoughDiskSpaceRemainingToOperate()) return tomorrow;
+    return std::max(*next, retryAt_.value_or(*next));
+}
+
+void MSEngine::start() {
+    running_ = true;
+    factChanges_ = Facts().observeAny(queue_, [this] { factsChanged(); });
+    personID_ = signedInPersonID();
+    hasNetwork_ = hasNetworkFor(realm);
+    pollForSubscriptionUpdatesForPersonID(personID_);
+}
+
+void MSEngine::stop() {
+    running_ = false;
+    factChanges_.cancel();
+    giveUpErrand();
+}
+
+void MSEngine::factsChanged() {
+    const bool isAnother = std::exchange(personID_, signedInPersonID()) != personID_;
+    const bool networkChanged = std::exchange(hasNetwork_, hasNetworkFor(realm)) != hasNetwork_;
+    if (!isAnother && !networkChanged) return;
+    const Subscription busy = holdBusy();
+    giveUpErrand();
+    completeWishes(posixError(posix::networkDown, "the network or the account has changed"));
+    retryAt_.reset();
+    if (isAnother) {
+        needsPassword_ = false;
+        personDidChange();
+    }
+    if (isAnother || hasNetwork_) pollForSubscriptionUpdatesForPersonID(personID_);
+}
+
+void MSEngine::stopAllActivities() {
+    isHeldUp_ = true;
+    giveUpErrand();
+}
+
+void MSEngine::stopDownload() {
+    if (!errand_ || !errand_->isDownload()) return;
+    const Subscription busy = holdBusy();
+    giveUpErrand();
+    proceed();
+}
+
+void MSEngine::retryOutstandingActivities() {
+    const Subscription busy = holdBusy();
+    isHeldUp_ = false;
+    proceed();
+}
+
+std::string MSEngine::standingJobName() const {
+    return std::string(preferenceDomain) + (realm == Realm::stream ? ".working" : ".as.working");
+}
+
+void MSEngine::wantWork() {
+    if (holdsStandingJob_) return;
+    const Result<void> added = jobs::add({.name = standingJobName(), .standing = true});
+    holdsStandingJob_ = !added.error();
+    if (!added) glimvarLog.error("After a crash nothing will go on by itself: %{public}@", added.error());
+}
+
+void MSEngine::releaseStandingJob() {
+    holdsStandingJob_ = false;
+    if (const Error error = jobs::remove(standingJobName()).error()) glimvarLog.error("The standing job stays: %{public}@", error);
+}
+
+void MSEngine::pollForSubscriptionUpdatesForPersonID(const std::string& personID) {
+    if (!isEnabled(personID)) return;
+    wantWork();
+    wantsPoll_ = true;
+    retryOutstandingActivities();
+}
+
+void MSEngine::pollForSubscriptionUpdatesTriggeredByPushNotificationForPersonID(const std::string& personID) {
+    if (!isEnabled(personID)) return;
+    didReceivePushNotificationForPersonID(personID);
+    pollForSubscriptionUpdatesForPersonID(personID);
+}
+
+Result<void> MSEngine::enqueue(const std::string& personID, std::vector<Deed> deeds) {
+    const Error error = [&]() -> Result<void> {
+        if (!isEnabled(personID)) return notSignedIn();
+        for (Deed& deed : deeds) {
+            const bool needsNoGUID = deed.verb == Deed::Verb::clearStream || !deed.tokenDigest.empty();
+            if (deed.verb == Deed::Verb::add) deed.object = TRY(newObject(deed.object, now()));
+            if ((!needsNoGUID && !isProperGUID(deed.object.GUID)) || deed.object.name.size() > nameSizeMax)
+                return posixError(posix::invalidArgument, "the GUID or the name is improper");
+        }
+        wantWork();
+        return Model(file_, realm, personID).enqueue(deeds);
+    }().error();
+    if (error)
+        glimvarLog.error("A request is not taken: %{public}@", error);
+    else
+        retryOutstandingActivities();
+    return error;
+}
+
+void MSEngine::enqueue(const std::string& personID, Deed deed, Completion completion) {
+    wishes_.push_back({deed, completion, true});
+    if (const Error error = enqueue(personID, {std::move(deed)}).error()) {
+        wishes_.pop_back();
+        completion({.outcome = Answer::Outcome::refused, .error = error});
+    }
+}
+
+void MSEngine::performAtOnce(const std::string& personID, Deed deed, Completion completion) {
+    if (!isEnabled(personID)) return completion({.outcome = Answer::Outcome::refused, .error = notSignedIn()});
+    wishes_.push_back({std::move(deed), std::move(completion), false});
+    pollForSubscriptionUpdatesForPersonID(personID);
+}
+
+void MSEngine::completeWishes(const Error& why) {
+    for (const Wish& wish : std::exchange(wishes_, {}))
+        wish.completion({.outcome = Answer::Outcome::tryAgain, .error = wish.isQueued ? posixError(posix::inProgress, "it is queued") : why});
+}
+
+Result<void> MSEngine::changeAndResume(const std::string& personID, const std::function<Result<void>(const Model&)>& change) {
+    if (!isEnabled(personID)) return notSignedIn();
+    const Subscription busy = holdBusy();
+    wantWork();
+    giveUpErrand();
+    const Result<void> changed = change(Model(file_, realm, personID));
+    if (!changed) glimvarLog.error("The model cannot be changed: %{public}@", changed.error());
+    // What was given up may have reached the service, which pushes only to other devices.
+    pollForSubscriptionUpdatesForPersonID(personID);
+    return changed;
+}
+
+void MSEngine::cancelActivitiesForPersonID(const std::string& personID) {
+    (void)changeAndResume(personID, [this](const Model& model) {
+        for (const Wish& wish : std::exchange(wishes_, {})) wish.completion({.outcome = Answer::Outcome::refused, .error = posixError(posix::cancelled)});
+        return model.cancelActivities();
+    });
+}
+
+void MSEngine::resetSync(const std::string& personID) {
+    if (changeAndResume(personID, &Model::beginReset)) didReceiveGlobalResetSyncForPersonID(personID);
+}
+
+void MSEngine::forget(const std::string& personID) {
+    const Subscription busy = holdBusy();
+    if (personID == personID_) {
+        giveUpErrand();
+        for (const Wish& wish : std::exchange(wishes_, {})) wish.completion({.outcome = Answer::Outcome::refused, .error = posixError(posix::cancelled)});
+        wantsPoll_ = pollsWhenThrough_ = false;
+        retryAt_.reset();
+    }
+    if (const Error error = Model(file_, realm, personID).forget().error()) glimvarLog.error("A person is not forgotten: %{public}@", error);
+}
+
+void MSEngine::proceed() {
+    if (!running_ || errand_) return;
+    const Model model(file_, realm, signedInPersonID());
+    const bool mayWork = !model.personID.empty() && !isHeldUp_ && !isPaused() && hasNetworkFor(realm) && deviceHasEnoughDiskSpaceRemainingToOperate();
+    if (mayWork && beginErrand(model)) return;
+    completeWishes(posixError(posix::networkDown, "the album service cannot be reached now"));
+    if (!mayWork) return;
+    retryAt_.reset();
+    if (!model.setting(retrySecondsKey).isNull()) (void)model.setSetting(retrySecondsKey, {});
+}
+
+bool MSEngine::beginErrand(const Model& model) {
+    const std::optional<Activity> activity = model.nextActivity();
+    const bool isDue = activity && activity->notBefore <= now();
+    const auto unqueued = std::ranges::find(wishes_, false, &Wish::isQueued);
+    if (!isDue && unqueued == wishes_.end()) wantsPoll_ |= std::exchange(pollsWhenThrough_, false);
+
+    if (std::exchange(wantsPoll_, false)) {
+        const std::string epoch = model.position().epoch;
+        newErrand(model, [this, epoch, personID = model.personID](const Answer& page) {
+            wantsPoll_ |= page.hasMore;
+            if (page.position.epoch != epoch && !epoch.empty()) didReceiveGlobalResetSyncForPersonID(personID);
+        }).poll();
+    } else if (unqueued != wishes_.end() || isDue) {
+        const Activity next = unqueued != wishes_.end() ? Activity{.deed = unqueued->deed} : *activity;
+        newErrand(model, [this, deed = next.deed, follows = willPerform(model, next.deed)](const Answer& answer) {
+            pollsWhenThrough_ = true;
+            if (follows && answer.outcome == Answer::Outcome::done) follows();
+            const auto wish = std::ranges::find_if(wishes_, [&](const Wish& each) { return pack(each.deed) == pack(deed); });
+            if (wish == wishes_.end()) return;
+            const Completion completion = wish->completion;
+            wishes_.erase(wish);
+            completion(answer);
+        }).perform(next);
+    } else if (const auto download = nextDownload(model); download && mayDownloadPersonID(model.personID)) {
+        wantWork();
+        if (!errand_) newErrand(model).download(*download);
+    }
+    return errand_ != nullptr;
+}
+
+// `after` hears only of an answer that settles the matter.
+Errand& MSEngine::newErrand(const Model& model, Completion after) {
+    if (!line_) line_.emplace([this] { pollForSubscriptionUpdatesForPersonID(personID_); });
+    retainBusy();
+    ++errandsBegun_;
+    errand_ = std::make_unique<Errand>(model, *line_, [this, model, after = std::move(after)](const Answer& answer) {
+        // It counts as running until all is told, so that no hook begins the next one.
+        const std::uint64_t own = errandsBegun_;
+        const Subscription busy = holdBusy();
+        if (after && (answer.outcome == Answer::Outcome::done || answer.outcome == Answer::Outcome::refused)) after(answer);
+        ended(model, answer);
+        if (errand_ && errandsBegun_ == own) {
+            errand_.reset();
+            releaseBusy();
+        }
+        proceed();
+    });
+    return *errand_;
+}
+
+void MSEngine::ended(const Model& model, const Answer& answer) {
+    using enum Answer::Outcome;
+    const std::string& personID = model.personID;
+    if (answer.error) glimvarLog.notice("An errand has ended with %{public}@", answer.error);
+    if (answer.outcome == tryAgain || answer.outcome == needsPassword) isHeldUp_ = wantsPoll_ = true;
+    if (answer.outcome == tryAgain) {
+        const double seconds = std::clamp(2 * model.setting(retrySecondsKey).to<double>().value_or(0), retrySecondsMin, Date::secondsPerDay);
+        (void)model.setSetting(retrySecondsKey, seconds);
+        retryAt_ = now().plusSeconds(seconds);
+    } else if (answer.outcome == needsPassword) {
+        needsPassword_ = true;
+        didReceiveAuthenticationFailureForPersonID(personID);
+    } else if (answer.outcome == quotaExceeded) {
+        didExceedPublishQuotaForPersonID(personID, now().plusSeconds(answer.retrySeconds));
+    }
+    if (answer.configuration.empty()) return;
+    needsPassword_ = false;
+    didReceiveAuthenticationSuccessForPersonID(personID);
+    if (model.setting(configurationKey) != Value(answer.configuration) && model.setSetting(configurationKey, answer.configuration))
+        serverSideConfigurationDidChange(personID);
+}
+
+void MSEngine::giveUpErrand() {
+    if (!errand_) return;
+    wantsPoll_ |= !errand_->isDownload();
+    errand_.reset();
+    releaseBusy();
+}
+
+}  // namespace glimvar

@@ -1,0 +1,39 @@
+#include "platform/glimvar/MSGlimvarDaemon.h"
+
+#include "platform/glimvar/Managers.h"
+#include "platform/glimvar/Names.h"
+#include "platform/notices/NotificationCenter.h"
+#include "platform/queues/Program.h"
+
+namespace glimvar {
+
+Result<void> MSGlimvarDaemon::enqueueAssetCollections(std::vector<Object> collections, const std::string& personID) {
+    std::vector<Deed> deeds;
+    for (Object& collection : collections) {
+        collection.kind = Object::Kind::collection;
+        collection.albumGUID.clear();
+        deeds.push_back({Deed::Verb::add, std::move(collection)});
+    }
+    return enqueue(personID, std::move(deeds));
+}
+
+Result<void> MSGlimvarDaemon::dequeueAssetCollectionWithGUIDs(const std::vector<std::string>& GUIDs, const std::string& personID) {
+    return changeAndResume(personID, [&](const Model& model) { return model.dequeue(GUIDs); });
+}
+
+void MSGlimvarDaemon::deleteAssetCollections(const std::vector<Object>& collections, const std::string& personID) {
+    std::vector<Deed> deeds;
+    for (const Object& collection : collections) deeds.push_back({Deed::Verb::remove, {.GUID = collection.GUID}});
+    (void)enqueue(personID, std::move(deeds));
+}
+
+void MSGlimvarDaemon::resetServer(const std::string& personID) { (void)enqueue(personID, {{Deed::Verb::clearStream}}); }
+
+bool MSGlimvarDaemon::isPaused() const { return queue_->program.shared<MSPauseManager>()->isPaused(); }
+
+void MSGlimvarDaemon::serverSideConfigurationDidChange(const std::string& personID) {
+    NotificationCenter::current()->post(kMSServerSideConfigChangedNotification, this, {{kMSSSCCNPersonIDKey, personID}});
+    didReceiveNewServerSideConfigurationForPersonID(personID);
+}
+
+}  // namespace glimvar

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "platform/glimvar/MSEngine.h"
+
+namespace glimvar {
+
+// The engine of the user's own photo stream. What arrives is imported into the photo library.
+class MSGlimvarDaemon : public MSEngine {
+public:
+    Result<void> enqueueAssetCollections(std::vector<Object> collections, const std::string& personID);
+    Result<void> dequeueAssetCollectionWithGUIDs(const std::vector<std::string>& GUIDs, const std::string& personID);
+    void deleteAssetCollections(const std::vector<Object>& collections, const std::string& personID);
+    void resetServer(const std::string& personID);  // takes all photos out of the stream
+
+protected:
+    MSGlimvarDaemon() : MSEngine(Realm::stream) {}
+
+    virtual void didReceiveNewServerSideConfigurationForPersonID(const std::string& personID) = 0;
+
+private:
+    bool isPaused() const final;
+    void serverSideConfigurationDidChange(const std::string& personID) final;
+};
+
+}  // namespace glimvar

@@ -1,0 +1,103 @@
+#pragma once
+
+#include <mutex>
+
+#include "platform/database/Database.h"
+#include "platform/glimvar/Person.h"
+
+namespace glimvar {
+
+// A deed that waits for the service's answer.
+struct Activity {
+    std::int64_t serial = 0;
+    Deed deed;  // its assets get their receipts one by one
+    std::optional<Date> notBefore;
+
+    static void fields(auto& activity, auto field) {
+        field("deed", activity.deed);
+        field("not-before", activity.notBefore);
+    }
+};
+
+struct Download {
+    std::string assetCollectionGUID;
+    std::int64_t index = 0;
+    MSAsset asset;
+};
+
+// The engines' one SQLite file, opened at its first use. For any thread.
+class ModelFile {
+public:
+    ModelFile();
+
+    Result<void> use(sql::Database::Access access, const std::function<Result<void>(sql::Database&)>& body);
+    bool exists() const;
+
+    const Path deviceFolder, path;
+
+private:
+    std::mutex mutex_;
+    std::optional<sql::Database> database_;
+};
+
+// What the device knows of one person's stream or albums: objects, activities, files and settings. Cheap to make, and
+// for any queue; that of the empty ID is always empty. Each change is one transaction; a query that fails is logged and finds nothing.
+class Model {
+public:
+    using Kind = Object::Kind;
+
+    Model(std::shared_ptr<ModelFile> file, Realm realm, std::string personID);
+
+    std::optional<Object> find(const std::string& GUID, Kind kind = Kind::none) const;
+    // The oldest first. Those of the stream lie in the album "".
+    std::vector<std::string> albumGUIDs() const;
+    std::vector<std::string> GUIDsIn(const std::string& albumGUID, Kind kind) const;
+    std::vector<std::string> commentGUIDs(const std::string& assetCollectionGUID) const;
+    std::vector<std::string> invitationGUIDs() const;
+
+    // Activities. One that adds what is there already, or on its way, is passed over.
+    Result<void> enqueue(const std::vector<Deed>& deeds) const;
+    std::optional<Activity> nextActivity() const;
+    std::size_t activityCount() const;
+    bool hasEnqueuedActivities() const { return nextActivity().has_value(); }
+    Result<void> update(const Activity& activity) const;
+    Result<void> settle(const Activity& activity, const ether::albums::Answer& answer) const;
+    Result<void> dequeue(const std::vector<std::string>& GUIDs) const;  // what adds them
+    Result<void> cancelActivities() const;
+
+    // Changes. After beginReset() all that the service does not name again goes with its last page.
+    Position position() const;
+    Result<void> apply(const ether::albums::Answer& page) const;
+    Result<void> beginReset() const;
+    Result<void> addAnnounced(const Object& album) const;  // it stays only if the next poll brings it too
+    Result<void> drop(const std::string& GUID) const;      // here, with all that lies in it
+
+    std::optional<Download> nextDownload(const std::string& focusAlbumGUID = {}, const std::string& focusCollectionGUID = {}) const;
+    std::size_t downloadCount() const;
+    Result<void> downloaded(const Download& download, const std::optional<Path>& file) const;  // nothing: it is not to be had
+    Result<void> wantAgain(const std::string& assetCollectionGUID, int typeFlags) const;  // the files that are missing
+
+    Result<void> markAlbumViewed(const std::string& albumGUID) const;
+    Result<void> markCollectionsViewed(const std::string& albumGUID) const;
+    Result<void> markCommentsViewed(const std::string& assetCollectionGUID, std::optional<Date> upTo) const;
+
+    Value setting(const std::string& key) const;
+    Result<void> setSetting(const std::string& key, const Value& value) const;  // null removes it
+
+    Result<void> forget() const;
+    static std::vector<std::string> personIDs(ModelFile& file, Realm realm);  // all of whom something is stored
+
+    const Realm realm;
+    const std::string personID;
+
+private:
+    class Tables;
+
+    Result<void> change(const std::function<Result<void>(Tables&)>& body) const;
+    template <class T>
+    T query(const std::function<Result<T>(Tables&)>& body) const;
+
+    const std::shared_ptr<ModelFile> file_;
+};
+
+}  // namespace glimvar
