@@ -14,11 +14,9 @@ Result<std::unique_ptr<Service>> PushService::open(Neighbourhood& neighbourhood)
 PushService::PushService(Neighbourhood& neighbourhood, std::unique_ptr<ether::Spool> spool)
     : neighbourhood_(neighbourhood), spool_(std::move(spool)) {}
 
-Result<void> PushService::pushToAccount(const std::string& account, const std::string& topic,
-                                        const Dictionary& userInfo) {
-    for (const ether::Resident& resident : neighbourhood_.layout.residents)
-        if (!account.empty() && resident.info.account == account)
-            TRY(push::enqueue(*spool_, {resident.info.id, account, topic}, userInfo, neighbourhood_.random));
+Result<void> PushService::pushToDevice(const ether::DeviceInfo& device, const std::string& topic,
+                                       const Dictionary& userInfo) {
+    TRY(push::enqueue(*spool_, {device.id, device.account, topic}, userInfo, neighbourhood_.random));
     proceed();
     return {};
 }

@@ -5,7 +5,7 @@
 
 namespace etherd {
 
-// Lets the other services push to an account's devices. A push waits until its device is online.
+// Lets the other services push to signed-in devices. A push waits until its device is online.
 class PushService final : public Service {
 public:
     static constexpr ServiceID id = ServiceID::push;
@@ -13,8 +13,8 @@ public:
     static Result<std::unique_ptr<Service>> open(Neighbourhood& neighbourhood);
     PushService(Neighbourhood& neighbourhood, std::unique_ptr<ether::Spool> spool);
 
-    // To all devices that are signed in under that name. Answers once it is stored.
-    Result<void> pushToAccount(const std::string& account, const std::string& topic, const Dictionary& userInfo);
+    // For as long as the device keeps its account. Answers once it is stored.
+    Result<void> pushToDevice(const ether::DeviceInfo& device, const std::string& topic, const Dictionary& userInfo);
 
     void received(Caller& caller, const Frame& frame) override;
     void left(Caller& caller) override { receivers_.erase(caller.number); }

@@ -13,6 +13,7 @@
 #include "etherd/StorageService.h"
 #include "etherd/TapService.h"
 #include "etherd/WiFiService.h"
+#include "etherd/albums/AlbumService.h"
 
 namespace etherd {
 
@@ -30,6 +31,7 @@ constexpr ServiceRow serviceRows[] = {
     {ServiceID::air, make<AirService>},
     {ServiceID::keychain, KeychainService::open},
     {ServiceID::attachment, make<AttachmentService>},
+    {ServiceID::albums, AlbumService::open},
     {ServiceID::storage, StorageService::open},
     {ServiceID::link, make<LinkService>},
     {ServiceID::ranging, make<RangingService>},

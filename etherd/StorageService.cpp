@@ -69,6 +69,12 @@ Result<void> StorageService::keep(const Receipt& receipt) {
     return database_.run("UPDATE file SET keep = 1 WHERE url = ?", {receipt.url});
 }
 
+void StorageService::discard(const Receipt& receipt) {
+    if (database_.findsRow("SELECT 1 FROM file WHERE url = ? AND owner = ? AND keep = 0", {receipt.url, receipt.owner})
+            .valueOr(false))
+        (void)remove(receipt.url);
+}
+
 Result<void> StorageService::remove(const std::string& url) {
     if (!TRY(database_.findsRow("SELECT 1 FROM file WHERE url = ?", {url}))) return {};
     TRY(database_.run("DELETE FROM file WHERE url = ?", {url}));

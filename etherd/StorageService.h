@@ -19,7 +19,8 @@ public:
 
     // For services whose records name files.
     Result<void> keep(
-        const chunkvault::Receipt& receipt);  // from now on until remove(); fails if there is no such file
+        const chunkvault::Receipt& receipt);           // from now on until remove(); fails if there is no such file
+    void discard(const chunkvault::Receipt& receipt);  // unless it is kept
     Result<void> remove(const std::string& url);
 
     void received(Caller& caller, const Frame& frame) override;

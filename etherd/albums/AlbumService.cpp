@@ -8,8 +8,17 @@
 
 namespace etherd {
 
+namespace {
+
+bool isFinal(const Error& error) {
+    return error.domain == posix::domain && error.code != posix::quotaExceeded && error.code != posix::inputOutput;
+}
+
+}  // namespace
+
 Result<std::unique_ptr<Service>> AlbumService::open(Neighbourhood& neighbourhood) {
-    return std::make_unique<AlbumService>(neighbourhood, TRY(albums::Records::open(neighbourhood.storage, neighbourhood.random.uuid().text())));
+    return std::make_unique<AlbumService>(
+        neighbourhood, TRY(albums::Records::open(neighbourhood.storage, neighbourhood.random.uuid().text())));
 }
 
 void AlbumService::received(Caller& caller, const Frame& frame) {
@@ -31,7 +40,8 @@ ether::albums::Answer AlbumService::answer(const ether::DeviceInfo& device, cons
     if (device.account.empty() || device.addresses.empty() || request.realm > glimvar::Realm::albums ||
         request.personID != glimvar::personIDOf(device.account, device.accountID))
         return {request.ticket, tryAgain, posixError(posix::accessDenied, "the device has another account")};
-    if (request.needsPassword) return {request.ticket, needsPassword, posixError(posix::accessDenied, "the account needs its password")};
+    if (request.needsPassword)
+        return {request.ticket, needsPassword, posixError(posix::accessDenied, "the account needs its password")};
 
     Answer answer{request.ticket};
     for (const auto& [key, usual] : glimvar::usualConfiguration) {
@@ -42,10 +52,10 @@ ether::albums::Answer AlbumService::answer(const ether::DeviceInfo& device, cons
     const Error error = (request.deed ? perform(asker, request, answer) : listChanges(asker, request, answer)).error();
     if (!error) return answer;
     if (error.is(posix::domain, posix::quotaExceeded))
-        return {request.ticket, quotaExceeded, error, std::max(1.0, answer.configuration.get(glimvar::quotaRetryKey, 0.0))};
-    const bool isRefusal = error.domain == posix::domain && error.code != posix::inputOutput;
-    if (!isRefusal) etherdLog.error("The album service has failed: %{public}@", error);
-    return {request.ticket, isRefusal ? refused : tryAgain, error};
+        return {request.ticket, quotaExceeded, error,
+                std::max(1.0, answer.configuration.get(glimvar::quotaRetryKey, 0.0))};
+    if (!isFinal(error)) etherdLog.error("The album service has failed: %{public}@", error);
+    return {request.ticket, isFinal(error) ? refused : tryAgain, error};
 }
 
 Result<void> AlbumService::listChanges(const albums::Asker& asker, const Request& request, Answer& answer) {
@@ -65,24 +75,32 @@ Result<void> AlbumService::perform(const albums::Asker& asker, const Request& re
     if (!storage) return posixError(posix::inputOutput, "there is no storage");
     albums::Visit visit(records_, asker, request.realm, now());
     const Result<void> done = records_.transaction([&]() -> Result<void> {
-        TRY(visit.perform(*request.deed, answer.configuration.get(glimvar::quotaKey, 0.0), std::bind_front(&StorageService::keep, storage)));
+        TRY(visit.perform(*request.deed, answer.configuration.get(glimvar::quotaKey, 0.0),
+                          std::bind_front(&StorageService::keep, storage)));
         for (const std::string& GUID : visit.touched) TRY(visit.show(GUID, answer));
         return push(visit.concerned, request.realm, asker.device.id);
     });
 
     if (done)
         for (const std::string& url : visit.freedFiles) (void)storage->remove(url);
+    for (const glimvar::MSAsset& asset : request.deed->object.assets)
+        if (isFinal(done.error()) && asset.receipt.owner == asker.device.id) storage->discard(asset.receipt);
     return done;
 }
 
-Result<void> AlbumService::push(const std::set<albums::Party>& concerned, glimvar::Realm realm, const DeviceID& except) {
+Result<void> AlbumService::push(const std::set<albums::Party>& concerned, glimvar::Realm realm,
+                                const DeviceID& except) {
     PushService* pushes = neighbourhood_.service<PushService>();
     const char* topic = realm == glimvar::Realm::stream ? glimvar::streamPushTopic : glimvar::albumsPushTopic;
     for (const ether::Resident& resident : neighbourhood_.layout.residents) {
         const ether::DeviceInfo& device = resident.info;
         const auto isConcerned = [&](const albums::Party& party) { return concerned.contains(party); };
-        if (device.id == except || device.account.empty() || std::ranges::none_of(albums::Asker(device).parties, isConcerned)) continue;
-        if (!pushes || !pushes->pushToDevice(device, topic, {{glimvar::pushPersonKey, glimvar::personIDOf(device.account, device.accountID)}}))
+        if (device.id == except || device.account.empty() ||
+            std::ranges::none_of(albums::Asker(device).parties, isConcerned))
+            continue;
+        if (!pushes ||
+            !pushes->pushToDevice(device, topic,
+                                  {{glimvar::pushPersonKey, glimvar::personIDOf(device.account, device.accountID)}}))
             return posixError(posix::inputOutput, "a push cannot be stored");
     }
     return {};

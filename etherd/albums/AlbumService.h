@@ -13,7 +13,8 @@ public:
     static constexpr std::size_t changesInPageMax = 64;
 
     static Result<std::unique_ptr<Service>> open(Neighbourhood& neighbourhood);
-    AlbumService(Neighbourhood& neighbourhood, albums::Records records) : neighbourhood_(neighbourhood), records_(std::move(records)) {}
+    AlbumService(Neighbourhood& neighbourhood, albums::Records records)
+        : neighbourhood_(neighbourhood), records_(std::move(records)) {}
 
     void received(Caller& caller, const Frame& frame) override;
     void left(Caller& caller) override { waiting_.erase(caller.number); }

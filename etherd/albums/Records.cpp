@@ -22,7 +22,8 @@ std::optional<Record> firstRecord(std::vector<Record> records) {
 
 }  // namespace
 
-Asker::Asker(const ether::DeviceInfo& info) : device(info), account("account " + info.account + "\n" + info.accountID), parties{account} {
+Asker::Asker(const ether::DeviceInfo& info)
+    : device(info), account("account " + info.account + "\n" + info.accountID), parties{account} {
     for (const std::string& address : info.addresses) parties.insert(partyOfAddress(ether::plainAddress(address)));
 }
 
@@ -35,9 +36,10 @@ Result<Records> Records::open(const ether::Storage& storage, std::string epoch) 
 
 Result<std::vector<Record>> Records::where(const std::string& condition, const Array& arguments) {
     std::vector<Record> found;
-    TRY(database_.run("SELECT object, container, author, holder, token, deleted FROM record WHERE " + condition, arguments,
-                      [&](const sql::Statement& row) -> Result<bool> {
-                          found.push_back({glimvar::unpack<Object>(row.bytes(0)), row.text(1), row.text(2), row.text(3), row.bytes(4), row.integer(5) != 0});
+    TRY(database_.run("SELECT object, container, author, holder, token, deleted FROM record WHERE " + condition,
+                      arguments, [&](const sql::Statement& row) -> Result<bool> {
+                          found.push_back({glimvar::unpack<Item>(row.bytes(0)), row.text(1), row.text(2), row.text(3),
+                                           row.bytes(4), row.integer(5) != 0});
                           return true;
                       }));
     return found;
@@ -45,11 +47,14 @@ Result<std::vector<Record>> Records::where(const std::string& condition, const A
 
 Result<std::size_t> Records::countWhere(const std::string& condition, const Array& arguments) {
     std::size_t count = 0;
-    TRY(database_.findsRow("SELECT count(*) FROM record WHERE " + condition, arguments, [&](const auto& row) { count = row.integer(0); }));
+    TRY(database_.findsRow("SELECT count(*) FROM record WHERE " + condition, arguments,
+                           [&](const auto& row) { count = row.integer(0); }));
     return count;
 }
 
-Result<std::optional<Record>> Records::find(const std::string& GUID) { return firstRecord(TRY(where("GUID = ?", {GUID}))); }
+Result<std::optional<Record>> Records::find(const std::string& GUID) {
+    return firstRecord(TRY(where("GUID = ?", {GUID})));
+}
 
 Result<std::optional<Record>> Records::findByToken(const Bytes& digest) {
     return firstRecord(TRY(where("length(token) > 0 AND token = ? AND deleted = 0", {digest})));
@@ -72,12 +77,13 @@ Result<std::size_t> Records::countAddedSince(const std::string& container, Date 
 }
 
 Result<void> Records::put(const Record& record) {
-    const Object& object = record.object;
-    const Object remains{.kind = object.kind, .GUID = object.GUID};
-    return database_.run("REPLACE INTO record VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-                         {object.GUID, record.container, record.author, record.holder, record.tokenDigest, record.isDeleted,
-                          glimvar::pack(record.isDeleted ? remains : object), static_cast<int>(object.kind),
-                          object.assetCollectionGUID, static_cast<std::int64_t>(object.date.since1970)});
+    const Item& object = record.object;
+    const Item remains{.kind = object.kind, .GUID = object.GUID};
+    return database_.run(
+        "REPLACE INTO record VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+        {object.GUID, record.container, record.author, record.holder, record.tokenDigest, record.isDeleted,
+         glimvar::pack(record.isDeleted ? remains : object), static_cast<int>(object.kind), object.assetCollectionGUID,
+         static_cast<std::int64_t>(object.date.since1970)});
 }
 
 Result<void> Records::recordSpam(const Party& reporter, const std::string& albumGUID) {
@@ -85,24 +91,29 @@ Result<void> Records::recordSpam(const Party& reporter, const std::string& album
 }
 
 Result<void> Records::announce(const Party& party, glimvar::Realm realm, const std::string& GUID) {
-    return database_.run("REPLACE INTO change (party, realm, GUID) VALUES (?, ?, ?)", {party, static_cast<int>(realm), GUID});
+    return database_.run("REPLACE INTO change (party, realm, GUID) VALUES (?, ?, ?)",
+                         {party, static_cast<int>(realm), GUID});
 }
 
 // The deleted ones too: a device may have them from an earlier membership.
 Result<void> Records::announceWholeAlbum(const Party& party, const std::string& albumGUID) {
-    return database_.run("REPLACE INTO change (party, realm, GUID) SELECT ?, ?, GUID FROM record WHERE container = ? ORDER BY kind, added",
-                         {party, static_cast<int>(glimvar::Realm::albums), albumGUID});
+    return database_.run(
+        "REPLACE INTO change (party, realm, GUID) SELECT ?, ?, GUID FROM record WHERE container = ? ORDER BY kind, "
+        "added",
+        {party, static_cast<int>(glimvar::Realm::albums), albumGUID});
 }
 
-Result<std::map<std::int64_t, std::string>> Records::changesSince(const Asker& asker, glimvar::Realm realm, std::int64_t change, std::size_t countMax) {
+Result<std::map<std::int64_t, std::string>> Records::changesSince(const Asker& asker, glimvar::Realm realm,
+                                                                  std::int64_t change, std::size_t countMax) {
     std::map<std::int64_t, std::string> changes;
     for (const Party& party : asker.parties)
-        TRY(database_.run("SELECT number, GUID FROM change WHERE party = ? AND realm = ? AND number > ? ORDER BY number LIMIT ?",
-                          {party, static_cast<int>(realm), change, static_cast<std::int64_t>(countMax)},
-                          [&](const sql::Statement& row) -> Result<bool> {
-                              changes[row.integer(0)] = row.text(1);
-                              return true;
-                          }));
+        TRY(database_.run(
+            "SELECT number, GUID FROM change WHERE party = ? AND realm = ? AND number > ? ORDER BY number LIMIT ?",
+            {party, static_cast<int>(realm), change, static_cast<std::int64_t>(countMax)},
+            [&](const sql::Statement& row) -> Result<bool> {
+                changes[row.integer(0)] = row.text(1);
+                return true;
+            }));
     while (changes.size() > countMax) changes.erase(std::prev(changes.end()));
     return changes;
 }

@@ -9,8 +9,8 @@
 
 namespace etherd::albums {
 
-using glimvar::Object;
-using Kind = Object::Kind;
+using glimvar::Item;
+using Kind = Item::Kind;
 
 // Whom a change concerns: an account, or whoever has an address.
 using Party = std::string;
@@ -29,7 +29,7 @@ struct Asker {
 
 // An object as the service has it. A deleted one stays, so that a repeated request does not bring it back.
 struct Record {
-    Object object;
+    Item object;
     std::string container;  // its album, or its author's stream
     Party author;
     Party holder;  // of an access entry: the invited address, and then the account that has accepted
@@ -58,7 +58,8 @@ public:
     Result<void> announce(const Party& party, glimvar::Realm realm, const std::string& GUID);
     Result<void> announceWholeAlbum(const Party& party, const std::string& albumGUID);
     // The first so many after that number, by their numbers.
-    Result<std::map<std::int64_t, std::string>> changesSince(const Asker& asker, glimvar::Realm realm, std::int64_t change, std::size_t countMax);
+    Result<std::map<std::int64_t, std::string>> changesSince(const Asker& asker, glimvar::Realm realm,
+                                                             std::int64_t change, std::size_t countMax);
 
     const std::string epoch;
 

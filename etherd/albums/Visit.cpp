@@ -6,7 +6,7 @@ namespace etherd::albums {
 
 using glimvar::Deed;
 using glimvar::Realm;
-using Relationship = Object::Relationship;
+using Relationship = Item::Relationship;
 
 namespace {
 
@@ -21,7 +21,8 @@ Result<Visit::Standing*> Visit::standingIn(const std::string& container) {
     Standing standing;
     if (realm_ == Realm::stream) {
         if (container == asker_.stream()) standing.relationship = Relationship::own;
-    } else if (auto album = TRY(records_.find(container)); album && !album->isDeleted && album->object.kind == Kind::album) {
+    } else if (auto album = TRY(records_.find(container));
+               album && !album->isDeleted && album->object.kind == Kind::album) {
         standing.entries = TRY(records_.living(container, Kind::access));
         for (const Record& entry : standing.entries)
             if (holds(entry) && !standing.isMember())
@@ -36,7 +37,7 @@ Result<void> Visit::show(const std::string& GUID, ether::albums::Answer& answer)
     std::optional<Record> record = TRY(records_.find(GUID));
     if (record && !record->isDeleted) {
         const Standing& standing = *TRY(standingIn(record->container));
-        Object& object = record->object;
+        Item& object = record->object;
         object.isMine = object.kind == Kind::access ? holds(*record) : record->author == asker_.account;
         const bool isPartOfInvitation = object.kind == Kind::album || (object.kind == Kind::access && object.isMine);
         if (standing.isMember() || (standing.relationship && isPartOfInvitation)) {
@@ -60,7 +61,8 @@ Result<void> Visit::perform(const Deed& deed, std::size_t quota, const KeepFile&
         return {};
     }
     if (realm_ == Realm::albums) {
-        if (verb == Verb::rename || verb == Verb::setPublicAccess || verb == Verb::setMultipleContributors) return modify(deed);
+        if (verb == Verb::rename || verb == Verb::setPublicAccess || verb == Verb::setMultipleContributors)
+            return modify(deed);
         if (verb == Verb::accept) return accept(deed);
         if (verb == Verb::leave || verb == Verb::markAsSpam) return leave(deed);
     }
@@ -68,13 +70,18 @@ Result<void> Visit::perform(const Deed& deed, std::size_t quota, const KeepFile&
 }
 
 Result<void> Visit::add(const Deed& deed, std::size_t quota, const KeepFile& keep) {
-    const Object& given = deed.object;
+    const Item& given = deed.object;
     TRY(given.checkBounds());
     if (const auto earlier = TRY(records_.find(given.GUID)))
         return earlier->author == asker_.account ? Error() : posixError(posix::exists, "that GUID is taken");
 
-    Record record{{.kind = given.kind, .GUID = given.GUID, .author = ether::plainAddress(asker_.device.addresses.front()), .device = asker_.device.id, .date = now_},
-                  asker_.stream(), asker_.account};
+    Record record{{.kind = given.kind,
+                   .GUID = given.GUID,
+                   .author = ether::plainAddress(asker_.device.addresses.front()),
+                   .device = asker_.device.id,
+                   .date = now_},
+                  asker_.stream(),
+                  asker_.account};
     if (realm_ == Realm::albums)
         TRY(placeInAlbum(record, deed));
     else if (given.kind != Kind::collection)
@@ -93,8 +100,8 @@ Result<void> Visit::add(const Deed& deed, std::size_t quota, const KeepFile& kee
 }
 
 Result<void> Visit::placeInAlbum(Record& record, const Deed& deed) {
-    const Object& given = deed.object;
-    Object& object = record.object;
+    const Item& given = deed.object;
+    Item& object = record.object;
     record.container = object.albumGUID = given.kind == Kind::album ? given.GUID : given.albumGUID;
     if (given.kind == Kind::album) {
         object.name = given.name;
@@ -112,8 +119,10 @@ Result<void> Visit::placeInAlbum(Record& record, const Deed& deed) {
         if (holds(record)) return forbidden("the album is your own");
         if (standing.entries.size() >= membersMax) return forbidden("an album has at most 100 members");
         for (const Record& entry : standing.entries)
-            if (entry.object.address == object.address) return posixError(posix::exists, "that address is invited already");
-        if (record.tokenDigest.size() > 32 || TRY(records_.findByToken(record.tokenDigest))) return posixError(posix::exists, "that token is in use");
+            if (entry.object.address == object.address)
+                return posixError(posix::exists, "that address is invited already");
+        if (record.tokenDigest.size() > 32 || TRY(records_.findByToken(record.tokenDigest)))
+            return posixError(posix::exists, "that token is in use");
     } else if (given.kind == Kind::collection) {
         if (!standing.isOwner() && !standing.album->object.multipleContributorsEnabled)
             return forbidden("only the album's owner adds photos");
@@ -121,7 +130,8 @@ Result<void> Visit::placeInAlbum(Record& record, const Deed& deed) {
             return forbidden("an album has at most 5,000 photos");
     } else {
         const std::optional<Record> photo = TRY(records_.find(given.assetCollectionGUID));
-        if (!photo || photo->isDeleted || photo->object.kind != Kind::collection || photo->container != record.container)
+        if (!photo || photo->isDeleted || photo->object.kind != Kind::collection ||
+            photo->container != record.container)
             return notThere("photo");
         object.assetCollectionGUID = given.assetCollectionGUID;
         object.text = given.text;
@@ -134,7 +144,8 @@ Result<void> Visit::remove(const std::string& GUID) {
     if (!record || record->isDeleted) return {};
     const Standing& standing = *TRY(standingIn(record->container));
     if (!standing.relationship) return {};
-    if (standing.isOwner() || (standing.isMember() && record->author == asker_.account)) return erase(*std::move(record));
+    if (standing.isOwner() || (standing.isMember() && record->author == asker_.account))
+        return erase(*std::move(record));
     return forbidden(record->object.kind == Kind::album    ? "only its owner deletes an album"
                      : record->object.kind == Kind::access ? "only the album's owner removes people"
                                                            : "only its author or the album's owner deletes that");
@@ -145,10 +156,11 @@ Result<void> Visit::modify(const Deed& deed) {
     if (!standing.relationship) return notThere("album");
     if (!standing.isOwner()) return forbidden("only its owner changes an album");
     Record record = *standing.album;
-    Object& album = record.object;
+    Item& album = record.object;
     if (deed.verb == Deed::Verb::rename) album.name = deed.object.name;
     if (deed.verb == Deed::Verb::setPublicAccess) album.publicAccessEnabled = deed.object.publicAccessEnabled;
-    if (deed.verb == Deed::Verb::setMultipleContributors) album.multipleContributorsEnabled = deed.object.multipleContributorsEnabled;
+    if (deed.verb == Deed::Verb::setMultipleContributors)
+        album.multipleContributorsEnabled = deed.object.multipleContributorsEnabled;
     TRY(album.checkBounds());
     return store(record);
 }

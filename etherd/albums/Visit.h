@@ -12,7 +12,8 @@ public:
 
     using KeepFile = std::function<Result<void>(const chunkvault::Receipt&)>;
 
-    Visit(Records& records, Asker asker, glimvar::Realm realm, Date now) : records_(records), asker_(std::move(asker)), realm_(realm), now_(now) {}
+    Visit(Records& records, Asker asker, glimvar::Realm realm, Date now)
+        : records_(records), asker_(std::move(asker)), realm_(realm), now_(now) {}
 
     Result<void> show(const std::string& GUID, ether::albums::Answer& answer);  // as an object, or as gone
     Result<void> perform(const glimvar::Deed& deed, std::size_t quota, const KeepFile& keep);
@@ -27,10 +28,10 @@ private:
     struct Standing {
         std::optional<Record> album;
         std::vector<Record> entries;
-        std::optional<Object::Relationship> relationship;  // nothing: he is a stranger
+        std::optional<Item::Relationship> relationship;  // nothing: he is a stranger
 
-        bool isOwner() const { return relationship == Object::Relationship::own; }
-        bool isMember() const { return isOwner() || relationship == Object::Relationship::subscribed; }
+        bool isOwner() const { return relationship == Item::Relationship::own; }
+        bool isMember() const { return isOwner() || relationship == Item::Relationship::subscribed; }
     };
 
     Result<Standing*> standingIn(const std::string& container);

@@ -1,13 +1,14 @@
 #pragma once
 
 #include "platform/ether/Frame.h"
-#include "platform/glimvar/Object.h"
+#include "platform/glimvar/Item.h"
 
 namespace glimvar {
 
 enum class Realm : std::uint8_t { stream, albums };
 
-inline constexpr const char *streamPushTopic = "com.velmar.glimvar.subscription.push", *albumsPushTopic = "com.velmar.groupalbums";
+inline constexpr const char *streamPushTopic = "com.velmar.glimvar.subscription.push",
+                            *albumsPushTopic = "com.velmar.groupalbums";
 inline constexpr const char* pushPersonKey = "r";
 
 // The keys of the server bag, and of the configuration that the service makes of it. Seconds, but for the quota.
@@ -15,11 +16,12 @@ inline constexpr const char *kMSSSCKMaxActiveTimeAfterPush = "pictide-time-after
                             *kMSSSCKMaxActiveTimeAfterLossOfForeground = "pictide-time-after-foreground",
                             *kMSSSCKMaxActiveTimeAfterGlobalResetSync = "pictide-time-after-reset",
                             *quotaKey = "pictide-quota", *quotaRetryKey = "pictide-quota-retry";
-inline constexpr std::pair<const char*, double> usualConfiguration[] = {{kMSSSCKMaxActiveTimeAfterPush, 60},
-                                                                        {kMSSSCKMaxActiveTimeAfterLossOfForeground, 600},
-                                                                        {kMSSSCKMaxActiveTimeAfterGlobalResetSync, 1800},
-                                                                        {quotaKey, 1000},
-                                                                        {quotaRetryKey, 86400}};
+inline constexpr std::pair<const char*, double> usualConfiguration[] = {
+    {kMSSSCKMaxActiveTimeAfterPush, 60},
+    {kMSSSCKMaxActiveTimeAfterLossOfForeground, 600},
+    {kMSSSCKMaxActiveTimeAfterGlobalResetSync, 1800},
+    {quotaKey, 1000},
+    {quotaRetryKey, 86400}};
 
 inline std::string personIDOf(const std::string& account, const std::string& accountID) {
     return account.empty() || accountID.empty() ? account : accountID;
@@ -41,7 +43,7 @@ struct Deed {
     };
 
     Verb verb = Verb::none;
-    Object object;  // all of a new one; else its GUID, and what is set
+    Item object;  // all of a new one; else its GUID, and what is set
     // An invitation's token is never stored: only its SHA-256, by which it can be refused but not accepted.
     Bytes tokenDigest;
 
@@ -97,10 +99,10 @@ struct Answer {
     std::uint64_t ticket = 0;
     Outcome outcome = Outcome::done;
     Error error;
-    double retrySeconds = 0;               // beyond the quota
-    std::vector<glimvar::Object> objects;  // as they are now
-    std::vector<std::string> gone;         // deleted, or no longer the asker's to see
-    glimvar::Position position;            // in another epoch than that of the request, this page is the first
+    double retrySeconds = 0;             // beyond the quota
+    std::vector<glimvar::Item> objects;  // as they are now
+    std::vector<std::string> gone;       // deleted, or no longer the asker's to see
+    glimvar::Position position;          // in another epoch than that of the request, this page is the first
     bool hasMore = false;
     Dictionary configuration;
 

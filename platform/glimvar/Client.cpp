@@ -15,7 +15,8 @@ kondu::Connection& Client::connectionTo(Realm realm) {
     std::shared_ptr<kondu::Connection>& connection = connections_[static_cast<int>(realm)];
     if (!connection) {
         const bool wakes = wakes_ == Wakes::lumend;
-        const char* service = realm == Realm::stream ? (wakes ? kMSKonduServiceName : kMSNoWakeKonduServiceName) : (wakes ? kMSGAServiceName : kMSGANoWakeServiceName);
+        const char* service = realm == Realm::stream ? (wakes ? kMSKonduServiceName : kMSNoWakeKonduServiceName)
+                                                     : (wakes ? kMSGAServiceName : kMSGANoWakeServiceName);
         connection = kondu::Connection::toService(service, Program::current().makeQueue("glimvar client"));
         connection->connectsAgain = false;
     }
@@ -36,7 +37,9 @@ Result<Dictionary> Client::request(std::string_view name, Dictionary arguments) 
     if (!arguments.contains(kMSGAPersonIDKey)) arguments[kMSGAPersonIDKey] = personID;
     if (arguments.at(kMSGAPersonIDKey).isNull()) arguments.erase(kMSGAPersonIDKey);
     Result<Dictionary> reply = Dictionary();
-    TRY(repeat(Realm::albums, [&](kondu::Connection& lumend) { return (reply = lumend.sendAndWait(arguments, replyTimeMax)).error(); }));
+    TRY(repeat(Realm::albums, [&](kondu::Connection& lumend) {
+        return (reply = lumend.sendAndWait(arguments, replyTimeMax)).error();
+    }));
     return reply;
 }
 
@@ -47,7 +50,11 @@ Result<Value> Client::result(std::string_view name, Dictionary arguments) {
 }
 
 void Client::pingInForeground() {
-    connectionTo(Realm::albums).send({{kMSGAFunctionNameKey, kMSGASetIsUIForegroundFn}, {kMSGAPersonIDKey, personID}, {kMSGAIsUIForegroundKey, true}}, [](const auto&) {});
+    connectionTo(Realm::albums)
+        .send({{kMSGAFunctionNameKey, kMSGASetIsUIForegroundFn},
+               {kMSGAPersonIDKey, personID},
+               {kMSGAIsUIForegroundKey, true}},
+              [](const auto&) {});
 }
 
 // The question follows the call on one connection, so its answer shows that the call has arrived.
@@ -68,21 +75,24 @@ Result<bool> Client::afterStreamCall(const std::function<void(MSDaemonProtocols&
 Result<bool> Client::isStreamBusy() { return afterStreamCall({}); }
 
 Result<void> Client::pollStream() {
-    return afterStreamCall([&](MSDaemonProtocols& lumend) { lumend.pollForSubscriptionUpdatesForPersonID(personID); }).error();
+    return afterStreamCall([&](MSDaemonProtocols& lumend) { lumend.pollForSubscriptionUpdatesForPersonID(personID); })
+        .error();
 }
 
-Result<void> Client::deleteAssetCollections(const std::vector<Object>& collections) {
-    return afterStreamCall([&](MSDaemonProtocols& lumend) { lumend.deleteAssetCollections(collections, personID); }).error();
+Result<void> Client::deleteAssetCollections(const std::vector<Item>& collections) {
+    return afterStreamCall([&](MSDaemonProtocols& lumend) { lumend.deleteAssetCollections(collections, personID); })
+        .error();
 }
 
-Result<void> Client::enqueueAssetCollections(const std::vector<Object>& collections) {
+Result<void> Client::enqueueAssetCollections(const std::vector<Item>& collections) {
     Error refusal;
     TRY(repeat(Realm::stream, [&](kondu::Connection& lumend) {
         Error failure;
-        lumend.synchronousRemote<MSDaemonProtocols>(replyTimeMax)->enqueueAssetCollections(collections, personID, [&](const Dictionary& reply, Error error) {
-            refusal = unarchive<Error>(reply.at(kMSCKonduReplyError)).value_or(Error());
-            failure = std::move(error);
-        });
+        lumend.synchronousRemote<MSDaemonProtocols>(replyTimeMax)
+            ->enqueueAssetCollections(collections, personID, [&](const Dictionary& reply, Error error) {
+                refusal = unarchive<Error>(reply.at(kMSCKonduReplyError)).value_or(Error());
+                failure = std::move(error);
+            });
         return failure;
     }));
     return refusal;

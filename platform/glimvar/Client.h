@@ -18,11 +18,11 @@ public:
     // The reply as it is; "no reply" is Kondu's failure `unanswered`. The person's ID is added unless it is there.
     Result<Dictionary> request(std::string_view name, Dictionary arguments = {});
     Result<Value> result(std::string_view name, Dictionary arguments = {});  // its kMSGARetvalKey, or its error
-    void pingInForeground();  // holds the focus for 8 s; does not wait
+    void pingInForeground();                                                 // holds the focus for 8 s; does not wait
 
     Result<bool> isStreamBusy();
-    Result<void> enqueueAssetCollections(const std::vector<Object>& collections);
-    Result<void> deleteAssetCollections(const std::vector<Object>& collections);
+    Result<void> enqueueAssetCollections(const std::vector<Item>& collections);
+    Result<void> deleteAssetCollections(const std::vector<Item>& collections);
     Result<void> pollStream();
 
     // Reads the engines' file, since the stream has no queries. It starts nobody.

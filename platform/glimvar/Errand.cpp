@@ -79,15 +79,21 @@ void ServiceLine::finish(const ether::albums::Answer& answer) {
 void ServiceLine::fail(const Error& error) { finish({.outcome = Outcome::tryAgain, .error = error}); }
 
 void Errand::ask(std::optional<Deed> deed, ServiceLine::Answered answered) {
-    ether::albums::Request request{.realm = model.realm, .personID = model.personID, .needsPassword = Facts().get(facts::accountNeedsPassword), .deed = std::move(deed)};
+    ether::albums::Request request{.realm = model.realm,
+                                   .personID = model.personID,
+                                   .needsPassword = Facts().get(facts::accountNeedsPassword),
+                                   .deed = std::move(deed)};
     for (const auto& [key, usual] : usualConfiguration)
-        if (const auto given = QDNServerBag::sharedInstance().objectForKey(key).to<double>()) request.serverBag[key] = *given;
+        if (const auto given = QDNServerBag::sharedInstance().objectForKey(key).to<double>())
+            request.serverBag[key] = *given;
     if (!request.deed) request.position = model.position();
     question_ = line_.ask(std::move(request), std::move(answered));
 }
 
 void Errand::poll() {
-    ask({}, [this](const Answer& page) { finishAfter(page.outcome == Outcome::done ? model.apply(page) : Result<void>(), page); });
+    ask({}, [this](const Answer& page) {
+        finishAfter(page.outcome == Outcome::done ? model.apply(page) : Result<void>(), page);
+    });
 }
 
 void Errand::perform(Activity activity) {
@@ -104,7 +110,8 @@ void Errand::upload(Activity activity, std::size_t index) {
     Result<Descriptor> file = openInPhotoLibrary(activity.deed.object.assets[index].path);
     if (!file) return settle(std::move(activity), {.outcome = Outcome::refused, .error = file.error()});
     auto uploaded = [this, activity, index](const Result<Receipt>& receipt) mutable {
-        if (receipt.error().is(posix::domain, posix::fileTooLarge)) return settle(activity, {.outcome = Outcome::refused, .error = receipt.error()});
+        if (receipt.error().is(posix::domain, posix::fileTooLarge))
+            return settle(activity, {.outcome = Outcome::refused, .error = receipt.error()});
         if (!receipt) return finishAfter(receipt.error());
         activity.deed.object.assets[index].receipt = *receipt;
         if (const Result<void> stored = model.update(activity); !stored) return finishAfter(stored);
@@ -114,7 +121,8 @@ void Errand::upload(Activity activity, std::size_t index) {
 }
 
 void Errand::settle(Activity activity, const Answer& answer) {
-    if (answer.outcome == Outcome::done || answer.outcome == Outcome::refused) return finishAfter(model.settle(activity, answer), answer);
+    if (answer.outcome == Outcome::done || answer.outcome == Outcome::refused)
+        return finishAfter(model.settle(activity, answer), answer);
     if (answer.outcome != Outcome::quotaExceeded) return finish(answer);
     activity.notBefore = Device::current().engine.wallTime().plusSeconds(answer.retrySeconds);
     finishAfter(model.update(activity), answer);
@@ -138,7 +146,8 @@ void Errand::download(Download download) {
     const auto ended = [this, download, fetched](const Result<Receipt>& receipt) {
         if (receipt) return place(download, fetched);
         const Error& error = receipt.error();
-        if (!error.is(posix::domain, posix::noSuchFile) && !error.is(posix::domain, posix::badMessage)) return finishAfter(error);
+        if (!error.is(posix::domain, posix::noSuchFile) && !error.is(posix::domain, posix::badMessage))
+            return finishAfter(error);
         glimvarLog.error("A photo is not to be had: %{public}@", error);
         finishAfter(model.downloaded(download, std::nullopt));
     };

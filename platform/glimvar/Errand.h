@@ -2,6 +2,7 @@
 
 #include "platform/chunkvault/Transfer.h"
 #include "platform/glimvar/Model.h"
+#include "platform/queues/Engine.h"
 #include "platform/queues/Timer.h"
 
 namespace glimvar {

@@ -7,7 +7,7 @@
 
 namespace glimvar {
 
-using Kind = Object::Kind;
+using Kind = Item::Kind;
 
 namespace {
 
@@ -21,9 +21,9 @@ void MSAlbumConveyDaemon::refreshResetSync(bool resets, Text personID) {
     resets ? resetSync(personID) : pollForSubscriptionUpdatesForPersonID(personID);
 }
 
-void MSAlbumConveyDaemon::addAll(std::vector<Object> objects, Kind kind, Text albumGUID, Text personID) {
+void MSAlbumConveyDaemon::addAll(std::vector<Item> objects, Kind kind, Text albumGUID, Text personID) {
     std::vector<Deed> deeds;
-    for (Object& object : objects) {
+    for (Item& object : objects) {
         object.kind = kind;
         object.albumGUID = albumGUID;
         deeds.push_back({Deed::Verb::add, object, kind == Kind::access ? digestOfToken(object.token) : Bytes()});
@@ -33,23 +33,23 @@ void MSAlbumConveyDaemon::addAll(std::vector<Object> objects, Kind kind, Text al
     (void)enqueue(personID, std::move(deeds));
 }
 
-void MSAlbumConveyDaemon::addAlbum(Object album, Text personID) { addAll({album}, Kind::album, album.GUID, personID); }
+void MSAlbumConveyDaemon::addAlbum(Item album, Text personID) { addAll({album}, Kind::album, album.GUID, personID); }
 
-void MSAlbumConveyDaemon::addAccessControlEntries(std::vector<Object> entries, Text albumGUID, Text personID) {
+void MSAlbumConveyDaemon::addAccessControlEntries(std::vector<Item> entries, Text albumGUID, Text personID) {
     addAll(std::move(entries), Kind::access, albumGUID, personID);
 }
 
-void MSAlbumConveyDaemon::addAssetCollections(std::vector<Object> collections, Text albumGUID, Text personID) {
+void MSAlbumConveyDaemon::addAssetCollections(std::vector<Item> collections, Text albumGUID, Text personID) {
     addAll(std::move(collections), Kind::collection, albumGUID, personID);
 }
 
-void MSAlbumConveyDaemon::addComments(std::vector<Object> comments, Text assetCollectionGUID, Text personID) {
-    for (Object& comment : comments) comment.assetCollectionGUID = assetCollectionGUID;
-    const Object photo = modelForPersonID(personID).find(assetCollectionGUID, Kind::collection).value_or(Object());
+void MSAlbumConveyDaemon::addComments(std::vector<Item> comments, Text assetCollectionGUID, Text personID) {
+    for (Item& comment : comments) comment.assetCollectionGUID = assetCollectionGUID;
+    const Item photo = modelForPersonID(personID).find(assetCollectionGUID, Kind::collection).value_or(Item());
     addAll(std::move(comments), Kind::comment, photo.albumGUID, personID);
 }
 
-void MSAlbumConveyDaemon::modifyAlbumMetadata(const Object& album, Text personID) {
+void MSAlbumConveyDaemon::modifyAlbumMetadata(const Item& album, Text personID) {
     (void)enqueue(personID, {{Deed::Verb::rename, {.GUID = album.GUID, .name = album.name}}});
 }
 
@@ -58,8 +58,10 @@ void MSAlbumConveyDaemon::setPublicAccessEnabled(bool enabled, Text albumGUID, T
             [completion](const auto& answer) { completion(answer.error); });
 }
 
-void MSAlbumConveyDaemon::setMultipleContributorsEnabled(bool enabled, Text albumGUID, Text personID, Finished completion) {
-    enqueue(personID, {Deed::Verb::setMultipleContributors, {.GUID = albumGUID, .multipleContributorsEnabled = enabled}},
+void MSAlbumConveyDaemon::setMultipleContributorsEnabled(bool enabled, Text albumGUID, Text personID,
+                                                         Finished completion) {
+    enqueue(personID,
+            {Deed::Verb::setMultipleContributors, {.GUID = albumGUID, .multipleContributorsEnabled = enabled}},
             [completion](const auto& answer) { completion(answer.error); });
 }
 
@@ -75,8 +77,10 @@ void MSAlbumConveyDaemon::markAsSpamInvitationWithToken(Text token, Text personI
     (void)enqueue(personID, {{.verb = Deed::Verb::markAsSpam, .tokenDigest = digestOfToken(token)}});
 }
 
-void MSAlbumConveyDaemon::acceptInvitationWithToken(Text token, Text personID, std::function<void(std::optional<Dictionary>, const Error&)> completion) {
-    if (token.empty() || token.size() > nameSizeMax) return completion(std::nullopt, posixError(posix::invalidArgument, "that is no token"));
+void MSAlbumConveyDaemon::acceptInvitationWithToken(
+    Text token, Text personID, std::function<void(std::optional<Dictionary>, const Error&)> completion) {
+    if (token.empty() || token.size() > nameSizeMax)
+        return completion(std::nullopt, posixError(posix::invalidArgument, "that is no token"));
     performAtOnce(personID, {Deed::Verb::accept, {.token = token}}, [completion](const ether::albums::Answer& answer) {
         if (answer.objects.empty()) return completion(std::nullopt, answer.error);
         completion(Dictionary{{kMSGAAlbumGUIDKey, answer.objects.front().albumGUID}}, {});
@@ -88,7 +92,8 @@ void MSAlbumConveyDaemon::retrieveAssetsInAssetCollectionsWithGUIDs(Texts GUIDs,
     if (model.personID.empty()) return;
     wantWork();
     for (Text GUID : GUIDs)
-        if (const Error error = model.wantAgain(GUID, assetTypeFlags).error()) glimvarLog.error("A file cannot be asked for: %{public}@", error);
+        if (const Error error = model.wantAgain(GUID, assetTypeFlags).error())
+            glimvarLog.error("A file cannot be asked for: %{public}@", error);
     retryOutstandingActivities();
 }
 
@@ -111,16 +116,24 @@ bool MSAlbumConveyDaemon::mayAnnounceAsNew(const MSGAAlbum& album, Text sender) 
 }
 
 bool MSAlbumConveyDaemon::mayAnnounceAsDeleted(const MSGAAlbum& album, Text sender) const {
-    const std::optional<Object> stored = modelForPersonID(signedInPersonID()).find(album.GUID, Kind::album);
+    const std::optional<Item> stored = modelForPersonID(signedInPersonID()).find(album.GUID, Kind::album);
     return stored && !sender.empty() && stored->author == ether::plainAddress(sender);
 }
 
 void MSAlbumConveyDaemon::addPendingAlbum(const MSGAAlbum& announced) {
     const Model model = modelForPersonID(signedInPersonID());
-    const Object album{.kind = Kind::album, .GUID = announced.GUID, .albumGUID = announced.GUID, .name = announced.name,
-                       .author = ether::plainAddress(announced.ownerAddress), .relationshipState = Object::Relationship::pending};
-    const auto isPending = [&](Text GUID) { return model.find(GUID).value_or(Object()).relationshipState == Object::Relationship::pending; };
-    if (!album.checkBounds() || model.find(album.GUID) || std::ranges::count_if(model.albumGUIDs(), isPending) >= pendingAlbumsMax) return;
+    const Item album{.kind = Kind::album,
+                     .GUID = announced.GUID,
+                     .albumGUID = announced.GUID,
+                     .name = announced.name,
+                     .author = ether::plainAddress(announced.ownerAddress),
+                     .relationshipState = Item::Relationship::pending};
+    const auto isPending = [&](Text GUID) {
+        return model.find(GUID).value_or(Item()).relationshipState == Item::Relationship::pending;
+    };
+    if (!album.checkBounds() || model.find(album.GUID) ||
+        std::ranges::count_if(model.albumGUIDs(), isPending) >= pendingAlbumsMax)
+        return;
     if (model.addAnnounced(album)) pollForSubscriptionUpdatesForPersonID(model.personID);
 }
 
@@ -133,23 +146,26 @@ void MSAlbumConveyDaemon::deleteAlbumWithGUID(Text GUID) {
 }
 
 Task MSAlbumConveyDaemon::willPerform(const Model& model, const Deed& deed) {
-    const Object subject = model.find(deed.object.GUID).value_or(Object());
-    const Object album = model.find(subject.albumGUID).value_or(Object());
+    const Item subject = model.find(deed.object.GUID).value_or(Item());
+    const Item album = model.find(subject.albumGUID).value_or(Item());
     const bool adds = deed.verb == Deed::Verb::add;
     std::vector<std::string> guests;
     if (subject.kind == Kind::access && (adds || deed.verb == Deed::Verb::remove)) guests = {subject.address};
     if (subject.kind == Kind::album && deed.verb == Deed::Verb::remove)
-        for (Text GUID : model.GUIDsIn(album.GUID, Kind::access)) guests.push_back(model.find(GUID).value_or(Object()).address);
+        for (Text GUID : model.GUIDsIn(album.GUID, Kind::access))
+            guests.push_back(model.find(GUID).value_or(Item()).address);
     if (guests.empty()) return {};
 
-    const Dictionary announcement{{"albumData", archivedData(archive(MSGAAlbum{album.GUID, album.name, album.author}))}, {"type", adds ? "new" : "delete"}};
+    const Dictionary announcement{{"albumData", archivedData(archive(MSGAAlbum{album.GUID, album.name, album.author}))},
+                                  {"type", adds ? "new" : "delete"}};
     return [this, guests, announcement] {
         for (Text guest : guests) (void)messaging_.sendMessage(announcement, {guest}, 0);
     };
 }
 
 void MSAlbumConveyDaemon::sendServerSideConfigurationDidChangeNotificationForPersonID(Text personID) {
-    NotificationCenter::current()->post(kMSGAServerSideConfigDidChangeNotification, this, {{kMSGAServerSideConfigPersonIDKey, personID}});
+    NotificationCenter::current()->post(kMSGAServerSideConfigDidChangeNotification, this,
+                                        {{kMSGAServerSideConfigPersonIDKey, personID}});
 }
 
 }  // namespace glimvar

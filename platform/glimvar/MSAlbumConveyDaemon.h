@@ -31,14 +31,14 @@ public:
 
     void refreshResetSync(bool resets, Text personID);  // one poll brings all that has changed
 
-    void addAlbum(Object album, Text personID);
-    void modifyAlbumMetadata(const Object& album, Text personID);
+    void addAlbum(Item album, Text personID);
+    void modifyAlbumMetadata(const Item& album, Text personID);
     void setPublicAccessEnabled(bool enabled, Text albumGUID, Text personID, Finished completion);
     void setMultipleContributorsEnabled(bool enabled, Text albumGUID, Text personID, Finished completion);
-    void addAccessControlEntries(std::vector<Object> entries, Text albumGUID, Text personID);
-    void addAssetCollections(std::vector<Object> collections, Text albumGUID, Text personID);
-    void addComments(std::vector<Object> comments, Text assetCollectionGUID, Text personID);
-    void deleteObjects(Object::Kind kind, Texts GUIDs, Text personID);  // those that the model has, of that kind
+    void addAccessControlEntries(std::vector<Item> entries, Text albumGUID, Text personID);
+    void addAssetCollections(std::vector<Item> collections, Text albumGUID, Text personID);
+    void addComments(std::vector<Item> comments, Text assetCollectionGUID, Text personID);
+    void deleteObjects(Item::Kind kind, Texts GUIDs, Text personID);  // those that the model has, of that kind
 
     // The GUID is the album's or the invitation's.
     void acceptInvitation(Text GUID, Text personID) { wish(Deed::Verb::accept, GUID, personID); }
@@ -46,7 +46,8 @@ public:
     void markAsSpam(Text GUID, Text personID) { wish(Deed::Verb::markAsSpam, GUID, personID); }
     void markAsSpamInvitationWithToken(Text token, Text personID);
     // Needs the network now, since a token is stored nowhere. The information has the album's kMSGAAlbumGUIDKey.
-    void acceptInvitationWithToken(Text token, Text personID, std::function<void(std::optional<Dictionary>, const Error&)> completion);
+    void acceptInvitationWithToken(Text token, Text personID,
+                                   std::function<void(std::optional<Dictionary>, const Error&)> completion);
 
     void retrieveAssetsInAssetCollectionsWithGUIDs(Texts GUIDs, int assetTypeFlags, Text personID);
     void stopAssetDownloadsForPersonID(Text personID);
@@ -70,9 +71,11 @@ protected:
 
 private:
     void wish(Deed::Verb verb, Text GUID, Text personID) { (void)enqueue(personID, {{verb, {.GUID = GUID}}}); }
-    void addAll(std::vector<Object> objects, Object::Kind kind, Text albumGUID, Text personID);
+    void addAll(std::vector<Item> objects, Item::Kind kind, Text albumGUID, Text personID);
     Task willPerform(const Model& model, const Deed& deed) final;
-    void serverSideConfigurationDidChange(Text personID) final { sendServerSideConfigurationDidChangeNotificationForPersonID(personID); }
+    void serverSideConfigurationDidChange(Text personID) final {
+        sendServerSideConfigurationDidChangeNotificationForPersonID(personID);
+    }
 };
 
 }  // namespace glimvar

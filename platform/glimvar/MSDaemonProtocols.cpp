@@ -2,7 +2,8 @@
 
 #include "platform/kondu/Proxy.h"
 
-KONDU_INTERFACE(glimvar::MSDaemonProtocols, "MSDaemonProtocols", (isBusyCompletionBlock, .named("isBusyCompletionBlock:")),
+KONDU_INTERFACE(glimvar::MSDaemonProtocols, "MSDaemonProtocols",
+                (isBusyCompletionBlock, .named("isBusyCompletionBlock:")),
                 (enqueueAssetCollections, .named("enqueueAssetCollections:personID:reply:")),
                 (dequeueAssetCollectionWithGUIDs, .named("dequeueAssetCollectionWithGUIDs:personID:reply:")),
                 (deleteAssetCollections, .named("deleteAssetCollections:personID:")),
@@ -11,7 +12,8 @@ KONDU_INTERFACE(glimvar::MSDaemonProtocols, "MSDaemonProtocols", (isBusyCompleti
                 (pauseForUUID, .named("pauseForUUID:")), (unpauseForUUID, .named("unpauseForUUID:")),
                 (forgetEverythingForPersonID, .named("forgetEverythingForPersonID:")),
                 (pollForSubscriptionUpdatesForPersonID, .named("pollForSubscriptionUpdatesForPersonID:")),
-                (pollForSubscriptionUpdatesTriggeredByPushNotificationForPersonID, .named("pollForSubscriptionUpdatesTriggeredByPushNotificationForPersonID:")),
+                (pollForSubscriptionUpdatesTriggeredByPushNotificationForPersonID,
+                 .named("pollForSubscriptionUpdatesTriggeredByPushNotificationForPersonID:")),
                 (retryOutstandingActivities),
                 (refreshServerSideConfigurationForPersonID, .named("refreshServerSideConfigurationForPersonID:")),
                 (abortAllActivityForPersonID, .named("abortAllActivityForPersonID:")))

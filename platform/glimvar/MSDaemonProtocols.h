@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/glimvar/Object.h"
+#include "platform/glimvar/Item.h"
 #include "platform/kondu/Interface.h"
 
 namespace glimvar {
@@ -11,9 +11,10 @@ struct MSDaemonProtocols {
 
     virtual ~MSDaemonProtocols() = default;
     virtual void isBusyCompletionBlock(kondu::Reply<bool, Error> reply) = 0;
-    virtual void enqueueAssetCollections(std::vector<Object> collections, std::string personID, Answer reply) = 0;
-    virtual void dequeueAssetCollectionWithGUIDs(std::vector<std::string> GUIDs, std::string personID, Answer reply) = 0;
-    virtual void deleteAssetCollections(std::vector<Object> collections, std::string personID) = 0;
+    virtual void enqueueAssetCollections(std::vector<Item> collections, std::string personID, Answer reply) = 0;
+    virtual void dequeueAssetCollectionWithGUIDs(std::vector<std::string> GUIDs, std::string personID,
+                                                 Answer reply) = 0;
+    virtual void deleteAssetCollections(std::vector<Item> collections, std::string personID) = 0;
     virtual void serverSideConfigurationForPersonID(std::string personID, Answer reply) = 0;
     virtual void resetServerStateForPersonID(std::string personID) = 0;
     virtual void pauseForUUID(Uuid uuid) = 0;

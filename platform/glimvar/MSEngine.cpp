@@ -14,21 +14,26 @@ namespace {
 
 constexpr Duration stabilizationTime = 1s;
 constexpr double retrySecondsMin = 60;
-constexpr const char *configurationKey = "configuration", *retrySecondsKey = "retry-seconds";
+constexpr const char* configurationKey = "configuration";
 
 Error notSignedIn() { return posixError(posix::accessDenied, "that person is not signed in"); }
 
 // Only what its maker may say, and only files of the library.
-Result<Object> newObject(const Object& given, Date now) {
+Result<Item> newItem(const Item& given, Date now) {
     TRY(given.checkBounds());
-    const bool isComment = given.kind == Object::Kind::comment;
-    if (given.albumGUID.size() > 64 || given.assetCollectionGUID.size() > 64) return posixError(posix::invalidArgument, "that is no GUID");
-    Object object{.kind = given.kind, .GUID = given.GUID, .albumGUID = given.albumGUID, .date = now, .isMine = given.kind != Object::Kind::access};
-    if (given.kind == Object::Kind::album) object.name = given.name;
-    if (given.kind == Object::Kind::access) object.address = given.address;
+    const bool isComment = given.kind == Item::Kind::comment;
+    if (given.albumGUID.size() > 64 || given.assetCollectionGUID.size() > 64)
+        return posixError(posix::invalidArgument, "that is no GUID");
+    Item object{.kind = given.kind,
+                .GUID = given.GUID,
+                .albumGUID = given.albumGUID,
+                .date = now,
+                .isMine = given.kind != Item::Kind::access};
+    if (given.kind == Item::Kind::album) object.name = given.name;
+    if (given.kind == Item::Kind::access) object.address = given.address;
     if (isComment) object.assetCollectionGUID = given.assetCollectionGUID;
     if (isComment) object.text = given.text;
-    if (given.kind != Object::Kind::collection) return object;
+    if (given.kind != Item::Kind::collection) return object;
     for (const MSAsset& asset : given.assets) {
         TRY(openInPhotoLibrary(asset.path));
         object.assets.push_back({given.GUID, asset.type, Path(asset.path).filename(), asset.path});
@@ -38,7 +43,8 @@ Result<Object> newObject(const Object& given, Date now) {
 
 }  // namespace
 
-MSEngine::MSEngine(Realm realm) : realm(realm), queue_(Program::current().mainQueue), stabilization_(queue_, [this] { stabilize(); }) {}
+MSEngine::MSEngine(Realm realm)
+    : realm(realm), queue_(Program::current().mainQueue), stabilization_(queue_, [this] { stabilize(); }) {}
 
 void MSEngine::retainBusy() {
     if (busyCount_++ == 0) didUnidle();
@@ -67,7 +73,9 @@ void MSEngine::stabilize() {
     if (std::exchange(stabilizedIsBusy_, isBusy()) != isBusy()) isBusy() ? stabilizedDidUnidle() : stabilizedDidIdle();
 }
 
-Model MSEngine::modelForPersonID(const std::string& personID) const { return Model(file_, realm, isEnabled(personID) ? personID : ""); }
+Model MSEngine::modelForPersonID(const std::string& personID) const {
+    return Model(file_, realm, isEnabled(personID) ? personID : "");
+}
 
 std::optional<Dictionary> MSEngine::serverSideConfigurationForPersonID(const std::string& personID) const {
     return modelForPersonID(personID).setting(configurationKey).to<Dictionary>();
@@ -80,7 +88,7 @@ std::optional<Date> MSEngine::nextActivityDate() {
     const Date tomorrow = now().plusSeconds(Date::secondsPerDay);
     std::optional<Date> next;
     const auto consider = [&](Date date) { next = std::min(date, next.value_or(date)); };
-    if (wantsPoll_) consider(now());
+    if (wantsPoll_ || errand_) consider(now());
     if (const auto activity = model.nextActivity()) consider(std::max(now(), activity->notBefore.value_or(now())));
     if (model.nextDownload()) consider(mayDownloadPersonID(model.personID) ? now() : tomorrow);
 
@@ -149,7 +157,8 @@ void MSEngine::wantWork() {
 
 void MSEngine::releaseStandingJob() {
     holdsStandingJob_ = false;
-    if (const Error error = jobs::remove(standingJobName()).error()) glimvarLog.error("The standing job stays: %{public}@", error);
+    if (const Error error = jobs::remove(standingJobName()).error())
+        glimvarLog.error("The standing job stays: %{public}@", error);
 }
 
 void MSEngine::pollForSubscriptionUpdatesForPersonID(const std::string& personID) {
@@ -170,13 +179,14 @@ Result<void> MSEngine::enqueue(const std::string& personID, std::vector<Deed> de
         if (!isEnabled(personID)) return notSignedIn();
         for (Deed& deed : deeds) {
             const bool needsNoGUID = deed.verb == Deed::Verb::clearStream || !deed.tokenDigest.empty();
-            if (deed.verb == Deed::Verb::add) deed.object = TRY(newObject(deed.object, now()));
+            if (deed.verb == Deed::Verb::add) deed.object = TRY(newItem(deed.object, now()));
             if ((!needsNoGUID && !isProperGUID(deed.object.GUID)) || deed.object.name.size() > nameSizeMax)
                 return posixError(posix::invalidArgument, "the GUID or the name is improper");
         }
         wantWork();
         return Model(file_, realm, personID).enqueue(deeds);
-    }().error();
+    }()
+                                     .error();
     if (error)
         glimvarLog.error("A request is not taken: %{public}@", error);
     else
@@ -200,10 +210,12 @@ void MSEngine::performAtOnce(const std::string& personID, Deed deed, Completion 
 
 void MSEngine::completeWishes(const Error& why) {
     for (const Wish& wish : std::exchange(wishes_, {}))
-        wish.completion({.outcome = Answer::Outcome::tryAgain, .error = wish.isQueued ? posixError(posix::inProgress, "it is queued") : why});
+        wish.completion({.outcome = Answer::Outcome::tryAgain,
+                         .error = wish.isQueued ? posixError(posix::inProgress, "it is queued") : why});
 }
 
-Result<void> MSEngine::changeAndResume(const std::string& personID, const std::function<Result<void>(const Model&)>& change) {
+Result<void> MSEngine::changeAndResume(const std::string& personID,
+                                       const std::function<Result<void>(const Model&)>& change) {
     if (!isEnabled(personID)) return notSignedIn();
     const Subscription busy = holdBusy();
     wantWork();
@@ -217,7 +229,8 @@ Result<void> MSEngine::changeAndResume(const std::string& personID, const std::f
 
 void MSEngine::cancelActivitiesForPersonID(const std::string& personID) {
     (void)changeAndResume(personID, [this](const Model& model) {
-        for (const Wish& wish : std::exchange(wishes_, {})) wish.completion({.outcome = Answer::Outcome::refused, .error = posixError(posix::cancelled)});
+        for (const Wish& wish : std::exchange(wishes_, {}))
+            wish.completion({.outcome = Answer::Outcome::refused, .error = posixError(posix::cancelled)});
         return model.cancelActivities();
     });
 }
@@ -230,17 +243,20 @@ void MSEngine::forget(const std::string& personID) {
     const Subscription busy = holdBusy();
     if (personID == personID_) {
         giveUpErrand();
-        for (const Wish& wish : std::exchange(wishes_, {})) wish.completion({.outcome = Answer::Outcome::refused, .error = posixError(posix::cancelled)});
+        for (const Wish& wish : std::exchange(wishes_, {}))
+            wish.completion({.outcome = Answer::Outcome::refused, .error = posixError(posix::cancelled)});
         wantsPoll_ = pollsWhenThrough_ = false;
         retryAt_.reset();
     }
-    if (const Error error = Model(file_, realm, personID).forget().error()) glimvarLog.error("A person is not forgotten: %{public}@", error);
+    if (const Error error = Model(file_, realm, personID).forget().error())
+        glimvarLog.error("A person is not forgotten: %{public}@", error);
 }
 
 void MSEngine::proceed() {
     if (!running_ || errand_) return;
     const Model model(file_, realm, signedInPersonID());
-    const bool mayWork = !model.personID.empty() && !isHeldUp_ && !isPaused() && hasNetworkFor(realm) && deviceHasEnoughDiskSpaceRemainingToOperate();
+    const bool mayWork = !model.personID.empty() && !isHeldUp_ && !isPaused() && hasNetworkFor(realm) &&
+                         deviceHasEnoughDiskSpaceRemainingToOperate();
     if (mayWork && beginErrand(model)) return;
     completeWishes(posixError(posix::networkDown, "the album service cannot be reached now"));
     if (!mayWork) return;
@@ -265,7 +281,8 @@ bool MSEngine::beginErrand(const Model& model) {
         newErrand(model, [this, deed = next.deed, follows = willPerform(model, next.deed)](const Answer& answer) {
             pollsWhenThrough_ = true;
             if (follows && answer.outcome == Answer::Outcome::done) follows();
-            const auto wish = std::ranges::find_if(wishes_, [&](const Wish& each) { return pack(each.deed) == pack(deed); });
+            const auto wish =
+                std::ranges::find_if(wishes_, [&](const Wish& each) { return pack(each.deed) == pack(deed); });
             if (wish == wishes_.end()) return;
             const Completion completion = wish->completion;
             wishes_.erase(wish);
@@ -287,7 +304,8 @@ Errand& MSEngine::newErrand(const Model& model, Completion after) {
         // It counts as running until all is told, so that no hook begins the next one.
         const std::uint64_t own = errandsBegun_;
         const Subscription busy = holdBusy();
-        if (after && (answer.outcome == Answer::Outcome::done || answer.outcome == Answer::Outcome::refused)) after(answer);
+        if (after && (answer.outcome == Answer::Outcome::done || answer.outcome == Answer::Outcome::refused))
+            after(answer);
         ended(model, answer);
         if (errand_ && errandsBegun_ == own) {
             errand_.reset();
@@ -304,7 +322,8 @@ void MSEngine::ended(const Model& model, const Answer& answer) {
     if (answer.error) glimvarLog.notice("An errand has ended with %{public}@", answer.error);
     if (answer.outcome == tryAgain || answer.outcome == needsPassword) isHeldUp_ = wantsPoll_ = true;
     if (answer.outcome == tryAgain) {
-        const double seconds = std::clamp(2 * model.setting(retrySecondsKey).to<double>().value_or(0), retrySecondsMin, Date::secondsPerDay);
+        const double seconds = std::clamp(2 * model.setting(retrySecondsKey).to<double>().value_or(0), retrySecondsMin,
+                                          Date::secondsPerDay);
         (void)model.setSetting(retrySecondsKey, seconds);
         retryAt_ = now().plusSeconds(seconds);
     } else if (answer.outcome == needsPassword) {
@@ -316,7 +335,8 @@ void MSEngine::ended(const Model& model, const Answer& answer) {
     if (answer.configuration.empty()) return;
     needsPassword_ = false;
     didReceiveAuthenticationSuccessForPersonID(personID);
-    if (model.setting(configurationKey) != Value(answer.configuration) && model.setSetting(configurationKey, answer.configuration))
+    if (model.setting(configurationKey) != Value(answer.configuration) &&
+        model.setSetting(configurationKey, answer.configuration))
         serverSideConfigurationDidChange(personID);
 }
 

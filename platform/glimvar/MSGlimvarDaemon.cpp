@@ -7,23 +7,24 @@
 
 namespace glimvar {
 
-Result<void> MSGlimvarDaemon::enqueueAssetCollections(std::vector<Object> collections, const std::string& personID) {
+Result<void> MSGlimvarDaemon::enqueueAssetCollections(std::vector<Item> collections, const std::string& personID) {
     std::vector<Deed> deeds;
-    for (Object& collection : collections) {
-        collection.kind = Object::Kind::collection;
+    for (Item& collection : collections) {
+        collection.kind = Item::Kind::collection;
         collection.albumGUID.clear();
         deeds.push_back({Deed::Verb::add, std::move(collection)});
     }
     return enqueue(personID, std::move(deeds));
 }
 
-Result<void> MSGlimvarDaemon::dequeueAssetCollectionWithGUIDs(const std::vector<std::string>& GUIDs, const std::string& personID) {
+Result<void> MSGlimvarDaemon::dequeueAssetCollectionWithGUIDs(const std::vector<std::string>& GUIDs,
+                                                              const std::string& personID) {
     return changeAndResume(personID, [&](const Model& model) { return model.dequeue(GUIDs); });
 }
 
-void MSGlimvarDaemon::deleteAssetCollections(const std::vector<Object>& collections, const std::string& personID) {
+void MSGlimvarDaemon::deleteAssetCollections(const std::vector<Item>& collections, const std::string& personID) {
     std::vector<Deed> deeds;
-    for (const Object& collection : collections) deeds.push_back({Deed::Verb::remove, {.GUID = collection.GUID}});
+    for (const Item& collection : collections) deeds.push_back({Deed::Verb::remove, {.GUID = collection.GUID}});
     (void)enqueue(personID, std::move(deeds));
 }
 
@@ -32,7 +33,8 @@ void MSGlimvarDaemon::resetServer(const std::string& personID) { (void)enqueue(p
 bool MSGlimvarDaemon::isPaused() const { return queue_->program.shared<MSPauseManager>()->isPaused(); }
 
 void MSGlimvarDaemon::serverSideConfigurationDidChange(const std::string& personID) {
-    NotificationCenter::current()->post(kMSServerSideConfigChangedNotification, this, {{kMSSSCCNPersonIDKey, personID}});
+    NotificationCenter::current()->post(kMSServerSideConfigChangedNotification, this,
+                                        {{kMSSSCCNPersonIDKey, personID}});
     didReceiveNewServerSideConfigurationForPersonID(personID);
 }
 

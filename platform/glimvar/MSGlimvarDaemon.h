@@ -7,13 +7,18 @@ namespace glimvar {
 // The engine of the user's own photo stream. What arrives is imported into the photo library.
 class MSGlimvarDaemon : public MSEngine {
 public:
-    Result<void> enqueueAssetCollections(std::vector<Object> collections, const std::string& personID);
+    Result<void> enqueueAssetCollections(std::vector<Item> collections, const std::string& personID);
     Result<void> dequeueAssetCollectionWithGUIDs(const std::vector<std::string>& GUIDs, const std::string& personID);
-    void deleteAssetCollections(const std::vector<Object>& collections, const std::string& personID);
+    void deleteAssetCollections(const std::vector<Item>& collections, const std::string& personID);
     void resetServer(const std::string& personID);  // takes all photos out of the stream
 
 protected:
     MSGlimvarDaemon() : MSEngine(Realm::stream) {}
+
+    // What a failure or the password has held back is the next retry's anyway.
+    void reenqueueQuarantinedActivitiesWithReason(const char* reason) {
+        glimvarLog.info("Trying again: %{public}s", reason);
+    }
 
     virtual void didReceiveNewServerSideConfigurationForPersonID(const std::string& personID) = 0;
 

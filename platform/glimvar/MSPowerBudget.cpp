@@ -22,7 +22,9 @@ MSPowerBudget::MSPowerBudget(std::string personID, MSPowerBudgetDelegate& delega
 
 Date MSPowerBudget::lastDeadline() const { return std::ranges::max(allowances_, {}, &Allowance::deadline).deadline; }
 
-bool MSPowerBudget::isFileTransferAllowed() const { return hasExternalPower_ || isInForeground_ || budgetTime() < lastDeadline(); }
+bool MSPowerBudget::isFileTransferAllowed() const {
+    return hasExternalPower_ || isInForeground_ || budgetTime() < lastDeadline();
+}
 
 void MSPowerBudget::set(bool& state, bool value) {
     state = value;
@@ -35,10 +37,13 @@ void MSPowerBudget::didEndForegroundFocus() {
 
 void MSPowerBudget::setLimit(Occasion occasion, double seconds) {
     allowances_[occasion].limitSeconds = seconds;
-    if (const Date latest = budgetTime().plusSeconds(seconds); latest < allowances_[occasion].deadline) setDeadline(occasion, latest);
+    if (const Date latest = budgetTime().plusSeconds(seconds); latest < allowances_[occasion].deadline)
+        setDeadline(occasion, latest);
 }
 
-void MSPowerBudget::allowAfter(Occasion occasion) { setDeadline(occasion, budgetTime().plusSeconds(allowances_[occasion].limitSeconds)); }
+void MSPowerBudget::allowAfter(Occasion occasion) {
+    setDeadline(occasion, budgetTime().plusSeconds(allowances_[occasion].limitSeconds));
+}
 
 void MSPowerBudget::setDeadline(Occasion occasion, Date deadline) {
     allowances_[occasion].deadline = deadline;
@@ -55,7 +60,8 @@ void MSPowerBudget::review() {
     else
         expiry_.cancel();
     if (std::exchange(wasAllowed_, allowed) == allowed) return;
-    NotificationCenter::current()->post(allowed ? kMSPowerBudgetDidBeginAllowingFileTransferNotification : kMSPowerBudgetDidEndAllowingFileTransferNotification,
+    NotificationCenter::current()->post(allowed ? kMSPowerBudgetDidBeginAllowingFileTransferNotification
+                                                : kMSPowerBudgetDidEndAllowingFileTransferNotification,
                                         this, {{kMSGAPersonIDKey, personID}});
     if (allowed) delegate_.MSPowerBudgetGotSignificantEvent(*this);
 }

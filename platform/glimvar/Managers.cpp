@@ -18,7 +18,8 @@ constexpr const char *passwordAlert = "password", *passwordAlertShownKey = "Pass
 
 void MSPauseManager::pingPauseUUID(const Uuid& uuid) {
     const bool wasPaused = isPaused();
-    pauses_.try_emplace(uuid, Program::current().mainQueue, [this, uuid] { unpauseUUID(Uuid(uuid)); }).first->second.arm(pauseTime);
+    pauses_.try_emplace(uuid, Program::current().mainQueue, [this, uuid] { unpauseUUID(Uuid(uuid)); })
+        .first->second.arm(pauseTime);
     if (!wasPaused && didPause) didPause();
 }
 
@@ -36,11 +37,14 @@ MSAuthenticationManager::MSAuthenticationManager()
 void MSAuthenticationManager::didEncounterAuthenticationFailureForPersonID(const std::string&) {
     // The password may have been given while the refusal was on its way.
     isWaiting_ = Facts().get(facts::accountNeedsPassword);
-    if (!isWaiting_) return NotificationCenter::current()->post(kMSAuthenticationManagerDidReceiveAuthenticationChangeNotification, this);
+    if (!isWaiting_)
+        return NotificationCenter::current()->post(kMSAuthenticationManagerDidReceiveAuthenticationChangeNotification,
+                                                   this);
 
     const Defaults defaults(preferenceDomain);
     if (defaults.boolean(passwordAlertShownKey) == true) return;
-    const UserAlert alert{"Password Needed", "Enter your account's password in Settings to go on with your photos.", "OK", "", passwordAlert};
+    const UserAlert alert{"Password Needed", "Enter your account's password in Settings to go on with your photos.",
+                          "OK", "", passwordAlert};
     if (showUserAlert(alert, [](UserAlert::Answer) {})) (void)defaults.set(passwordAlertShownKey, true);
 }
 

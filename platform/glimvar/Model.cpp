@@ -47,7 +47,8 @@ class Model::Tables {
 public:
     Tables(const Model& model, Database& database) : model_(model), database_(database) {}
 
-    Result<void> run(const std::string& text, Array arguments = {}, const std::function<void(const sql::Statement&)>& each = {}) {
+    Result<void> run(const std::string& text, Array arguments = {},
+                     const std::function<void(const sql::Statement&)>& each = {}) {
         arguments.insert(arguments.begin(), scopePrefix(model_.realm) + model_.personID);
         return database_.run(text, arguments, [&](const sql::Statement& row) -> Result<bool> {
             if (each) each(row);
@@ -62,50 +63,61 @@ public:
     }
 
     Result<std::vector<std::string>> GUIDsWhere(const std::string& condition, Array arguments = {}) {
-        return texts("SELECT GUID FROM object WHERE scope = ?1 AND " + condition + " ORDER BY date, rowid", std::move(arguments));
+        return texts("SELECT GUID FROM object WHERE scope = ?1 AND " + condition + " ORDER BY date, rowid",
+                     std::move(arguments));
     }
 
     Result<std::size_t> count(const std::string& rows, Array arguments = {}) {
         std::size_t found = 0;
-        TRY(run("SELECT count(*) FROM " + rows, std::move(arguments), [&](const auto& row) { found = row.integer(0); }));
+        TRY(run("SELECT count(*) FROM " + rows, std::move(arguments),
+                [&](const auto& row) { found = row.integer(0); }));
         return found;
     }
 
-    Result<std::optional<Object>> find(const std::string& GUID) {
-        std::optional<Object> found;
-        TRY(run("SELECT data, published, unviewed, error FROM object WHERE scope = ?1 AND GUID = ?2", {GUID}, [&](const auto& row) {
-            found = unpack<Object>(row.bytes(0));
-            found->isPublished = row.integer(1);
-            found->isUnviewed = row.integer(2);
-            found->error = unpack<Object>(row.bytes(3)).error;
-        }));
+    Result<std::optional<Item>> find(const std::string& GUID) {
+        std::optional<Item> found;
+        TRY(run("SELECT data, published, unviewed, error FROM object WHERE scope = ?1 AND GUID = ?2", {GUID},
+                [&](const auto& row) {
+                    found = unpack<Item>(row.bytes(0));
+                    found->isPublished = row.integer(1);
+                    found->isUnviewed = row.integer(2);
+                    found->error = unpack<Item>(row.bytes(3)).error;
+                }));
         if (!found) return found;
         const bool waits = TRY(count("activity WHERE scope = ?1 AND GUID = ?2", {GUID})) > 0;
-        found->state = waits ? Object::State::waiting : found->error ? Object::State::failed : Object::State::published;
-        TRY(run("SELECT position, path FROM file WHERE scope = ?1 AND collection = ?2 AND path != ''", {GUID}, [&](const auto& row) {
-            if (const std::size_t index = row.integer(0); index < found->assets.size())
-                found->assets[index].path = model_.file_->deviceFolder / row.text(1);
-        }));
+        found->state = waits ? Item::State::waiting : found->error ? Item::State::failed : Item::State::published;
+        TRY(run("SELECT position, path FROM file WHERE scope = ?1 AND collection = ?2 AND path != ''", {GUID},
+                [&](const auto& row) {
+                    if (const std::size_t index = row.integer(0); index < found->assets.size())
+                        found->assets[index].path = model_.file_->deviceFolder / row.text(1);
+                }));
         return found;
     }
 
     enum class Source { user, service };
 
-    Result<void> put(Object object, Source source) {
-        const bool isNews = source == Source::service && !object.isMine && (object.kind == Kind::collection || object.kind == Kind::comment);
+    Result<void> put(Item object, Source source) {
+        const bool isNews = source == Source::service && !object.isMine &&
+                            (object.kind == Kind::collection || object.kind == Kind::comment);
         const bool isKnown = TRY(count("object WHERE scope = ?1 AND GUID = ?2", {object.GUID})) > 0;
         // The stream's photos are in the library of the device that has added them.
-        const bool isAtHome = source == Source::user || (model_.realm == Realm::stream && object.device == ownDeviceID());
+        const bool isAtHome =
+            source == Source::user || (model_.realm == Realm::stream && object.device == ownDeviceID());
         for (std::size_t index = 0; index < object.assets.size(); ++index)
             TRY(run("INSERT OR IGNORE INTO file VALUES (?1, ?2, ?3, ?4, ?5, ?6)",
-                    {object.GUID, index, object.albumGUID, !isAtHome, stored(std::exchange(object.assets[index].path, {}))}));
-        TRY(run("INSERT INTO object (scope, GUID, kind, album, collection, date, invitation, published, data, unviewed) "
-                "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10) ON CONFLICT DO UPDATE SET kind = ?3, album = ?4, collection = ?5, "
-                "date = ?6, invitation = ?7, published = ?8, data = ?9, unconfirmed = 0",
-                {object.GUID, static_cast<int>(object.kind), object.albumGUID, object.assetCollectionGUID, millisOf(object.date),
-                 object.kind == Kind::access && object.isMine && !object.isAccepted, source == Source::service, pack(object), isNews}));
-        if (isNews && !isKnown) TRY(run("UPDATE object SET unviewed = 1 WHERE scope = ?1 AND GUID = ?2", {object.albumGUID}));
-        if (object.kind == Kind::album && object.relationshipState == Object::Relationship::pending)
+                    {object.GUID, index, object.albumGUID, !isAtHome,
+                     stored(std::exchange(object.assets[index].path, {}))}));
+        TRY(run(
+            "INSERT INTO object (scope, GUID, kind, album, collection, date, invitation, published, data, unviewed) "
+            "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10) ON CONFLICT DO UPDATE SET kind = ?3, album = ?4, "
+            "collection = ?5, "
+            "date = ?6, invitation = ?7, published = ?8, data = ?9, unconfirmed = 0",
+            {object.GUID, static_cast<int>(object.kind), object.albumGUID, object.assetCollectionGUID,
+             millisOf(object.date), object.kind == Kind::access && object.isMine && !object.isAccepted,
+             source == Source::service, pack(object), isNews}));
+        if (isNews && !isKnown)
+            TRY(run("UPDATE object SET unviewed = 1 WHERE scope = ?1 AND GUID = ?2", {object.albumGUID}));
+        if (object.kind == Kind::album && object.relationshipState == Item::Relationship::pending)
             return dropWhere("album = ?2 AND GUID != ?2 AND NOT invitation", {object.GUID});
         return {};
     }
@@ -117,9 +129,12 @@ public:
     }
 
     Result<void> dropWhere(const std::string& condition, const Array& arguments = {}) {
-        for (const std::string& GUID : TRY(texts("SELECT GUID FROM object WHERE scope = ?1 AND " + condition, arguments))) {
-            for (const std::string& path : TRY(texts("DELETE FROM file WHERE scope = ?1 AND collection = ?2 RETURNING path", {GUID})))
-                if (const Path file = model_.file_->deviceFolder / path; file.parent_path() == folderOf(model_.realm, model_.personID))
+        for (const std::string& GUID :
+             TRY(texts("SELECT GUID FROM object WHERE scope = ?1 AND " + condition, arguments))) {
+            for (const std::string& path :
+                 TRY(texts("DELETE FROM file WHERE scope = ?1 AND collection = ?2 RETURNING path", {GUID})))
+                if (const Path file = model_.file_->deviceFolder / path;
+                    file.parent_path() == folderOf(model_.realm, model_.personID))
                     unlink(file.c_str());
             TRY(run("DELETE FROM object WHERE scope = ?1 AND GUID = ?2", {GUID}));
         }
@@ -127,18 +142,19 @@ public:
     }
 
     Result<void> take(const ether::albums::Answer& answer) {
-        for (const Object& object : answer.objects) TRY(put(object, Source::service));
+        for (const Item& object : answer.objects) TRY(put(object, Source::service));
         for (const std::string& GUID : answer.gone) TRY(drop(GUID));
         return {};
     }
 
     Result<void> setError(const std::string& GUID, const Error& error) {
-        return run("UPDATE object SET error = ?3 WHERE scope = ?1 AND GUID = ?2", {GUID, pack(Object{.error = error})});
+        return run("UPDATE object SET error = ?3 WHERE scope = ?1 AND GUID = ?2", {GUID, pack(Item{.error = error})});
     }
 
     Result<Value> setting(const std::string& key) {
         Value value;
-        TRY(run("SELECT value FROM setting WHERE scope = ?1 AND key = ?2", {key}, [&](const auto& row) { value = unpackFields(row.bytes(0)).at("value"); }));
+        TRY(run("SELECT value FROM setting WHERE scope = ?1 AND key = ?2", {key},
+                [&](const auto& row) { value = unpackFields(row.bytes(0)).at("value"); }));
         return value;
     }
 
@@ -147,10 +163,14 @@ public:
         return run("REPLACE INTO setting VALUES (?1, ?2, ?3)", {key, packFields({{"value", value}})});
     }
 
-    Result<Position> position() { return recordFields::decode<Position>(TRY(setting(positionKey)).to<Dictionary>().value_or(Dictionary())); }
+    Result<Position> position() {
+        return recordFields::decode<Position>(TRY(setting(positionKey)).to<Dictionary>().value_or(Dictionary()));
+    }
     Result<void> doubtAll() { return run("UPDATE object SET unconfirmed = 1 WHERE scope = ?1 AND published"); }
 
-    std::string stored(const Path& file) const { return file.empty() ? "" : file.lexically_proximate(model_.file_->deviceFolder).native(); }
+    std::string stored(const Path& file) const {
+        return file.empty() ? "" : file.lexically_proximate(model_.file_->deviceFolder).native();
+    }
     static std::int64_t millisOf(Date date) { return std::abs(date.since1970) < 1e15 ? date.since1970 * 1000 : 0; }
 
 private:
@@ -158,7 +178,8 @@ private:
     Database& database_;
 };
 
-Model::Model(std::shared_ptr<ModelFile> file, Realm realm, std::string personID) : realm(realm), personID(std::move(personID)), file_(std::move(file)) {}
+Model::Model(std::shared_ptr<ModelFile> file, Realm realm, std::string personID)
+    : realm(realm), personID(std::move(personID)), file_(std::move(file)) {}
 
 Result<void> Model::change(const std::function<Result<void>(Tables&)>& body) const {
     if (personID.empty()) return posixError(posix::accessDenied, "that person is not signed in");
@@ -181,25 +202,31 @@ T Model::query(const std::function<Result<T>(Tables&)>& body) const {
     return found;
 }
 
-std::optional<Object> Model::find(const std::string& GUID, Kind kind) const {
-    auto found = query<std::optional<Object>>([&](Tables& tables) { return tables.find(GUID); });
+std::optional<Item> Model::find(const std::string& GUID, Kind kind) const {
+    auto found = query<std::optional<Item>>([&](Tables& tables) { return tables.find(GUID); });
     return found && (kind == Kind::none || found->kind == kind) ? found : std::nullopt;
 }
 
 std::vector<std::string> Model::albumGUIDs() const {
-    return query<std::vector<std::string>>([&](Tables& tables) { return tables.GUIDsWhere("kind = ?2", {static_cast<int>(Kind::album)}); });
+    return query<std::vector<std::string>>(
+        [&](Tables& tables) { return tables.GUIDsWhere("kind = ?2", {static_cast<int>(Kind::album)}); });
 }
 
 std::vector<std::string> Model::GUIDsIn(const std::string& albumGUID, Kind kind) const {
-    return query<std::vector<std::string>>([&](Tables& tables) { return tables.GUIDsWhere("album = ?2 AND kind = ?3", {albumGUID, static_cast<int>(kind)}); });
+    return query<std::vector<std::string>>([&](Tables& tables) {
+        return tables.GUIDsWhere("album = ?2 AND kind = ?3", {albumGUID, static_cast<int>(kind)});
+    });
 }
 
 std::vector<std::string> Model::commentGUIDs(const std::string& assetCollectionGUID) const {
-    return query<std::vector<std::string>>([&](Tables& tables) { return tables.GUIDsWhere("collection = ?2 AND ?2 != ''", {assetCollectionGUID}); });
+    return query<std::vector<std::string>>(
+        [&](Tables& tables) { return tables.GUIDsWhere("collection = ?2 AND ?2 != ''", {assetCollectionGUID}); });
 }
 
 std::vector<std::string> Model::invitationGUIDs() const {
-    return query<std::vector<std::string>>([&](Tables& tables) { return tables.GUIDsWhere("kind = ?2 AND invitation", {static_cast<int>(Kind::access)}); });
+    return query<std::vector<std::string>>([&](Tables& tables) {
+        return tables.GUIDsWhere("kind = ?2 AND invitation", {static_cast<int>(Kind::access)});
+    });
 }
 
 Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
@@ -207,13 +234,14 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
         for (const Deed& deed : deeds) {
             const std::string& GUID = deed.object.GUID;
             if (deed.verb == Deed::Verb::add) {
-                const std::optional<Object> known = TRY(tables.find(GUID));
-                if (known && (known->isPublished || known->state == Object::State::waiting)) continue;
+                const std::optional<Item> known = TRY(tables.find(GUID));
+                if (known && (known->isPublished || known->state == Item::State::waiting)) continue;
                 TRY(tables.drop(GUID));
                 TRY(tables.put(deed.object, Tables::Source::user));
             }
             TRY(tables.setError(GUID, {}));
-            TRY(tables.run("INSERT INTO activity (scope, GUID, verb, data) VALUES (?1, ?2, ?3, ?4)", {GUID, static_cast<int>(deed.verb), pack(Activity{.deed = deed})}));
+            TRY(tables.run("INSERT INTO activity (scope, GUID, verb, data) VALUES (?1, ?2, ?3, ?4)",
+                           {GUID, static_cast<int>(deed.verb), pack(Activity{.deed = deed})}));
         }
         return {};
     });
@@ -222,10 +250,11 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
 std::optional<Activity> Model::nextActivity() const {
     return query<std::optional<Activity>>([](Tables& tables) -> Result<std::optional<Activity>> {
         std::optional<Activity> next;
-        TRY(tables.run("SELECT data, serial FROM activity WHERE scope = ?1 ORDER BY serial LIMIT 1", {}, [&](const auto& row) {
-            next = unpack<Activity>(row.bytes(0));
-            next->serial = row.integer(1);
-        }));
+        TRY(tables.run("SELECT data, serial FROM activity WHERE scope = ?1 ORDER BY serial LIMIT 1", {},
+                       [&](const auto& row) {
+                           next = unpack<Activity>(row.bytes(0));
+                           next->serial = row.integer(1);
+                       }));
         return next;
     });
 }
@@ -235,7 +264,10 @@ std::size_t Model::activityCount() const {
 }
 
 Result<void> Model::update(const Activity& activity) const {
-    return change([&](Tables& tables) { return tables.run("UPDATE activity SET data = ?3 WHERE scope = ?1 AND serial = ?2", {activity.serial, pack(activity)}); });
+    return change([&](Tables& tables) {
+        return tables.run("UPDATE activity SET data = ?3 WHERE scope = ?1 AND serial = ?2",
+                          {activity.serial, pack(activity)});
+    });
 }
 
 Result<void> Model::settle(const Activity& activity, const ether::albums::Answer& answer) const {
@@ -249,7 +281,8 @@ Result<void> Model::settle(const Activity& activity, const ether::albums::Answer
 Result<void> Model::dequeue(const std::vector<std::string>& GUIDs) const {
     return change([&](Tables& tables) -> Result<void> {
         for (const std::string& GUID : GUIDs) {
-            TRY(tables.run("DELETE FROM activity WHERE scope = ?1 AND GUID = ?2 AND verb = ?3", {GUID, static_cast<int>(Deed::Verb::add)}));
+            TRY(tables.run("DELETE FROM activity WHERE scope = ?1 AND GUID = ?2 AND verb = ?3",
+                           {GUID, static_cast<int>(Deed::Verb::add)}));
             TRY(tables.dropWhere("GUID = ?2 AND NOT published", {GUID}));
         }
         return {};
@@ -272,13 +305,14 @@ Result<void> Model::apply(const ether::albums::Answer& page) const {
         if (before.epoch != page.position.epoch) TRY(tables.doubtAll());
         TRY(tables.take(page));
         if (!page.hasMore) TRY(tables.dropWhere("unconfirmed = 1"));
-        return before == page.position ? Result<void>() : tables.setSetting(positionKey, recordFields::encode(page.position));
+        return before == page.position ? Result<void>()
+                                       : tables.setSetting(positionKey, recordFields::encode(page.position));
     });
 }
 
 Result<void> Model::beginReset() const { return setSetting(positionKey, {}); }
 
-Result<void> Model::addAnnounced(const Object& album) const {
+Result<void> Model::addAnnounced(const Item& album) const {
     return change([&](Tables& tables) -> Result<void> {
         TRY(tables.put(album, Tables::Source::service));
         return tables.run("UPDATE object SET unconfirmed = 1 WHERE scope = ?1 AND GUID = ?2", {album.GUID});
@@ -289,14 +323,21 @@ Result<void> Model::drop(const std::string& GUID) const {
     return change([&](Tables& tables) { return tables.drop(GUID); });
 }
 
-std::optional<Download> Model::nextDownload(const std::string& focusAlbumGUID, const std::string& focusCollectionGUID) const {
+std::optional<Download> Model::nextDownload(const std::string& focusAlbumGUID,
+                                            const std::string& focusCollectionGUID) const {
     return query<std::optional<Download>>([&](Tables& tables) -> Result<std::optional<Download>> {
         std::optional<Download> next;
-        for (const auto& [condition, focus] : {std::pair("collection = ?2", focusCollectionGUID), {"album = ?2", focusAlbumGUID}, {"?2 != ''", "all"}})
+        for (const auto& [condition, focus] :
+             {std::pair("collection = ?2", focusCollectionGUID), {"album = ?2", focusAlbumGUID}, {"?2 != ''", "all"}})
             if (!next && !focus.empty())
-                TRY(tables.run(formatText("SELECT collection, position FROM file WHERE scope = ?1 AND wanted = 1 AND %s ORDER BY rowid LIMIT 1", condition),
-                               {focus}, [&](const auto& row) { next = {row.text(0), row.integer(1)}; }));
-        if (const auto collection = next ? TRY(tables.find(next->assetCollectionGUID)) : std::nullopt; collection && next->index < std::ssize(collection->assets))
+                TRY(tables.run(formatText("SELECT collection, position FROM file WHERE scope = ?1 AND wanted = 1 AND "
+                                          "%s ORDER BY rowid LIMIT 1",
+                                          condition),
+                               {focus}, [&](const auto& row) {
+                                   next = {row.text(0), row.integer(1)};
+                               }));
+        if (const auto collection = next ? TRY(tables.find(next->assetCollectionGUID)) : std::nullopt;
+            collection && next->index < std::ssize(collection->assets))
             next->asset = collection->assets[next->index];
         return next;
     });
@@ -308,35 +349,44 @@ std::size_t Model::downloadCount() const {
 
 Result<void> Model::downloaded(const Download& download, const std::optional<Path>& file) const {
     return change([&](Tables& tables) {
-        return tables.run("UPDATE file SET wanted = 0, path = ?4 WHERE scope = ?1 AND collection = ?2 AND position = ?3",
-                          {download.assetCollectionGUID, download.index, tables.stored(file.value_or(Path()))});
+        return tables.run(
+            "UPDATE file SET wanted = 0, path = ?4 WHERE scope = ?1 AND collection = ?2 AND position = ?3",
+            {download.assetCollectionGUID, download.index, tables.stored(file.value_or(Path()))});
     });
 }
 
 Result<void> Model::wantAgain(const std::string& assetCollectionGUID, int typeFlags) const {
     return change([&](Tables& tables) -> Result<void> {
-        const Object collection = TRY(tables.find(assetCollectionGUID)).value_or(Object());
+        const Item collection = TRY(tables.find(assetCollectionGUID)).value_or(Item());
         for (std::size_t index = 0; index < collection.assets.size(); ++index)
-            if (const MSAsset& asset = collection.assets[index]; collection.isPublished && (asset.type & typeFlags) && access(asset.path.c_str(), F_OK) != 0)
-                TRY(tables.run("UPDATE file SET wanted = 1, path = '' WHERE scope = ?1 AND collection = ?2 AND position = ?3", {assetCollectionGUID, index}));
+            if (const MSAsset& asset = collection.assets[index];
+                collection.isPublished && (asset.type & typeFlags) && access(asset.path.c_str(), F_OK) != 0)
+                TRY(tables.run(
+                    "UPDATE file SET wanted = 1, path = '' WHERE scope = ?1 AND collection = ?2 AND position = ?3",
+                    {assetCollectionGUID, index}));
         return {};
     });
 }
 
 Result<void> Model::markAlbumViewed(const std::string& albumGUID) const {
-    return change([&](Tables& tables) { return tables.run("UPDATE object SET unviewed = 0 WHERE scope = ?1 AND GUID = ?2 AND album = ?2", {albumGUID}); });
+    return change([&](Tables& tables) {
+        return tables.run("UPDATE object SET unviewed = 0 WHERE scope = ?1 AND GUID = ?2 AND album = ?2", {albumGUID});
+    });
 }
 
 Result<void> Model::markCollectionsViewed(const std::string& albumGUID) const {
     return change([&](Tables& tables) {
-        return tables.run("UPDATE object SET unviewed = 0 WHERE scope = ?1 AND album = ?2 AND kind = ?3 AND unviewed", {albumGUID, static_cast<int>(Kind::collection)});
+        return tables.run("UPDATE object SET unviewed = 0 WHERE scope = ?1 AND album = ?2 AND kind = ?3 AND unviewed",
+                          {albumGUID, static_cast<int>(Kind::collection)});
     });
 }
 
 Result<void> Model::markCommentsViewed(const std::string& assetCollectionGUID, std::optional<Date> upTo) const {
     return change([&](Tables& tables) {
-        return tables.run("UPDATE object SET unviewed = 0 WHERE scope = ?1 AND collection = ?2 AND ?2 != '' AND date <= ?3 AND unviewed",
-                          {assetCollectionGUID, upTo ? Tables::millisOf(*upTo) : INT64_MAX});
+        return tables.run(
+            "UPDATE object SET unviewed = 0 WHERE scope = ?1 AND collection = ?2 AND ?2 != '' AND date <= ?3 AND "
+            "unviewed",
+            {assetCollectionGUID, upTo ? Tables::millisOf(*upTo) : INT64_MAX});
     });
 }
 
@@ -360,10 +410,11 @@ std::vector<std::string> Model::personIDs(ModelFile& file, Realm realm) {
     std::vector<std::string> found;
     const std::string prefix = scopePrefix(realm);
     (void)file.use(Database::Access::read, [&](Database& database) {
-        return database.run("SELECT scope FROM setting UNION SELECT scope FROM object UNION SELECT scope FROM activity", {}, [&](const auto& row) -> Result<bool> {
-            if (row.text(0).starts_with(prefix)) found.push_back(row.text(0).substr(prefix.size()));
-            return true;
-        });
+        return database.run("SELECT scope FROM setting UNION SELECT scope FROM object UNION SELECT scope FROM activity",
+                            {}, [&](const auto& row) -> Result<bool> {
+                                if (row.text(0).starts_with(prefix)) found.push_back(row.text(0).substr(prefix.size()));
+                                return true;
+                            });
     });
     return found;
 }

@@ -7,6 +7,8 @@
 
 namespace glimvar {
 
+inline constexpr const char* retrySecondsKey = "retry-seconds";  // a setting that is there from a failure to a success
+
 // A deed that waits for the service's answer.
 struct Activity {
     std::int64_t serial = 0;
@@ -41,14 +43,15 @@ private:
 };
 
 // What the device knows of one person's stream or albums: objects, activities, files and settings. Cheap to make, and
-// for any queue; that of the empty ID is always empty. Each change is one transaction; a query that fails is logged and finds nothing.
+// for any queue; that of the empty ID is always empty. Each change is one transaction; a query that fails is logged and
+// finds nothing.
 class Model {
 public:
-    using Kind = Object::Kind;
+    using Kind = Item::Kind;
 
     Model(std::shared_ptr<ModelFile> file, Realm realm, std::string personID);
 
-    std::optional<Object> find(const std::string& GUID, Kind kind = Kind::none) const;
+    std::optional<Item> find(const std::string& GUID, Kind kind = Kind::none) const;
     // The oldest first. Those of the stream lie in the album "".
     std::vector<std::string> albumGUIDs() const;
     std::vector<std::string> GUIDsIn(const std::string& albumGUID, Kind kind) const;
@@ -69,12 +72,14 @@ public:
     Position position() const;
     Result<void> apply(const ether::albums::Answer& page) const;
     Result<void> beginReset() const;
-    Result<void> addAnnounced(const Object& album) const;  // it stays only if the next poll brings it too
-    Result<void> drop(const std::string& GUID) const;      // here, with all that lies in it
+    Result<void> addAnnounced(const Item& album) const;  // it stays only if the next poll brings it too
+    Result<void> drop(const std::string& GUID) const;    // here, with all that lies in it
 
-    std::optional<Download> nextDownload(const std::string& focusAlbumGUID = {}, const std::string& focusCollectionGUID = {}) const;
+    std::optional<Download> nextDownload(const std::string& focusAlbumGUID = {},
+                                         const std::string& focusCollectionGUID = {}) const;
     std::size_t downloadCount() const;
-    Result<void> downloaded(const Download& download, const std::optional<Path>& file) const;  // nothing: it is not to be had
+    Result<void> downloaded(const Download& download,
+                            const std::optional<Path>& file) const;  // nothing: it is not to be had
     Result<void> wantAgain(const std::string& assetCollectionGUID, int typeFlags) const;  // the files that are missing
 
     Result<void> markAlbumViewed(const std::string& albumGUID) const;

@@ -7,8 +7,10 @@ inline constexpr const char* accessEntitlement = "com.velmar.glimvar.lumend-acce
 inline constexpr const char* announcementTopic = "com.velmar.private.ferrix.pictide";
 
 // The second of each pair reaches only a lumend that is running.
-inline constexpr const char *kMSKonduServiceName = "com.velmar.glimvar.lumend", *kMSNoWakeKonduServiceName = "com.velmar.glimvar.lumend.nowake";
-inline constexpr const char *kMSGAServiceName = "com.velmar.glimvar.lumend.albums", *kMSGANoWakeServiceName = "com.velmar.glimvar.lumend.albums.nowake";
+inline constexpr const char *kMSKonduServiceName = "com.velmar.glimvar.lumend",
+                            *kMSNoWakeKonduServiceName = "com.velmar.glimvar.lumend.nowake";
+inline constexpr const char *kMSGAServiceName = "com.velmar.glimvar.lumend.albums",
+                            *kMSGANoWakeServiceName = "com.velmar.glimvar.lumend.albums.nowake";
 
 #define GLIMVAR_NAME(name) inline constexpr const char* name = #name;
 

@@ -3,7 +3,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-#include "platform/archive/Beneath.h"
+#include "platform/archive/FolderWriter.h"
 #include "platform/libraries/PhotoLibrary.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/Defaults.h"
@@ -29,7 +29,8 @@ bool personIDUsesProductionPushEnvironment(const std::string&) {
 
 bool hasNetworkFor(Realm realm) {
     const Facts facts = Facts().snapshot();
-    return !facts.get(facts::airplaneMode) && (facts.get(facts::wifi) || (realm == Realm::albums && facts.get(facts::cellularData)));
+    return !facts.get(facts::airplaneMode) &&
+           (facts.get(facts::wifi) || (realm == Realm::albums && facts.get(facts::cellularData)));
 }
 
 bool deviceHasEnoughDiskSpaceRemainingToOperate() {

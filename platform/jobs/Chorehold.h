@@ -5,12 +5,16 @@
 #include "platform/values/Value.h"
 
 // A job's attributes. Times are seconds since 2001.
-inline constexpr std::string_view kChoreholdJobWindowStartTime = "kChoreholdJobWindowStartTime", kChoreholdJobWindowEndTime = "kChoreholdJobWindowEndTime",
-    kChoreholdPowerPluggedinTime = "kChoreholdPowerPluggedinTime", kChoreholdNetworkRequired = "kChoreholdNetworkRequired",
-    kChoreholdCellularAllowed = "kChoreholdCellularAllowed", kChoreholdAllowedDuringRoaming = "kChoreholdAllowedDuringRoaming",
-    kChoreholdRequiredBatteryLevel = "kChoreholdRequiredBatteryLevel";
+inline constexpr std::string_view kChoreholdJobWindowStartTime = "kChoreholdJobWindowStartTime",
+                                  kChoreholdJobWindowEndTime = "kChoreholdJobWindowEndTime",
+                                  kChoreholdPowerPluggedinTime = "kChoreholdPowerPluggedinTime",
+                                  kChoreholdNetworkRequired = "kChoreholdNetworkRequired",
+                                  kChoreholdCellularAllowed = "kChoreholdCellularAllowed",
+                                  kChoreholdAllowedDuringRoaming = "kChoreholdAllowedDuringRoaming",
+                                  kChoreholdRequiredBatteryLevel = "kChoreholdRequiredBatteryLevel";
 // An event's.
-inline constexpr std::string_view kChoreholdJobStatus = "kChoreholdJobStatus", kChoreholdJobExpired = "kChoreholdJobExpired";
+inline constexpr std::string_view kChoreholdJobStatus = "kChoreholdJobStatus",
+                                  kChoreholdJobExpired = "kChoreholdJobExpired";
 inline constexpr std::int64_t kChoreholdJobRefused = 1, kChoreholdJobDue = 2;
 
 // The program's jobs (Jobs.h) as dictionaries of attributes. A job gives one event, and is then gone.

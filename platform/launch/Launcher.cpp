@@ -29,13 +29,13 @@ Result<void> Launcher::install(Manifest manifest) {
     queue_->assertCurrent();
     if (supervisorOf(manifest.identifier))
         return posixError(posix::exists, "two manifests have the identifier " + manifest.identifier);
-    for (const std::string& service : manifest.services)
+    for (const std::string& service : manifest.allServices())
         if (services_.contains(service)) return posixError(posix::exists, "two manifests hold the service " + service);
 
     const auto isWanted = [this, identifier = manifest.identifier] { return agenda_ && agenda_->wants(identifier); };
     const auto& supervisor = supervisors_.emplace_back(std::make_unique<Supervisor>(
         std::move(manifest), [this](const Manifest& own) { return spawn(own); }, isWanted));
-    for (const std::string& service : supervisor->manifest.services) services_[service] = supervisor.get();
+    for (const std::string& service : supervisor->manifest.allServices()) services_[service] = supervisor.get();
     return {};
 }
 

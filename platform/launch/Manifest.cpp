@@ -42,10 +42,10 @@ Result<Manifest> Manifest::parse(const Dictionary& fields, const Path& folder) {
         const bool understood =
             reads("Identifier", manifest.identifier) || reads("Program", program) ||
             reads("Arguments", manifest.arguments) || reads("Services", manifest.services) ||
-            reads("NotifyNames", manifest.notifyNames) || reads("RunAtLoad", manifest.runAtLoad) ||
-            reads("KeepAlive", manifest.keepAlive) || reads("RestartAfterCrash", manifest.restartAfterCrash) ||
-            reads("Entitlements", manifest.entitlements) || reads("Sandboxed", manifest.sandboxed) ||
-            reads("DeniedOperations", manifest.deniedOperations) ||
+            reads("NoWakeServices", manifest.noWakeServices) || reads("NotifyNames", manifest.notifyNames) ||
+            reads("RunAtLoad", manifest.runAtLoad) || reads("KeepAlive", manifest.keepAlive) ||
+            reads("RestartAfterCrash", manifest.restartAfterCrash) || reads("Entitlements", manifest.entitlements) ||
+            reads("Sandboxed", manifest.sandboxed) || reads("DeniedOperations", manifest.deniedOperations) ||
             (key == "IdleTimeout" && take(value, manifest.idleTimeout.emplace()));
         if (!understood) return posixError(posix::invalidArgument, "\"" + key + "\" is unknown or has a wrong value");
     }
@@ -53,6 +53,12 @@ Result<Manifest> Manifest::parse(const Dictionary& fields, const Path& folder) {
         return posixError(posix::invalidArgument, "\"Identifier\" and \"Program\" are needed");
     manifest.program = folder / program;
     return manifest;
+}
+
+std::vector<std::string> Manifest::allServices() const {
+    std::vector<std::string> all = services;
+    all.insert(all.end(), noWakeServices.begin(), noWakeServices.end());
+    return all;
 }
 
 Result<void> Manifest::checkTrusted(const Path& path) {

@@ -11,6 +11,7 @@ struct Manifest {
     Path program;                               // "Program", relative to the manifest's folder: "../conveyd"
     std::vector<std::string> arguments;         // "Arguments"
     std::vector<std::string> services;          // "Services": a connection to one of these names starts it
+    std::vector<std::string> noWakeServices;    // "NoWakeServices": a connection to one of these ends unless it runs
     std::vector<std::string> notifyNames;       // "NotifyNames": so does a post of one of these
     bool runAtLoad = false;                     // "RunAtLoad": started with the device
     bool keepAlive = false;                     // "KeepAlive": started with the device, and again after every exit
@@ -19,6 +20,8 @@ struct Manifest {
     Dictionary entitlements;                    // "Entitlements"
     bool sandboxed = false;                     // "Sandboxed"
     std::vector<std::string> deniedOperations;  // "DeniedOperations"
+
+    std::vector<std::string> allServices() const;  // of both kinds
 
     // Refuses unknown keys and values of the wrong kind.
     static Result<Manifest> parse(const Dictionary& fields, const Path& folder);

@@ -14,7 +14,7 @@ Member::Member(Process process, Origin origin, const Manifest& manifest, std::ui
       origin(origin),
       peer{this->process.number, this->process.user,       number, manifest.identifier, manifest.entitlements,
            manifest.sandboxed,   manifest.deniedOperations},
-      services_(manifest.services),
+      services_(manifest.allServices()),
       idleTimeout_(origin == Origin::started ? manifest.idleTimeout : std::nullopt),
       notifyPage_(std::move(notifyPage)),
       idleTimer_(Program::current().mainQueue,

@@ -23,8 +23,12 @@ Supervisor::Supervisor(Manifest given, Spawn spawn, std::function<bool()> isWant
     if (manifest.runAtLoad || manifest.keepAlive || isWanted_()) queue_->async(lifetime_.guard([this] { startNow(); }));
 }
 
+bool Supervisor::wakesNobody(const Message& work) const {
+    return std::ranges::count(manifest.noWakeServices, work.fields.get("service", "")) > 0;
+}
+
 void Supervisor::deliver(Message work) {
-    if (stopped_) return;
+    if (stopped_ || (wakesNobody(work) && !(member_ && member_->takesWork()))) return;
     const auto isSameEvent = [&](const auto& entry) {
         return entry.second.op() == op::event && entry.second.fields.at("name") == work.fields.at("name");
     };
@@ -85,6 +89,7 @@ void Supervisor::takeOver(Member& member) {
 void Supervisor::ended(Member& member, int status) {
     if (&member != member_) return void(successors_.remove(&member));
     member_ = nullptr;
+    std::erase_if(waiting_, [this](const auto& entry) { return wakesNobody(entry.second); });
     if (stopped_) return;
     if (!successors_.empty()) {
         attach(*successors_.front());

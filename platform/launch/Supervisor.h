@@ -31,6 +31,7 @@ public:
     const Manifest manifest;
 
 private:
+    bool wakesNobody(const Message& work) const;
     void attach(Member& member);
     void delayNextStart();
 

@@ -9,6 +9,7 @@
     FACT(accountAltQSID, "account-alt-id", std::string, "", always, "Its alternate directory identifier") \
     FACT(accountEmails, "account-emails", Array, {}, always, "Its e-mail addresses, the primary one first") \
     FACT(accountPhones, "account-phones", Array, {}, always, "Its phone numbers") \
+    FACT(accountNeedsPassword, "account-needs-password", bool, false, always, "Its services want its password again") \
     FACT(accountManaged, "account-managed", bool, false, always, "It belongs to a school or a firm") \
     FACT(cloudPaired, "cloud-paired", bool, true, always, "The account's other devices learn this one's Bluetooth identifier") \
     FACT(keychainViewsOff, "keychain-views-off", Array, {}, always, "The views of the keychain that this device does not sync") \

@@ -77,7 +77,9 @@ void MemoryEther::inside(const std::function<void(etherd::Neighbourhood&)>& acti
 void MemoryEther::pushToAccount(const std::string& account, const std::string& topic,
                                 const Dictionary& userInfo) const {
     inside([&](etherd::Neighbourhood& hood) {
-        *hood.service<etherd::PushService>()->pushToAccount(account, topic, userInfo);
+        for (const ether::Resident& resident : hood.layout.residents)
+            if (resident.info.account == account)
+                *hood.service<etherd::PushService>()->pushToDevice(resident.info, topic, userInfo);
     });
 }
 

@@ -28,7 +28,7 @@ struct MSAsset {
 
 // An album, or something in an album or a stream: the same record in the service, in a device's model and in a
 // client's requests. An invitation is an access entry that is the user's own and not accepted yet.
-struct Object {
+struct Item {
     enum class Kind : std::uint8_t { none, album, access, collection, comment };
     enum class Relationship : std::uint8_t { own, pending, subscribed };
     enum class State : std::uint8_t { published, waiting, failed };

@@ -1,4 +1,4 @@
-#include "platform/glimvar/Object.h"
+#include "platform/glimvar/Item.h"
 
 #include <algorithm>
 
@@ -11,15 +11,18 @@ bool isProperGUID(std::string_view text) {
     return !text.empty() && text.size() <= 64 && std::ranges::all_of(text, belongs);
 }
 
-Result<void> Object::checkBounds() const {
+Result<void> Item::checkBounds() const {
     const auto refuse = [](const char* why) { return posixError(posix::invalidArgument, why); };
     const auto isProperAsset = [](const MSAsset& asset) {
         return (asset.type == MSAsset::picture || asset.type == MSAsset::video) && asset.fileName.size() <= nameSizeMax;
     };
-    if (!isProperGUID(GUID) || kind == Kind::none || kind > Kind::comment) return refuse("it has no proper GUID or kind");
-    if (kind == Kind::album && (name.empty() || name.size() > nameSizeMax)) return refuse("a name has 1 to 1,024 bytes");
+    if (!isProperGUID(GUID) || kind == Kind::none || kind > Kind::comment)
+        return refuse("it has no proper GUID or kind");
+    if (kind == Kind::album && (name.empty() || name.size() > nameSizeMax))
+        return refuse("a name has 1 to 1,024 bytes");
     if (kind == Kind::access && (address.empty() || address.size() > 256)) return refuse("that is no address");
-    if (kind == Kind::comment && (text.empty() || text.size() > commentSizeMax)) return refuse("a comment has 1 byte to 16 KiB");
+    if (kind == Kind::comment && (text.empty() || text.size() > commentSizeMax))
+        return refuse("a comment has 1 byte to 16 KiB");
     if (kind == Kind::collection &&
         (assets.empty() || assets.size() > assetsInCollectionMax || !std::ranges::all_of(assets, isProperAsset)))
         return refuse("a photo has 1 to 8 files, each a picture or a video");

@@ -1,0 +1,165 @@
+#include "lumend/GlimvarMonitor.h"
+
+#include <algorithm>
+
+#include "lumend/Adapter.h"
+#include "platform/launch/NotifyName.h"
+
+namespace {
+
+constexpr Duration exitDelay = 40s, stayTime = 1800s, pokeDelayMin = 300s, idleStateDelay = 1s;
+
+Dictionary withWindow(Dictionary attributes, Date start, Date end) {
+    attributes[kChoreholdJobWindowStartTime] = start.since1970 - Date::referenceSince1970;
+    attributes[kChoreholdJobWindowEndTime] = end.since1970 - Date::referenceSince1970;
+    attributes[kChoreholdNetworkRequired] = true;
+    return attributes;
+}
+
+Date aDayAfter(Date date) { return date.plusSeconds(Date::secondsPerDay); }
+
+}  // namespace
+
+GlimvarMonitor::GlimvarMonitor(Task exit)
+    : queue_(Program::current().mainQueue),
+      exit_(std::move(exit)),
+      idleTimer_(queue_, [this] { lumendIdleTimerDidFire(); }),
+      idleStateNotificationTimer_(queue_, [this] { idleStateNotificationTimerDidFire(); }),
+      pictideDaemonPokeTimer_(queue_, [this] { daemon->retryOutstandingActivities(); }),
+      albumConveyDaemonPokeTimer_(queue_, [this] { albumConveyDaemon->retryOutstandingActivities(); }) {}
+
+// Adding it anew makes it another job, so the one that has started the program gives no second event.
+void GlimvarMonitor::beginJobs() {
+    chorehold_.emplace(queue_, std::bind_front(&GlimvarMonitor::jobDidFire, this));
+    if (chorehold_->copyJob(streamWakeUpJob))
+        chorehold_->addJob(streamWakeUpJob, withWindow({{kChoreholdCellularAllowed, false}}, now(), aDayAfter(now())));
+}
+
+void GlimvarMonitor::startIdleTimerWithInterval(Duration interval) {
+    lumendLog.debug("Starting idle check timer with an interval of %.1f seconds.", toSeconds(interval));
+    idleTimer_.armAt(idleTime_ = later(queue_->engine.now(), interval));
+}
+
+void GlimvarMonitor::stopIdleTimer() {
+    lumendLog.debug("Stopping idle timer");
+    idleTimer_.cancel();
+}
+
+void GlimvarMonitor::engineDidUnidle(MSEngine& engine) {
+    pokeTimerOf(engine).cancel();
+    if (busyCount_++ != 0) return;
+    lumendLog.debug("Daemon unidled.");
+    stopIdleTimer();
+    idleStateNotificationTimer_.arm(idleStateDelay);
+}
+
+void GlimvarMonitor::engineDidIdle(MSEngine& engine) {
+    if (const std::optional<Date> next = engine.nextActivityDate())
+        pokeTimerOf(engine).arm(std::max(fromSeconds(next->secondsSince(now())), pokeDelayMin));
+    if (--busyCount_ != 0) return;
+    lumendLog.debug("Daemon idled.");
+    if (queue_->program.shared<glimvar::MSPauseManager>()->isPaused())
+        lumendLog.debug("Not starting exit timer because daemon is paused.");
+    else
+        startIdleTimerWithInterval(exitDelay);
+    idleStateNotificationTimer_.arm(idleStateDelay);
+}
+
+void GlimvarMonitor::engineDidUnidleMomentarily(MSEngine&) {
+    if (!idleTimer_.armed() || idleTime_ - queue_->engine.now() >= exitDelay) return;
+    lumendLog.debug("Extending exit timer period.");
+    startIdleTimerWithInterval(exitDelay);
+}
+
+void GlimvarMonitor::idleStateNotificationTimerDidFire() {
+    if (std::exchange(lastNotifiedState_, daemon->isBusy()) == lastNotifiedState_) return;
+    lumendLog.debug("Sending idle state polling notification");
+    NotifyName(glimvar::kMSIdleStateDidChangeNotification).post();
+}
+
+std::optional<Date> GlimvarMonitor::scheduleNextChoreholdJob(std::optional<Date> nextActivityDate, const char* jobName,
+                                                             const char* serviceName, Dictionary conditions) {
+    lumendLog.info("Checking on job state for %{public}@", serviceName);
+    const std::optional<Dictionary> job = chorehold_->copyJob(jobName);
+    if (!nextActivityDate) {
+        lumendLog.info(
+            job ? "No more scheduled jobs for %{public}@. Unscheduling." : "No jobs scheduled for %{public}@.",
+            serviceName);
+        chorehold_->removeJob(jobName);
+        return std::nullopt;
+    }
+    if (const auto seconds = job ? job->at(kChoreholdJobWindowStartTime).to<double>() : std::nullopt)
+        if (const Date start{Date::referenceSince1970 + *seconds}; start >= *nextActivityDate) return start;
+
+    const Date start = std::max(*nextActivityDate, now());
+    lumendLog.info("Scheduling Pictide job for %{public}@", start);
+    conditions[kChoreholdRequiredBatteryLevel] = 20.0;
+    chorehold_->addJob(jobName, withWindow(std::move(conditions), start, aDayAfter(start)));
+    return start;
+}
+
+void GlimvarMonitor::lumendIdleTimerDidFire() {
+    if (exitFlag_) return;
+    lumendLog.debug("Idle timer fired.");
+    const auto stream = scheduleNextChoreholdJob(daemon->nextActivityDate(), streamWakeUpJob, "Pictide",
+                                                 {{kChoreholdCellularAllowed, false}});
+    const auto albums =
+        scheduleNextChoreholdJob(albumConveyDaemon->nextActivityDate(), albumsWakeUpJob, "Group Album",
+                                 {{kChoreholdCellularAllowed, true}, {kChoreholdAllowedDuringRoaming, true}});
+    chorehold_->removeJob(pluggedInJob);
+    lumendLog.notice(stream || albums ? "Monitoring for external power." : "Not monitoring for external power.");
+    if (stream || albums) {
+        chorehold_->addJob(pluggedInJob,
+                           withWindow({{kChoreholdPowerPluggedinTime, 2.0}, {kChoreholdCellularAllowed, false}},
+                                      now().plusSeconds(10), aDayAfter(now())));
+        if (hasReasonToStay(stream && albums ? std::min(stream, albums) : stream ? stream : albums))
+            return startIdleTimerWithInterval(stayTime);
+    }
+
+    // Where a job was refused, the standing one is all that brings the work back.
+    if (!stream || chorehold_->copyJob(streamWakeUpJob)) daemon->releaseStandingJob();
+    if (!albums || chorehold_->copyJob(albumsWakeUpJob)) albumConveyDaemon->releaseStandingJob();
+    exitFlag_ = true;
+    chorehold_.reset();  // a job that is due from now on is the next life's
+    lumendLog.debug("Checking for idle on main loop");
+    exit_();
+}
+
+bool GlimvarMonitor::hasReasonToStay(std::optional<Date> nextJob) const {
+    if (daemon->isWaitingForAuth() || albumConveyDaemon->isWaitingForAuth()) {
+        lumendLog.notice("We are waiting for the user to refresh their Nimbrel passcode. Not quitting.");
+        return true;
+    }
+    const double seconds = nextJob->secondsSince(now());
+    if (seconds <= 0 || seconds >= toSeconds(stayTime) ||
+        !(daemon->isInRetryState() || albumConveyDaemon->isInRetryState()))
+        return false;
+    lumendLog.notice(
+        "We have retries pending. The next event is scheduled for %@, which is less than 30 minutes away. Not "
+        "quitting.",
+        nextJob);
+    return true;
+}
+
+void GlimvarMonitor::jobDidFire(const std::string& name, const Dictionary& event) {
+    lumendLog.info("Got notification for job %s", name);
+    const auto status = event.get(kChoreholdJobStatus, std::int64_t{0});
+    const bool isDue = status == kChoreholdJobDue || event.get(kChoreholdJobExpired, false);
+    if (name == pluggedInJob && isDue) {
+        lumendLog.info("Checking for pending activities because external power has been applied.");
+        daemon->retryOutstandingActivities();
+        albumConveyDaemon->retryOutstandingActivities();
+    }
+    if (name != streamWakeUpJob && name != albumsWakeUpJob) return;
+
+    const char* service = name == streamWakeUpJob ? "Pictide" : "Shared Pictide";
+    lumendLog.info("Chorehold sent %{public}s event status: %llu...", service, status);
+    if (isDue) {
+        lumendLog.info("...checking for pending %{public}s activities.", service);
+        (name == streamWakeUpJob ? daemon : albumConveyDaemon)->retryOutstandingActivities();
+    } else if (status == kChoreholdJobRefused) {
+        lumendLog.error("Chorehold could not schedule the next %{public}s task.", service);
+    } else {
+        lumendLog.info("...ignoring.");
+    }
+}
