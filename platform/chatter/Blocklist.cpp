@@ -4,12 +4,17 @@
 
 #include "platform/chatter/ChatterLog.h"
 #include "platform/chatter/Chatterhub.h"
+#include "platform/contacts/ContactStore.h"
 #include "platform/queues/Program.h"
 #include "platform/settings/Defaults.h"
 
 namespace {
 constexpr std::string_view blocklistDomain = "com.velmar.chatter.blocked", blockedGroupsKey = "Groups";
 }
+
+Blocklist::Blocklist(Chatterhub& hub) : hub_(hub), contacts_(std::make_unique<ContactStore>(hub.program.device)) {}
+
+Blocklist::~Blocklist() = default;
 
 void Blocklist::blacklistGroupId(const std::string& groupID) {
     if (groupID.empty() || blocksGroup(groupID)) return;
@@ -26,8 +31,16 @@ bool Blocklist::blocksGroup(const std::string& groupID) const {
 }
 
 bool Blocklist::blocksAddress(const std::string& address) const {
-    return std::ranges::any_of(hub_.accounts.accounts(), [&](const IMDAccount* account) {
-        return std::ranges::count(textsIn(account->accountDefaults().at(accountBlockListKey)), address, plainHandle) >
-               0;
+    const auto isAmong = [&](const std::vector<std::string>& typed) {
+        return std::ranges::count(typed, address, plainHandle) > 0;
+    };
+    for (const IMDAccount* account : hub_.accounts.accounts())
+        if (isAmong(textsIn(account->accountDefaults().at(accountBlockListKey)))) return true;
+
+    constexpr ContactKey keys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses};
+    const auto blocked = contacts_->blockedContacts(keys);
+    if (!blocked) warning_log.warning("Could not read the blocked contacts: %@", blocked.error());
+    return blocked && std::ranges::any_of(*blocked, [&](const Contact& contact) {
+        return isAmong(contact.emailAddresses) || isAmong(contact.phoneNumbers);
     });
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/chatter/sessions/Letter.h"
+#include "platform/contacts/ContactStore.h"
 #include "platform/qdn/Topics.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
@@ -219,7 +220,9 @@ TEST_F(Sessions, WhatComesFromABlockedAddressOrGroupIsFilteredAndWakesNobody) {
     app(ann).leave();
     say(bob, "chatLunch", "junk");
     EXPECT_TRUE(chatOn(ann, lunch).isFiltered);
-    EXPECT_EQ(textsOn(ann), (Texts{"blocked", "junk"}));
+    *ContactStore(ann.device).save({.identifier = "pest", .phoneNumbers = {"(415) 555-0102"}}, ContactStore::Blocked::yes);
+    say(bob, annsNumber, "a contact's", smsServiceName);
+    EXPECT_EQ(textsOn(ann), (Texts{"blocked", "junk", "a contact's"}));
     EXPECT_EQ(appOf(ann).starts() + appOf(bob).starts(), 0);
 }
 
