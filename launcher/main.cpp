@@ -1,3 +1,5 @@
+#include <fcntl.h>
+
 #include "launcher/LauncherProgram.h"
 #include "platform/launch/process/DeviceFolder.h"
 #include "platform/launch/process/RunProcess.h"
@@ -9,9 +11,12 @@ int main(int argc, char** argv) {
     if (!folder) launch::failProcess("launcher", folder.error());
     launch::runProcess("launcher", *folder, [=] {
         Program& program = Program::current();
+        // A job that is due starts its program at once, and that must not inherit the output: it would never end.
+        const Descriptor starter(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 0));
+        dup2(STDERR_FILENO, STDOUT_FILENO);
         const Result<void> started = program.shared<launch::LauncherProgram>()->start(Arguments(argv + 1, argv + argc));
-        if (started) return void(dup2(STDERR_FILENO, STDOUT_FILENO));
-        std::puts(started.error().text.c_str());
+        if (started) return;
+        (void)writeAll(starter.get(), asBytes(started.error().text + "\n"));
         program.exit(1);
     });
 }

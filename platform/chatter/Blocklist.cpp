@@ -41,6 +41,6 @@ bool Blocklist::blocksAddress(const std::string& address) const {
     const auto blocked = contacts_->blockedContacts(keys);
     if (!blocked) warning_log.warning("Could not read the blocked contacts: %@", blocked.error());
     return blocked && std::ranges::any_of(*blocked, [&](const Contact& contact) {
-        return isAmong(contact.emailAddresses) || isAmong(contact.phoneNumbers);
-    });
+               return isAmong(contact.emailAddresses) || isAmong(contact.phoneNumbers);
+           });
 }

@@ -93,10 +93,9 @@ void Herald::tellCounts() {
 
 void Herald::wrote(const Error& failure) {
     if (failure) chatter_log.error("The message store cannot be written: %{public}@", failure);
-    const bool isFull = failure && !failure.is(posix::domain, posix::invalidArgument);
-    if (isFull && !isFull_) listeners().send("databaseFull");
-    if (!failure && isFull_) listeners().send("databaseNoLongerFull");
-    if (isFull || !failure) isFull_ = isFull;
+    const bool isFull = static_cast<bool>(failure);
+    if (failure.is(posix::domain, posix::invalidArgument) || std::exchange(isFull_, isFull) == isFull) return;
+    isFull ? listeners().send("databaseFull") : listeners().send("databaseNoLongerFull");
 }
 
 Array newestThatFitAFrame(Array oldestFirst) {

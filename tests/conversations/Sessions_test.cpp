@@ -220,7 +220,8 @@ TEST_F(Sessions, WhatComesFromABlockedAddressOrGroupIsFilteredAndWakesNobody) {
     app(ann).leave();
     say(bob, "chatLunch", "junk");
     EXPECT_TRUE(chatOn(ann, lunch).isFiltered);
-    *ContactStore(ann.device).save({.identifier = "pest", .phoneNumbers = {"(415) 555-0102"}}, ContactStore::Blocked::yes);
+    *ContactStore(ann.device)
+         .save({.identifier = "pest", .phoneNumbers = {"(415) 555-0102"}}, ContactStore::Blocked::yes);
     say(bob, annsNumber, "a contact's", smsServiceName);
     EXPECT_EQ(textsOn(ann), (Texts{"blocked", "junk", "a contact's"}));
     EXPECT_EQ(appOf(ann).starts() + appOf(bob).starts(), 0);

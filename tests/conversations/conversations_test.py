@@ -144,8 +144,12 @@ class Conversations(unittest.TestCase):
 
         def restart(device):
             kill(launcher := device.launcher_process())
-            wait_for(lambda: not is_alive(launcher))
-            device.start()
+
+            def is_back():  # a tool that is just beginning may be the quicker to start it
+                device.run("device", "start", "--manifests", device.manifest_folder, "--until-exit-of", os.getpid(), check=False)
+                return device.launcher_process() != launcher
+
+            wait_for(is_back, "a new launcher")
 
         # A launcher that is new has forgotten how often its programs have crashed, which keeps their restarts quick.
         blows = [lambda: kill(ann.process(PARLEYD)), lambda: kill(bob.process(PARLEYD)), lambda: kill(ann.process(COURIERD)),

@@ -87,8 +87,8 @@ void MessageSession::sendMessage(IMItem message, const std::string& identifier, 
     const auto stored = hub_.store.chats.chatWithGUID(fresh.guid);
     const auto known = messages.itemWithGUID(message.guid);
     const auto wasDeleted = messages.wasDeleted(message.guid);
-    if (!succeeded(stored) || !succeeded(known) || !succeeded(wasDeleted))
-        return refuse(message, fresh, "the store has failed");
+    // No failure is told: it may be a message that is stored, and will go.
+    if (!succeeded(stored) || !succeeded(known) || !succeeded(wasDeleted)) return;
 
     const IMDChat chat = stored->value_or(fresh);
     if (*known) return (*known)->isSent() ? hub_.herald.sent(**known, chat) : hub_.herald.updated(**known, chat);

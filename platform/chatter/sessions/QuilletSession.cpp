@@ -13,7 +13,8 @@ namespace {
 Result<std::vector<IMItem>> applyReceipt(IMDMessageStore& messages, Receipt receipt, const IMItem& message,
                                          const IMDChat& chat, MessageTime time, bool provesSent) {
     const std::optional<IMItem> changed = TRY(messages.changeItem(message.guid, [&](IMItem& item) {
-        if (provesSent) item.flags |= messageFlag::sent, item.error = SendError::none;
+        if (provesSent) item.flags |= messageFlag::sent;
+        if (provesSent) item.error = SendError::none;
         if (!item.timeDelivered) item.timeDelivered = time;
         if (receipt == Receipt::saved) item.expireState = IMItem::savedExpireState;
         if (receipt == Receipt::played) item.flags |= messageFlag::played;
@@ -113,7 +114,7 @@ Result<void> QuilletSession::postItem(const IMItem& item, const IMDChat& chat, c
                                      isProperDisplayName(chat.displayName) ? chat.displayName : "", chat.participants};
         letter.group->members.push_back(from);
     }
-    if (isCopy) letter.to = chat.chatIdentifier, letter.from = from;
+    if (isCopy) std::tie(letter.to, letter.from) = std::tie(chat.chatIdentifier, from);
     return post(recordFields::encode(letter), posting.address, isCopy ? posting.address : from,
                 {{QDNSendMessageOptionIdentifierKey, posting.identifier()},
                  {QDNSendMessageOptionWantsClientAcknowledgementKey, !isCopy && item.isMessage()}})
