@@ -11,7 +11,7 @@ void RangingService::received(Caller& caller, const Frame& frame) {
     if (known != ends_.end()) {
         if (Caller* partner = known->second.partner) carry(caller, *partner, frame);
     } else if (const auto start = frame.as<ranging::Start>()) {
-        const End fresh{&caller, wifi::linkAddressOf(caller.device), start->peerAddress};
+        const End fresh{&caller, ::wifi::linkAddressOf(caller.device), start->peerAddress};
         if (const int code = obstacleFor(fresh)) return caller.send(ranging::Down{code});
         tryToJoin(ends_.emplace(caller.number, fresh).first->second);
     }
@@ -34,7 +34,7 @@ void RangingService::layoutChanged() {
 int RangingService::obstacleFor(const End& end) const {
     const ether::Layout& layout = neighbourhood_.layout;
     const ether::Resident* resident = layout.find(end.caller->device);
-    if (end.peerAddress.size() != wifi::linkAddressSize) return posix::invalidArgument;
+    if (end.peerAddress.size() != ::wifi::linkAddressSize) return posix::invalidArgument;
     if (!resident || !resident->info.wifi) return posix::networkDown;
     const bool hasLostPartner = end.partner && !layout.areNearOverWiFi(end.caller->device, end.partner->device, id);
     return hasLostPartner ? posix::hostUnreachable : 0;
