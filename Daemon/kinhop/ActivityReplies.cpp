@@ -102,7 +102,7 @@ void ActivityReplies::handlePayloadRequestAffinor(const Dictionary& request, con
         logPayloadReply("Responding to Kinhop payload request from \"%@\" via Affinor", *device, reply, record);
         respond(reply, {}, {});
         activityPayloadReplySuccess(record);
-        messageDidSend(record.messageIdentifier, {});
+        messageWithIdentifierDidSend(record.messageIdentifier, {});
     };
     handlePayloadRequest(request, *device, identifier, "Affinor", ready);
 }
@@ -160,7 +160,7 @@ void ActivityReplies::sendQDNActivityPayloadReply(const Dictionary& reply, const
         kinhop_log.error("No device ID generated for device %@ (Devices: %@) for requestIdentifier %@",
                          record.deviceIdentifier, uniqueIDsOf(transports_.activityService.devices()),
                          record.requestIdentifier);
-        messageDidSend(record.messageIdentifier, posixError(posix::hostUnreachable));
+        messageWithIdentifierDidSend(record.messageIdentifier, posixError(posix::hostUnreachable));
         return;
     }
     logPayloadReply("Responding to Kinhop payload request from \"%@\" via QDN", *device, reply, record);
@@ -170,7 +170,7 @@ void ActivityReplies::sendQDNActivityPayloadReply(const Dictionary& reply, const
     const Error error =
         transports_.send(payloadReplyType, reply, {QDNCopyForDevice(*device)}, record.messageIdentifier, options);
     if (error)
-        messageDidSend(record.messageIdentifier, error);
+        messageWithIdentifierDidSend(record.messageIdentifier, error);
     else
         activityPayloadReplySuccess(record);
 }
@@ -198,7 +198,7 @@ void ActivityReplies::push(Bytes advertisementData, const Bytes& advertisementPa
     kinhop_log.notice("Sending Kinhop %{public}@advertisement", activityPayload ? "final " : "");
     kinhop_log.debug("to %@, with payload of size %ld", SFCompactStringFromCollection(destinations), size);
     if (const Error error = transports_.send(pushType, message, destinations, record.messageIdentifier, options))
-        messageDidSend(record.messageIdentifier, error);
+        messageWithIdentifierDidSend(record.messageIdentifier, error);
 }
 
 ActivityReplies::Record ActivityReplies::addRecord(std::optional<Uuid> request, std::optional<Uuid> activity,
@@ -207,7 +207,7 @@ ActivityReplies::Record ActivityReplies::addRecord(std::optional<Uuid> request, 
     return messageIdentifierToReplyRecords_[message] = {message, request, activity, std::move(device)};
 }
 
-bool ActivityReplies::messageDidSend(const Uuid& identifier, const Error& error) {
+bool ActivityReplies::messageWithIdentifierDidSend(const Uuid& identifier, const Error& error) {
     const auto retired = messageIdentifierToReplyRecords_.extract(identifier);
     if (!retired) return false;
     const Record& record = retired.mapped();

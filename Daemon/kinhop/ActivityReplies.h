@@ -34,7 +34,8 @@ public:
     void push(Bytes advertisementData, const Bytes& advertisementPayload, std::optional<Uuid> activity,
               const std::optional<Bytes>& activityPayload);
 
-    bool messageDidSend(const Uuid& identifier, const Error& error);  // false: it is no reply or push of ours
+    bool messageWithIdentifierDidSend(const Uuid& identifier,
+                                      const Error& error);  // false: it is no reply or push of ours
 
     std::string keyReplyDates() const;
     std::string replyRecords() const;

@@ -162,7 +162,7 @@ void ActivityRequests::sendOverAffinor(const Kind& kind, SDActivityRequestRecord
             [this, &kind, &record](const auto& reply, const Dictionary& options, const Error& failure) {
                 handleAffinorResponse(kind, record, reply, options, failure);
             });
-        messageDidSend(record.requestIdentifier, {});
+        messageWithIdentifierDidSend(record.requestIdentifier, {});
     });
 }
 
@@ -174,7 +174,8 @@ void ActivityRequests::handleAffinorResponse(const Kind& kind, SDActivityRequest
     const Value& xid = options.at(AffinorOptionXID);
     if (error) {
         kinhop_log.error(kind.failedOnLink, record, xid, linkTypeName(linkType), error);
-        if (error.code != AffinorStatusNoHandler) logDashboardKinhopRequest(linkType, kind, false, record);
+        if (error.code != AffinorStatusNoHandler)
+            logDashboardKinhopRequestViaTransportLinkType(linkType, kind, false, record);
         return fallBackToQDN(kind, record);
     }
 
@@ -186,7 +187,7 @@ void ActivityRequests::handleAffinorResponse(const Kind& kind, SDActivityRequest
               : "Received Kinhop payload reply from \"%@\" via Affinor (%{public}s) with requestIdentifier %@, xid %@",
         nameOf(device), linkTypeName(linkType), record.requestIdentifier, xid);
     if (isKey)
-        handleKeyReply(reply, record.requestIdentifier, device, linkType);
+        handleEncryptionKeyReply(reply, record.requestIdentifier, device, linkType);
     else
         handlePayloadReply(reply, record.requestIdentifier, device, linkType);
 }
@@ -205,7 +206,8 @@ void ActivityRequests::fallBackToQDN(const Kind& kind, SDActivityRequestRecord& 
     const auto entries =
         device && device->bluetoothUUID ? service.devicesForBTUUID(*device->bluetoothUUID) : std::vector<QDNDevice>();
     if (entries.empty())
-        return messageDidSend(identifier, posixError(posix::hostUnreachable, std::string(kind.noDestinationText)));
+        return messageWithIdentifierDidSend(identifier,
+                                            posixError(posix::hostUnreachable, std::string(kind.noDestinationText)));
     if (entries.size() > 1) kinhop_log.notice(kind.oneOfSeveral);
 
     const std::string destination = QDNCopyForDevice(entries.front());
@@ -221,10 +223,11 @@ void ActivityRequests::fallBackToQDN(const Kind& kind, SDActivityRequestRecord& 
     }
     const Dictionary options{{QDNSendMessageOptionExpectsPeerResponseKey, true},
                              {QDNSendMessageOptionTimeoutKey, remaining}};
-    messageDidSend(identifier, transports_.send(kind.type, record.message, {destination}, identifier, options));
+    messageWithIdentifierDidSend(identifier,
+                                 transports_.send(kind.type, record.message, {destination}, identifier, options));
 }
 
-void ActivityRequests::messageDidSend(const Uuid& identifier, const Error& error) {
+void ActivityRequests::messageWithIdentifierDidSend(const Uuid& identifier, const Error& error) {
     const Kind& kind = find(payloadKind, identifier) ? payloadKind : keyKind;
     SDActivityRequestRecord* record = find(kind, identifier);
     kinhop_log.notice("%@ %{public}@ (%@)", record ? record->description() : identifier.text(), yesOrNo(!error), error);
@@ -241,28 +244,28 @@ void ActivityRequests::requestTimedOut(const Kind& kind, Uuid identifier) {
     if (!record->completionHandler)
         return kinhop_log.error("Request timed out - no request found for requestIdentifier %@", identifier);
     kinhop_log.error("Request failed %@", record);
-    logDashboardKinhopRequest(qdnLinkType, kind, false, *record);
+    logDashboardKinhopRequestViaTransportLinkType(qdnLinkType, kind, false, *record);
     record->completionHandler({}, record->error);
 }
 
-void ActivityRequests::handleKeyReplyProtobuf(const QDNProtobuf& reply, const std::string& fromID,
-                                              const QDNMessageContext& context) {
+void ActivityRequests::handleEncryptionKeyReplyRequestProtobuf(const QDNProtobuf& reply, const std::string& fromID,
+                                                               const QDNMessageContext& context) {
     const auto device = transports_.encryptionService.deviceForFromID(fromID);
     const auto identifier = Uuid::parse(context.incomingResponseIdentifier);
     kinhop_log.notice("Received a new Kinhop encryption key from \"%@\" via QDN with requestIdentifier %@",
                       nameOf(device), identifier);
-    handleKeyReply(requestFromProtobufData(reply.data), identifier, device, qdnLinkType);
+    handleEncryptionKeyReply(requestFromProtobufData(reply.data), identifier, device, qdnLinkType);
 }
 
-void ActivityRequests::handleKeyReply(const std::optional<Dictionary>& reply, std::optional<Uuid> identifier,
-                                      const std::optional<QDNDevice>& device, int linkType) {
+void ActivityRequests::handleEncryptionKeyReply(const std::optional<Dictionary>& reply, std::optional<Uuid> identifier,
+                                                const std::optional<QDNDevice>& device, int linkType) {
     const std::optional<Bytes> keyData = reply ? reply->at(key::keyData).to<Bytes>() : std::nullopt;
     const std::optional<std::string> sender = uniqueIDOf(device);
     if (const Record record = device ? take(keyKind, identifier) : nullptr) {
         if (record->deviceIdentifier != sender)
             kinhop_log.error("deviceIdentifier %@ does not match %@", sender, record->deviceIdentifier);
         SDActivityLogEncryptionKeyRequest(true, true, {}, 0);
-        logDashboardKinhopRequest(linkType, keyKind, true, *record);
+        logDashboardKinhopRequestViaTransportLinkType(linkType, keyKind, true, *record);
         if (record->completionHandler) record->completionHandler(keyData, {});
     } else if (sender && keyData) {
         kinhop_log.debug("Attempting to use unrequested encryption key with requestIdentifier %@ from %@", identifier,
@@ -301,12 +304,12 @@ void ActivityRequests::handlePayloadReply(const std::optional<Dictionary>& reply
         transport, nameOf(device), uniqueIDOf(device), advertisementPayloadIn(*reply), payload ? payload->size() : 0,
         identifier, error, SFStringFromTimeInterval(secondsSince(*record)));
     tracePoint(payloadReceivedTrace);
-    logDashboardKinhopRequest(linkType, payloadKind, true, *record);
+    logDashboardKinhopRequestViaTransportLinkType(linkType, payloadKind, true, *record);
     if (record->completionHandler) record->completionHandler(payload, error);
 }
 
-void ActivityRequests::logDashboardKinhopRequest(int linkType, const Kind& kind, bool success,
-                                                 const SDActivityRequestRecord& record) const {
+void ActivityRequests::logDashboardKinhopRequestViaTransportLinkType(int linkType, const Kind& kind, bool success,
+                                                                     const SDActivityRequestRecord& record) const {
     SFDashboardLogJSON({{"_cat", "Kinhop"},
                         {"_op", kind.dashboardType},
                         {"affinorTransport", linkType},

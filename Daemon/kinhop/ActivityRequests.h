@@ -21,11 +21,12 @@ public:
     void requestPayload(const std::string& device, Bytes advertisementPayload, std::optional<std::string> command,
                         std::int64_t timeoutSeconds, Completion completion);
 
-    void handleKeyReplyProtobuf(const QDNProtobuf& reply, const std::string& fromID, const QDNMessageContext& context);
+    void handleEncryptionKeyReplyRequestProtobuf(const QDNProtobuf& reply, const std::string& fromID,
+                                                 const QDNMessageContext& context);
     void handlePayloadReplyProtobuf(const QDNProtobuf& reply, const std::string& fromID,
                                     const QDNMessageContext& context);
     // Logs a delivery report; an error ends the request of that identifier, if there is one.
-    void messageDidSend(const Uuid& identifier, const Error& error);
+    void messageWithIdentifierDidSend(const Uuid& identifier, const Error& error);
 
     std::string state() const;
 
@@ -48,13 +49,13 @@ private:
     void fallBackToQDN(const Kind& kind, SDActivityRequestRecord& record);
     void requestTimedOut(const Kind& kind, Uuid identifier);
 
-    void handleKeyReply(const std::optional<Dictionary>& reply, std::optional<Uuid> identifier,
-                        const std::optional<QDNDevice>& device, int linkType);
+    void handleEncryptionKeyReply(const std::optional<Dictionary>& reply, std::optional<Uuid> identifier,
+                                  const std::optional<QDNDevice>& device, int linkType);
     void handlePayloadReply(const std::optional<Dictionary>& reply, std::optional<Uuid> identifier,
                             const std::optional<QDNDevice>& device, int linkType);
     double secondsSince(const SDActivityRequestRecord& record) const;
-    void logDashboardKinhopRequest(int linkType, const Kind& kind, bool success,
-                                   const SDActivityRequestRecord& record) const;
+    void logDashboardKinhopRequestViaTransportLinkType(int linkType, const Kind& kind, bool success,
+                                                       const SDActivityRequestRecord& record) const;
 
     const std::shared_ptr<Queue> queue_;
     kinhop::Transports& transports_;

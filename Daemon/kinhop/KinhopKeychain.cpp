@@ -45,7 +45,7 @@ Dictionary baseDictDecryptionKeyForDeviceIdentifier(const std::string& device) {
     return withAccount(allDecryptionKeys(), formatText("%@-%@", decryptionAccount, device));
 }
 
-std::optional<Bytes> loadKeyDataRepresentation(Dictionary baseDict) {
+std::optional<Bytes> loadKeyDataRepresentationWithBaseDict(Dictionary baseDict) {
     baseDict[kKeychainReturnData] = true;
     Value data;
     if (const KeychainStatus status = KeychainItemCopyMatching(baseDict, &data))

@@ -5,8 +5,8 @@
 #include "platform/qdn/QDNDevice.h"
 #include "vuvidir/Logs.h"
 
-SDActivityAdvertisement SDActivityAdvertisement::plainForm(const std::optional<Bytes>& payload,
-                                                           const std::optional<Dictionary>& options) {
+SDActivityAdvertisement SDActivityAdvertisement::createAdvertisingInformation(
+    const std::optional<Bytes>& payload, const std::optional<Dictionary>& options) {
     SDActivityAdvertisement plain;
     if (SFActivityOptionIsSet(options, SFActivityAdvertiserOptionFlagCopyPasteKey)) plain.flags = copyPasteBit;
     if (SFActivityOptionIsSet(options, SFActivityOptionPairedDeviceOnlyKey)) plain.block[0] = pairedDeviceOnlyBit;

@@ -20,8 +20,8 @@ struct SDActivityAdvertisement {
     std::array<std::uint8_t, 1 + SFActivityAdvertisementPayloadSize> block{};  // the inner flags, and the payload
 
     // A payload of another size than nine bytes counts as none.
-    static SDActivityAdvertisement plainForm(const std::optional<Bytes>& payload,
-                                             const std::optional<Dictionary>& options);
+    static SDActivityAdvertisement createAdvertisingInformation(const std::optional<Bytes>& payload,
+                                                                const std::optional<Dictionary>& options);
     Bytes data() const;
 };
 

@@ -122,7 +122,8 @@ void SDActivityAdvertiser::advertiseAdvertisementPayload(std::optional<Bytes> pa
 }
 
 bool SDActivityAdvertiser::updateAdvertiser() {
-    advertisementData_ = SDActivityAdvertisement::plainForm(currentAdvertisementPayload_, currentAdvertisementOptions_);
+    advertisementData_ = SDActivityAdvertisement::createAdvertisingInformation(currentAdvertisementPayload_,
+                                                                               currentAdvertisementOptions_);
     rawAdvertisementData_.reset();
     return restart();
 }

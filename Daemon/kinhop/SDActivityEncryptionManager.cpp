@@ -55,7 +55,8 @@ const SDActivityEncryptionKey& SDActivityEncryptionManager::encryptionKey() {
 }
 
 void SDActivityEncryptionManager::loadEncryptionKey() {
-    const std::optional<Bytes> data = keychain::loadKeyDataRepresentation(keychain::baseDictEncryptionKey());
+    const std::optional<Bytes> data =
+        keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictEncryptionKey());
     if (!data) return;
     const Result<Dictionary> stored = plist::readDictionary(*data);
     if (!stored) return kinhop_log.error("Failed to deserialize encryption key from keychain (%@)", stored.error());
@@ -123,7 +124,7 @@ std::optional<Bytes> SDActivityEncryptionManager::dataRepresentationForCurrentEn
 
 const std::optional<SecureBytes>& SDActivityEncryptionManager::loadWrappingKeyData() {
     if (!std::exchange(shouldRefreshWrappingKey_, false)) return wrappingKey_;
-    const std::optional<Bytes> data = keychain::loadKeyDataRepresentation(keychain::baseDictWrappingKey());
+    const std::optional<Bytes> data = keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictWrappingKey());
     wrappingKey_.reset();
     if (data && data->size() == SDActivityKey::keySize) wrappingKey_ = secureCopy(*data);
     kinhop_log.notice(wrappingKey_ ? "Loaded wrapping key from keychain" : "No wrapping key found in keychain");
@@ -163,7 +164,7 @@ SDActivityEncryptionManager::DecryptionKey SDActivityEncryptionManager::decrypti
     const std::string& device) {
     if (DecryptionKey cached = cachedDecryptionKeyForDeviceIdentifier(device)) return cached;
     const DecryptionKey key = newDecryptionKeyFromDataRepresentation(
-        keychain::loadKeyDataRepresentation(keychain::baseDictDecryptionKeyForDeviceIdentifier(device)));
+        keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictDecryptionKeyForDeviceIdentifier(device)));
     if (!key) return nullptr;
     kinhop_log.notice("Loaded decryption key %@ for %@ from keychain", key, device);
     return deviceIdentifierToDecryptionKey_[device] = key;

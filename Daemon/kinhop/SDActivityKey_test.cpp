@@ -32,7 +32,7 @@ TEST(ActivityKeys, SealAndOpenTheKnownAnswers) {
     for (const auto& each : cases) {
         SCOPED_TRACE(each.onAir);
         const SDActivityAdvertisement sealed = SDActivityEncryptionKey{countingKey(each.counter)}.encrypt(
-            SDActivityAdvertisement::plainForm(each.payload, each.options));
+            SDActivityAdvertisement::createAdvertisingInformation(each.payload, each.options));
         EXPECT_EQ(toHex(sealed.data()), each.onAir);
 
         SDActivityDecryptionKey key{countingKey(1)};

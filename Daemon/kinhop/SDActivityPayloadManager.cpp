@@ -63,7 +63,7 @@ void SDActivityPayloadManager::setUpQDNServices() {
     encryption.setProtobufActionForIncomingRequestsOfType(
         keyRequestType, actionOf(replies_, &ActivityReplies::handleEncryptionKeyRequestProtobuf));
     encryption.setProtobufActionForIncomingResponsesOfType(
-        keyReplyType, actionOf(requests_, &ActivityRequests::handleKeyReplyProtobuf));
+        keyReplyType, actionOf(requests_, &ActivityRequests::handleEncryptionKeyReplyRequestProtobuf));
     encryption.addDelegate(*this, SFMainQueue());
 
     activity.setProtobufActionForIncomingRequestsOfType(
@@ -133,7 +133,8 @@ void SDActivityPayloadManager::didSendWithSuccess(QDNService&, const Account&, c
                                                   bool success, const Error& error, const QDNMessageContext&) {
     const Uuid message = Uuid::parse(identifier).value_or(Uuid());
     const Error failure = success || error ? error : posixError(posix::badMessage, "Unknown Error");
-    if (!replies_.messageDidSend(message, failure)) requests_.messageDidSend(message, failure);
+    if (!replies_.messageWithIdentifierDidSend(message, failure))
+        requests_.messageWithIdentifierDidSend(message, failure);
 }
 
 void SDActivityPayloadManager::incomingUnhandledProtobuf(QDNService&, const Account&, const QDNProtobuf& protobuf,

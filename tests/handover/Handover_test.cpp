@@ -216,6 +216,32 @@ TEST_F(Handover, NoKeyIsAskedForDuringAnAttemptToUnlock) {
     EXPECT_EQ(scanner.lastHeardOf(phone), "recipe");
 }
 
+TEST_F(Handover, AnAppHearsThatItsAnswerFoundNoDevice) {
+    struct SlowApp : SFActivityAdvertiserClient {
+        void activityPayloadForAdvertisementPayload(Bytes, std::optional<std::string>, std::optional<SFPeerDevice>,
+                                                    PayloadReply reply) override {
+            open = reply;
+        }
+        void didSendPayloadForActivityIdentifier(std::optional<Uuid>, std::optional<SFPeerDevice>,
+                                                 Error error) override {
+            reports.push_back(error.code);
+        }
+        PayloadReply open;
+        std::vector<std::int64_t> reports;
+    };
+    const auto slow = std::make_shared<SlowApp>();
+    app.program.kill();
+    TestProgram& program = phone.client();
+    program.run([&] { program.keep(std::make_unique<SFActivityAdvertiser>(slow)); });
+    TestDevice& tablet = addConveyd("Tablet", "kim", onlyQDN);
+    ScanningApp(tablet).request(phone, "recipe");
+    tablet.setFact(facts::accountName, "");
+    program.run([&] { std::exchange(slow->open, nullptr)(Uuid{{1}}, toBytes("recipe"), {}); });
+    world.settle();
+    EXPECT_EQ(slow->reports, std::vector<std::int64_t>{posix::hostUnreachable});
+    EXPECT_FALSE(holdsRecords(phone));
+}
+
 TEST_F(Handover, TheLastThreePushesAreTakenWithoutAsking) {
     phone.setPreference("AlwaysSendPayload", true);
     ScanningApp scanner(desk);

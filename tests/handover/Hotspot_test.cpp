@@ -20,7 +20,7 @@ struct Hotspot : testing::Test, HandoverWorld {
     Hotspot() { giveConnection(phone); }
 
     bool phoneAnswers() const { return !ether.advertisements(bluetooth::Kind::tetheringSource).empty(); }
-    bool deskAsks() const { return !ether.advertisements(bluetooth::Kind::tetheringTarget).empty(); }
+    bool anybodyAsks() const { return !ether.advertisements(bluetooth::Kind::tetheringTarget).empty(); }
     Error leave(TestDevice& device) {
         return control(device, [](WiFiControl& wifi, auto done) { wifi.leave(done); });
     }
@@ -60,7 +60,7 @@ TEST_F(Hotspot, IsFoundJoinedAndTurnedOffAgain) {
     EXPECT_FALSE(leave(desk));
     EXPECT_EQ(leave(desk).code, posix::notConnected);
     world.advance(31s);
-    EXPECT_FALSE(phoneAnswers() || deskAsks() || assertionsOf(phone));
+    EXPECT_FALSE(phoneAnswers() || anybodyAsks() || assertionsOf(phone));
     world.advance(58s);
     EXPECT_TRUE(wifiStatus(phone).hotspotUp);
     world.advance(2s);
@@ -165,14 +165,14 @@ TEST_F(Hotspot, TheListFollowsTheNewestClientAndTheFirstSource) {
     BrowsingApp second(laptop);
     EXPECT_EQ(*second.lists, *early.lists);
     early.program.kill();
-    EXPECT_TRUE(deskAsks());
+    EXPECT_TRUE(anybodyAsks());
     for (const auto name : {SFWiFiPasswordSharingAdvertisingBegan, SFWiFiPasswordSharingAdvertisingEnded}) {
         conveydOf(laptop).run([&] { NotificationCenter::current()->post(name); });
         world.settle();
-        EXPECT_EQ(deskAsks(), name == SFWiFiPasswordSharingAdvertisingEnded);
+        EXPECT_EQ(anybodyAsks(), name == SFWiFiPasswordSharingAdvertisingEnded);
     }
     second.program.kill();
-    EXPECT_FALSE(deskAsks());
+    EXPECT_FALSE(anybodyAsks());
 }
 
 TEST_F(Hotspot, ASourceThatBrowsesAtTheTurnOfTheDayIsStillFound) {

@@ -97,7 +97,8 @@ void CredentialExchange::incomingMessage(const Dictionary& message, const std::s
     if (type == hotspot::credentialResponse) {
         tethering_log.notice("Received response for ID = %@", context.incomingResponseIdentifier);
         if (peer.empty()) return tethering_log.error("No peer ID in credentials response");
-        receivedResponse(peer, message.find<Bytes>(hotspot::credentialDataKey), context.incomingResponseIdentifier);
+        tetheringDidRetrieveCredentials(peer, message.find<Bytes>(hotspot::credentialDataKey),
+                                        context.incomingResponseIdentifier);
     } else if (type == hotspot::credentialRequest) {
         tethering_log.notice("Received request for credentials from peer with bluetooth ID = %@", peer);
         if (peer.empty()) return tethering_log.error("No fromID or peerID for request");
@@ -121,7 +122,8 @@ void CredentialExchange::answerRequest(const std::string& fromID, const std::str
     });
 }
 
-void CredentialExchange::receivedResponse(const std::string& peer, const Bytes* archive, const std::string& requestID) {
+void CredentialExchange::tetheringDidRetrieveCredentials(const std::string& peer, const Bytes* archive,
+                                                         const std::string& requestID) {
     if (!archive) tethering_log.error("No credentials in response");
     tethering_log.notice(
         "Tethering did retrieve credentials for identifier = %@, credentials = %{public}@, with error = %{public}@",

@@ -35,7 +35,7 @@ private:
     Result<std::string> sendRequestToPeer(const std::string& identifier);
     Result<std::string> send(const Dictionary& message, const std::string& destination, Dictionary options);
     void answerRequest(const std::string& fromID, const std::string& peer, const std::string& requestID);
-    void receivedResponse(const std::string& peer, const Bytes* archive, const std::string& requestID);
+    void tetheringDidRetrieveCredentials(const std::string& peer, const Bytes* archive, const std::string& requestID);
     hotspot::Credentials read(const Bytes* archive, const std::string& peer, const std::string& requestID) const;
     void retrieveTimerFired(std::string source);
     std::size_t finish(const std::string& source, const hotspot::Credentials& outcome);

@@ -16,13 +16,14 @@ SDHotspotBrowser::SDHotspotBrowser()
     : workQueue_(hotspot::suspendedQueue("com.velmar.SDHotspotBrowser-work")),
       hash_(workQueue_, {.tetheringSupported = [this] { return hotspotManager_->isTetheringSupported(); },
                          .hasPairedPeers = [this] { return !peers_.pairedPeers().empty(); },
-                         .changed = [this] { hashChanged(); }}) {}
+                         .changed = [this] { restartWithNewHash(); }}) {}
 
 void SDHotspotBrowser::published() {
     peers_.tetheringService.addDelegate(*this, workQueue_);
     addObservers();
     onQueue([](SDHotspotBrowser& self) { self.hash_.updateIDHash(); });
-    hotspotManager_->start(weakly(this, [](auto& self) { self.onQueue(&SDHotspotBrowser::tetheringSupportChanged); }));
+    hotspotManager_->start(
+        weakly(this, [](auto& self) { self.onQueue(&SDHotspotBrowser::hotspotManagerTetheringSupportChanged); }));
     publishProvider<HotspotProvider>(shared_from_this());
     workQueue_->resume();
 }
@@ -41,7 +42,7 @@ void SDHotspotBrowser::addObservers() {
             hash_.updateIDHash();
         };
     };
-    observe(kStatusDebugInfoRequested, [this] { logDebugInfo(); });
+    observe(kStatusDebugInfoRequested, [this] { debugInfoRequested(); });
     observe(kStatusVelmarIDChanged, updatingHash("velmarIDChanged"));
     observe(kStatusAltQSIDChanged, updatingHash("altQSIDUpdated"));
     observe(kStatusScreenStateChanged, [this] {
@@ -72,7 +73,7 @@ void SDHotspotBrowser::enableHotspotForDevice(SFRemoteHotspotDevice source, Cred
     });
 }
 
-void SDHotspotBrowser::hashChanged() {
+void SDHotspotBrowser::restartWithNewHash() {
     if (hash_.hasVelmarID()) {
         target_.restartAdvertisingTetheringRequest();
         target_.restartConsumerScanning();  // it has stopped if the account was gone for a while
@@ -84,7 +85,7 @@ void SDHotspotBrowser::hashChanged() {
     source_.stopProducerScanning();
 }
 
-void SDHotspotBrowser::tetheringSupportChanged() {
+void SDHotspotBrowser::hotspotManagerTetheringSupportChanged() {
     const bool supported = hotspotManager_->isTetheringSupported();
     tethering_log.notice("Tethering support changed = %{public}@", yesOrNo(supported));
     if (supported) return source_.restartProducerScanning();
@@ -158,7 +159,7 @@ void SDHotspotBrowser::didDiscoverType(QDNKinvale&, QDNKinvaleType type, const B
     if (type == HotspotSource::scansFor) source_.handleIncomingRequest(data, peer.text());
 }
 
-void SDHotspotBrowser::logDebugInfo() const {
+void SDHotspotBrowser::debugInfoRequested() const {
     const unsigned networkType = SDStatusMonitor::sharedMonitor()->networkType();
     logDebugClassInfo(
         "SDHotspotBrowser",

@@ -32,9 +32,9 @@ public:
 private:
     void onQueue(std::function<void(SDHotspotBrowser&)> task);
     void addObservers();
-    void hashChanged();
-    void tetheringSupportChanged();
-    void logDebugInfo() const;
+    void restartWithNewHash();
+    void hotspotManagerTetheringSupportChanged();
+    void debugInfoRequested() const;
 
     void kinvaleDidUpdateState(QDNKinvale&) override;
     void didStartAdvertisingOfType(QDNKinvale&, QDNKinvaleType type) override;

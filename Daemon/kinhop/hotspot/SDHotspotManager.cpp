@@ -41,7 +41,7 @@ SDHotspotManager::SDHotspotManager()
                       onqueue_updateTetheringSupported();
                       onqueue_handleSwitchCondtionsChanged();
                   }),
-      networkTimer_(workQueue_, [this] { onqueue_networkNeverCameUp(); }),
+      networkTimer_(workQueue_, [this] { onqueue_cleanUpFailedNetworkBringUp(); }),
       discoveryOffTimer_(workQueue_, [this] {
           tethering_log.notice("Beginning shut down of wifi discovery");
           wifiClient_->setQTSDiscoveryState(false, AtOnce::no);
@@ -69,7 +69,7 @@ void SDHotspotManager::start(Task tetheringSupportChanged) {
         const Task handler = weakly(this, std::move(task));
         observers_.push_back(NotificationCenter::current()->observeOn(workQueue_, name, [=](auto&) { handler(); }));
     };
-    observe(kStatusDebugInfoRequested, &SDHotspotManager::onqueue_logDebugInfo);
+    observe(kStatusDebugInfoRequested, &SDHotspotManager::debugInfoRequest);
     observe(kStatusKeyBagFirstUnlock, &SDHotspotManager::onqueue_updateTetheringSupported);
     observe(kStatusSIMStateChanged, &SDHotspotManager::onqueue_updateTetheringSupported);
     observe(kStatusPersonalHotspotAllowedChanged, [](SDHotspotManager& self) {
@@ -146,10 +146,10 @@ bool SDHotspotManager::setHotspotPassword(const std::string& password) const {
 }
 
 void SDHotspotManager::startTetheringWithCompletionHandler(Completion completion) {
-    onQueue([completion](SDHotspotManager& self) { self.onqueue_startTethering(completion); });
+    onQueue([completion](SDHotspotManager& self) { self.onqueue_startTetheringWithCompletionHandler(completion); });
 }
 
-void SDHotspotManager::onqueue_startTethering(Completion completion) {
+void SDHotspotManager::onqueue_startTetheringWithCompletionHandler(Completion completion) {
     if (!tetheringSupported_) return completion(posixError(posix::notSupported, "Tethering is not supported"));
     hotspotPassword();
     if (const auto monitor = SDStatusMonitor::sharedMonitor(); !monitor->wirelessEnabled()) {
@@ -211,7 +211,7 @@ void SDHotspotManager::turnOffDiscovery() {
     discoveryOffTimer_.arm(discoveryLingers);
 }
 
-void SDHotspotManager::onqueue_networkNeverCameUp() {
+void SDHotspotManager::onqueue_cleanUpFailedNetworkBringUp() {
     tethering_log.error("Network never came up");
     notifyHandlers(posixError(posix::networkDown, "Could not bring up Personal Hotspot WiFi network"));
     startedHostAP_ = false;
@@ -274,7 +274,7 @@ void SDHotspotManager::onqueue_captureWhirlcap() {
     }));
 }
 
-void SDHotspotManager::onqueue_logDebugInfo() {
+void SDHotspotManager::debugInfoRequest() {
     std::vector<std::string> lines{
         formatText("Varnek Tethering Supported:%@", yesOrNo(varnekTetheringSupported())),
         formatText("First Unlocked:%@", yesOrNo(SDStatusMonitor::sharedMonitor()->deviceWasUnlockedOnce()))};

@@ -39,12 +39,12 @@ private:
 
     void onqueue_updateTetheringSupported();
     void onqueue_updateHostAPNetwork();
-    void onqueue_startTethering(Completion completion);
+    void onqueue_startTetheringWithCompletionHandler(Completion completion);
     void onqueue_handleHostAPChanged(bool enabled);
-    void onqueue_networkNeverCameUp();
+    void onqueue_cleanUpFailedNetworkBringUp();
     void onqueue_handleSwitchCondtionsChanged();
     void onqueue_captureWhirlcap();
-    void onqueue_logDebugInfo();
+    void debugInfoRequest();
 
     bool shouldTurnOffTethering();
     void notifyHostAPActivated();

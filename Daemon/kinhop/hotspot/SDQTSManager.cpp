@@ -10,7 +10,7 @@ SDQTSManager::SDQTSManager(std::shared_ptr<Queue> queue, Task qtsStateChanged)
       storeChanges_(DynamicStore().watch({std::string(kTetherlineKey)}, queue_, [this] { handleQTSStateChanged(); })) {}
 
 // What the store lacks stays as it is cached.
-SDQTSManager::State SDQTSManager::read() const {
+SDQTSManager::State SDQTSManager::readQTSState() const {
     State now = state_;
     if (const auto published = DynamicStore().copy(kTetherlineKey).to<Dictionary>()) {
         now.state = published->get("State", 0);
@@ -24,7 +24,7 @@ SDQTSManager::State SDQTSManager::read() const {
 
 const SDQTSManager::State& SDQTSManager::cached() {
     queue_->assertCurrent();
-    if (std::exchange(needStateUpdate_, false)) state_ = read();
+    if (std::exchange(needStateUpdate_, false)) state_ = readQTSState();
     return state_;
 }
 
@@ -48,7 +48,7 @@ void SDQTSManager::setState(std::int32_t state) {
 void SDQTSManager::handleQTSStateChanged() {
     queue_->assertCurrent();
     needStateUpdate_ = false;
-    const State now = read();
+    const State now = readQTSState();
     if (std::exchange(state_, now) == now) return tethering_log.notice("No state change not notifying");
     queue_->async(lifetime_.guard(qtsStateChanged_));
     tethering_log.notice("Update QTS state = %d for reason = %d", now.state, now.reason);

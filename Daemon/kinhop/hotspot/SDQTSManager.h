@@ -27,7 +27,7 @@ public:
 
 private:
     const State& cached();
-    State read() const;
+    State readQTSState() const;
 
     const std::shared_ptr<Queue> queue_;
     const Task qtsStateChanged_;
