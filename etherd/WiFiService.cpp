@@ -4,7 +4,7 @@
 
 namespace etherd {
 
-namespace joining = ether::wifi;
+namespace joining = ether::joining;
 
 void WiFiService::received(Caller& caller, const Frame& frame) {
     if (const auto offer = frame.as<joining::Offer>()) {

@@ -38,8 +38,8 @@ private:
 
     Neighbourhood& neighbourhood_;
     std::map<std::uint64_t, AccessPoint> accessPoints_;
-    std::map<ether::wifi::Number, Join> joins_;
-    ether::wifi::Number lastJoin_ = 0;
+    std::map<ether::joining::Number, Join> joins_;
+    ether::joining::Number lastJoin_ = 0;
 };
 
 }  // namespace etherd

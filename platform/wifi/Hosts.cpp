@@ -15,7 +15,7 @@ Hosts::Hosts(std::shared_ptr<Queue> queue, std::string name, Task countChanged)
       countChanged_(std::move(countChanged)),
       transaction_(kondu::LauncherLine::current()->beginLastingTransaction()),
       client_(ether::ServiceID::wifi, std::move(queue),
-              {.connected = [this] { client_.send(ether::wifi::Offer{name_}); },
+              {.connected = [this] { client_.send(ether::joining::Offer{name_}); },
                .received = [this](const ether::Frame& frame) { received(frame); },
                .lost =
                    [this](const Error&) {
@@ -24,7 +24,7 @@ Hosts::Hosts(std::shared_ptr<Queue> queue, std::string name, Task countChanged)
                    }}) {}
 
 void Hosts::received(const ether::Frame& frame) {
-    using namespace ether::wifi;
+    using namespace ether::joining;
     if (const auto asked = frame.as<Asked>()) {
         client_.send(Challenge{asked->join, challenges_[asked->join] = Device::current().random.bytes(proofSize)});
     } else if (const auto answer = frame.as<Answer>()) {

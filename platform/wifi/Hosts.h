@@ -24,8 +24,8 @@ private:
     const std::string name_;
     const Task countChanged_;
     const Subscription transaction_;
-    std::map<ether::wifi::Number, Bytes> challenges_;
-    std::set<ether::wifi::Number> joined_;
+    std::map<ether::joining::Number, Bytes> challenges_;
+    std::set<ether::joining::Number> joined_;
     ether::Client client_;
 };
 

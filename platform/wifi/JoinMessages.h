@@ -3,7 +3,7 @@
 #include "platform/ether/Frame.h"
 
 // The messages of ServiceID::wifi. A channel is one access point with its hosts, or one device's join.
-namespace ether::wifi {
+namespace ether::joining {
 
 using Number = std::uint64_t;  // of a join, from 1; the same at both ends
 
@@ -49,4 +49,4 @@ struct Ended {
     }
 };
 
-}  // namespace ether::wifi
+}  // namespace ether::joining

@@ -62,11 +62,11 @@ void Station::join(std::string name, const std::string& key, Done done) {
 
 void Station::search() {
     --searchesLeft_;
-    client_->send(ether::wifi::Join{name_});
+    client_->send(ether::joining::Join{name_});
 }
 
 void Station::received(const ether::Frame& frame) {
-    using namespace ether::wifi;
+    using namespace ether::joining;
     if (const auto challenge = frame.as<Challenge>()) {
         client_->send(Answer{challenge->join, hmacSha256(key_, challenge->data)});
     } else if (frame.as<Joined>()) {
