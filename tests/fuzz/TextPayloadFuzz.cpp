@@ -1,5 +1,7 @@
 // Whatever a peer sends as text-input data, a payload that is taken from it keeps its bounds and reads the same once it
 // is written out again, and a backspace cuts its text between two characters.
+#include <functional>
+
 #include "platform/textinput/Graphemes.h"
 #include "platform/values/Check.h"
 #include "platform/values/Json.h"
