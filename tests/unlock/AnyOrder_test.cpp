@@ -137,14 +137,8 @@ private:
 };
 
 constexpr std::uint64_t usualSeedCount = 12;
-constexpr const char* commonEnds[] = {"opened",
-                                      "ends on",
-                                      "ends off",
-                                      "granted",
-                                      "SFUnlockErrorDomian 101",
-                                      "SFUnlockErrorDomian 102",
-                                      "SFUnlockErrorDomian 107",
-                                      "Kondu 1"};
+constexpr const char* commonEnds[] = {
+    "opened", "ends on", "ends off", "granted", "SFUnlockErrorDomian 101", "SFUnlockErrorDomian 107", "Kondu 1"};
 
 TEST(PairedUnlockInAnyOrder, WorksWheneverBothSayOnAndOpensOnlyForThePhonesUnlock) {
     const Seeds seeds(usualSeedCount);
