@@ -1,0 +1,117 @@
+#include <gtest/gtest.h>
+
+#include "platform/glimvar/Errand.h"
+#include "platform/glimvar/MSAlbumConveyDaemon.h"
+#include "platform/queues/Semaphore.h"
+#include "tests/neighbourhood/TestCorrespondent.h"
+#include "tests/photos/PhotoWorld.h"
+
+using namespace glimvar;
+
+namespace {
+
+struct Albums : testing::Test, PhotoWorld {
+    // Past the device's own engine.
+    ether::albums::Answer askService(PhotoDevice& from, Deed deed) {
+        return from.app.run([&] {
+            ether::albums::Answer answer;
+            const Semaphore answered;
+            const auto line = std::make_shared<ether::Client>(ether::ServiceID::albums, Program::current().makeQueue("asker"),
+                ether::Client::Handlers{[answered] { answered.signal(); }, [&answer, answered](const ether::Frame& frame) {
+                    answer = *frame.as<ether::albums::Answer>();
+                    answered.signal();
+                }});
+            answered.wait();
+            line->send(ether::albums::Request{.realm = Realm::albums, .personID = signedInPersonID(), .deed = deed});
+            answered.wait();
+            return answer;
+        });
+    }
+    std::size_t storedFiles() const { return std::distance(std::filesystem::directory_iterator(ether.stateFolder / "files"), {}); }
+
+    const std::string album = shareAlbum(), photo = ann.addPhoto(album);
+    const Dictionary inAlbum{{kMSGAAlbumGUIDKey, album}};
+};
+
+TEST_F(Albums, EachMayDoOnlyWhatIsHis) {
+    EXPECT_EQ(bob.refusalOf(bob.addPhoto(album)), "only the album's owner adds photos");
+    EXPECT_EQ(storedFiles(), 1u);
+    EXPECT_EQ(bob.refusalOf(bob.invite(album, "eve@example.com")), "only the album's owner invites");
+    *bob.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, photo}});
+    *bob.ask(kMSGAModelDeleteAlbumWithGUIDFn, inAlbum);
+    const Dictionary on{{kMSGAAlbumGUIDKey, album}, {kMSGAEnabledKey, true}};
+    EXPECT_FALSE(bob.ask(kMSGAModelSetMultipleContributorsEnabledFn, on));
+    EXPECT_TRUE(ann.find(photo) && bob.find(photo)->error && bob.find(album)->error);
+
+    EXPECT_TRUE(ann.ask(kMSGAModelSetMultipleContributorsEnabledFn, on));
+    const std::string his = bob.addPhoto(album), remark = bob.comment(his);
+    EXPECT_EQ(annsTablet.published(Realm::albums), bob.published(Realm::albums));
+    EXPECT_EQ(*ann.ask(kMSGAModelIsAssetCollectionMarkedAsViewedFn, {{kMSGAAssetCollectionGUIDKey, his}}), Value(true));
+    const Path copy = ann.find(his)->assets[0].path;
+    *ann.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, his}});
+    EXPECT_FALSE(bob.find(his) || bob.find(remark) || exists(copy));
+    EXPECT_EQ(bob.library().size(), 2u);
+
+    *ann.ask(kMSGAModelDeleteAlbumWithGUIDFn, inAlbum);
+    EXPECT_EQ(bob.published(Realm::albums).size() + storedFiles(), 0u);
+}
+
+TEST_F(Albums, AStrangerGetsAndChangesNothing) {
+    PhotoDevice eve(*this, "Eve", "eve@example.com");
+    const Item theirs = *bob.find(photo);
+    const auto before = ann.published(Realm::albums);
+    using enum Deed::Verb;
+    for (const Deed& deed : std::vector<Deed>{{accept, {.GUID = album}}, {Deed::Verb::remove, {.GUID = photo}}, {Deed::Verb::remove, {.GUID = album}},
+                                              {leave, {.GUID = album}}, {Deed::Verb::rename, {.GUID = album, .name = "Mine"}}, {add, theirs},
+                                              {add, {Item::Kind::comment, "new", album, photo, "", "", "", "Hello"}}})
+        EXPECT_EQ(askService(eve, deed).objects.size(), 0u);
+
+    // A photo of her own with their file, whose deletion would take that away.
+    const Item hers{.kind = Item::Kind::collection, .GUID = "hers", .albumGUID = eve.createAlbum(), .assets = theirs.assets};
+    EXPECT_EQ(askService(eve, {add, hers}).error.code, posix::notPermitted);
+    EXPECT_EQ(ann.published(Realm::albums), before);
+    EXPECT_EQ(storedFiles(), 1u);
+}
+
+TEST_F(Albums, ATokenAdmitsOneAccountAndIsStoredNowhere) {
+    PhotoDevice eve(*this, "Eve", "eve@example.com"), kim(*this, "Kim", "kim@example.com");
+    const std::string token = "a-token-that-nobody-guesses";
+    ann.invite(album, "old-address@example.com", token);
+    EXPECT_FALSE(eve.ask(kMSGAModelAcceptInvitationWithTokenFn, {{kMSGAInvitationTokenKey, "a guess"}}));
+    EXPECT_TRUE(kim.ask(kMSGAModelAcceptInvitationWithTokenFn, {{kMSGAInvitationTokenKey, token}}));
+    EXPECT_FALSE(eve.ask(kMSGAModelAcceptInvitationWithTokenFn, {{kMSGAInvitationTokenKey, token}}));
+    EXPECT_TRUE(kim.find(photo) && !eve.find(album));
+    for (const Path& file : std::filesystem::recursive_directory_iterator(world.folder()))
+        EXPECT_EQ(asText(readFile(file).valueOr({})).find(token), std::string::npos) << file;
+}
+
+TEST_F(Albums, AnnouncementsCountOnlyFromTheOwner) {
+    TestDevice& evesPhone = addDevice("Eve", {"phone", "eve@example.com"});
+    TestCorrespondent eve(evesPhone, {announcementTopic});
+    const auto announce = [&](const Value& root, const char* type) {
+        eve.program.run([&] { *eve.service().sendMessage({{"albumData", archivedData(root)}, {"type", type}}, {"bob@example.com"}, 0); });
+        world.settle();
+    };
+    const auto before = bob.published(Realm::albums);
+    announce(archive(MSGAAlbum{album, "Trip", "eve@example.com"}), "delete");
+    announce(archive(MSGAAlbum{"forged", "Trip", "ann@example.com"}), "new");
+    EXPECT_EQ(bob.device.log->count("An announcement is dropped"), 2);
+    announce(archive(posixError(posix::exists)), "new");
+    EXPECT_EQ(bob.device.log->count("Unable to decode album information"), 1);
+    announce(archive(MSGAAlbum{album, "Hers", "eve@example.com"}), "new");
+    announce(archive(MSGAAlbum{"unbacked", "Hers", "eve@example.com"}), "new");
+    EXPECT_EQ(bob.published(Realm::albums), before);
+}
+
+TEST_F(Albums, OnlyAMissingPersonMeansEverybody) {
+    EXPECT_EQ(bob.ask(kMSGAModelForgetEverythingFn, {{kMSGAPersonIDKey, 7}}).error().domain, "AlbumConveyDaemon");
+    EXPECT_TRUE(bob.ask(kMSGAModelForgetEverythingFn, {{kMSGAPersonIDKey, "kim"}}) && bob.find(photo));
+    EXPECT_TRUE(bob.ask(kMSGAModelForgetEverythingFn, {{kMSGAPersonIDKey, Value()}}) && !bob.find(photo));
+    *bob.ask(kMSGAModelRefreshFn);
+    EXPECT_FALSE(bob.find(photo));
+    world.advance(1s);
+    EXPECT_EQ(bob.published(Realm::albums), ann.published(Realm::albums));
+    EXPECT_EQ(bob.app.run([] { return folderOf(Realm::stream, "../../x").filename(); }), "%2E%2E%2F%2E%2E%2Fx");
+}
+
+}  // namespace

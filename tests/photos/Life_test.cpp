@@ -1,0 +1,185 @@
+#include <gtest/gtest.h>
+
+#include "platform/power/PowerFacts.h"
+#include "platform/queues/Semaphore.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/LockFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "tests/photos/PhotoWorld.h"
+
+using namespace glimvar;
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+struct Life : testing::Test, PhotoWorld {
+    void setLimits(PhotoDevice& at, const Dictionary& bag) { at.device.setFact(facts::serverBags, Dictionary{{"0", bag}}); }
+    bool hasFile(PhotoDevice& at, const std::string& photo) { return !at.find(photo)->assets[0].path.empty(); }
+};
+
+TEST_F(Life, ComesAndGoesByItself) {
+    ann.device.setFact(facts::wifi, false);
+    ann.device.setFact(facts::cellularData, true);
+    const std::string photo = ann.addToStream();
+    world.advance(39s);
+    EXPECT_TRUE(ann.lumend.running());
+    world.advance(2s);
+    EXPECT_EQ(ann.lumend.exitStatuses(), (std::vector{0, 0}));
+    EXPECT_EQ(ann.jobs(), (Texts{"pluggedin", "wakeup"}));
+
+    ann.device.reboot();
+    world.advance(1h);
+    EXPECT_EQ(ann.lumend.starts() + annsTablet.lumend.starts(), 3);
+    ann.device.setFact(facts::wifi, true);
+    world.advance(7 * 24h);
+    EXPECT_EQ(annsTablet.library(), Texts{photo});
+    EXPECT_EQ(ann.library(), Texts{photo});
+    EXPECT_EQ(ann.lumend.starts() + annsTablet.lumend.starts(), 5);
+    EXPECT_EQ(ann.jobs().size() + annsTablet.jobs().size(), 0u);
+}
+
+TEST_F(Life, AnswersNobodyBeforeTheFirstUnlock) {
+    bob.device.setFact(facts::lockState, facts::bagLocked);
+    bob.device.reboot();
+    int answers = 0;
+    bob.app.run([&] {
+        keepInProgram(kondu::Connection::toService(kMSKonduServiceName, Program::current().mainQueue))
+            ->remote<MSDaemonProtocols>()->isBusyCompletionBlock([&](bool, const Error& error) { answers += !error; });
+    });
+    world.advance(1h);
+    EXPECT_EQ(answers, 0);
+    bob.device.setFact(facts::lockState, facts::bagUnlocked);
+    EXPECT_EQ(answers, 1);
+}
+
+TEST_F(Life, StaysForRetriesThatAreNearAndLeavesTheLaterOnesToAJob) {
+    cut(ann.device);
+    const std::string album = ann.createAlbum();
+    world.advance(25min);
+    EXPECT_EQ(ann.lumend.starts(), 2);
+    EXPECT_EQ(*ann.ask(kMSGAIsInRetryStateFn), Value(true));
+    world.advance(24h);
+    EXPECT_FALSE(ann.lumend.running());
+    EXPECT_LT(ann.lumend.starts(), 16);
+    joinAll();
+    world.advance(24h);
+    EXPECT_TRUE(annsTablet.find(album));
+}
+
+TEST_F(Life, WaitsForThePasswordWithOneAlert) {
+    ann.device.setFact(facts::accountNeedsPassword, true);
+    const std::string photo = ann.addToStream();
+    ann.createAlbum();
+    world.advance(3h);
+    EXPECT_TRUE(ann.lumend.running());
+    EXPECT_EQ(ann.alerts->shown.size(), 1u);
+    EXPECT_EQ(annsTablet.library(), Texts{});
+    ann.device.setFact(facts::accountNeedsPassword, false);
+    world.advance(1min);
+    EXPECT_EQ(annsTablet.library(), Texts{photo});
+    EXPECT_EQ(annsTablet.published(Realm::albums).size(), 1u);
+    EXPECT_FALSE(ann.lumend.running());
+}
+
+TEST_F(Life, TheQuotaHoldsAPhotoBackAndAlertsOnlyForMoreThanADay) {
+    for (const int hours : {23, 25}) {
+        setLimits(ann, {{quotaKey, 0}, {quotaRetryKey, hours * 3600}});
+        const std::size_t before = annsTablet.library().size();
+        ann.addToStream();
+        setLimits(ann, {});
+        world.advance(1h * hours - 1min);
+        EXPECT_EQ(annsTablet.library().size(), before);
+        world.advance(2min);
+        EXPECT_EQ(annsTablet.library().size(), before + 1);
+    }
+    ASSERT_EQ(ann.alerts->shown.size(), 1u);
+    EXPECT_EQ(ann.alerts->shown[0].message, "Uploads will go on in 2 days.");
+}
+
+TEST_F(Life, APauseHoldsTheStreamAndTheProgramForAMinute) {
+    ann.app.run([] { keepInProgram(kondu::Connection::toService(kMSKonduServiceName, Program::current().mainQueue))->remote<MSDaemonProtocols>()->pauseForUUID({}); });
+    world.settle();
+    ann.addToStream();
+    world.advance(59s);
+    EXPECT_EQ(annsTablet.library().size(), 0u);
+    world.advance(2s);
+    EXPECT_EQ(annsTablet.library().size(), 1u);
+    world.advance(41s);
+    EXPECT_EQ(ann.lumend.exitStatuses(), (std::vector{0, 0}));
+}
+
+TEST_F(Life, OnBatteryDownloadsFollowTheBudget) {
+    const std::string album = shareAlbum();
+    bob.device.setFact(facts::externalPower, false);
+    EXPECT_TRUE(hasFile(bob, ann.addPhoto(album))) << "for a minute after a push";
+
+    setLimits(bob, {{kMSSSCKMaxActiveTimeAfterPush, 0}, {kMSSSCKMaxActiveTimeAfterLossOfForeground, 0}});
+    const std::string first = ann.addPhoto(album);
+    world.advance(1h);
+    EXPECT_FALSE(hasFile(bob, first) || bob.lumend.running());
+    bob.device.setFact(facts::externalPower, true);
+    world.advance(3s);
+    EXPECT_TRUE(hasFile(bob, first));
+
+    // Two apps are in front, and one stops pinging.
+    bob.device.setFact(facts::externalPower, false);
+    const auto ping = [&] { bob.app.run([] { keepInProgram(std::make_shared<Client>())->pingInForeground(); }); };
+    ping();
+    world.advance(5s);
+    ping();
+    world.advance(5s);
+    EXPECT_TRUE(hasFile(bob, ann.addPhoto(album)));
+    world.advance(5s);
+    EXPECT_FALSE(hasFile(bob, ann.addPhoto(album)));
+}
+
+TEST_F(Life, WorkWaitsForSpaceAndNeverGoesOutUnderAnotherAccount) {
+    const auto disk = std::make_shared<DiskTrouble>();
+    ann.device.publishInEachProgram<DiskTrouble>(disk);
+    const std::string album = ann.createAlbum();
+    EXPECT_EQ(*ann.ask(kMSGAModelActivityIsThrottledByLackOfDiskSpaceFn), Value(1));
+    world.advance(1h);
+    EXPECT_EQ(ann.lumend.starts(), 2);
+
+    disk->isFull = false;
+    ann.device.setFact(facts::accountName, "bob@example.com");
+    world.advance(48h);
+    EXPECT_FALSE(bob.find(album) || annsTablet.find(album) || ann.find(album));
+    ann.device.setFact(facts::accountName, "ann@example.com");
+    ann.lumend.start();
+    EXPECT_TRUE(world.advanceUntil([&] { return annsTablet.lumend.running(); }, 1s));
+    world.settle();
+    EXPECT_TRUE(annsTablet.find(album));
+}
+
+TEST_F(Life, ARequestAtTheMomentOfTheExitReachesTheNextLife) {
+    for (const Duration time : {40s - 1ns, Duration(40s)}) {
+        *ann.ask(kMSGARetryOutstandingActivitiesFn);
+        const std::string album = "album-" + std::to_string(time.count());
+        *ann.withClient([&](Client& client) {
+            *client.request(kMSGAIsInRetryStateFn);
+            Semaphore().wait(time);
+            return client.request(kMSGAModelAddAlbumFn, {{kMSGAAlbumKey, Dictionary{{"GUID", album}, {"name", "Late"}}}});
+        });
+        EXPECT_TRUE(annsTablet.find(album));
+    }
+}
+
+TEST_F(Life, TheTwoAdaptersReadTheEntitlementDifferentlyAndNoWakeWakesNobody) {
+    const auto admits = [&](Value entitlement, Client::Wakes wakes) {
+        return bob.device.client({.identifier = "other", .entitlements = {{accessEntitlement, entitlement}}}).run([&] {
+            Client client(wakes);
+            return std::pair(!client.isStreamBusy().error(), !client.request(kMSGAModelIsBusyFn).error());
+        });
+    };
+    EXPECT_EQ(admits(true, Client::Wakes::nobody), std::pair(false, false));
+    EXPECT_FALSE(bob.lumend.running());
+    for (const auto wakes : {Client::Wakes::lumend, Client::Wakes::nobody}) {
+        EXPECT_EQ(admits(true, wakes), std::pair(true, true));
+        EXPECT_EQ(admits(1, wakes), std::pair(true, false));
+        EXPECT_EQ(admits(false, wakes), std::pair(false, false));
+    }
+}
+
+}  // namespace

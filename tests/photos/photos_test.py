@@ -1,0 +1,163 @@
+"""Real devices share photos through the `albums` tool."""
+
+import json
+import os
+import plistlib
+import random
+import re
+import signal
+import sys
+import tempfile
+import unittest
+from pathlib import Path
+
+import kondu
+from device import Device, wait_for
+
+LUMEND = "com.velmar.glimvar.lumend"
+PROGRAMS = [LUMEND, "com.velmar.albums", "com.velmar.courierd", "com.velmar.device"]
+PYTHON = {"Identifier": "python", "Program": os.path.realpath(sys.executable), "Entitlements": {LUMEND + "-access": True}}
+NAMES = re.findall(r"GLIMVAR_NAME\((\w+)\)", (Path(__file__).parents[2] / "platform/glimvar/Names.h").read_text())
+REQUESTS = NAMES[NAMES.index("kMSGANextActivityDateFn"):]
+KEYS = [name for name in NAMES if name.endswith("Key") and name != "kMSGAFunctionNameKey"]
+
+
+def albums(device, *arguments):
+    return device.run("albums", *arguments).stdout.strip()
+
+
+def contents(device, folder):
+    return sorted(file.read_bytes() for file in (device.folder / folder).glob("*/*.jpg"))
+
+
+class Photos(unittest.TestCase):
+    def setUp(self):
+        self.ether = self.enterContext(tempfile.TemporaryDirectory(prefix="vuvidir-", ignore_cleanup_errors=True))
+        self.ann, self.bob = self.add("Ann", "ann@example.com"), self.add("Bob", "bob@example.com")
+        albums(self.ann, "create", "Trip")
+        albums(self.ann, "invite", "Trip", "bob@example.com")
+        self.assertRegex(albums(self.bob, "list"), "^Trip  an invitation from ann@example.com")
+        albums(self.bob, "accept", "Trip")
+
+    def add(self, name, account):
+        device = self.enterContext(Device(name, PROGRAMS, [PYTHON], facts={"account": account},
+                                          environment={"QUOLM_ETHER": self.ether}))
+        self.assertIn("lumend is not running.", albums(device, "status"))
+        albums(device, "list")
+        return device
+
+    def picture(self, size=3000):
+        file = self.ann.scratch / f"{random.getrandbits(64)}.jpg"
+        file.write_bytes(random.randbytes(size))
+        return file
+
+    def assert_refused(self, device, why, *arguments):
+        done = device.run("albums", *arguments, check=False)
+        self.assertEqual(done.returncode, 1)
+        self.assertIn(why, done.stderr)
+
+    def test_an_album_its_rights_and_the_budget(self):
+        ann, bob, picture = self.ann, self.bob, self.picture()
+        self.assert_refused(bob, "only the album's owner adds photos", "add", "Trip", picture)
+        self.assert_refused(bob, "only its owner changes", "rename", "Trip", "Mine")
+        self.assert_refused(bob, "only its owner deletes", "delete", "Trip")
+        albums(ann, "contributors", "Trip", "on")
+        albums(bob, "remove", albums(bob, "add", "Trip", picture))
+
+        bob.tool("set", "server-bags", json.dumps({"0": {f"pictide-time-after-{when}": 0 for when in ("push", "foreground", "reset")}}))
+        bob.tool("power", "--unplugged")
+        bob.signal(LUMEND, signal.SIGKILL)  # and with it the foreground of the commands above
+        photo = albums(ann, "add", "Trip", picture)
+        wait_for(lambda: "1 photo  (new)" in albums(bob, "list"), "the news")
+        self.assertIn("0 to send and 1 to fetch", albums(bob, "status"))
+        self.assertEqual(Path(albums(bob, "show", "Trip").split()[1]).read_bytes(), picture.read_bytes())
+        self.assertNotIn("(new)", albums(bob, "list"))
+        budget = ann.folder / "Store/Glimvar/stream/ann@example%2Ecom/powerBudget.plist"
+        wait_for(budget.exists, "the end of Ann's foreground")
+        self.assertIn("lossOfForeground", plistlib.loads(budget.read_bytes()))
+
+        bob.set_fact("wifi", False)
+        self.assert_refused(bob, "Queued: it will go by itself when there is a network.", "comment", photo, "Nice!")
+        bob.set_fact("wifi", True)
+        wait_for(lambda: "bob@example.com: Nice!" in albums(ann, "show", "Trip"), "the comment")
+        albums(ann, "uninvite", "Trip", "bob@example.com")
+        wait_for(lambda: not albums(bob, "list") and not contents(bob, "Store/Glimvar/albums"), "the album to go")
+
+    def test_kill_everything(self):
+        ann, bob, tablet = self.ann, self.bob, self.add("Tablet", "ann@example.com")
+        pictures = [self.picture(400_000) for _ in range(50)]
+        ann.set_fact("wifi", False)
+        self.assert_refused(ann, "Queued", "stream", "add", *pictures[:25])
+        self.assert_refused(ann, "Queued", "add", "Trip", *pictures[25:])
+        ann.set_fact("wifi", True)
+
+        def arrived():
+            return len(contents(tablet, "Library/Photos")) + len(contents(bob, "Store/Glimvar/albums"))
+
+        def kill_etherd():
+            for process in Path("/proc").glob("[0-9]*"):
+                try:
+                    if (process / "comm").read_text() == "etherd\n" and any(
+                            os.readlink(file).startswith(self.ether) for file in (process / "fd").iterdir()):
+                        os.kill(int(process.name), signal.SIGKILL)
+                except OSError:
+                    pass
+
+        def kill_launcher(device):
+            os.kill(device.launcher_process(), signal.SIGKILL)
+            wait_for(lambda: not device.run("device", "start", "--manifests", device.manifest_folder, "--until-exit-of",
+                                            os.getpid(), check=False).returncode and device.process("com.velmar.courierd"))
+
+        def kill_lumend(device):
+            if process := device.process(LUMEND):
+                os.kill(process, signal.SIGKILL)
+
+        for round, kill in enumerate([lambda: kill_lumend(ann), lambda: kill_lumend(tablet), kill_etherd,
+                                      lambda: kill_launcher(ann), lambda: kill_lumend(bob), lambda: kill_launcher(tablet)]):
+            wait_for(lambda: arrived() > 4 * round, "progress")
+            kill()
+        wait_for(lambda: arrived() >= 50, "all photos")
+        wanted = [file.read_bytes() for file in pictures]
+        self.assertTrue(contents(tablet, "Library/Photos") == sorted(wanted[:25]))
+        self.assertTrue(contents(bob, "Store/Glimvar/albums") == sorted(wanted[25:]))
+        self.assertEqual(len(contents(ann, "Library/Photos")), 50)
+
+    def test_bad_input_changes_nothing(self):
+        ann = self.ann
+        before, process = albums(ann, "list"), ann.process(LUMEND)
+        album, chance = before.split()[-1], random.Random(1)
+        link = ann.folder / "Library/Photos/link/a.jpg"
+        link.parent.mkdir(parents=True)
+        link.symlink_to(outside := self.picture())
+        odd = [7, -1.5, True, "", "../../x", "x" * 3000, b"\0", [], [1, {}, "a"], {"GUID": 1}, [{"GUID": "a", "assets": [7, {}]}]]
+        self.assertEqual(len(REQUESTS), 55)
+
+        with kondu.connect(ann.folder, LUMEND + ".albums", "python") as lumend:
+            def ask(name, arguments):
+                try:
+                    return lumend.request({"kMSGAPersonIDKey": "ann@example.com", **arguments, "kMSGAFunctionNameKey": name})
+                except kondu.Failure:
+                    return None
+
+            for name in REQUESTS:
+                for count in (0, 3, 10, len(KEYS)):
+                    arguments = {key: chance.choice(odd) for key in chance.sample(KEYS, count)}
+                    arguments.pop("kMSGAIsUIForegroundKey", None)  # its reply would be held
+                    if name == "kMSGAModelForgetEverythingFn":
+                        arguments["kMSGAPersonIDKey"] = chance.choice(odd)
+                    silent = ask(name, arguments) is None
+                    self.assertEqual(silent, name == "kMSGASetIsUIForegroundFn", (name, arguments))
+            self.assertIsNone(ask("no such request", {}))
+            for path in (outside, link, link.parent, ann.folder / "Library/Photos/../../facts.plist"):
+                ask("kMSGAModelAddAssetCollectionsFn", {"kMSGAAlbumGUIDKey": album, "kMSGAAssetCollectionsKey": [
+                    {"GUID": "outside", "assets": [{"path": str(path)}]}]})
+        for nonsense in ({"r": "../../x"}, {"r": [1]}, {}):
+            for topic in ("com.velmar.groupalbums", "com.velmar.glimvar.subscription.push"):
+                ann.tool("push", topic, json.dumps(nonsense))
+        self.assertEqual(albums(ann, "list"), before)
+        self.assertEqual(ann.process(LUMEND), process)
+        self.assertEqual([path for path in ann.scratch.rglob("*") if path.name == "x" or "%2F" in path.name], [])
+
+
+if __name__ == "__main__":
+    unittest.main()
