@@ -16,18 +16,22 @@ struct Albums : testing::Test, PhotoWorld {
         return from.app.run([&] {
             ether::albums::Answer answer;
             const Semaphore answered;
-            const auto line = std::make_shared<ether::Client>(ether::ServiceID::albums, Program::current().makeQueue("asker"),
-                ether::Client::Handlers{[answered] { answered.signal(); }, [&answer, answered](const ether::Frame& frame) {
-                    answer = *frame.as<ether::albums::Answer>();
-                    answered.signal();
-                }});
+            const auto line =
+                std::make_shared<ether::Client>(ether::ServiceID::albums, Program::current().makeQueue("asker"),
+                                                ether::Client::Handlers{[answered] { answered.signal(); },
+                                                                        [&answer, answered](const ether::Frame& frame) {
+                                                                            answer = *frame.as<ether::albums::Answer>();
+                                                                            answered.signal();
+                                                                        }});
             answered.wait();
             line->send(ether::albums::Request{.realm = Realm::albums, .personID = signedInPersonID(), .deed = deed});
             answered.wait();
             return answer;
         });
     }
-    std::size_t storedFiles() const { return std::distance(std::filesystem::directory_iterator(ether.stateFolder / "files"), {}); }
+    std::size_t storedFiles() const {
+        return std::distance(std::filesystem::directory_iterator(ether.stateFolder / "files"), {});
+    }
 
     const std::string album = shareAlbum(), photo = ann.addPhoto(album);
     const Dictionary inAlbum{{kMSGAAlbumGUIDKey, album}};
@@ -61,13 +65,18 @@ TEST_F(Albums, AStrangerGetsAndChangesNothing) {
     const Item theirs = *bob.find(photo);
     const auto before = ann.published(Realm::albums);
     using enum Deed::Verb;
-    for (const Deed& deed : std::vector<Deed>{{accept, {.GUID = album}}, {Deed::Verb::remove, {.GUID = photo}}, {Deed::Verb::remove, {.GUID = album}},
-                                              {leave, {.GUID = album}}, {Deed::Verb::rename, {.GUID = album, .name = "Mine"}}, {add, theirs},
+    for (const Deed& deed : std::vector<Deed>{{accept, {.GUID = album}},
+                                              {Deed::Verb::remove, {.GUID = photo}},
+                                              {Deed::Verb::remove, {.GUID = album}},
+                                              {leave, {.GUID = album}},
+                                              {Deed::Verb::rename, {.GUID = album, .name = "Mine"}},
+                                              {add, theirs},
                                               {add, {Item::Kind::comment, "new", album, photo, "", "", "", "Hello"}}})
         EXPECT_EQ(askService(eve, deed).objects.size(), 0u);
 
     // A photo of her own with their file, whose deletion would take that away.
-    const Item hers{.kind = Item::Kind::collection, .GUID = "hers", .albumGUID = eve.createAlbum(), .assets = theirs.assets};
+    const Item hers{
+        .kind = Item::Kind::collection, .GUID = "hers", .albumGUID = eve.createAlbum(), .assets = theirs.assets};
     EXPECT_EQ(askService(eve, {add, hers}).error.code, posix::notPermitted);
     EXPECT_EQ(ann.published(Realm::albums), before);
     EXPECT_EQ(storedFiles(), 1u);
@@ -89,7 +98,9 @@ TEST_F(Albums, AnnouncementsCountOnlyFromTheOwner) {
     TestDevice& evesPhone = addDevice("Eve", {"phone", "eve@example.com"});
     TestCorrespondent eve(evesPhone, {announcementTopic});
     const auto announce = [&](const Value& root, const char* type) {
-        eve.program.run([&] { *eve.service().sendMessage({{"albumData", archivedData(root)}, {"type", type}}, {"bob@example.com"}, 0); });
+        eve.program.run([&] {
+            *eve.service().sendMessage({{"albumData", archivedData(root)}, {"type", type}}, {"bob@example.com"}, 0);
+        });
         world.settle();
     };
     const auto before = bob.published(Realm::albums);

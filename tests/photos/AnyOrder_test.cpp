@@ -23,7 +23,8 @@ struct PhotoRun : PhotoWorld {
         streamed.push_back(photo.GUID);
         world.engine.advanceUntil([turns = below(150)]() mutable { return turns-- == 0; }, 0s);
         PhotoDevice& victim = *devices[below(3)];
-        const Task strikes[] = {[&] { victim.lumend.kill(); }, [&] { at.lumend.kill(); }, [&] { victim.device.reboot(); }, [&] { ether.kill(); }};
+        const Task strikes[] = {[&] { victim.lumend.kill(); }, [&] { at.lumend.kill(); },
+                                [&] { victim.device.reboot(); }, [&] { ether.kill(); }};
         strikes[below(std::size(strikes))]();
     }
 
@@ -38,15 +39,32 @@ struct PhotoRun : PhotoWorld {
             [&] { photos.push_back(at.addPhoto(album)); },
             [&] { photos.push_back(ann.addPhoto(album)); },
             [&] { at.comment(photo); },
-            [&] { *at.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, photo}}); },
-            [&] { *at.ask(kMSGAModelModifyAlbumMetadataFn, {{kMSGAAlbumKey, Dictionary{{"GUID", album}, {"name", photo}}}}); },
-            [&] { (void)at.ask(kMSGAModelSetMultipleContributorsEnabledFn, {{kMSGAAlbumGUIDKey, album}, {kMSGAEnabledKey, coin}}); },
-            [&] { *bob.ask(coin ? kMSGAModelSubscribeToAlbumWithGUIDFn : kMSGAModelUnsubscribeFromAlbumWithGUIDFn, inAlbum); },
+            [&] {
+                *at.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, photo}});
+            },
+            [&] {
+                *at.ask(kMSGAModelModifyAlbumMetadataFn,
+                        {{kMSGAAlbumKey, Dictionary{{"GUID", album}, {"name", photo}}}});
+            },
+            [&] {
+                (void)at.ask(kMSGAModelSetMultipleContributorsEnabledFn,
+                             {{kMSGAAlbumGUIDKey, album}, {kMSGAEnabledKey, coin}});
+            },
+            [&] {
+                *bob.ask(coin ? kMSGAModelSubscribeToAlbumWithGUIDFn : kMSGAModelUnsubscribeFromAlbumWithGUIDFn,
+                         inAlbum);
+            },
             [&] { ann.invite(album, "bob@example.com"); },
             [&] { at.device.setFact(facts::wifi, coin); },
             [&] { at.device.setFact(facts::externalPower, coin); },
             [&] { coin ? cut(at.device, ether::ServiceID::push) : joinAll(); },
-            [&] { at.app.run([] { keepInProgram(kondu::Connection::toService(kMSKonduServiceName, Program::current().mainQueue))->remote<MSDaemonProtocols>()->pauseForUUID({}); }); },
+            [&] {
+                at.app.run([] {
+                    keepInProgram(kondu::Connection::toService(kMSKonduServiceName, Program::current().mainQueue))
+                        ->remote<MSDaemonProtocols>()
+                        ->pauseForUUID({});
+                });
+            },
             [&] { world.advance(below(90) * 1s); },
         };
         events[below(std::size(events))]();
@@ -88,7 +106,9 @@ TEST(PhotosInAnyOrder, AllEndWithTheSameAndThenRest) {
             for (const std::string& photo : run.streamed) EXPECT_EQ(std::ranges::count(library, photo), 1) << photo;
         }
 
-        const auto starts = [&] { return run.ann.lumend.starts() + run.annsTablet.lumend.starts() + run.bob.lumend.starts(); };
+        const auto starts = [&] {
+            return run.ann.lumend.starts() + run.annsTablet.lumend.starts() + run.bob.lumend.starts();
+        };
         const int before = starts();
         run.world.advance(7 * 24h);
         EXPECT_EQ(starts(), before);

@@ -14,7 +14,9 @@ namespace {
 using Texts = std::vector<std::string>;
 
 struct Life : testing::Test, PhotoWorld {
-    void setLimits(PhotoDevice& at, const Dictionary& bag) { at.device.setFact(facts::serverBags, Dictionary{{"0", bag}}); }
+    void setLimits(PhotoDevice& at, const Dictionary& bag) {
+        at.device.setFact(facts::serverBags, Dictionary{{"0", bag}});
+    }
     bool hasFile(PhotoDevice& at, const std::string& photo) { return !at.find(photo)->assets[0].path.empty(); }
 };
 
@@ -45,7 +47,8 @@ TEST_F(Life, AnswersNobodyBeforeTheFirstUnlock) {
     int answers = 0;
     bob.app.run([&] {
         keepInProgram(kondu::Connection::toService(kMSKonduServiceName, Program::current().mainQueue))
-            ->remote<MSDaemonProtocols>()->isBusyCompletionBlock([&](bool, const Error& error) { answers += !error; });
+            ->remote<MSDaemonProtocols>()
+            ->isBusyCompletionBlock([&](bool, const Error& error) { answers += !error; });
     });
     world.advance(1h);
     EXPECT_EQ(answers, 0);
@@ -98,7 +101,11 @@ TEST_F(Life, TheQuotaHoldsAPhotoBackAndAlertsOnlyForMoreThanADay) {
 }
 
 TEST_F(Life, APauseHoldsTheStreamAndTheProgramForAMinute) {
-    ann.app.run([] { keepInProgram(kondu::Connection::toService(kMSKonduServiceName, Program::current().mainQueue))->remote<MSDaemonProtocols>()->pauseForUUID({}); });
+    ann.app.run([] {
+        keepInProgram(kondu::Connection::toService(kMSKonduServiceName, Program::current().mainQueue))
+            ->remote<MSDaemonProtocols>()
+            ->pauseForUUID({});
+    });
     world.settle();
     ann.addToStream();
     world.advance(59s);
@@ -160,7 +167,8 @@ TEST_F(Life, ARequestAtTheMomentOfTheExitReachesTheNextLife) {
         *ann.withClient([&](Client& client) {
             *client.request(kMSGAIsInRetryStateFn);
             Semaphore().wait(time);
-            return client.request(kMSGAModelAddAlbumFn, {{kMSGAAlbumKey, Dictionary{{"GUID", album}, {"name", "Late"}}}});
+            return client.request(kMSGAModelAddAlbumFn,
+                                  {{kMSGAAlbumKey, Dictionary{{"GUID", album}, {"name", "Late"}}}});
         });
         EXPECT_TRUE(annsTablet.find(album));
     }

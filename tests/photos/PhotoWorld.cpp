@@ -16,10 +16,11 @@ std::string contentOf(const Path& file) { return std::string(asText(readFile(fil
 
 PhotoDevice::PhotoDevice(TestNeighbourhood& hood, const std::string& name, const std::string& account)
     : device(hood.addDevice(name, {"phone", account})),
-      lumend(device.install(builtManifest("com.velmar.glimvar.lumend"), [alerts = alerts] {
-          Program::current().publish<UserAlerts>(alerts);
-          lumendMain();
-      })),
+      lumend(device.install(builtManifest("com.velmar.glimvar.lumend"),
+                            [alerts = alerts] {
+                                Program::current().publish<UserAlerts>(alerts);
+                                lumendMain();
+                            })),
       app(device.client({.identifier = "app", .entitlements = {{accessEntitlement, true}}})) {
     lumend.start();
 }
@@ -50,19 +51,22 @@ std::string PhotoDevice::createAlbum() {
 
 std::string PhotoDevice::addPhoto(const std::string& album) {
     const Item photo = newPhoto();
-    *ask(kMSGAModelAddAssetCollectionsFn, {{kMSGAAlbumGUIDKey, album}, {kMSGAAssetCollectionsKey, Array{Value(recordFields::encode(photo))}}});
+    *ask(kMSGAModelAddAssetCollectionsFn,
+         {{kMSGAAlbumGUIDKey, album}, {kMSGAAssetCollectionsKey, Array{Value(recordFields::encode(photo))}}});
     return photo.GUID;
 }
 
 std::string PhotoDevice::invite(const std::string& album, const std::string& address, const std::string& token) {
     const Item entry{.GUID = newGUID(), .address = address, .token = token};
-    *ask(kMSGAModelAddAccessControlsFn, {{kMSGAAlbumGUIDKey, album}, {kMSGASharingRelationshipsKey, Array{Value(recordFields::encode(entry))}}});
+    *ask(kMSGAModelAddAccessControlsFn,
+         {{kMSGAAlbumGUIDKey, album}, {kMSGASharingRelationshipsKey, Array{Value(recordFields::encode(entry))}}});
     return entry.GUID;
 }
 
 std::string PhotoDevice::comment(const std::string& photo) {
     const Item added{.GUID = newGUID(), .text = "Nice!"};
-    *ask(kMSGAModelAddCommentsToAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, photo}, {kMSGACommentsKey, Array{Value(recordFields::encode(added))}}});
+    *ask(kMSGAModelAddCommentsToAssetCollectionWithGUIDFn,
+         {{kMSGAAssetCollectionGUIDKey, photo}, {kMSGACommentsKey, Array{Value(recordFields::encode(added))}}});
     return added.GUID;
 }
 
@@ -78,7 +82,8 @@ PhotoDevice::Texts PhotoDevice::published(Realm realm) {
             for (const auto kind : {Item::Kind::album, Item::Kind::access, Item::Kind::collection, Item::Kind::comment})
                 for (const std::string& GUID : model.GUIDsIn(album, kind))
                     if (const Item item = *model.find(GUID); item.isPublished)
-                        lines.push_back(GUID + " " + item.name + item.address + item.text + (item.assets.empty() ? "" : contentOf(item.assets[0].path)));
+                        lines.push_back(GUID + " " + item.name + item.address + item.text +
+                                        (item.assets.empty() ? "" : contentOf(item.assets[0].path)));
         std::ranges::sort(lines);
         return lines;
     });
@@ -86,14 +91,16 @@ PhotoDevice::Texts PhotoDevice::published(Realm realm) {
 
 PhotoDevice::Texts PhotoDevice::library() {
     Texts contents;
-    for (const auto& asset : app.run([] { return Program::current().shared<PhotoLibrary>()->assets(); })) contents.push_back(contentOf(asset.file));
+    for (const auto& asset : app.run([] { return Program::current().shared<PhotoLibrary>()->assets(); }))
+        contents.push_back(contentOf(asset.file));
     std::ranges::sort(contents);
     return contents;
 }
 
 PhotoDevice::Texts PhotoDevice::jobs() const {
     Texts names;
-    for (const auto& job : jobs::JobList(device.device).read()) names.push_back(job.name.substr(preferenceDomain.size() + 1));
+    for (const auto& job : jobs::JobList(device.device).read())
+        names.push_back(job.name.substr(preferenceDomain.size() + 1));
     std::ranges::sort(names);
     return names;
 }

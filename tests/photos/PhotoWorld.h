@@ -51,5 +51,6 @@ struct PhotoWorld : TestNeighbourhood {
 
     std::string shareAlbum();  // Ann's, which Bob has accepted
 
-    PhotoDevice ann{*this, "Phone", "ann@example.com"}, annsTablet{*this, "Tablet", "ann@example.com"}, bob{*this, "Bob", "bob@example.com"};
+    PhotoDevice ann{*this, "Phone", "ann@example.com"}, annsTablet{*this, "Tablet", "ann@example.com"},
+        bob{*this, "Bob", "bob@example.com"};
 };

@@ -72,9 +72,6 @@ class Photos(unittest.TestCase):
         self.assertIn("0 to send and 1 to fetch", albums(bob, "status"))
         self.assertEqual(Path(albums(bob, "show", "Trip").split()[1]).read_bytes(), picture.read_bytes())
         self.assertNotIn("(new)", albums(bob, "list"))
-        budget = ann.folder / "Store/Glimvar/stream/ann@example%2Ecom/powerBudget.plist"
-        wait_for(budget.exists, "the end of Ann's foreground")
-        self.assertIn("lossOfForeground", plistlib.loads(budget.read_bytes()))
 
         bob.set_fact("wifi", False)
         self.assert_refused(bob, "Queued: it will go by itself when there is a network.", "comment", photo, "Nice!")
@@ -82,6 +79,10 @@ class Photos(unittest.TestCase):
         wait_for(lambda: "bob@example.com: Nice!" in albums(ann, "show", "Trip"), "the comment")
         albums(ann, "uninvite", "Trip", "bob@example.com")
         wait_for(lambda: not albums(bob, "list") and not contents(bob, "Store/Glimvar/albums"), "the album to go")
+
+        budget = ann.folder / "Store/Glimvar/stream/ann@example%2Ecom/powerBudget.plist"
+        wait_for(budget.exists, "the end of Ann's foreground")
+        self.assertIn("lossOfForeground", plistlib.loads(budget.read_bytes()))
 
     def test_kill_everything(self):
         ann, bob, tablet = self.ann, self.bob, self.add("Tablet", "ann@example.com")
