@@ -1,3 +1,5 @@
+#include <map>
+
 #include "platform/queues/Program.h"
 #include "tools/cli/News.h"
 #include "tools/cli/Terminal.h"

@@ -1,6 +1,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <map>
 
 #include "platform/queues/Program.h"
 #include "platform/queues/Timer.h"
