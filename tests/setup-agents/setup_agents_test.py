@@ -1,16 +1,18 @@
 """A real phone among simulated things, with its cards held."""
 
 import base64
+import hashlib
 import json
 import plistlib
 import signal
 import unittest
 
 from device import Device, wait_for
+from own_devices import SOURCE
 
 CONVEYD, COURIERD, PLINTHOS = "com.velmar.conveyd", "com.velmar.courierd", "com.velmar.plinthos"
 PROGRAMS = [CONVEYD, COURIERD, PLINTHOS, "com.velmar.device", "com.velmar.notewaved", "com.velmar.wardend",
-            "com.velmar.probe.entitled"]
+            "com.velmar.hotspot", "com.velmar.probe.entitled"]
 SPEAKER_CARD, PAIRING_CARD = "R417SetupMainController", "ProximityPairingViewControllerProxy"
 WATCH_TOPIC = "com.velmar.private.ferrix.sharing.paireddevice"
 
@@ -26,8 +28,8 @@ class SetupAgents(unittest.TestCase):
     def setUp(self):
         self.phone = self.add("Phone")
 
-    def simulate(self, *arguments):
-        thing = self.phone.spawn("air", "simulate", *arguments, "--near", "Phone")
+    def simulate(self, *arguments, near="Phone"):
+        thing = self.phone.spawn("air", "simulate", *arguments, "--near", near)
         thing.wait_for_output(": ")
         return thing
 
@@ -103,6 +105,41 @@ class SetupAgents(unittest.TestCase):
         self.simulate("earbuds", "--paired", "--name", "Own")
         self.assertEqual(len(self.take_card("ProximityStatusViewControllerProxy")), 15)
         wait_for(lambda: all(f"({part})" in self.phone.tool("power") for part in ("Left", "Right", "Case")), "batteries")
+
+    def test_wifi_password(self):
+        phone = self.phone
+        phone.stop()  # so that the contacts are there when it first hashes them
+        for fact, value in {**SOURCE, "name": "IEEE"}.items():
+            phone.set_fact(fact, value)
+        phone.tool("contacts", "set", "sam", "--email", "sam@example.com")
+        phone.tool("contacts", "set", "eve", "--email", "eve@example.com", "--blocked")
+        phone.start()
+        phone.wait_for_log("[daemon] Started", 2)
+        phone.run("hotspot", "remember", "Cabin", input="open sesame")
+        phone.run("hotspot", "remember", "Office", "--private", input="open barley")
+        phone.run("hotspot", "password", input="password")
+        phone.run("hotspot", "on")
+        friend = self.add("Friend", environment={"QUOLM_ETHER": phone.environment["QUOLM_ETHER"]})
+        friend.run("hotspot", "remember", "IEEE", input="password")
+        wait_for(lambda: friend.run("hotspot", "join", "--network", "IEEE", check=False).returncode == 0, "the join")
+
+        def ask(network, address):
+            self.simulate("guest", "--wants", network, "--as", address, "--name", f"{address} for {network}", near="IEEE")
+
+        ask("IEEE", "sam@example.com")
+        card = self.take_card("PasswordSharingViewControllerProxy")
+        key = hashlib.pbkdf2_hmac("sha1", b"password", b"IEEE", 4096, 32).hex()
+        self.assertEqual((card["cid"], card["hs"], card["psk"]), ("sam", True, key))
+        ask("Cabin", "sam@example.com")
+        self.assertNotIn("psk", self.take_card("PasswordSharingViewControllerProxy"))
+
+        ask("Cabin", "stranger@example.com")
+        ask("Cabin", "eve@example.com")
+        ask("Office", "sam@example.com")
+        for line in "from non-contact peer", "from blocked-contact peer", 'Should share network "*": no':
+            phone.wait_for_log(line)
+        self.assertEqual(self.cards(), [])
+        self.assert_nowhere(key)
 
     def test_payment_card(self):
         code = "7351-kumquat-9046"
