@@ -26,8 +26,6 @@ const SFHeadphoneProduct* firstProduct(auto fits) {
 
 }  // namespace
 
-std::span<const SFHeadphoneProduct> products() { return allProducts; }
-
 const SFHeadphoneProduct* productWithID(std::uint32_t productID) {
     return firstProduct([&](const auto& product) { return product.productID == productID; });
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <string_view>
 
 // The maker's wireless headphones.
@@ -24,7 +23,6 @@ inline constexpr std::uint32_t ready = 0x2, lidOpen = 0x10, inEar = 0x200;
 inline constexpr std::uint32_t busy = 0x24;  // with another device, or updating
 inline constexpr std::uint32_t mismatchSubType = 4;
 
-std::span<const SFHeadphoneProduct> products();
 // nullptr: there is none.
 const SFHeadphoneProduct* productWithID(std::uint32_t productID);
 const SFHeadphoneProduct* productWithModel(std::string_view model);
