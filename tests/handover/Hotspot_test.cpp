@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "Daemon/core/TestConveyd.h"
+#include "Daemon/kinhop/KinhopRows.h"
 #include "Daemon/kinhop/hotspot/HotspotMessages.h"
+#include "Daemon/kinhop/hotspot/HotspotRows.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/power/PowerFacts.h"
@@ -38,6 +41,19 @@ struct Hotspot : testing::Test, HandoverWorld {
 
     TestDevice &phone = addConveyd("Phone"), &desk = addConveyd("Desk");
 };
+
+TEST(ADeviceWithoutAnAccount, ConnectsToTheNeighbourhoodOnlyForItsAccessPoint) {
+    HandoverWorld hood;
+    TestDevice& phone = hood.world.addDevice();  // without courierd, which has a line of its own at its start
+    phone.publishInEachProgram<Ether>(hood.ether.entrance());
+    installConveyd(phone, {addKinhopRows, addHotspotRows});
+    hood.giveConnection(phone);
+    hood.world.advance(1min);
+    EXPECT_FALSE(exists(hood.ether.stateFolder));
+    hood.setSwitch(phone, true);
+    hood.world.advance(2s);
+    EXPECT_TRUE(exists(hood.ether.stateFolder));
+}
 
 TEST_F(Hotspot, IsFoundJoinedAndTurnedOffAgain) {
     phone.setFact(facts::batteryLevel, 29);
