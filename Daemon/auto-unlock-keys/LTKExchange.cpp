@@ -26,7 +26,7 @@ struct TravellingLTKs {
 
 TravellingLTKs travellingLTKsOf(const std::string& deviceID) {
     const std::optional<Uuid> ltkID = unlockKeychain::longTermKeyIDForDeviceID(deviceID);
-    return {unlockKeychain::longTermKeyForDevice(deviceID, LTKView::legacy),
+    return {unlockKeychain::anyLongTermKeyForDeviceID(deviceID),
             unlockKeychain::longTermKeyForDevice(deviceID, LTKView::modern),
             unlockKeychain::modificationDataForDeviceID(deviceID, LTKView::legacy),
             unlockKeychain::modificationDataForDeviceID(deviceID, LTKView::modern),

@@ -27,6 +27,9 @@ bool storeLongTermKey(const SDAutoUnlockLTKInfo& info, const DeviceID& deviceID,
                       std::span<const LTKView> views = bothLTKViews);  // in all of them, or in none
 Read<SDAutoUnlockLTKInfo> ltkInfoForDeviceID(const DeviceID& deviceID, LTKView view = LTKView::legacy);
 std::optional<Bytes> longTermKeyForDevice(const DeviceID& deviceID, LTKView view);
+inline std::optional<Bytes> anyLongTermKeyForDeviceID(const DeviceID& deviceID) {
+    return longTermKeyForDevice(deviceID, LTKView::legacy);
+}
 std::optional<Uuid> longTermKeyIDForDeviceID(const DeviceID& deviceID);
 std::optional<Date> modificationDataForDeviceID(const DeviceID& deviceID, LTKView view);
 Result<std::set<DeviceID>> keychainDevices(LTKView view, const std::optional<DeviceID>& except);
