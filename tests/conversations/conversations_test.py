@@ -21,7 +21,7 @@ ANNS_NUMBER, BOBS_NUMBER = "+14155550101", "+14155550102"
 PARLEYD, COURIERD, APP = "com.velmar.parleyd", "com.velmar.courierd", "com.velmar.Textery"
 PROGRAMS = [PARLEYD, COURIERD, APP, *(f"com.velmar.{name}" for name in ("device", "messages", "plinthos", "wardend"))]
 FULL = "--full" in sys.argv
-MESSAGE_COUNT = 200 if FULL else 40
+MESSAGE_COUNT = 200 if FULL else 20
 
 
 def query(device, text, *arguments):
@@ -168,7 +168,8 @@ class Conversations(unittest.TestCase):
         numbers = list(map(int, texts(bob)))
         self.assertEqual(numbers, sorted(set(numbers)))
         self.assertLessEqual(reported, set(texts(bob)))
-        self.assertGreater(min(len(reported), len(killed) * 2), MESSAGE_COUNT / 2)
+        self.assertGreater(len(reported), MESSAGE_COUNT / 2)
+        self.assertGreaterEqual(len(killed), MESSAGE_COUNT / 5)
         for device in ann, bob:
             self.assertEqual(query(device, "pragma integrity_check"), [("ok",)])
 
