@@ -56,7 +56,9 @@ Dictionary baseRangingDictionaryForDevice(const DeviceID& deviceID) {
 
 // Reading
 
-void wipeBytes(Bytes& bytes) { wipe(bytes.data(), bytes.size()); }
+void wipeBytes(Bytes& bytes) {
+    if (!bytes.empty()) wipe(bytes.data(), bytes.size());
+}
 
 SecureBytes takeSecret(Bytes& bytes) {
     const SecureBytes secret = secureCopy(bytes);

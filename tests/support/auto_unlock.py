@@ -100,3 +100,13 @@ class ScriptedPeer:
             carried = self._ears.expect(ether.TAP, 3)
             if (carried["to"], carried["topic"]) == (self.id, TOPIC) and carried["type"].isdigit() and carried["type"] != "302":
                 return int(carried["type"]), carried["payload"]
+
+
+def trio(household):
+    """A computer, a phone and its watch, each with `unlock`. The computer lists the watch."""
+    programs = [CONVEYD, "com.velmar.notewaved", "com.velmar.unlock"]
+    desk, phone, watch = (household.add(name, device_class, programs)
+                          for name, device_class in (("Desk", "computer"), ("Phone", "phone"), ("Watch", "watch")))
+    pair(phone, watch)
+    wait_for(lambda: watch.id in desk.run("unlock", "auto", "list").stdout, "the watch in the computer's list")
+    return desk, phone, watch

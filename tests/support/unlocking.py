@@ -83,3 +83,21 @@ def key_file(device):
 def escrow_records(device):
     bag = plistlib.loads((device.folder / "Library/KeyStore/bag.plist").read_bytes())
     return [key for key in bag if key.startswith("Escrow-")]
+
+
+def fields(payload):
+    """Of a protocol-buffer message with numbers and bytes."""
+
+    def number():
+        nonlocal payload
+        length = next(index for index, byte in enumerate(payload) if byte < 128) + 1
+        value, payload = sum((byte & 127) << 7 * index for index, byte in enumerate(payload[:length])), payload[length:]
+        return value
+
+    found = {}
+    while payload:
+        key, value = number(), number()
+        if key & 7 == 2:
+            value, payload = payload[:value], payload[value:]
+        found[key >> 3] = value
+    return found

@@ -7,28 +7,10 @@ import signal
 import unittest
 
 from device import wait_for
-from unlocking import CONVEYD, ON, TOPIC, Pair, change_lock, escrow_records, key_file, set_passcode, unlock
+from unlocking import CONVEYD, ON, TOPIC, Pair, change_lock, escrow_records, fields, key_file, set_passcode, unlock
 
 OFF = "Unlocking is off.\n"
 SECRET_ITEM = ["--account", "com.velmar.conveyd.unlock"]
-
-
-def fields(payload):
-    """Of a protocol-buffer message with numbers and bytes."""
-
-    def number():
-        nonlocal payload
-        length = next(index for index, byte in enumerate(payload) if byte < 128) + 1
-        value, payload = sum((byte & 127) << 7 * index for index, byte in enumerate(payload[:length])), payload[length:]
-        return value
-
-    found = {}
-    while payload:
-        key, value = number(), number()
-        if key & 7 == 2:
-            value, payload = payload[:value], payload[value:]
-        found[key >> 3] = value
-    return found
 
 
 class PairedUnlock(unittest.TestCase):

@@ -1,0 +1,248 @@
+#include <gmock/gmock.h>
+
+#include "Daemon/auto-unlock-keys/SDAutoUnlockEnvelope.h"
+#include "Daemon/auto-unlock-keys/UnlockKeychain.h"
+#include "Daemon/metrics/AutoUnlockRecords.h"
+#include "Daemon/metrics/MetricIdentifiers.h"
+#include "platform/keystore/DeviceLock.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/ComputerFacts.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/testing/RecordedMetrics.h"
+#include "tests/auto-unlock/UnlockHome.h"
+#include "vuvidir/Localized.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct Enabling : testing::Test, UnlockHome {
+    std::vector<Dictionary> setupRecords() const {
+        return RecordedMetrics(desk.folder).records<QMTSharingAutoUnlockSetup>(metricID::autoUnlockSetup);
+    }
+
+    // From now on the computer lacks the watch's key, and gets it only once the keychain syncs again.
+    TestDevice& addWatchWithUnknownKey() {
+        cut(desk, ether::ServiceID::keychain);
+        return addPairedWatch("Second", phone);
+    }
+};
+
+const Array bothViews{facts::kinvaleUnlockView, facts::autoUnlockView};
+
+TEST_F(Enabling, TakesFourMessagesOfOneSession) {
+    EXPECT_FALSE(saysOn(watch));
+    takeMessages();
+
+    const End end = enable(watch);
+
+    ASSERT_EQ(end.error, Error());
+    EXPECT_TRUE(end.device.unlockEnabled);
+    const auto messages = takeMessages();
+    EXPECT_THAT(typesOf(messages), ElementsAre(101, 102, 103, 104));
+    for (const Carried& message : messages)
+        if (message.type < 200) EXPECT_EQ(message.wrapper.sessionID.get(), messages.front().wrapper.sessionID.get());
+    EXPECT_TRUE(saysOn(watch));
+    EXPECT_TRUE(holdsSecrets(watch));
+    EXPECT_EQ(withKeys(desk, [&](auto& keys) { return keys.companionIDForWatchID(idOf(watch)); }), idOf(phone));
+    ASSERT_EQ(setupRecords().size(), 1u);
+    EXPECT_EQ(setupRecords()[0].at("setupSucceeded"), Value(true));
+    EXPECT_EQ(setupRecords()[0].at("receivedSetupACK"), Value(true));
+    EXPECT_THAT(leftovers(), IsEmpty());
+}
+
+TEST_F(Enabling, WaitsForTheKeyOfAWatchToSync) {
+    TestDevice& second = addWatchWithUnknownKey();
+    EXPECT_EQ(enable(second).error.code, autoUnlockCode::keyNeverSynced);
+
+    beginEnabling(second);
+    world.advance(20s);
+    joinAll();
+    EXPECT_EQ(endOfEnabling().error, Error());
+    lock(desk);
+    EXPECT_EQ(attempt().device.name, "Second");
+}
+
+TEST_F(Enabling, WorksFromAComputerThatHasOnlyJustSignedIn) {
+    TestDevice& laptop = add("Laptop", "computer", "");
+    withManager(laptop, [&](auto& manager) { manager.addObserver(heard); });
+    laptop.setFact(facts::accountName, kim);
+    withManager(laptop, [&](auto& manager) {
+        manager.enableAutoUnlockWithDevice({.uniqueID = idOf(watch)}, secureCopy(asBytes(passcode)));
+    });
+    EXPECT_EQ(endOfEnabling().error, Error());
+}
+
+TEST_F(Enabling, IsRefusedByTheComputerWithoutAskingTheWatch) {
+    const auto expectRefusal = [&](std::int64_t code, std::string_view typed = passcode) {
+        EXPECT_EQ(enable(watch, typed).error.code, code);
+        EXPECT_THAT(typesOf(takeMessages()), testing::Not(testing::Contains(101))) << code;
+    };
+    expectRefusal(112, "");
+    expectRefusal(174, "password");
+    desk.setFact(facts::internetSharing, true);
+    expectRefusal(146);
+    desk.setFact(facts::keychainViewsOff, bothViews);
+    expectRefusal(121);
+    desk.setPreference("AUGenerateNoPasscode", true);
+    expectRefusal(119);
+
+    desk.setManagedPreference(kAutoUnlockRestrictionsDomain, "allowAutoUnlock", false);
+    EXPECT_THAT(eligibleDevices("com.velmar.unlock"), IsEmpty());
+    const std::size_t toldBefore = heard->enablings.size();
+    withManager(desk, [&](auto& manager) {
+        manager.enableAutoUnlockWithDevice({.uniqueID = idOf(watch)}, secureCopy(asBytes(passcode)));
+        EXPECT_EQ(heard->enablings.size(), toldBefore + 1) << "before the call returns";
+    });
+    EXPECT_EQ(endOfEnabling().error.code, 111);
+}
+
+TEST_F(Enabling, IsRefusedByAWatchThatIsNotReady) {
+    const auto expectRefusal = [&](std::int64_t code, const std::string& title, std::uint32_t answer = 102) {
+        takeMessages();
+        const Error error = enable(watch).error;
+        EXPECT_EQ(error.code, code) << title;
+        EXPECT_EQ(error.userInfo.get(SFAutoUnlockManagerErrorTitleKey, ""),
+                  SFLocalizedStringForKey("UNLOCK_" + title + "_TITLE"));
+        EXPECT_THAT(typesOf(takeMessages()), ElementsAre(101, answer, 2)) << title;
+        EXPECT_FALSE(holdsSecrets(watch));
+    };
+    watch.setPreference("AUUseOldProtocolVersion", true);
+    expectRefusal(126, "FAILED_COMMUNICATION");
+    lock(watch);
+    expectRefusal(119, "CUFFIN_LOCKED", 105);
+    watch.setFact(facts::wrist, "undetected");
+    expectRefusal(119, "WRIST_DETECTION_REQUIRED");
+    watch.run([] { *DeviceLock().setPasscode({}, 1); });
+    expectRefusal(119, "PASSCODE_AND_WRIST_DETECTION_REQUIRED");
+    watch.setFact(facts::wrist, "on");
+    expectRefusal(119, "PASSCODE_REQUIRED");
+    EXPECT_THAT(leftovers(), IsEmpty());
+}
+
+TEST_F(Enabling, TellsWhyThePhoneCannotBringTheKeys) {
+    TestDevice& second = addWatchWithUnknownKey();
+    lock(phone);
+    EXPECT_EQ(enable(second).error.code, autoUnlockCode::companionLocked);
+    unlock(phone);
+    phone.setFact(facts::keychainViewsOff, bothViews);
+    EXPECT_EQ(enable(second).error.text, SFLocalizedStringForKey("UNLOCK_PELLIX_SIGN_IN_TITLE"));
+    cut(phone);
+    EXPECT_EQ(enable(second).error.code, autoUnlockCode::noKeysFromCompanion);
+}
+
+TEST_F(Enabling, FailsWithAnotherDevicesKeyInPlaceOfTheWatchs) {
+    const Bytes otherKey = *withKeys(phone, [](auto& keys) { return keys.localLTK(); });
+    withKeys(desk, [&](auto&) {
+        ASSERT_TRUE(unlockKeychain::storeLongTermKey(unlockKeychain::newLTKInfo(otherKey, {}), idOf(watch), "Watch"));
+    });
+    EXPECT_EQ(enable(watch).error.code, autoUnlockCode::remoteKeyDiffers);
+    EXPECT_FALSE(saysOn(watch));
+    EXPECT_FALSE(holdsSecrets(watch));
+}
+
+TEST_F(Enabling, EndsOnceWhenCancelledOrUnanswered) {
+    cut(watch);
+    beginEnabling(watch);
+    withManager(desk, [](auto& manager) { manager.cancelEnablingAllDevices(); });
+    EXPECT_EQ(endOfEnabling().error, autoUnlockError(118, "Pairing canceled"));
+    joinAll();
+    EXPECT_THAT(leftovers(), IsEmpty());
+    EXPECT_FALSE(holdsSecrets(watch));
+
+    cut(watch);
+    EXPECT_EQ(enable(watch).error.code, autoUnlockCode::setupRequestNotSent);
+    joinAll();
+    withoutSessionManager = {"Watch"};
+    restartConveyd(watch);
+    EXPECT_EQ(enable(watch).error.code, autoUnlockCode::noSetupResponse);
+    EXPECT_EQ(setupRecords().size(), 3u);
+}
+
+TEST_F(Enabling, TakesOneAnswerOfEachKindAndOnlyFromItsPeer) {
+    // The watch's answer is there, and the computer waits for its key.
+    TestDevice& second = addWatchWithUnknownKey();
+    takeMessages();
+    beginEnabling(second);
+    const Uuid session = *envelope::uuidIn(takeMessages().front().wrapper.sessionID);
+    const auto inject = [&](TestDevice& from, const TestDevice& to, std::uint16_t type, const proto::Record& message) {
+        withTransport(from, [&](auto& transport) {
+            transport.sendPayload({message.data(), idOf(to), SDAutoUnlockMessageType(type), session}, {});
+        });
+        world.settle();
+    };
+    SDUnlockSetupSessionCreated refusal;
+    refusal.errorCode = 125;
+    inject(second, desk, 102, refusal);
+    inject(second, desk, 104, SDUnlockSetupCreateRecord());
+    inject(phone, desk, 105, SDAutoUnlockKeyDeviceLocked());
+    inject(phone, second, 103, SDUnlockSetupCreateSecret());
+    ASSERT_THAT(typesOf(takeMessages()), ElementsAre(102, 104, 105, 103));
+
+    joinAll();
+    EXPECT_EQ(endOfEnabling().error, Error());
+}
+
+TEST_F(Enabling, WaitsUntilTheWatchIsCloudPaired) {
+    watch.setFact(facts::cloudPaired, false);
+    EXPECT_EQ(enable(watch).error.code, autoUnlockCode::notCloudPaired);
+    beginEnabling(watch);
+    world.advance(400s);
+    watch.setFact(facts::cloudPaired, true);
+    EXPECT_EQ(endOfEnabling().error, Error());
+}
+
+TEST_F(Enabling, DisablingReachesAWatchThatWasAway) {
+    enableAndLock();
+    cut(watch);
+    lock(watch);
+    EXPECT_TRUE(disable(watch));
+    const End end = attempt();
+    EXPECT_EQ(end.error, autoUnlockError(117));
+    EXPECT_EQ(end.results.at("SDAutoUnlockBypassMetricLog"), Value(true));
+    EXPECT_TRUE(holdsSecrets(watch));
+
+    joinAll();
+    EXPECT_THAT(takeFrames(), IsEmpty());
+    EXPECT_FALSE(holdsSecrets(watch));
+}
+
+TEST_F(Enabling, DisableMessagesCountOnlyForTheirOwnPairing) {
+    ASSERT_FALSE(enable(watch).error);
+    const auto pairingID = withKeys(desk, [&](auto& keys) { return keys.pairingIDForWatchID(idOf(watch)); });
+    const auto send = [&](TestDevice& from, TestDevice& to, const std::optional<std::string>& named) {
+        withManager(from, [&](auto& manager) { manager.sendDisableMessageToDeviceID(idOf(to), named); });
+        world.settle();
+    };
+    send(desk, watch, "another");
+    send(watch, desk, "another");
+    send(phone, watch, pairingID);
+    EXPECT_TRUE(holdsSecrets(watch));
+    EXPECT_TRUE(saysOn(watch));
+
+    send(watch, desk, pairingID);
+    EXPECT_FALSE(saysOn(watch));
+}
+
+TEST_F(Enabling, ListsWatchesOfOneNameApartForTheSettingsOnly) {
+    TestDevice& second = addPairedWatch("Second", phone);
+    const auto names = [&](const std::string& bundleID) {
+        std::vector<std::string> listed;
+        for (const auto& device : eligibleDevices(bundleID)) listed.push_back(device.name);
+        return listed;
+    };
+    EXPECT_THAT(names("com.velmar.unlock"), testing::UnorderedElementsAre("Watch", "Second"));
+    second.setFact(facts::deviceName, "Watch");
+    second.setFact(facts::enclosureColour, "#7");
+    EXPECT_THAT(names("com.velmar.unlock"), testing::UnorderedElementsAre("Watch (Aluminium)", "Watch (Ceramic)"));
+    EXPECT_THAT(names("com.example.app"), ElementsAre("Watch", "Watch"));
+
+    for (TestDevice* each : {&watch, &second}) each->setFact(facts::accountName, "");
+    const auto placeholders = eligibleDevices("com.velmar.unlock");
+    ASSERT_THAT(placeholders, ElementsAre(testing::Field(&SFAutoUnlockDevice::placeholder, true)));
+    withManager(desk, [&](auto& manager) { manager.enableAutoUnlockWithDevice(placeholders[0], {}); });
+    EXPECT_EQ(endOfEnabling().error.code, autoUnlockCode::watchNotSignedIn);
+}
+
+}  // namespace
