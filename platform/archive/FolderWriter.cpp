@@ -1,9 +1,7 @@
 #include "platform/archive/FolderWriter.h"
 
 #include <fcntl.h>
-#include <linux/openat2.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 
 namespace {
 
@@ -13,13 +11,6 @@ std::string parentOf(const std::string& path) { return path.substr(0, path.rfind
 const char* nameOf(const std::string& path) { return &path[path.rfind('/') + 1]; }
 
 }  // namespace
-
-Result<Descriptor> openBeneath(const Descriptor& folder, const std::string& path, int flags, unsigned mode) {
-    open_how how{static_cast<unsigned>(flags | O_CLOEXEC), mode, RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS};
-    Descriptor file(TEMP_FAILURE_RETRY(syscall(SYS_openat2, folder.get(), path.c_str(), &how, sizeof how)));
-    if (!file) return errnoError(errno, path);
-    return file;
-}
 
 void setModified(const Descriptor& file, std::int64_t since1970) {
     const timespec times[] = {{.tv_nsec = UTIME_OMIT}, {.tv_sec = static_cast<time_t>(since1970)}};

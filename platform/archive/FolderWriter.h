@@ -1,10 +1,8 @@
 #pragma once
 
 #include "platform/archive/ArchiveEntry.h"
-#include "platform/values/Descriptor.h"
+#include "platform/sandbox/Beneath.h"
 
-// The kernel keeps the path below the folder and follows no symbolic link in it (POSIX 62).
-Result<Descriptor> openBeneath(const Descriptor& folder, const std::string& path, int flags, unsigned mode = 0);
 void setModified(const Descriptor& file, std::int64_t since1970);
 
 // Makes the entries of an archive below one folder. The owner can always read what it makes, and change its folders.

@@ -11,6 +11,9 @@ struct Picture {
     Bytes colourProfile, cameraData;  // ICC and Exif; empty where there is none
 };
 
+Result<Picture> decode(ByteView data, std::int64_t pixelsMax);  // of any of the formats
+Result<void> convertToStandardColours(Picture& picture);
+
 Error broken(std::string_view format);
 Result<void> checkSize(std::uint32_t width, std::uint32_t height, std::int64_t pixelsMax);
 
@@ -18,7 +21,7 @@ Result<Picture> decodePng(ByteView data, std::int64_t pixelsMax);
 Result<Bytes> encodePng(const Image& image);
 
 Result<Picture> decodeJpeg(ByteView data, std::int64_t pixelsMax);
-Result<Bytes> encodeJpeg(const Image& image, ByteView cameraData);
+Result<Bytes> encodeJpeg(const Image& image, ByteView cameraData, int quality = 92);
 
 // The codestream in a JPEG 2000 file, if all its headers ask for no more memory than a picture of that size needs.
 Result<ByteView> checkedCodestream(ByteView data, std::int64_t pixelsMax);

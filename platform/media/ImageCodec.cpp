@@ -15,14 +15,6 @@ constexpr std::pair<std::string_view, ImageFormat> signatures[] = {
     {jpeg2000CodestreamStart, ImageFormat::jpeg2000},
 };
 
-Result<Picture> decode(ByteView data, std::int64_t pixelsMax) {
-    const auto format = imageFormatOf(data);
-    if (!format) return posixError(posix::notSupported, "Not a known kind of picture");
-    if (format == ImageFormat::png) return decodePng(data, pixelsMax);
-    if (format == ImageFormat::jpeg) return decodeJpeg(data, pixelsMax);
-    return decodeJpeg2000(data, pixelsMax);
-}
-
 Result<Bytes> encode(const Image& image, ImageFormat format, ByteView cameraData) {
     if (!image.isWhole()) return posixError(posix::invalidArgument);
     if (format == ImageFormat::png) return encodePng(image);
@@ -30,7 +22,17 @@ Result<Bytes> encode(const Image& image, ImageFormat format, ByteView cameraData
     return encodeJpeg2000(image, std::nullopt);
 }
 
-Result<void> convertToStandardColours(Picture& picture) {
+}  // namespace
+
+Result<Picture> formats::decode(ByteView data, std::int64_t pixelsMax) {
+    const auto format = imageFormatOf(data);
+    if (!format) return posixError(posix::notSupported, "Not a known kind of picture");
+    if (format == ImageFormat::png) return decodePng(data, pixelsMax);
+    if (format == ImageFormat::jpeg) return decodeJpeg(data, pixelsMax);
+    return decodeJpeg2000(data, pixelsMax);
+}
+
+Result<void> formats::convertToStandardColours(Picture& picture) {
     if (picture.colourProfile.empty()) return {};
     using Profile = std::unique_ptr<void, decltype(&cmsCloseProfile)>;
     const Profile own(cmsOpenProfileFromMem(picture.colourProfile.data(), picture.colourProfile.size()),
@@ -44,8 +46,6 @@ Result<void> convertToStandardColours(Picture& picture) {
     cmsDeleteTransform(transform);
     return {};
 }
-
-}  // namespace
 
 Error formats::broken(std::string_view format) {
     return posixError(posix::badMessage, "Broken or unsupported " + std::string(format));

@@ -10,7 +10,6 @@
 namespace formats {
 namespace {
 
-constexpr int quality = 92;
 constexpr int cameraMarker = JPEG_APP0 + 1, profileMarker = JPEG_APP0 + 2, markerSizeMax = 0xffff;
 constexpr int scansMax = 100;  // each one is a pass over the whole picture, however few bytes it has
 
@@ -79,7 +78,7 @@ struct JpegWriter {
         std::free(data);
     }
 
-    bool write(const Image& image, ByteView cameraData) {
+    bool write(const Image& image, ByteView cameraData, int quality) {
         if (setjmp(errors.way)) return false;
         jpeg_create_compress(&jpeg);
         jpeg_mem_dest(&jpeg, &data, &size);
@@ -118,9 +117,9 @@ Result<Picture> decodeJpeg(ByteView data, std::int64_t pixelsMax) {
     return picture;
 }
 
-Result<Bytes> encodeJpeg(const Image& image, ByteView cameraData) {
+Result<Bytes> encodeJpeg(const Image& image, ByteView cameraData, int quality) {
     JpegWriter writer;
-    if (!writer.write(image, cameraData)) return broken("JPEG");
+    if (!writer.write(image, cameraData, quality)) return broken("JPEG");
     return Bytes(writer.data, writer.data + writer.size);
 }
 
