@@ -41,7 +41,9 @@ private:
         quiet_.arm(quietLimit);
         NotificationContent content{.title = withoutControlCharacters(item.handle),
                                     .subtitle = withoutControlCharacters(chat.displayName),
-                                    .body = withoutControlCharacters(item.text),
+                                    .body = item.text.empty() && !item.fileTransferGUIDs.empty()
+                                                ? "(attachment)"
+                                                : withoutControlCharacters(item.text),
                                     .userInfo = {{"chat", chat.guid}}};
         center_.addNotificationRequest({item.guid, std::move(content)}, [this](const Error& error) {
             if (error) textery_log.error("A notification was not shown: %{public}@", error);

@@ -8,6 +8,7 @@
 #include "platform/chatter/Intake.h"
 #include "platform/chatter/UnsentJob.h"
 #include "platform/chatter/store/Chatterstore.h"
+#include "platform/chatter/transfers/Downloads.h"
 #include "platform/chatterbase/IMDaemonProtocol.h"
 
 class Program;
@@ -33,6 +34,7 @@ public:
     UnsentJob unsent{*this};
     IMDChatRegistry chats{*this};
     IMDFileTransferCenter transfers{*this};
+    Downloads downloads{*this};
     Blocklist blocked{*this};
     Intake intake{*this};
     IMDAccountController accounts{*this};

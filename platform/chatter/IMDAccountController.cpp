@@ -82,6 +82,7 @@ void IMDAccountController::followFacts() {
         if (IMDAccount* added = addAccount(std::move(account))) setupAccount(*added);
     }
     for (IMDAccount* account : accounts()) updateSession(*account);
+    hub_.downloads.tryAgain();
     if (before != givenByFacts_ && hub_.chats.isLoaded()) hub_.unsent.review();
 }
 

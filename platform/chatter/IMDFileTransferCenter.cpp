@@ -1,5 +1,7 @@
 #include "platform/chatter/IMDFileTransferCenter.h"
 
+#include <algorithm>
+
 #include "platform/chatter/ChatterLog.h"
 #include "platform/chatter/Chatterhub.h"
 #include "platform/filetypes/Types.h"
@@ -11,6 +13,8 @@
 namespace {
 
 using TransferState = IMFileTransfer::State;
+
+constexpr MessageTime unclaimedTimeMax = 86'400'000'000'000;  // a day
 
 // Of a transfer's keys, those that are the client's to say.
 constexpr auto describedFields = [](auto& transfer, auto field) {
@@ -61,9 +65,59 @@ bool IMDFileTransferCenter::change(const std::string& guid, const std::function<
         return false;
     }
     change(*transfer);
+    if (!transfer->isUnderWay()) transferredBytes_.erase(guid);
     if (!succeeded(hub_.store.attachments.storeAttachment(*transfer))) return false;
     listeners().send("fileTransfer:updatedWithProperties:", guid, *transfer);
     return true;
+}
+
+void IMDFileTransferCenter::announce(const IMFileTransfer& transfer) const {
+    listeners().send("fileTransfer:createdWithProperties:", transfer.guid, transfer);
+}
+
+void IMDFileTransferCenter::began(const std::string& guid) {
+    change(guid, [](IMFileTransfer& transfer) {
+        transfer.state = TransferState::transferring;
+        transfer.properties.erase(transferProperty::failure);
+    });
+}
+
+void IMDFileTransferCenter::progressed(const std::string& guid, const ferrywright::Progress& progress) {
+    transferredBytes_[guid] = progress.transferredBytes;
+    listeners().send("fileTransfer:updatedWithCurrentBytes:totalBytes:averageTransferRate:", guid,
+                     progress.transferredBytes, progress.totalBytes, progress.transferSpeed);
+}
+
+bool IMDFileTransferCenter::finished(const std::string& guid, const Dictionary& properties) {
+    return change(guid, [&](IMFileTransfer& transfer) {
+        transfer.state = TransferState::finished;
+        transfer.properties.erase(transferProperty::failure);
+        transfer.properties.merge(properties);
+    });
+}
+
+bool IMDFileTransferCenter::failed(const std::string& guid, const Error& why) {
+    return change(guid, [&](IMFileTransfer& transfer) {
+        transfer.state = TransferState::failed;
+        transfer.properties[transferProperty::failure] = why.text.empty() ? why.description() : why.text;
+    });
+}
+
+Subscription IMDFileTransferCenter::whenStopped(const std::string& guid, Task handler) {
+    const auto place = stopHandlers_.emplace(stopHandlers_.end(), guid, std::move(handler));
+    return Subscription(lifetime_.guard([this, place] { stopHandlers_.erase(place); }));
+}
+
+Result<void> IMDFileTransferCenter::failAbandoned() {
+    for (const IMFileTransfer& transfer :
+         TRY(hub_.store.attachments.abandonedUploads(hub_.currentServerTime() - unclaimedTimeMax)))
+        failed(transfer.guid, posixError(posix::cancelled, "its message was not sent"));
+    return {};
+}
+
+void IMDFileTransferCenter::addProgress(IMFileTransfer& transfer) const {
+    if (const auto found = transferredBytes_.find(transfer.guid); found != transferredBytes_.end())
+        transfer.properties[transferProperty::transferredBytes] = found->second;
 }
 
 // The copy lies in a folder of our own naming.
@@ -73,6 +127,7 @@ bool IMDFileTransferCenter::create(IMFileTransfer transfer, const Path& source) 
     transfer.date = hub_.currentServerTime();
     transfer.isOutgoing = true;
     if (transfer.typeIdentifier.empty()) transfer.typeIdentifier = types::forFileName(source);
+    if (transfer.mimeType.empty()) transfer.mimeType = mimeTypeFor(transfer.typeIdentifier);
 
     const auto keep = [&]() -> Result<void> {
         transfer.size = TRY(copyRegularFile(source, transfer.path));
@@ -84,7 +139,7 @@ bool IMDFileTransferCenter::create(IMFileTransfer transfer, const Path& source) 
         warning_log.warning("Could not keep the file of transfer %@: %@", transfer.guid, kept.error());
         return false;
     }
-    listeners().send("fileTransfer:createdWithProperties:", transfer.guid, transfer);
+    announce(transfer);
     return true;
 }
 
@@ -106,25 +161,40 @@ void IMDFileTransferCenter::_handleFileTransferUpdated(const std::string& guid, 
 }
 
 void IMDFileTransferCenter::_handleFileTransferAccepted(const std::string& guid, const Acceptance& acceptance) {
+    if (!succeeded(hub_.unsent.hold())) return;
     change(guid, [&](IMFileTransfer& transfer) {
-        if (transfer.state == TransferState::waiting) transfer.state = TransferState::accepted;
+        if (transfer.state == TransferState::waiting || transfer.state == TransferState::failed)
+            transfer.state = TransferState::accepted;
+        transfer.properties.erase(transferProperty::stopped);
+        transfer.properties.erase(transferProperty::failure);
         transfer.properties["acceptance"] = Dictionary{
             {"path", acceptance.path}, {"autoRename", acceptance.autoRename}, {"overwrite", acceptance.overwrite}};
     });
+    hub_.downloads.tryAgain();
 }
 
+// A file travels only with a message, which names who gets it.
 void IMDFileTransferCenter::_handleSendFileTransfer(const std::string& guid) {
-    change(guid, [](IMFileTransfer& transfer) {
-        if (!transfer.isUnderWay()) return;
-        transfer.state = TransferState::failed;
-        transfer.properties["error"] = static_cast<int>(SendError::attachment);
-    });
+    const std::optional<IMFileTransfer> transfer = transferForGUID(guid);
+    if (transfer && transfer->isUnderWay() && !hub_.store.attachments.belongsToMessage(guid).valueOr(true))
+        failed(guid, posixError(posix::notSupported, "it belongs to no message"));
 }
 
 void IMDFileTransferCenter::_handleFileTransferStopped(const std::string& guid) {
-    change(guid, [](IMFileTransfer& transfer) {
-        if (transfer.isUnderWay()) transfer.state = TransferState::failed;
+    bool wasUnderWay = false;
+    change(guid, [&](IMFileTransfer& transfer) {
+        if (wasUnderWay = transfer.isUnderWay(); !wasUnderWay) return;
+        transfer.state = TransferState::failed;
+        transfer.properties.merge({{transferProperty::stopped, true}, {transferProperty::failure, "it was stopped"}});
     });
+    if (!wasUnderWay) return;
+    hub_.unsent.reviewSoon();
+    // A handler may end any subscription.
+    const auto next = [&] { return std::ranges::find(stopHandlers_, guid, &std::pair<std::string, Task>::first); };
+    for (auto found = next(); found != stopHandlers_.end(); found = next()) {
+        found->first.clear();
+        std::exchange(found->second, nullptr)();
+    }
 }
 
 void IMDFileTransferCenter::_handleFileTransferRemoved(const std::string& guid) {

@@ -46,13 +46,16 @@ Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat
     return chat;
 }
 
-Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender) {
+Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Parcels& parcels) {
     IMDMessageStore& messages = hub_.store.messages;
     const MessageTime now = hub_.currentServerTime();
     if (item.time <= 0 || item.time > now) item.time = now;
     if (!item.isFromMe()) item.timeDelivered = now;
 
+    if (!parcels.empty()) TRY(hub_.unsent.hold());
+
     std::optional<IMDChat> chat;
+    std::vector<IMFileTransfer> transfers;
     bool isBlocked = false;
     const Result<void> written = hub_.store.file.write([&]() -> Result<void> {
         if (TRY(messages.itemWithGUID(item.guid)) || TRY(messages.wasDeleted(item.guid))) return {};
@@ -62,10 +65,12 @@ Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender) {
         const bool blocksChat = chat->isGroup() ? hub_.blocked.blocksGroup(chat->groupID) : blocksSender;
         isBlocked = blocksSender || blocksChat;
         chat->isFiltered |= blocksChat || (blocksSender && chat->rowID == 0);
+        if (item.isMessage()) TRY(hub_.downloads.unpack(parcels, item, transfers));
         item = TRY(messages.addNewItem(item, *chat));
         return {};
     });
     if (!written || chat) hub_.herald.wrote(written.error());
+    hub_.downloads.unpacked(transfers, written.error());
     if (!written || !chat) return written;
 
     chatter_log.info("Received %{public}@", item);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/chatter/IMDChat.h"
+#include "platform/chatter/transfers/Parcel.h"
 #include "platform/values/Result.h"
 
 class Chatterhub;
@@ -13,7 +14,7 @@ public:
 
     // `chat` is the item's chat as its sender sees it, and is believed only if that is new here. Success means that the
     // item may be acknowledged: it is stored, was before, or is not to be.
-    Result<void> receive(IMItem item, const IMDChat& chat);
+    Result<void> receive(IMItem item, const IMDChat& chat, const Parcels& parcels = {});
     // For one that no network has brought, such as a replayed one. It is never sent, and nobody gets a receipt.
     Result<void> simulate(IMItem item, IMDChat chat);
 

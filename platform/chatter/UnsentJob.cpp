@@ -27,7 +27,10 @@ void UnsentJob::reviewSoon() { reviewing_.arm(reviewDelay); }
 void UnsentJob::review() {
     const auto settle = [this]() -> Result<void> {
         TRY(failAbandoned());
-        if (TRY(hub_.store.messages.hasUnsentMessages())) return hold();
+        TRY(hub_.transfers.failAbandoned());
+        hub_.downloads.proceed();
+        if (TRY(hub_.store.messages.hasUnsentMessages()) || !TRY(hub_.store.attachments.unfinishedDownloads()).empty())
+            return hold();
         if (jobs::find(name)) TRY(jobs::remove(name));
         transaction_.cancel();
         return {};

@@ -16,9 +16,17 @@ namespace {
 
 constexpr std::uint64_t usualSeedCount = 8;
 
-constexpr const char* commonEnds[] = {
-    "told as sent", "sent by itself", "never taken",           "read",
-    "deleted",      "full disk",      "killed before posting", "killed before acknowledging"};
+constexpr const char* commonEnds[] = {"told as sent",
+                                      "sent by itself",
+                                      "never taken",
+                                      "read",
+                                      "deleted",
+                                      "full disk",
+                                      "killed before posting",
+                                      "killed before acknowledging",
+                                      "attachment",
+                                      "MMS",
+                                      "helper killed"};
 
 TEST(AnyOrder, NoMessageIsLostOrDoubled) {
     const Seeds seeds(usualSeedCount);

@@ -29,6 +29,7 @@ void ConversationRun::play() {
             ++reached_["deleted"];
         }
         EXPECT_FALSE(hasStandingJob(*device)) << device->name;
+        for (const auto& [identifier, helper] : helpersOf(*device)) EXPECT_FALSE(helper->running()) << identifier;
         reached_["full disk"] += device->log->contains("cannot be written");
     }
     for (const auto& [where, times] : timesToldAsReceived_) EXPECT_EQ(times, 1) << where.first << ", " << where.second;
@@ -68,15 +69,19 @@ void ConversationRun::send() {
                            : isBob      ? annsAddress
                                         : bobsAddress;
     const bool repeats = !said_.empty() && chance(15);
-    const Said said = repeats
-                          ? said_.back()
-                          : Said{&from, std::to_string(said_.size()), to, bySMS ? smsServiceName : quilletServiceName};
+    const std::string guid = std::to_string(said_.size());
+    const Said said = repeats ? said_.back()
+                              : Said{&from, guid, to, bySMS ? smsServiceName : quilletServiceName,
+                                     chance(30) ? "the file of " + guid : ""};
     TestListener* listener = readyApp(*said.from);
     if (!listener) return;
     if (!repeats) said_.push_back(said);
-    listener->post(sendRequest, sendArguments(*said.from, said.to, {.text = said.guid}, said.service));
+    IMItem message{.text = said.guid};
+    if (!said.file.empty()) attach(*listener, message.fileTransferGUIDs.emplace_back(said.file), said.file);
+    listener->post(sendRequest, sendArguments(*said.from, said.to, message, said.service));
     letSomeTasksRun();
     if (chance(20)) kill();
+    if (!said.file.empty() && chance(40)) killHelpers();
 }
 
 void ConversationRun::readOrDelete() {
@@ -125,6 +130,14 @@ void ConversationRun::kill() {
     }
 }
 
+void ConversationRun::killHelpers() {
+    TestDevice& device = anyDevice();
+    for (const auto& [identifier, helper] : helpersOf(device)) {
+        reached_["helper killed"] += helper->running();
+        if (helper->running()) helper->kill();
+    }
+}
+
 // Nobody starts a daemon from here on: no client is left.
 void ConversationRun::mend() {
     for (TestListener* listener : listeners_) listener->leave();
@@ -169,6 +182,9 @@ void ConversationRun::judge(const Said& said) {
         if (mayBeDeleted(*device, said.guid)) continue;
         EXPECT_EQ(stored(*device, said.guid).text, isReached && (wasTaken || wasToldAsSent) ? said.guid : "")
             << device->name;
+        if (said.file.empty() || stored(*device, said.guid).guid.empty()) continue;
+        EXPECT_EQ(fileOf(*device, said.guid), said.file) << device->name;
+        ++reached_[said.service == smsServiceName ? "MMS" : "attachment"];
     }
 }
 

@@ -15,6 +15,7 @@ private:
     struct Said {
         TestDevice* from;
         std::string guid, to, service;
+        std::string file;  // what its attachment holds; empty: it has none
     };
 
     bool chance(int percent) { return static_cast<int>(dice_.below(100)) < percent; }
@@ -26,6 +27,7 @@ private:
     void readOrDelete();
     void disturb();
     void kill();
+    void killHelpers();
     void letSomeTasksRun();
     void mend();
 

@@ -30,6 +30,12 @@ void TestConversations::say(TestDevice& from, const std::string& to, const std::
     app(from).request(sendRequest, sendArguments(from, to, {.text = text}, service));
 }
 
+void TestConversations::attach(TestListener& listener, const std::string& transferGUID, const std::string& content) {
+    const Path file = world.folder() / transferGUID;
+    *replaceFile(file, asBytes(content));
+    listener.post("fileTransfer:createdWithProperties:", {transferGUID, Dictionary{{"path", file.native()}}});
+}
+
 void TestConversations::join(TestDevice& founder, const std::string& room, const Texts& members) {
     Array handleInfo;
     for (const std::string& member : members) handleInfo.push_back(Dictionary{{"ID", member}});
@@ -51,6 +57,19 @@ TestConversations::Texts TestConversations::textsOn(const TestDevice& device) {
 
 IMItem TestConversations::stored(const TestDevice& device, const std::string& guid) {
     return Chatterstore(device.device).messages.itemWithGUID(guid)->value_or(IMItem());
+}
+
+IMFileTransfer TestConversations::transferOf(const TestDevice& device, const std::string& guid) {
+    const Texts transfers = stored(device, guid).fileTransferGUIDs;
+    return transfers.empty() ? IMFileTransfer()
+                             : **Chatterstore(device.device).attachments.attachmentWithGUID(transfers[0]);
+}
+
+std::optional<std::string> TestConversations::fileOf(const TestDevice& device, const std::string& guid) {
+    const IMFileTransfer transfer = transferOf(device, guid);
+    const Result<Bytes> content = readFile(transfer.path);
+    if (!content || transfer.state != IMFileTransfer::State::finished) return std::nullopt;
+    return std::string(asText(*content));
 }
 
 IMDChat TestConversations::chatOn(const TestDevice& device, const std::string& guid) {

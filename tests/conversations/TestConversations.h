@@ -23,11 +23,15 @@ public:
                                const std::string& service = quilletServiceName);
     void say(TestDevice& from, const std::string& to, const std::string& text,
              const std::string& service = quilletServiceName);
+    void attach(TestListener& listener, const std::string& transferGUID, const std::string& content);  // posts only
     void join(TestDevice& founder, const std::string& room, const Texts& members);
 
     static std::vector<IMItem> itemsOn(const TestDevice& device);             // in the order in which they were stored
     static Texts textsOn(const TestDevice& device);                           // of those that are messages
     static IMItem stored(const TestDevice& device, const std::string& guid);  // empty when it is not there
+    // A message's first attachment, and what its file holds once that is finished.
+    static IMFileTransfer transferOf(const TestDevice& device, const std::string& guid);
+    static std::optional<std::string> fileOf(const TestDevice& device, const std::string& guid);
     static IMDChat chatOn(const TestDevice& device, const std::string& guid);
     static void setDiskFull(const TestDevice& device, bool full);  // for the message store
     bool hasStandingJob(const TestDevice& device);

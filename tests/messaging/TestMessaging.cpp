@@ -1,7 +1,10 @@
 #include "tests/messaging/TestMessaging.h"
 
 #include "messaging/Textery/Textery.h"
+#include "messaging/agents/Ferrywright/Ferrywright.h"
+#include "messaging/agents/Remoulder/Remoulder.h"
 #include "messaging/parleyd/Parleyd.h"
+#include "platform/chatterbase/RemoulderMessages.h"
 #include "platform/settings/RadioFacts.h"
 
 TestListener::TestListener(TestDevice& device, std::string listenerID, ListenerSetup setup)
@@ -46,6 +49,12 @@ TestDevice& TestMessaging::addPhone(const std::string& name, const std::string& 
     phones_[name] = {&device.install(builtManifest(messagingDaemonIdentifier), daemonMain),
                      &device.install(builtManifest(kCHBTextAppBundleIdentifier), startTextery),
                      std::make_unique<TestScreen>(device)};
+    const std::pair<const char*, void (*)()> helpers[] = {
+        {ferrywright::serviceName, startFerrywright},
+        {remoulder::serviceName, startRemoulder},
+    };
+    for (const auto& [identifier, start] : helpers)
+        phones_[name].helpers[identifier] = &device.install(builtManifest(identifier), start);
     world.settle();
     return device;
 }

@@ -35,6 +35,8 @@ private:
 //     };
 class TestMessaging : public TestNeighbourhood {
 public:
+    using Helpers = std::map<std::string, TestProgram*>;  // by identifier
+
     using TestNeighbourhood::TestNeighbourhood;
 
     // Its parleyd has not run yet. Without an account nobody is signed in, and without a number it has no SIM.
@@ -42,6 +44,7 @@ public:
 
     TestProgram& parleydOf(const TestDevice& device) const { return *phones_.at(device.name).parleyd; }
     TestProgram& appOf(const TestDevice& device) const { return *phones_.at(device.name).app; }
+    const Helpers& helpersOf(const TestDevice& device) const { return phones_.at(device.name).helpers; }
     TestScreen& screenOf(const TestDevice& device) const { return *phones_.at(device.name).screen; }
 
     // Without an ID the listener gets one of its own, which is also its program's identifier.
@@ -60,6 +63,7 @@ private:
     struct Phone {
         TestProgram *parleyd, *app;
         std::unique_ptr<TestScreen> screen;
+        Helpers helpers;
     };
 
     std::map<std::string, Phone> phones_;

@@ -11,9 +11,9 @@ constexpr std::string_view introduction =
 
 // clang-format off
 constexpr cli::TaskCommand commands[] = {
-    {"send", "TO[,TO]... TEXT|- [--sms] [--wait SECONDS]", "Sends the text to an address, to a group of them, or to a chat by its name; - reads it from standard input. Exits with 0 only when it has been sent.", parseSendMessage},
+    {"send", "TO[,TO]... [TEXT|-] [--sms] [--wait SECONDS] [--attach FILE...]", "Sends the text and the files to an address, to a group of them, or to a chat by its name; - reads the text from standard input. Exits with 0 only when it has been sent.", parseSendMessage},
     {"list", "", "Shows the chats, the newest first, with their unread count and last message.", parseListChats},
-    {"read", "CHAT [--last N]", "Shows a chat's history on both services, and marks it as read.", parseReadChat},
+    {"read", "CHAT [--last N]", "Shows a chat's history on both services, with each attachment's path, and marks it as read.", parseReadChat},
     {"watch", "", "Prints what arrives and changes, until Ctrl-C. No notifications come meanwhile.", parseWatchMessages},
     {"delete", "GUID... | --chat CHAT", "Deletes messages, or a whole chat, here and on your other devices.", parseDeleteMessages},
     {"status", "", "Shows the accounts: their addresses, whether they are logged in, and how many messages wait.", parseMessagingStatus},

@@ -1,5 +1,7 @@
 #include "tools/messages/MessageTexts.h"
 
+#include <algorithm>
+
 #include "platform/log/Log.h"
 #include "platform/values/Text.h"
 
@@ -11,7 +13,9 @@ std::string contentOf(const IMItem& message) {
         pieces.push_back(formatText("(%s on %s)", message.isSticker() ? "sticker" : "reaction",
                                     IMAssociatedMessageDecodeGUID(message.associatedMessageGUID)));
     else if (!message.fileTransferGUIDs.empty())
-        pieces.push_back("(attachment)");
+        pieces.push_back(message.fileTransferGUIDs.size() == 1
+                             ? "(attachment)"
+                             : formatText("(%zu attachments)", message.fileTransferGUIDs.size()));
     if (!message.text.empty()) pieces.push_back(message.text);
     return join(pieces, " ");
 }
@@ -45,6 +49,22 @@ std::string itemText(const IMItem& item) {
         case IMItem::Type::message: break;
     }
     return who + ": " + contentOf(item);
+}
+
+std::string percentText(std::int64_t part, std::int64_t whole) {
+    return std::to_string(whole > 0 ? std::clamp<std::int64_t>(100.0 * part / whole, 0, 100) : 0) + "%";
+}
+
+std::string attachmentText(const IMFileTransfer& transfer) {
+    using State = IMFileTransfer::State;
+    const std::string name = Path(transfer.path).filename();
+    if (transfer.state == State::finished) return transfer.path;
+    if (transfer.state == State::failed)
+        return name + " has failed: " + transfer.properties.get(transferProperty::failure, "the reason is not known");
+    if (transfer.state != State::transferring) return name + " is waiting";
+    return formatText(
+        "%s is %s: %s", name, transfer.isOutgoing ? "being sent" : "arriving",
+        percentText(transfer.properties.get(transferProperty::transferredBytes, std::int64_t{0}), transfer.size));
 }
 
 std::string sendErrorText(SendError error) {

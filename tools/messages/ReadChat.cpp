@@ -1,3 +1,5 @@
+#include <map>
+
 #include "platform/values/Text.h"
 #include "tools/messages/Commands.h"
 #include "tools/messages/KnownChats.h"
@@ -25,6 +27,8 @@ private:
             conversation_.ids.push_back(chat.chatIdentifier);
             conversation_.services.push_back(chat.serviceName);
         }
+        ask("loadAttachmentsForIDs:style:onServices:chatID:queryID:",
+            {toArray(conversation_.ids), conversation_.style, toArray(conversation_.services), {}, {}});
         ask("loadHistoryForIDs:style:onServices:limit:beforeGUID:afterGUID:chatID:queryID:",
             {toArray(conversation_.ids), conversation_.style, toArray(conversation_.services), last_, {}, {}, {}, {}},
             [this] {
@@ -33,11 +37,20 @@ private:
     }
 
     void heard(const std::string& name, const Array& arguments) override {
+        if (name == "attachmentQuery:chatID:services:finishedWithResult:")
+            for (const Value& fields : arguments.at(3).to<Array>().value_or(Array())) {
+                const auto transfer =
+                    recordFields::decode<IMFileTransfer>(fields.to<Dictionary>().value_or(Dictionary()));
+                attachments_[transfer.guid] = attachmentText(transfer);
+            }
         if (name != "historyQuery:chatID:services:finishedWithResult:limit:" || !arguments.at(3).as<Array>()) return;
         const std::vector<IMItem> items = CHBCreateIMMessageItemsFromSerializedArray(*arguments.at(3).as<Array>());
         if (items.empty()) return end("There are no messages.", EXIT_SUCCESS);
-        for (const IMItem& item : std::span(items).last(std::min<std::size_t>(items.size(), last_)))
+        for (const IMItem& item : std::span(items).last(std::min<std::size_t>(items.size(), last_))) {
             print(itemLine(item));
+            for (const std::string& transfer : item.fileTransferGUIDs)
+                print("    " + attachments_.try_emplace(transfer, "(not listed)").first->second);
+        }
         newest_ = items.back();
         markAsRead();
     }
@@ -52,7 +65,8 @@ private:
     const std::string chat_;
     const std::uint32_t last_;
     Conversation conversation_;
-    std::optional<IMItem> newest_;  // once the history is printed
+    std::map<std::string, std::string> attachments_;  // in words, by GUID
+    std::optional<IMItem> newest_;                    // once the history is printed
 };
 
 }  // namespace

@@ -2,9 +2,12 @@
 #include <iostream>
 
 #include "platform/chatter/sessions/IMDServiceSession.h"
+#include "platform/chatter/transfers/Parcel.h"
+#include "platform/chatterbase/FerrywrightMessages.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Device.h"
 #include "platform/values/Text.h"
+#include "tools/cli/Terminal.h"
 #include "tools/messages/Commands.h"
 #include "tools/messages/KnownChats.h"
 #include "tools/messages/ListenerCommand.h"
@@ -17,6 +20,7 @@ constexpr Duration sentWaitDefault = 10s, deliveredWait = 2s;
 struct Outgoing {
     std::string to, text, service;
     Duration wait;
+    std::vector<Path> files;
 };
 
 // Hands one message to the daemon, and tells how far it gets. The GUID is made here, so handing it over again after the
@@ -25,9 +29,11 @@ class Sending final : public ListenerCommand {
 public:
     explicit Sending(Outgoing outgoing)
         : ListenerCommand(kCHBListenerCapSendMessages | kCHBListenerCapDatabaseUpdateObserver |
+                          (outgoing.files.empty() ? 0 : kCHBListenerCapFileTransfers) |
                           (addressesIn(outgoing.to).size() == 1 ? kCHBListenerCapOnDemandChatRegistry
                                                                 : kCHBListenerCapSkipLastMessageLoad)),
           outgoing_(std::move(outgoing)) {
+        while (transfers_.size() < outgoing_.files.size()) transfers_.push_back(Device::current().random.uuid().text());
         limit_.arm(std::max(outgoing_.wait, sentWaitDefault));  // however short the wait, the daemon may have to start
     }
 
@@ -46,8 +52,13 @@ private:
                 "account:",
                 {{}, members, chat.chatIdentifier, chat.style, {}, {}, {}, {}, account_.accountID});
         }
-        const IMItem message{
-            .guid = guid_, .text = outgoing_.text, .flags = messageFlag::finished | messageFlag::fromMe};
+        for (std::size_t index = 0; index < transfers_.size(); ++index)
+            ask("fileTransfer:createdWithProperties:",
+                {transfers_[index], Dictionary{{"path", outgoing_.files[index].native()}}});
+        const IMItem message{.guid = guid_,
+                             .text = outgoing_.text,
+                             .flags = messageFlag::finished | messageFlag::fromMe,
+                             .fileTransferGUIDs = transfers_};
         ask("sendMessage:toChatID:identifier:style:account:",
             {archive(message), {}, chat.chatIdentifier, chat.style, account_.accountID}, [this] {
                 if (stage_ < Stage::stored) refuse("the message could not be stored; `device log` says why.");
@@ -86,9 +97,26 @@ private:
     void heard(const std::string& name, const Array& arguments) override {
         if (name == "account:loginStatusChanged:message:reason:properties:" && arguments.at(0) == account_.accountID)
             account_.loginStatus = arguments.at(1).to<std::uint32_t>().value_or(0);
+        if (name.starts_with("fileTransfer:")) heardOfTransfer(name, arguments);
         if (const auto news = ChatNews::from(name, arguments))
             for (const IMItem& item : news->items)
                 if (item.guid == guid_ && !Program::current().ended()) progressed(item);
+    }
+
+    // While a file moves, the wait begins anew.
+    void heardOfTransfer(const std::string& name, const Array& arguments) {
+        const auto found = std::ranges::find(transfers_, arguments.at(0).to<std::string>().value_or(""));
+        if (found == transfers_.end() || stage_ == Stage::sent) return;
+        limit_.arm(stage_ < Stage::stored ? std::max(outgoing_.wait, sentWaitDefault) : outgoing_.wait);
+        const std::string file = outgoing_.files[found - transfers_.begin()].filename();
+        if (const Dictionary* fields = arguments.at(1).as<Dictionary>()) {
+            const auto transfer = recordFields::decode<IMFileTransfer>(*fields);
+            if (transfer.state == IMFileTransfer::State::failed) fileFailure_ = attachmentText(transfer);
+        } else if (name.ends_with("averageTransferRate:") && Terminal::current()->showsStatus()) {
+            Terminal::current()->printStatus(formatText("Sending %s: %s", file,
+                                                        percentText(arguments.at(1).to<std::int64_t>().value_or(0),
+                                                                    arguments.at(2).to<std::int64_t>().value_or(0))));
+        }
     }
 
     void progressed(const IMItem& message) {
@@ -106,6 +134,7 @@ private:
     }
 
     std::string whyFailed(SendError error) const {
+        if (!fileFailure_.empty()) return fileFailure_ + ".";
         if (error == SendError::other) return "it has failed; `device log` says why.";
         if (error != SendError::noSuchRecipient) return sendErrorText(error) + ".";
         const std::string who = (chat_->participants.size() > 1 ? "one of " : "") + join(chat_->participants, ", ");
@@ -138,6 +167,8 @@ private:
 
     const Outgoing outgoing_;
     const std::string guid_ = Device::current().random.uuid().text();
+    std::vector<std::string> transfers_;  // a GUID for each file
+    std::string fileFailure_;
     ListedAccount account_;
     std::optional<IMDChat> chat_;  // without a GUID if it may be new
     Stage stage_ = Stage::connecting;
@@ -153,21 +184,45 @@ std::string textOfStandardInput() {
     return text;
 }
 
+// All that follows "--attach" is a file, whatever it begins with.
+Result<std::vector<Path>> takeAttachments(Arguments& arguments) {
+    const auto option = std::find(arguments.begin(), std::ranges::find(arguments, "--"), "--attach");
+    if (option == arguments.end() || *option != "--attach") return std::vector<Path>();
+    std::vector<Path> files;
+    for (const std::string& word : std::span(option, arguments.end())) {
+        if (word == "--attach" || word == "--") continue;
+        std::error_code problem;
+        const Path& file = files.emplace_back(std::filesystem::absolute(word, problem));
+        if (!is_regular_file(file, problem) || access(file.c_str(), R_OK))
+            return cli::refusal("Not sent: " + word + " is no file that can be read.");
+        if (file_size(file, problem) > ferrywright::fileSizeMax)
+            return cli::refusal(
+                formatText("Not sent: %s has more than %lu MiB.", word, ferrywright::fileSizeMax >> 20));
+    }
+    arguments.erase(option, arguments.end());
+    if (files.empty()) return cli::misuse("--attach takes one file or more");
+    if (files.size() > attachmentsPerMessageMax)
+        return cli::refusal(formatText("Not sent: a message has at most %lu files.", attachmentsPerMessageMax));
+    return files;
+}
+
 }  // namespace
 
 Result<Task> parseSendMessage(Arguments arguments) {
     const bool sms = takeFlag(arguments, "--sms");
     const Duration wait = TRY(takeWaitOption(arguments)).value_or(sentWaitDefault);
-    const Arguments words = TRY(cli::operands(std::move(arguments)));
+    const std::vector<Path> files = TRY(takeAttachments(arguments));
+    Arguments words = TRY(cli::operands(std::move(arguments)));
+    if (words.size() == 1 && !files.empty()) words.emplace_back();
     if (words.size() != 2) return cli::misuse("send takes whom to write to, and one text; put quotes around it");
 
     const std::string text = words[1] == "-" ? textOfStandardInput() : words[1];
-    if (text.empty()) return cli::refusal("Not sent: there is no text.");
+    if (text.empty() && files.empty()) return cli::refusal("Not sent: there is no text.");
     if (text.size() > messageTextSizeMax)
         return cli::refusal(formatText("Not sent: a text has at most %lu KiB.", messageTextSizeMax >> 10));
     if (!isUtf8(text)) return cli::refusal("Not sent: the text is not in UTF-8.");
     if (split(words[0], ',').size() >= groupMembersMax)
         return cli::refusal(formatText("Not sent: a group has at most %lu members, you among them.", groupMembersMax));
     return ListenerCommand::starting<Sending>(
-        Outgoing{words[0], text, sms ? smsServiceName : quilletServiceName, wait});
+        Outgoing{words[0], text, sms ? smsServiceName : quilletServiceName, wait, files});
 }

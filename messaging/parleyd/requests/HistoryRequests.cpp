@@ -178,9 +178,9 @@ void loadAttachments(Request& request, const Texts& ids, ChatStyle style, const 
         history_log.info(" No IDs: %@ or serviceNames: %{public}@, empty results being returned", listed(ids),
                          listed(services));
     } else if (keepsHistory(request, conversation)) {
-        if (const auto attachments = request.hub.store.attachments.attachmentsIn(conversation);
-            succeeded(attachments)) {
+        if (auto attachments = request.hub.store.attachments.attachmentsIn(conversation); succeeded(attachments)) {
             history_log.info("   Resulting attachments (%d)", attachments->size());
+            for (IMFileTransfer& attachment : *attachments) request.hub.transfers.addProgress(attachment);
             result = newestThatFitAFrame(*recordFields::detail::toValue(*attachments).as<Array>());
         }
     }

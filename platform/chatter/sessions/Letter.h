@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/chatter/IMDChat.h"
+#include "platform/chatter/transfers/Parcel.h"
 
 // What goes from one device's session to another's. Who sent it is not in it: the neighbourhood says so.
 struct Letter {
@@ -26,6 +27,7 @@ struct Letter {
     Receipt receipt = Receipt::delivered;
     MessageTime time = 0;  // of a receipt or a deletion
     Dictionary command;    // of a deletion
+    Parcels parcels;       // of a message
 
     static void fields(auto& letter, auto field) {
         field("kind", letter.kind);
@@ -36,6 +38,7 @@ struct Letter {
         field("receipt", letter.receipt);
         field("date", letter.time);
         field("command", letter.command);
+        field("files", letter.parcels);
     }
 };
 

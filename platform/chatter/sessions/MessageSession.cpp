@@ -97,11 +97,12 @@ void MessageSession::sendMessage(IMItem message, const std::string& identifier, 
     if (!content || !content->isMessage() || !isProperName(plain)) return refuse(message, chat, "it is out of bounds");
     if (chat.isGroup() && (!*stored || chat.hasLeft())) return refuse(message, chat, "the user is not in that group");
 
+    if (message.fileTransferGUIDs.size() > attachmentsPerMessageMax)
+        return refuse(message, chat, "it has too many attachments");
+    for (const std::string& transfer : message.fileTransferGUIDs)
+        if (!hub_.transfers.transferForGUID(transfer))
+            return refuse(message, chat, "an attachment is unknown", SendError::attachment);
     content->fileTransferGUIDs = message.fileTransferGUIDs;
-    for (const std::string& transfer : message.fileTransferGUIDs) {
-        hub_.transfers._handleSendFileTransfer(transfer);
-        content->error = SendError::attachment;
-    }
     submit(std::move(*content), chat);
 }
 
@@ -126,21 +127,21 @@ void MessageSession::submit(IMItem item, IMDChat chat) {
     outbox_.add(*stored, chat);
 }
 
-void MessageSession::refuse(IMItem item, const IMDChat& chat, std::string_view why) {
+void MessageSession::refuse(IMItem item, const IMDChat& chat, std::string_view why, SendError error) {
     warning_log.warning("Not sending %@: %{public}s", item.guid, why);
     hub_.herald.updated({.guid = std::move(item.guid),
                          .service = service(),
                          .accountID = account.accountID,
                          .flags = messageFlag::finished | messageFlag::fromMe,
-                         .error = SendError::other},
+                         .error = error},
                         chat);
 }
 
-Result<void> MessageSession::admit(IMItem content, const IMDChat& seenBySender) {
+Result<void> MessageSession::admit(IMItem content, const IMDChat& seenBySender, const Parcels& parcels) {
     content.service = service();
     content.accountID = account.accountID;
     content.senderLogin = senderLoginFor(seenBySender.lastAddressedHandle);
-    return hub_.intake.receive(std::move(content), seenBySender);
+    return hub_.intake.receive(std::move(content), seenBySender, parcels);
 }
 
 void MessageSession::didSendWithSuccess(QDNService&, const Account&, const std::string& identifier, bool,

@@ -13,9 +13,11 @@ public:
     void sendMessage(IMItem message, const std::string& identifier, ChatStyle style) override;
     void sendAgain(const IMItem& stored, const IMDChat& chat) override { outbox_.add(stored, chat); }
 
-    // For the outbox: to whom an item goes, and its letter to one of them.
+    // For the outbox: to whom an item goes, how its files go, and its letter to one of them.
     virtual std::vector<std::string> addressesFor(const IMItem& item, const IMDChat& chat) const = 0;
-    virtual Result<void> postItem(const IMItem& item, const IMDChat& chat, const Outbox::Posting& posting) = 0;
+    virtual std::unique_ptr<Packing> pack(const IMItem& message, Packing::Done done) = 0;
+    virtual Result<void> postItem(const IMItem& item, const IMDChat& chat, const Parcels& parcels,
+                                  const Outbox::Posting& posting) = 0;
 
 protected:
     std::optional<IMDChat> existingChat(const std::string& identifier, ChatStyle style) const;
@@ -25,7 +27,7 @@ protected:
     // Commits the item, which is the user's, with the chat, and sends it; else tells that it has failed.
     void submit(IMItem item, IMDChat chat);
     // Commits what a peer has sent to the chat, or a copy of what the user has.
-    Result<void> admit(IMItem content, const IMDChat& seenBySender);
+    Result<void> admit(IMItem content, const IMDChat& seenBySender, const Parcels& parcels);
 
     void loginStatusChanged() override;
 
@@ -33,7 +35,7 @@ protected:
 
 private:
     void join(const Arguments& given);
-    void refuse(IMItem item, const IMDChat& chat, std::string_view why);
+    void refuse(IMItem item, const IMDChat& chat, std::string_view why, SendError error = SendError::other);
 
     void didSendWithSuccess(QDNService&, const Account&, const std::string& identifier, bool, const Error& error,
                             const QDNMessageContext&) override;

@@ -32,7 +32,10 @@ Outbox::Posting Outbox::Posting::withIdentifier(std::string_view identifier) {
 }
 
 Outbox::Outbox(Chatterhub& hub, MessageSession& session)
-    : hub_(hub), session_(session), retry_(hub.program.mainQueue, [this] { proceed(); }) {}
+    : hub_(hub),
+      session_(session),
+      retry_(hub.program.mainQueue, [this] { proceed(); }),
+      packingRetry_(hub.program.mainQueue, [this] { proceed(); }) {}
 
 void Outbox::add(const IMItem& stored, const IMDChat& chat) {
     if (!loaded_) return proceed();
@@ -85,10 +88,6 @@ Result<void> Outbox::begin(Lane& lane) {
 
     Flight& flight = lane.flight.emplace(Flight{*item, *chat, session_.addressesFor(*item, *chat)});
     if (flight.due.empty()) flight.error = SendError::noSuchRecipient;
-    if (!item->fileTransferGUIDs.empty()) {
-        flight.due.clear();
-        flight.error = SendError::attachment;
-    }
     // Else the user's other devices, and the rest of a group, would get what then counts as not sent.
     if (flight.due.size() > 1 && item->isMessage() && !chat->hasHadSuccessfulQuery)
         askWhoIsThere(flight);
@@ -113,13 +112,39 @@ void Outbox::askWhoIsThere(Flight& flight) {
 
 void Outbox::postDue(Flight& flight) {
     if (session_.loginStatus() != LoginStatus::loggedIn) return;
+    if (!flight.due.empty() && flight.parcels.size() < flight.item.fileTransferGUIDs.size()) return pack(flight);
     for (const std::string& address : std::exchange(flight.due, {})) {
-        const Result<void> posted = session_.postItem(flight.item, flight.chat, {flight.item.guid, address});
+        const Result<void> posted =
+            session_.postItem(flight.item, flight.chat, flight.parcels, {flight.item.guid, address});
         if (posted)
             flight.unreported.insert(address);
         else
             noteFailure(flight, address, posted.error());
     }
+}
+
+void Outbox::pack(Flight& flight) {
+    if (flight.packing) return;
+    flight.packing = session_.pack(flight.item, [this, &flight](Parcels parcels, SendError error) {
+        flight.packing.reset();
+        // That may have taken long: the message may have been deleted, have failed, or have gone another way.
+        const auto now = hub_.store.messages.itemWithGUID(flight.item.guid);
+        if (!succeeded(now)) return packingRetry_.failed();
+        const std::string chatGUID = flight.chat.guid;
+        if (!*now || !(*now)->isUnsent() || (*now)->service != flight.item.service) {
+            lanes_.at(chatGUID).flight.reset();
+        } else if (error != SendError::none) {
+            flight.due.clear();
+            flight.error = error;
+        } else if (parcels.empty()) {
+            return packingRetry_.failed();
+        } else {
+            packingRetry_.succeeded();
+            flight.parcels = std::move(parcels);
+            postDue(flight);
+        }
+        advance(chatGUID);
+    });
 }
 
 void Outbox::noteFailure(Flight& flight, const std::string& address, const Error& error) {

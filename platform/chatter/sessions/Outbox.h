@@ -5,6 +5,8 @@
 #include <set>
 
 #include "platform/chatter/IMDChat.h"
+#include "platform/chatter/transfers/Backoff.h"
+#include "platform/chatter/transfers/Packing.h"
 #include "platform/qdn/QDNAddressQuery.h"
 #include "platform/queues/Timer.h"
 
@@ -39,6 +41,8 @@ private:
         std::set<std::string> unreported;
         SendError error = SendError::none;
         std::unique_ptr<QDNAddressQuery> query;
+        std::unique_ptr<Packing> packing;
+        Parcels parcels;  // none until all its files are ready
     };
     struct Lane {
         std::deque<std::string> waiting;
@@ -50,6 +54,7 @@ private:
     Result<void> begin(Lane& lane);
     void askWhoIsThere(Flight& flight);
     void postDue(Flight& flight);
+    void pack(Flight& flight);
     void noteFailure(Flight& flight, const std::string& address, const Error& error);
     Result<void> finish(const Flight& flight);
     void tryAgainLater();
@@ -59,4 +64,5 @@ private:
     bool loaded_ = false;
     std::map<std::string, Lane> lanes_;  // by the chat's GUID
     Timer retry_;
+    Backoff packingRetry_;
 };

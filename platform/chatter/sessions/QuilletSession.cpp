@@ -102,13 +102,14 @@ std::vector<std::string> QuilletSession::addressesFor(const IMItem& item, const 
     return all;
 }
 
-Result<void> QuilletSession::postItem(const IMItem& item, const IMDChat& chat, const Outbox::Posting& posting) {
+Result<void> QuilletSession::postItem(const IMItem& item, const IMDChat& chat, const Parcels& parcels,
+                                      const Outbox::Posting& posting) {
     const std::optional<IMItem> content = contentOf(item);
     if (!content) return posixError(posix::invalidArgument);
     const std::string from = ownAddressIn(chat);
     const bool isCopy = posting.address == sharedAddress();
 
-    Letter letter{Letter::Kind::item, content->encode()};
+    Letter letter{.kind = Letter::Kind::item, .item = content->encode(), .parcels = parcels};
     if (chat.isGroup()) {
         letter.group = Letter::Group{chat.chatIdentifier, chat.groupID,
                                      isProperDisplayName(chat.displayName) ? chat.displayName : "", chat.participants};
@@ -185,14 +186,14 @@ std::optional<IMDChat> QuilletSession::chatSeenBySender(const Letter& letter, co
 Result<void> QuilletSession::takeItem(const Letter& letter, const Incoming& incoming) {
     std::optional<IMItem> content = contentOf(*IMItem::decode(letter.item));
     const std::optional<IMDChat> chat = chatSeenBySender(letter, incoming);
-    if (!content || !chat) return dropAsMalformed(incoming);
+    if (!content || !chat || !areProper(letter.parcels)) return dropAsMalformed(incoming);
     if (isOwnAddress(incoming.from)) {
         content->flags |= messageFlag::fromMe | messageFlag::sent | messageFlag::fromOtherDevice;
         content->handle = chat->isGroup() ? "" : chat->chatIdentifier;
     } else {
         content->handle = incoming.from;
     }
-    return admit(std::move(*content), *chat);
+    return admit(std::move(*content), *chat, letter.parcels);
 }
 
 Result<void> QuilletSession::takeReceipt(Receipt receipt, const std::string& guid, const std::string& from,

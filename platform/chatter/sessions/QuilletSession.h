@@ -13,7 +13,11 @@ public:
                            ChatStyle style) override;
 
     std::vector<std::string> addressesFor(const IMItem& item, const IMDChat& chat) const override;
-    Result<void> postItem(const IMItem& item, const IMDChat& chat, const Outbox::Posting& posting) override;
+    std::unique_ptr<Packing> pack(const IMItem& message, Packing::Done done) override {
+        return Packing::throughStorage(hub_, message, std::move(done));
+    }
+    Result<void> postItem(const IMItem& item, const IMDChat& chat, const Parcels& parcels,
+                          const Outbox::Posting& posting) override;
 
 private:
     void addGroupOperations();

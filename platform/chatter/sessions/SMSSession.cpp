@@ -16,8 +16,9 @@ std::vector<std::string> SMSSession::addressesFor(const IMItem&, const IMDChat& 
     return chat.isGroup() ? std::vector<std::string>() : std::vector{chat.chatIdentifier};
 }
 
-Result<void> SMSSession::postItem(const IMItem& item, const IMDChat&, const Outbox::Posting& posting) {
-    const Letter letter{Letter::Kind::item, textOf(item).encode()};
+Result<void> SMSSession::postItem(const IMItem& item, const IMDChat&, const Parcels& parcels,
+                                  const Outbox::Posting& posting) {
+    const Letter letter{.kind = Letter::Kind::item, .item = textOf(item).encode(), .parcels = parcels};
     return post(recordFields::encode(letter), posting.address, {},
                 {{QDNSendMessageOptionIdentifierKey, posting.identifier()}})
         .error();
@@ -26,7 +27,8 @@ Result<void> SMSSession::postItem(const IMItem& item, const IMDChat&, const Outb
 Result<void> SMSSession::take(const Incoming& incoming) {
     const auto letter = recordFields::decode<Letter>(incoming.message);
     std::optional<IMItem> content = contentOf(textOf(*IMItem::decode(letter.item)));
-    if (letter.kind != Letter::Kind::item || !content || !isProperName(incoming.from)) return dropAsMalformed(incoming);
+    if (letter.kind != Letter::Kind::item || !content || !isProperName(incoming.from) || !areProper(letter.parcels))
+        return dropAsMalformed(incoming);
     content->handle = incoming.from;
-    return admit(std::move(*content), newChat(incoming.from, oneToOneChatStyle, incoming.to));
+    return admit(std::move(*content), newChat(incoming.from, oneToOneChatStyle, incoming.to), letter.parcels);
 }

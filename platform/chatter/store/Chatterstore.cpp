@@ -4,5 +4,4 @@
 
 Chatterstore::Chatterstore(const Device& device) : Chatterstore(device, StoreFile::pathOn(device)) {}
 
-Chatterstore::Chatterstore(const Device& device, Path path)
-    : file(std::move(path)), attachments(file, device.folder / "Store/SMS/Attachments") {}
+Chatterstore::Chatterstore(const Device& device, Path path) : file(std::move(path)), attachments(file, device) {}

@@ -5,6 +5,7 @@
 #include "platform/chatter/store/Columns.h"
 #include "platform/chatter/store/Schema.h"
 #include "platform/chatter/store/StoreFile.h"
+#include "platform/chatterbase/Folders.h"
 
 namespace {
 
@@ -21,6 +22,18 @@ void removeFileInside(const Path& folder, const Path& file) {
 }
 
 }  // namespace
+
+IMDAttachmentStore::IMDAttachmentStore(StoreFile& file, const Device& device)
+    : folder(smsFolder(device) / "Attachments"), previews_(messagesCacheFolder(device) / "Previews"), file_(file) {}
+
+Path IMDAttachmentStore::previewOf(const IMFileTransfer& attachment) const {
+    return previews_ / Path(attachment.path).parent_path().filename().concat(".jpeg");
+}
+
+void IMDAttachmentStore::removeFiles(const IMFileTransfer& attachment) const {
+    removeFileInside(folder, attachment.path);
+    removeFileInside(previews_, previewOf(attachment));
+}
 
 Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::attachmentsWhere(const std::string& condition,
                                                                              const Array& arguments) {
@@ -57,6 +70,23 @@ Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::attachmentsUnderWay(
     return attachmentsWhere("state < 3 ORDER BY a.rowID");
 }
 
+Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::unfinishedDownloads() {
+    return attachmentsWhere("state < 3 AND state > 0 AND NOT isOutgoing ORDER BY a.rowID");
+}
+
+Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::abandonedUploads(MessageTime unclaimedSince) {
+    static const std::string itsMessages =
+        "SELECT 1 FROM messageAttachment l JOIN message m ON m.rowID = l.message WHERE l.attachment = a.rowID";
+    return attachmentsWhere("state < 3 AND isOutgoing AND (date < ? OR EXISTS (" + itsMessages + ")) AND NOT EXISTS (" +
+                                itsMessages + " AND " + schema::unsent + ")",
+                            {unclaimedSince});
+}
+
+Result<bool> IMDAttachmentStore::wasDeleted(const std::string& guid) {
+    return TRY(file_.integer("SELECT 1 FROM deleted WHERE GUID = ? AND kind = ?",
+                             {guid, static_cast<int>(schema::Deleted::attachment)})) != 0;
+}
+
 Result<bool> IMDAttachmentStore::belongsToMessage(const std::string& guid) {
     return TRY(file_.integer(
                "SELECT 1 FROM attachment a JOIN messageAttachment l ON l.attachment = a.rowID WHERE a.GUID = ?",
@@ -77,7 +107,7 @@ Result<void> IMDAttachmentStore::deleteAttachmentsWithGUIDs(const std::vector<st
             TRY(file_.run("DELETE FROM attachment WHERE GUID = ?", {guid}));
             TRY(file_.run("INSERT OR IGNORE INTO deleted VALUES (?, ?)",
                           {guid, static_cast<int>(schema::Deleted::attachment)}));
-            file_.afterDeletion([this, path = attachment->path] { removeFileInside(folder, path); });
+            file_.afterDeletion([this, gone = *attachment] { removeFiles(gone); });
         }
         return {};
     });

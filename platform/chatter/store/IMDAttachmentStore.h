@@ -3,7 +3,16 @@
 #include "platform/chatter/IMDChat.h"
 #include "platform/values/Files.h"
 
+class Device;
 class StoreFile;
+
+// Keys of a transfer's properties.
+namespace transferProperty {
+inline constexpr std::string_view stored = "stored", storedFor = "storedFor";  // a StoredFile, and its message's GUID
+inline constexpr std::string_view stopped = "stopped", failure = "failure";    // true; why it has failed, in words
+inline constexpr std::string_view preview = "previewPath";
+inline constexpr std::string_view transferredBytes = "transferredBytes";  // never stored
+}  // namespace transferProperty
 
 // A file that belongs to a message, or is on its way to or from one.
 struct IMFileTransfer {
@@ -21,6 +30,9 @@ struct IMFileTransfer {
     CloudState cloudState = CloudState::here;
 
     bool isUnderWay() const { return state < State::finished; }
+    bool canBeSent() const {
+        return isOutgoing ? !properties.contains(transferProperty::stopped) : state == State::finished;
+    }
 
     // Its columns, and its keys on the wire.
     static void fields(auto& transfer, auto field) {
@@ -44,24 +56,32 @@ class IMDAttachmentStore {
 public:
     using Attachments = std::vector<IMFileTransfer>;
 
-    IMDAttachmentStore(StoreFile& file, Path folder) : folder(std::move(folder)), file_(file) {}
+    IMDAttachmentStore(StoreFile& file, const Device& device);
 
     Result<std::optional<IMFileTransfer>> attachmentWithGUID(const std::string& guid);
     Result<Attachments> attachmentsIn(const Conversation& conversation);  // the oldest first
     Result<Attachments> attachmentsWithCloudState(IMFileTransfer::CloudState state);
     Result<Attachments> attachmentsUnderWay();
+    Result<Attachments> unfinishedDownloads();
+    // Under way, although their message is not: it has failed or is gone, or none has claimed them since that time.
+    Result<Attachments> abandonedUploads(MessageTime unclaimedSince);
 
     Result<bool> belongsToMessage(const std::string& guid);
+    Result<bool> wasDeleted(const std::string& guid);
 
     Result<void> storeAttachment(const IMFileTransfer& attachment);  // over the one with its GUID
     Result<void> deleteAttachmentsWithGUIDs(const std::vector<std::string>& guids);
     // Deletes those that belong to no message and are not under way.
     Result<void> cleanseAttachments();
 
+    Path previewOf(const IMFileTransfer& attachment) const;  // where it would lie
+    void removeFiles(const IMFileTransfer& attachment) const;
+
     const Path folder;
 
 private:
     Result<Attachments> attachmentsWhere(const std::string& condition, const Array& arguments = {});
 
+    const Path previews_;
     StoreFile& file_;
 };

@@ -1,0 +1,148 @@
+#include "platform/chatter/transfers/Downloads.h"
+
+#include "platform/chatter/ChatterLog.h"
+#include "platform/chatter/Chatterhub.h"
+#include "platform/chatter/transfers/Hauldock.h"
+#include "platform/chatter/transfers/TranscodeClient.h"
+#include "platform/ether/DeviceInfo.h"
+#include "platform/filetypes/Types.h"
+#include "platform/kondu/Interface.h"
+#include "platform/queues/Program.h"
+
+namespace {
+
+constexpr std::size_t runningDownloadsMax = 4;
+
+// The message is acknowledged, so a file is given up only for what cannot get better.
+bool mayWorkLater(const Error& error, const IMFileTransfer& transfer) {
+    for (const posix::Code code : {posix::networkDown, posix::noSpace, posix::quotaExceeded, posix::busy})
+        if (error.is(posix::domain, code)) return true;
+    // Why a decryption has failed is not told.
+    std::error_code problem;
+    const std::uintmax_t room = space(Path(transfer.path).parent_path(), problem).available;
+    return kondu::isFailure(error, kondu::Failure::interrupted) || std::cmp_less(room, transfer.size);
+}
+
+// What attempts have left that were cut short.
+void removeAllBeside(const Path& file) {
+    std::error_code problem;
+    for (std::filesystem::directory_iterator item(file.parent_path(), problem), end; item != end;
+         item.increment(problem))
+        if (item->path() != file) remove(item->path(), problem);
+}
+
+}  // namespace
+
+Downloads::Downloads(Chatterhub& hub) : hub_(hub), retry_(hub.program.mainQueue, [this] { tryAgain(); }) {}
+
+Result<void> Downloads::unpack(const Parcels& parcels, IMItem& message, std::vector<IMFileTransfer>& made) {
+    IMDAttachmentStore& attachments = hub_.store.attachments;
+    for (const Parcel& parcel : parcels) {
+        const Path folder = attachments.folder / hub_.stringGUID();
+        IMFileTransfer& transfer = made.emplace_back(parcel.transferIn(folder));
+        transfer.guid = hub_.stringGUID();
+        transfer.date = message.time;
+        if (!parcel.stored) {
+            TRY(makeFolders(folder));
+            TRY(replaceFile(transfer.path, parcel.data));
+        }
+        TRY(attachments.storeAttachment(transfer));
+        message.fileTransferGUIDs.push_back(transfer.guid);
+        for (Value& piece : message.body)
+            if (piece == Dictionary{{"transfer", parcel.guid}}) piece = Dictionary{{"transfer", transfer.guid}};
+    }
+    return {};
+}
+
+void Downloads::unpacked(const std::vector<IMFileTransfer>& made, const Error& failure) {
+    for (const IMFileTransfer& transfer : made) failure ? removeFiles(transfer) : hub_.transfers.announce(transfer);
+    if (!made.empty()) proceed();
+}
+
+bool Downloads::hasOwnFolder(const IMFileTransfer& transfer) const {
+    return Path(transfer.path).lexically_normal().parent_path().parent_path() ==
+           hub_.store.attachments.folder.lexically_normal();
+}
+
+void Downloads::removeFiles(const IMFileTransfer& transfer) const {
+    if (hasOwnFolder(transfer)) removeAllBeside(transfer.path);
+    hub_.store.attachments.removeFiles(transfer);
+}
+
+void Downloads::tryAgain() {
+    resting_.clear();
+    proceed();
+}
+
+void Downloads::proceed() {
+    if (!hub_.chats.isLoaded() || running_.size() >= runningDownloadsMax) return;
+    const auto wanted = hub_.store.attachments.unfinishedDownloads();
+    if (!succeeded(wanted)) return retry_.failed();
+    for (const IMFileTransfer& transfer : *wanted)
+        if (running_.size() < runningDownloadsMax && !running_.contains(transfer.guid) &&
+            !resting_.contains(transfer.guid))
+            begin(transfer);
+}
+
+void Downloads::begin(const IMFileTransfer& transfer) {
+    if (std::error_code ignored; std::filesystem::exists(transfer.path, ignored)) return inspect(transfer);
+    if (!ether::DeviceInfo::of(hub_.program.device).hasNetwork()) {
+        resting_.insert(transfer.guid);  // until the facts change
+        return;
+    }
+    hub_.transfers.began(transfer.guid);
+    running_[transfer.guid] = Hauldock::download(
+        recordFields::decode<StoredFile>(transfer.properties.get(transferProperty::stored, Dictionary())),
+        transfer.path, std::bind_front(&IMDFileTransferCenter::progressed, &hub_.transfers, transfer.guid),
+        [this, transfer](const Result<void>& outcome) { downloaded(transfer, outcome.error()); });
+}
+
+void Downloads::downloaded(const IMFileTransfer& transfer, const Error& error) {
+    if (!error) return inspect(transfer);
+    warning_log.warning("Could not download transfer %@: %@", transfer.guid, error);
+    const bool isPassing = mayWorkLater(error, transfer);
+    removeFiles(transfer);
+    isPassing ? rest(transfer.guid) : end(transfer, error);
+}
+
+void Downloads::inspect(const IMFileTransfer& transfer) {
+    const Path preview = hub_.store.attachments.previewOf(transfer);
+    const auto previewed = [this, transfer, preview](const Result<void>& made) {
+        end(transfer, made ? Dictionary{{transferProperty::preview, preview.native()}} : Dictionary());
+    };
+    const auto validated = [this, transfer, preview, previewed](const Result<void>& valid) {
+        if (!valid) chatter_log.notice("Transfer %@ was not found valid: %@", transfer.guid, valid.error());
+        if (!valid || !SFIsImage(transfer.typeIdentifier)) return end(transfer, Dictionary());
+        running_[transfer.guid] = transcodeClient::makePreview(transfer.path, preview, previewed);
+    };
+    running_[transfer.guid] = transcodeClient::validate(transfer.path, transfer.typeIdentifier, validated);
+}
+
+// The agents cannot be called off, so it is here that a transfer which was stopped or deleted loses its files.
+void Downloads::end(const IMFileTransfer& transfer, const Result<Dictionary>& outcome) {
+    const auto now = hub_.store.attachments.attachmentWithGUID(transfer.guid);
+    const auto wasDeleted = hub_.store.attachments.wasDeleted(transfer.guid);
+    if (!succeeded(now) || !succeeded(wasDeleted)) return rest(transfer.guid);
+    if (!*now || !(*now)->isUnderWay()) {
+        // A row that is only missing may be on its way from another store, and an MMS cannot be fetched again.
+        const bool wasStopped = *now && (*now)->state == IMFileTransfer::State::failed;
+        if (*wasDeleted || (wasStopped && transfer.properties.contains(transferProperty::stored)))
+            removeFiles(transfer);
+    } else {
+        if (hasOwnFolder(transfer)) removeAllBeside(transfer.path);
+        if (!(outcome ? hub_.transfers.finished(transfer.guid, *outcome)
+                      : hub_.transfers.failed(transfer.guid, outcome.error())))
+            return rest(transfer.guid);
+    }
+    running_.erase(transfer.guid);
+    retry_.succeeded();
+    hub_.unsent.reviewSoon();
+    proceed();
+}
+
+void Downloads::rest(const std::string& guid) {
+    resting_.insert(guid);
+    running_.erase(guid);
+    retry_.failed();
+    proceed();
+}
