@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "platform/values/Files.h"
 
 // A regular file that is open for reading. Its path is for logs and replies: work goes on with the descriptor.

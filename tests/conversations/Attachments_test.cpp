@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/chatter/sessions/Letter.h"
+#include "platform/chatterbase/DaemonFacts.h"
 #include "platform/chatterbase/Folders.h"
 #include "platform/qdn/QDNService.h"
 #include "platform/qdn/Topics.h"
@@ -99,6 +100,18 @@ TEST_F(Attachments, AFailedDownloadLeavesNothingAndCanBeAskedForAgain) {
     EXPECT_EQ(fileOf(bob, "1"), "content");
 }
 
+TEST_F(Attachments, AMessageDeletedDuringItsDownloadLeavesNoFile) {
+    inDaemon(bob, [](IMDaemon& daemon) {
+        daemon.hub.handled = [&hub = daemon.hub](const IMItem& item, const IMDChat&) {
+            *hub.store.messages.deleteMessageGUIDs({item.guid});
+        };
+    });
+    sendFile("1", "content");
+    world.advance(5s);
+    EXPECT_EQ(agentOf(bob).starts(), 1);
+    EXPECT_TRUE(is_empty(smsFolder(bob.device) / "Attachments"));
+}
+
 TEST_F(Attachments, APeerNamesNeitherAPathNorAnotherAttachment) {
     sendFile("1", "content");
     world.settle();
@@ -128,6 +141,26 @@ TEST_F(Attachments, APeerNamesNeitherAPathNorAnotherAttachment) {
         EXPECT_FALSE(kept.properties.contains(transferProperty::preview));
     }
     EXPECT_EQ(fileOf(bob, "1"), "content");
+}
+
+TEST_F(Attachments, TheCarrierDecidesWhatGoesAsAnMMS) {
+    const std::pair<Dictionary, SendError> cases[] = {{{{"maximumMessageByteCount", 15}}, SendError::none},
+                                                      {{{"maximumMessageByteCount", 14}}, SendError::other},
+                                                      {{{"maximumSlideCount", 1}}, SendError::other},
+                                                      {{{"enabled", false}}, SendError::other},
+                                                      {{{"restrictedModeEnabled", true}}, SendError::other}};
+    std::string text = "A";
+    for (const auto& [carrier, error] : cases) {
+        ann.setFact(facts::carrier, carrier);
+        for (const char* file : {"1", "2"}) attach(app(ann), text + file, "content");
+        app(ann).request(sendRequest,
+                         sendArguments(ann, bobsNumber, {.text = text, .fileTransferGUIDs = {text + "1", text + "2"}},
+                                       smsServiceName));
+        EXPECT_EQ(stored(ann, text).error, error) << carrier.description();
+        ++text[0];
+    }
+    EXPECT_THAT(textsOn(bob), ElementsAre("A"));
+    EXPECT_EQ(stored(bob, "A").fileTransferGUIDs.size(), 2u);
 }
 
 TEST_F(Attachments, TheAgentKeepsItsLimitsAndReportsEachFailure) {

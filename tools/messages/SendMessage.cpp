@@ -107,16 +107,17 @@ private:
     void heardOfTransfer(const std::string& name, const Array& arguments) {
         const auto found = std::ranges::find(transfers_, arguments.at(0).to<std::string>().value_or(""));
         if (found == transfers_.end() || stage_ == Stage::sent) return;
-        limit_.arm(stage_ < Stage::stored ? std::max(outgoing_.wait, sentWaitDefault) : outgoing_.wait);
         const std::string file = outgoing_.files[found - transfers_.begin()].filename();
         if (const Dictionary* fields = arguments.at(1).as<Dictionary>()) {
             const auto transfer = recordFields::decode<IMFileTransfer>(*fields);
             if (transfer.state == IMFileTransfer::State::failed) fileFailure_ = attachmentText(transfer);
+            if (transfer.state == IMFileTransfer::State::transferring) return;  // only a further attempt
         } else if (name.ends_with("averageTransferRate:") && Terminal::current()->showsStatus()) {
             Terminal::current()->printStatus(formatText("Sending %s: %s", file,
                                                         percentText(arguments.at(1).to<std::int64_t>().value_or(0),
                                                                     arguments.at(2).to<std::int64_t>().value_or(0))));
         }
+        limit_.arm(stage_ < Stage::stored ? std::max(outgoing_.wait, sentWaitDefault) : outgoing_.wait);
     }
 
     void progressed(const IMItem& message) {
