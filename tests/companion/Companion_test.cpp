@@ -244,7 +244,7 @@ TEST_F(CompanionEndpoint, HandsOutSoManyObjectsAndCleansThemUpOnce) {
     EXPECT_EQ(notesAfter([&](auto& endpoint) { endpoint.createHotspotSessionForClientProxy(nullptr, use); }),
               Texts{"-6735"});
     const auto createUnlock = [&](SFCompanionProtocol& endpoint) { endpoint.createUnlockManagerWithReply(use); };
-    for (int count = 0; count < SDConnectionManager::objectsOfAKindMax; ++count)
+    for (std::size_t count = 0; count < SDConnectionManager::objectsOfAKindMax; ++count)
         EXPECT_EQ(notesAfter(createUnlock), Texts{"app"});
     EXPECT_EQ(notesAfter(createUnlock), Texts{"12"});
     finishers[0]();
