@@ -39,11 +39,14 @@ TestDevice& TestWorld::addDevice(std::string name) {
 }
 
 Manifest builtManifest(std::string_view identifier) {
-    for (const char* name : {"manifests", "test-manifests"}) {
-        const Path folder = Path(BIN_DIR) / name;
-        if (!exists(folder)) continue;
-        for (Manifest& manifest : *Manifest::readFolder(folder))
-            if (manifest.identifier == identifier) return std::move(manifest);
-    }
+    static const std::vector<Manifest> all = [] {
+        std::vector<Manifest> manifests;
+        for (const char* name : {"manifests", "test-manifests"})
+            if (const Path folder = Path(BIN_DIR) / name; exists(folder))
+                for (Manifest& manifest : *Manifest::readFolder(folder)) manifests.push_back(std::move(manifest));
+        return manifests;
+    }();
+    for (const Manifest& manifest : all)
+        if (manifest.identifier == identifier) return manifest;
     fatal("the build has no manifest for " + std::string(identifier));
 }

@@ -1,7 +1,8 @@
 #include "vuvidir/nearby/SFDevice.h"
 
+#include <tuple>
+
 #include "platform/log/Log.h"
-#include "platform/values/RecordFields.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
 
 namespace {
@@ -50,9 +51,11 @@ void SFDevice::setPaired(bool isPaired) {
 }
 
 bool SFDevice::hasAttributesOf(const SFDevice& other) const {
-    const auto attributes = [](SFDevice device) {
-        device.bleDevice = {};
-        return recordFields::encode(device);
+    const auto attributes = [](const SFDevice& each) {
+        return std::tie(each.identifier, each.name, each.model, each.deviceClassCode, each.deviceModelCode,
+                        each.osVersion, each.deviceActionType, each.needsSetup, each.needsKeyboardOnly,
+                        each.problemFlags, each.requestSSID, each.batteryInfo, each.activityLevel, each.paired,
+                        each.systemPairState, each.qdnIdentifier, each.contactIdentifier);
     };
     return attributes(*this) == attributes(other);
 }
