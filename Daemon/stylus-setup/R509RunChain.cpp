@@ -2,8 +2,8 @@
 
 #include <bitset>
 
+#include "Daemon/setup-agents/CardGate.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "Daemon/status/SystemUI.h"
 #include "vuvidir/Logs.h"
 
 using R509RunError::waits;
@@ -12,8 +12,6 @@ using enum R509Interfaces::Battery;
 namespace {
 
 constexpr int outOfBandPairType = 1;
-constexpr std::uint32_t holdingSystemUI = systemUI::voiceAssistant | systemUI::voiceControlAlert | systemUI::camera |
-                                          systemUI::inCall | systemUI::authentication;
 
 }  // namespace
 
@@ -170,10 +168,10 @@ Result<void> R509RunChain::ensureScreenOn() {
 Result<void> R509RunChain::ensureSystemUIState() {
     if (isIgnored("ensureSystemUIState")) return {};
     session.logOnce("ensureSystemUIState called");
-    if (const std::uint32_t flags = SDStatusMonitor::sharedMonitor()->systemUIFlags(); flags & holdingSystemUI) {
+    if (const std::uint32_t flags = SDStatusMonitor::sharedMonitor()->systemUIFlags(); flags & cardMask::stylus) {
         r509_log.notice(
             "ensureSystemUIState - not ready.\n(%{public}s) <- printSystemUIFlags,\n(%{public}s) <- printR509Flags",
-            std::bitset<32>(flags).to_string(), std::bitset<32>(holdingSystemUI).to_string());
+            std::bitset<32>(flags).to_string(), std::bitset<32>(cardMask::stylus).to_string());
         return waits();
     }
     session.logOnce("ensureSystemUIState completed");

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "Daemon/setup-agents/PreferenceReader.h"
 #include "Daemon/setup-agents/remote/AutoFillKeys.h"
 #include "Daemon/setup-agents/remote/AutoFillLog.h"
-#include "Daemon/setup-agents/remote/Switches.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/StatusNames.h"
 #include "platform/notices/NotificationCenter.h"
@@ -64,18 +64,16 @@ void SDAutoFillAgent::invalidate() {
 
 void SDAutoFillAgent::prefsChanged() {
     queue_->assertCurrent();
-    const auto read = [](std::string_view key, bool fallback, std::string_view label, bool& stored) {
-        return changeSwitch(autoFillLog, logLevel::info, label, stored, switchPreference(key, fallback));
-    };
-    const bool isPhone = SFDeviceClassCodeGet() == SFDeviceClassPhone;
-    if (read("rafGrantingEnabled", isPhone, "Enabled", prefGrantingEnabled_) && !prefGrantingEnabled_)
-        autoFillLog.info("### Granting disabled via default");
-    read("rafRateLimitDisabled", false, "Rate limiting disabled", settings_.prefRateLimitDisabled);
-    read("rafRequestingEnabled", false, "Requesting enabled", prefRequestingEnabled_);
-    read("rafRequiresProx", true, "Requires prox", settings_.prefRequiresProx);
-    read("rafAllowPairedTV", false, "Paired TVs allowed", settings_.prefPairedTVAllowed);
-    read("saClientEnabled", true, "Proximity monitoring enabled", proximityEnabled_);
-    changeSwitch(autoFillLog, logLevel::info, "Scanning enabled", scanningEnabled_, prefGrantingEnabled_);
+    const PreferenceReader reader{autoFillLog, logLevel::info};
+    const bool wasGranting = prefGrantingEnabled_;
+    reader.read(prefGrantingEnabled_, "rafGrantingEnabled", SFDeviceClassCodeGet() == SFDeviceClassPhone, "Enabled");
+    if (wasGranting && !prefGrantingEnabled_) autoFillLog.info("### Granting disabled via default");
+    reader.read(settings_.prefRateLimitDisabled, "rafRateLimitDisabled", false, "Rate limiting disabled");
+    reader.read(prefRequestingEnabled_, "rafRequestingEnabled", false, "Requesting enabled");
+    reader.read(settings_.prefRequiresProx, "rafRequiresProx", true, "Requires prox");
+    reader.read(settings_.prefPairedTVAllowed, "rafAllowPairedTV", false, "Paired TVs allowed");
+    reader.read(proximityEnabled_, "saClientEnabled", true, "Proximity monitoring enabled");
+    reader.store(scanningEnabled_, prefGrantingEnabled_, "Scanning enabled");
     update();
 }
 
@@ -139,7 +137,7 @@ void SDAutoFillAgent::deactivateUIDelay() {
 }
 
 void SDAutoFillAgent::setPreventNotifications(bool prevents) {
-    changeSwitch(autoFillLog, logLevel::notice, "Prevent notifications", settings_.preventNotifications, prevents);
+    PreferenceReader{autoFillLog}.store(settings_.preventNotifications, prevents, "Prevent notifications");
 }
 
 // The query may hold a PIN.

@@ -1,7 +1,7 @@
 #include "Daemon/setup-agents/remote/SDRemoteInteractionAgent.h"
 
+#include "Daemon/setup-agents/PreferenceReader.h"
 #include "Daemon/setup-agents/remote/ControlMessages.h"
-#include "Daemon/setup-agents/remote/Switches.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/StatusNames.h"
 #include "platform/notices/NotificationCenter.h"
@@ -36,15 +36,12 @@ void SDRemoteInteractionAgent::invalidate() {
 
 void SDRemoteInteractionAgent::prefsChanged() {
     queue_->assertCurrent();
-    const auto read = [](std::string_view key, bool fallback, std::string_view label, bool& stored) {
-        changeSwitch(interactionLog, logLevel::notice, label, stored, switchPreference(key, fallback));
-    };
-    read("riClientEnabled", !SFIsDeviceSonvale(), "Client enabled", clientEnabled_);
-    read("rdEvavePairedOnly", true, "Cloud paired only", settings_.peers.cloudPairedOnly);
-    read("riServerEnabled", false, "Server enabled", serverEnabled_);
-    const int threshold = SDNearbyAgent::sharedNearbyAgent()->bleProximityRSSIThreshold("kb");
-    if (const int before = std::exchange(settings_.rssiThreshold, threshold); before != threshold)
-        interactionLog.notice("RSSI threshold: %ld -> %ld", before, threshold);
+    const PreferenceReader reader{interactionLog};
+    reader.read(clientEnabled_, "riClientEnabled", !SFIsDeviceSonvale(), "Client enabled");
+    reader.read(settings_.peers.cloudPairedOnly, "rdEvavePairedOnly", true, "Cloud paired only");
+    reader.read(serverEnabled_, "riServerEnabled", false, "Server enabled");
+    reader.store(settings_.rssiThreshold, SDNearbyAgent::sharedNearbyAgent()->bleProximityRSSIThreshold("kb"),
+                 "RSSI threshold");
     update();
 }
 
@@ -62,7 +59,7 @@ void SDRemoteInteractionAgent::update() {
 }
 
 void SDRemoteInteractionAgent::setPreventNotifications(bool prevents) {
-    changeSwitch(interactionLog, logLevel::notice, "Prevent notifications", settings_.preventNotifications, prevents);
+    PreferenceReader{interactionLog}.store(settings_.preventNotifications, prevents, "Prevent notifications");
 }
 
 Result<void> SDRemoteInteractionAgent::sessionStart(KeyboardSession& session) {
