@@ -26,10 +26,15 @@ void TestThing::fallSilent() {
 
 TestDevice& NearbyWorld::addConveyd(const std::string& name, const Profile& profile, std::vector<AddRows> more) {
     TestDevice& device = addDevice(name, profile);
-    more.insert(more.end(), {addContactHashRows, addNearbyRows});
-    daemons_[name] = &installConveyd(device, std::move(more));
-    world.settle();
+    installNearby(device, std::move(more));
     return device;
+}
+
+TestProgram& NearbyWorld::installNearby(TestDevice& device, std::vector<AddRows> more) {
+    more.insert(more.end(), {addContactHashRows, addNearbyRows});
+    TestProgram& conveyd = *(daemons_[device.name] = &installConveyd(device, std::move(more)));
+    world.settle();
+    return conveyd;
 }
 
 TestThing NearbyWorld::addThing(const std::string& name, bluetooth::Kind type, Duration interval) {

@@ -30,6 +30,7 @@ public:
     using TestNeighbourhood::TestNeighbourhood;
 
     TestDevice& addConveyd(const std::string& name, const Profile& profile = {}, std::vector<AddRows> more = {});
+    TestProgram& installNearby(TestDevice& device, std::vector<AddRows> more);  // the same, on one that has been added
     TestThing addThing(const std::string& name, bluetooth::Kind type, Duration interval = 300ms);
 
     TestProgram& conveydOf(const TestDevice& device) const { return *daemons_.at(device.name); }

@@ -85,13 +85,12 @@ TestProgram& AgentDevice::holdAssertion(std::string_view identifier) {
 
 AgentDevice& AgentWorld::addAgents(const std::string& name, const Profile& profile, std::vector<AddRows> more) {
     more.insert(more.end(), {addSetupAgentRows, addAccessoryRows, addPairedDeviceRows});
-    TestDevice& device = addConveyd(name, profile, std::move(more));
+    TestDevice& device = addDevice(name, profile);
     device.setFact(facts::holdCards, true);
     device.install(builtManifest("com.velmar.notewaved"), notewavedMain);
     device.install(builtManifest("com.velmar.wardend"), startWardend);
-    AgentDevice& added = agentDevices_.emplace_back(
-        AgentDevice{.device = device, .conveyd = conveydOf(device), .app = addEntitledApp(device)});
-    added.conveyd.restart();  // now that all its services are there
+    AgentDevice& added = agentDevices_.emplace_back(AgentDevice{
+        .device = device, .conveyd = installNearby(device, std::move(more)), .app = addEntitledApp(device)});
     world.settle();
     device.log->clear();
     return added;

@@ -27,8 +27,8 @@ struct HeldCard {
 // A device whose conveyd runs the setup agents, with its home process, notewaved and wardend. Its cards are held.
 struct AgentDevice {
     TestDevice& device;
-    TestProgram& conveyd;
     TestScreen screen{device};
+    TestProgram& conveyd;
     TestProgram& app;  // entitled to all requests
 
     std::vector<HeldCard> cards();         // the waiting ones too

@@ -32,36 +32,43 @@ struct AutoFill : testing::Test, PasswordWorld {
     AutoFill() { world.advance(1s); }
 };
 
-TEST(AutoFillGates, DecideWhetherABoxIsOffered) {
-    const auto remoteAway = [](PasswordWorld& world) { world.moveThing(world.remote, world.agents, 1); };
+TEST_F(AutoFill, GatesDecideWhetherABoxIsOffered) {
+    TestProgram* holder = nullptr;
+    const auto holding = [&](std::string_view assertion) {
+        return [&, assertion](bool on) { on ? void(holder = &agents.holdAssertion(assertion)) : holder->kill(); };
+    };
+    const auto remoteAway = [&](bool on) { moveThing(remote, agents, on ? 1 : 0.3); };
     const struct {
         const char* name;
-        std::function<void(PasswordWorld&)> prepare;
+        std::function<void(bool on)> turn;
         bool offered;
     } cases[] = {
-        {"as it comes", [](auto&) {}, true},
         {"its remote lies on the table", remoteAway, false},
-        {"no remote is required",
-         [&](auto& world) { remoteAway(world), world.phone.setPreference("rafRequiresProx", 0); }, true},
-        {"granting is off", [](auto& world) { world.phone.setPreference("rafGrantingEnabled", 0); }, false},
-        {"cards are prevented", [](auto& world) { world.agents.holdAssertion(kSFAssertionPreventProxCards); }, false},
-        {"the keyboard is prevented",
-         [](auto& world) { world.agents.holdAssertion(kSFAssertionPreventKinvaleKeyboard); }, false},
+        {"no remote is required", [&](bool on) { remoteAway(on), phone.setPreference("rafRequiresProx", !on); }, true},
+        {"granting is off", [&](bool on) { phone.setPreference("rafGrantingEnabled", !on); }, false},
+        {"cards are prevented", holding(kSFAssertionPreventProxCards), false},
+        {"the keyboard is prevented", holding(kSFAssertionPreventKinvaleKeyboard), false},
         {"a card is up",
-         [](auto& world) {
-             world.screen.raise({"com.velmar.Cardstage", "Other"});
+         [&](bool on) {
+             on ? void(screen.raise({"com.velmar.Cardstage", "Other"})) : void(agents.takeCards());
          },
          false},
-        {"the screen is off", [](auto& world) { world.phone.setFact(facts::screenOn, false); }, false},
+        {"the screen is off", [&](bool on) { phone.setFact(facts::screenOn, !on); }, false},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);
-        PasswordWorld world;
-        each.prepare(world);
-        world.world.advance(3s);
-        const TalkingThing box = world.askingBox("Box");
-        world.world.advance(3s);
-        EXPECT_EQ(world.prompts(), each.offered ? std::vector{box.identifier} : std::vector<Uuid>());
+        each.turn(true);
+        letSightingsCome();
+        const TalkingThing box = askingBox("Box");
+        letSightingsCome();
+        EXPECT_EQ(prompts(), each.offered ? std::vector{box.identifier} : std::vector<Uuid>());
+
+        each.turn(false);
+        agents.turnScreenOffAndOn();
+        letSightingsCome();
+        EXPECT_THAT(prompts(), ElementsAre(box.identifier)) << "nothing else has held it back";
+        box.kill();
+        agents.turnScreenOffAndOn();
     }
 }
 

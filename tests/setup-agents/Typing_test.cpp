@@ -1,8 +1,12 @@
 #include <gmock/gmock.h>
 
+#include "Daemon/setup-agents/remote/RemoteRows.h"
+#include "VelmarIDAgent/TestAccounts.h"
+#include "platform/contacts/ContactStore.h"
 #include "platform/settings/ScreenFacts.h"
 #include "tests/setup-agents/RemoteWorld.h"
 #include "vuvidir/Names.h"
+#include "vuvidir/SFClientLine.h"
 #include "vuvidir/SFService.h"
 #include "vuvidir/SFSession.h"
 
@@ -16,11 +20,13 @@ Dictionary editData(TextOperation operation, std::string text = {}) {
 
 struct Typing : testing::Test, RemoteWorld {
     // Speaks to the control service without the client classes, and hears "t" of each event.
-    TestApp<SFSession> bareSession(TestDevice& device) {
+    TestApp<SFSession> bareSession(TestDevice& device) { return bareSession(device, box); }
+    TestApp<SFSession> bareSession(TestDevice& device, const TestDevice& peer, const std::string& contact = {}) {
         auto app = appWith<SFSession>(device);
         app.run([&, events = app.events](SFSession& session) {
-            session.peerDevice.identifier = bluetoothIDOf(box);
+            session.peerDevice.identifier = bluetoothIDOf(peer);
             session.serviceIdentifier = SFServiceIdentifierControl;
+            session.contactIdentifier = contact;
             session.eventMessageHandler = [=](const auto& event) {
                 events->push_back(event.headerFields.get("t", "none"));
             };
@@ -236,6 +242,45 @@ TEST_F(Typing, APeerThatIsProvenButNotOfTheAccountTypesAndHearsOnlyIfThatIsAllow
     EXPECT_THAT(field.takeEvents(), ElementsAre("secret ", "secret a", "secret ab"));
     EXPECT_THAT(paired.takeEvents(), testing::UnorderedElementsAre("secret a", "secret ab", "Box"));
     EXPECT_THAT(stranger.takeEvents(), IsEmpty());
+}
+
+TEST_F(Typing, AContactTypesAndHearsNothing) {
+    const TestAccounts accounts(world);
+    const auto person = [&](const std::string& name, const std::string& knows) -> TestDevice& {
+        TestDevice& device = addDevice(name);
+        accounts.signIn(device, {.name = name + "@example.com"});
+        device.run([&] { *ContactStore().save({.identifier = knows, .emailAddresses = {knows + "@example.com"}}); });
+        installNearby(device, {addAccountAgentRows, addRemoteAgentRows});
+        return device;
+    };
+    TestDevice &host = person("ann", "bert"), &visitor = person("bert", "ann");
+    host.setPreference("riServerEnabled", 1);
+    host.setPreference("rdEvavePairedOnly", 0);
+    world.advance(10s);
+
+    auto contact = bareSession(visitor, host, "ann");
+    ASSERT_EQ(contact.object->info().proof, SFProof::contact);
+    Field field = addField(host);
+    field.run([](auto& local) { local.setText("secret"); });
+    sendEvent(contact, {{"o", 4}, {"t", "a"}});
+    sendEvent(contact, {{"rp", editData(TextOperation::startSession)}});
+    EXPECT_THAT(field.takeEvents(), ElementsAre("secret"));
+    EXPECT_THAT(contact.takeEvents(), IsEmpty());
+}
+
+TEST_F(Typing, CallsWithoutASessionOrAHelperAreRefused) {
+    struct Line : SFClientLine {
+        Line() : SFClientLine(SFMainQueue(), [] {}) {}
+    };
+    auto app = appWith<Line>(phone);
+    app.run([&](SFClientLine& line) {
+        const auto note = [&](const Error& error) { app.events->push_back(std::to_string(error.code)); };
+        line.remote<SFRemoteInteractionRequests>()->remoteInteractionSessionInsertText("a", note);
+        line.remote<SFRemoteInteractionRequests>()->remoteInteractionSessionSendPayload(editData(TextOperation::clear),
+                                                                                        note);
+        line.remote<SFAutoFillHelperRequests>()->autoFillHelperTryPIN("1234", note);
+    });
+    EXPECT_THAT(app.takeEvents(), ElementsAre("-6720", "-6720", "-6720"));
 }
 
 }  // namespace

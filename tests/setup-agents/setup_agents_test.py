@@ -1,6 +1,7 @@
 """A real phone among simulated things, with its cards held."""
 
 import base64
+import functools
 import hashlib
 import json
 import plistlib
@@ -25,8 +26,9 @@ class SetupAgents(unittest.TestCase):
         device.wait_for_log("[daemon] Started")
         return device
 
-    def setUp(self):
-        self.phone = self.add("Phone")
+    @functools.cached_property
+    def phone(self):
+        return self.add("Phone")
 
     def simulate(self, *arguments, near="Phone"):
         thing = self.phone.spawn("air", "simulate", *arguments, "--near", near)
@@ -76,6 +78,7 @@ class SetupAgents(unittest.TestCase):
         self.phone.set_fact("screen", True)
         before = self.card(SPEAKER_CARD)["sessionUUID"]
         self.phone.signal(CONVEYD, signal.SIGKILL)
+        self.phone.wait_for_log("R417SetupUI: StartRemoteAlert", 3)
         wait_for(lambda: [card["userInfo"]["sessionUUID"] != before for card in self.cards()] == [True], "a new card")
 
     def test_each_word_raises_its_card(self):
@@ -107,10 +110,8 @@ class SetupAgents(unittest.TestCase):
         wait_for(lambda: all(f"({part})" in self.phone.tool("power") for part in ("Left", "Right", "Case")), "batteries")
 
     def test_wifi_password(self):
-        phone = self.phone
+        phone = self.phone = self.add("Phone", facts={**SOURCE, "name": "IEEE"})
         phone.stop()  # so that the contacts are there when it first hashes them
-        for fact, value in {**SOURCE, "name": "IEEE"}.items():
-            phone.set_fact(fact, value)
         phone.tool("contacts", "set", "sam", "--email", "sam@example.com")
         phone.tool("contacts", "set", "eve", "--email", "eve@example.com", "--blocked")
         phone.start()
@@ -184,8 +185,8 @@ class SetupAgents(unittest.TestCase):
             wait_for(lambda: [line.split()[:2] for line in self.phone.tool("power").splitlines()[1:]]
                      == ([["Watch", f"{percent}%"]] if percent else []), f"the watch at {percent}")
 
-        shows(64)
         self.phone.wait_for_log("Paired watch lock state changed: 0")
+        shows(64)
         self.phone.wait_for_log("Paired watch wrist state changed: On")
         watch.set_fact("wrist", "off")
         self.phone.wait_for_log("Paired watch wrist state changed: Off")
@@ -201,6 +202,7 @@ class SetupAgents(unittest.TestCase):
         self.phone.wait_for_log("Paired watch lock state changed: -1")
         shows(None)
         self.phone.run("air", "join")
+        self.phone.wait_for_log("Paired watch lock state changed: 0", 2)
         shows(64)
 
 

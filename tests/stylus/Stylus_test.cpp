@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
 
 #include "Daemon/stylus-setup/SDR509SetupAgent.h"
+#include "notewaved/Notewaved.h"
+#include "platform/notices/DistributedCenter.h"
 #include "platform/plinthos/HomeFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
+#include "platform/testing/Seeds.h"
 #include "tests/nearby/NearbyWorld.h"
 #include "tests/probe/StylusProbe.h"
 #include "tests/screen/TestScreen.h"
@@ -34,7 +37,7 @@ struct Tablet : NearbyWorld {
     explicit Tablet(std::uint64_t seed = 0) : NearbyWorld(seed) {}
 
     TestDevice& makeTablet() {
-        TestDevice& device = addConveyd("Tablet", {"tablet"}, {addStylusRows});
+        TestDevice& device = addDevice("Tablet", {"tablet"});
         device.setFact(facts::holdCards, true);
         device.install(builtManifest("com.velmar.wardend"), startWardend);
         return device;
@@ -90,7 +93,8 @@ struct Tablet : NearbyWorld {
 
     TestDevice& tablet = makeTablet();
     TestScreen screen{tablet};
-    Interface pill = (conveydOf(tablet).restart(), open("com.velmar.Vuvidir.Pillglass"));
+    TestProgram& conveyd = installNearby(tablet, {addStylusRows});
+    Interface pill = open("com.velmar.Vuvidir.Pillglass");
 };
 
 struct Stylus : testing::Test, Tablet {};
@@ -227,8 +231,38 @@ TEST_F(Stylus, UnderAClosedCoverItPairsUnseen) {
     EXPECT_EQ(screen.alerts().size() + pill.take().size(), 0u);
 }
 
+TEST_F(Stylus, DebugNotificationsCountOnlyOnAnInternalBuild) {
+    tablet.install(builtManifest("com.velmar.notewaved"), notewavedMain);
+    const auto post = [&](const char* name) {
+        pill.program.run([&] { DistributedCenter::current()->post(name); });
+        world.advance(3s);
+    };
+    const auto wasEducated = [&] {
+        return tablet.run([] { return r509Default::get(r509Default::hasEverShownEduUI); });
+    };
+    conveyd.restart();
+    const auto stylus = attach("Own", {"--data", sixteenBytes});
+    openCard();
+    post("sharing.simulateR509TapToPair");
+    EXPECT_EQ(paired(), Texts{});
+
+    tablet.setFact(facts::internalBuild, true);
+    conveyd.restart();
+    tell(*stylus, "attach");
+    openCard();
+    post("sharing.simulateR509TapToPair");
+    EXPECT_EQ(paired(), Texts{"Own"});
+    post("sharing.eraseR509Defaults");
+    EXPECT_EQ(paired(), Texts{});
+    EXPECT_EQ(wasEducated(), Value(false));
+    post("sharing.setR509Defaults");
+    EXPECT_EQ(wasEducated(), Value(true));
+    EXPECT_EQ(conveyd.exitStatuses().back(), 0);
+}
+
 TEST(StylusInAnyOrder, AtMostOneIsPairedAndTheLastAttachSucceeds) {
-    for (std::uint64_t seed = 1; seed <= 6; ++seed) {
+    const Seeds seeds(6);
+    for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
         SCOPED_TRACE(seed);
         Tablet run(seed);
         Random random(seed);
@@ -242,7 +276,7 @@ TEST(StylusInAnyOrder, AtMostOneIsPairedAndTheLastAttachSucceeds) {
                 [&] { run.tablet.setFact(facts::uiLocked, coin); },
                 [&] { run.tablet.setFact(facts::screenOn, coin); },
                 [&] { run.tablet.setFact(facts::bluetooth, coin); },
-                [&] { coin ? run.conveydOf(run.tablet).restart() : run.ether.kill(); },
+                [&] { coin ? run.conveyd.restart() : run.ether.kill(); },
             };
             events[random.number() % std::size(events)]();
             run.world.advance(random.number() % 400 * 1ms);
