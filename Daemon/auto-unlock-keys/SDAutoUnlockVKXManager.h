@@ -194,6 +194,7 @@ private:
     std::set<DeviceID> trimRemoteLTKsLocked();
     bool signLTKsForDeviceID(const DeviceID& deviceID);
     bool signLTKsLocked(const DeviceID& deviceID, int keyClass);
+    bool removeEscrowRecordLocked(const DeviceID& watchID);
 
     void handleLTKRequest(ByteView payload, const DeviceID& senderID);
     void handleLTKResponse(ByteView payload, const DeviceID& senderID);

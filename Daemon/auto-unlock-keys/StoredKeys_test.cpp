@@ -1,4 +1,7 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <csignal>
 
 #include "Daemon/auto-unlock-keys/PairingRecords.h"
 #include "Daemon/auto-unlock-keys/RemoteLTKList.h"
@@ -152,6 +155,31 @@ TEST_F(StoredKeys, NoFileOfPairingsGoesThatCouldNotBeRead) {
     *replaceFile(records, toBytes("rubbish"));
     EXPECT_FALSE(device.run(loadAndChange));
     EXPECT_EQ(*readFile(records), toBytes("rubbish"));
+}
+
+TEST_F(StoredKeys, AFullDiskCostsNoSecretAndNoOlderFile) {
+    using namespace unlockKeychain;
+    write(byWatch, Dictionary{{"W", "P"}});
+    device.run([&] {
+        ASSERT_EQ(KeychainItemAdd(item("localkeys", {{kKeychainValueData, Bytes{1, 2, 3}}})), 0);
+        ASSERT_TRUE(storeRangingKey(secret, "D"));
+
+        const auto usualHandler = std::signal(SIGXFSZ, SIG_IGN);
+        rlimit usual{};
+        getrlimit(RLIMIT_FSIZE, &usual);
+        const rlimit full{0, usual.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &full);
+        const bool stored = storeRangingKey(SecureBytes{9}, "D");
+        escrowSecretForDevice("D");
+        PairingRecords().loadWatchIDsToPairingRecords();
+        setrlimit(RLIMIT_FSIZE, &usual);
+        std::signal(SIGXFSZ, usualHandler);
+
+        EXPECT_FALSE(stored);
+        EXPECT_EQ(rangingKeyForDeviceID("D"), secret);
+        EXPECT_EQ(escrowSecretForDevice("D"), secret);
+    });
+    EXPECT_TRUE(fs::exists(byWatch) && !fs::exists(records));
 }
 
 }  // namespace

@@ -45,6 +45,9 @@ void SDAutoUnlockVKXManager::didReceivePayload(const Bytes& payload, std::uint16
 // The phone's side
 
 void SDAutoUnlockVKXManager::handleLTKRequest(ByteView payload, const DeviceID& senderID) {
+    // A watch learns keys from its phone alone, and a computer from the keychain.
+    if (role_ != AutoUnlockRole::companion)
+        return auto_unlock_log.error("LTK request of %@ to a device that serves no watch", senderID);
     const auto request = proto::decodeOrEmpty<SDAutoUnlockLTKRequest>(payload);
     SDAutoUnlockLTKResponse response;
     if (!monitor_->deviceWasUnlockedOnce()) {

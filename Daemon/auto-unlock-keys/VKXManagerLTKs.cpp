@@ -158,10 +158,8 @@ bool SDAutoUnlockVKXManager::storeLocalLTKLocked(const SDAutoUnlockLTKInfo& info
 void SDAutoUnlockVKXManager::followLocalLTK(LocalLTKChange change) {
     if (change == LocalLTKChange::generated) {
         auto_unlock_log.notice("New local LTK, clearing remote LTKs and disabling Auto Unlock for all keys");
-        if (role_ == AutoUnlockRole::key) {
-            locked([this] { remoteLTKs_->loadRemoteLTKsIfNeeded(); });  // it names the computers that are to be told
-            deleteEscrowSecretForAllDevices();
-        }
+        locked([this] { remoteLTKs_->loadRemoteLTKsIfNeeded(); });  // it names the other side of each pairing
+        if (role_ == AutoUnlockRole::key) deleteEscrowSecretForAllDevices();
         disablePairingForAllKeyDevices();
         locked([this] { remoteLTKs_->clearRemoteLTKs(); });
         enabledDevicesMayHaveChanged();
@@ -267,6 +265,15 @@ bool SDAutoUnlockVKXManager::signLTKsLocked(const DeviceID& deviceID, int keyCla
     };
     const RemoteLTKList::Entry entry{sign(legacy), sign(modern)};
     return (entry.legacy.key || entry.modern.key) && remoteLTKs_->addRemoteLTK(deviceID, entry);
+}
+
+// The record outlives the local key that it was made under, and the key store takes only what the present one has
+// signed.
+bool SDAutoUnlockVKXManager::removeEscrowRecordLocked(const DeviceID& watchID) {
+    const std::optional<Bytes> listed = remoteLTKs_->remoteLTKForDeviceID(watchID);
+    if (!listed || !localLTK_) return false;
+    const std::optional<Bytes> signedNow = SDVKXSignRemoteLTK(*listed, otherKeyClass, *localLTK_, signingKeyClass);
+    return signedNow && SDVKXDisablePairing({*localLTK_, *signedNow});
 }
 
 void SDAutoUnlockVKXManager::removeAllRemoteLTKsOnSignOut() {

@@ -139,10 +139,7 @@ bool SDAutoUnlockVKXManager::localDeviceEnabledAsKey() {
 }
 
 bool SDAutoUnlockVKXManager::disablePairingWithKeyDevice(const DeviceID& watchID) {
-    const bool disabled = locked([&] {
-        const std::optional<Bytes> remoteLTK = remoteLTKForDeviceID(watchID);
-        return remoteLTK && localLTK_ && SDVKXDisablePairing({*localLTK_, *remoteLTK});
-    });
+    const bool disabled = locked([&] { return removeEscrowRecordLocked(watchID); });
     removePairingRecordForWatchID(watchID);
     deleteRangingKeyForDeviceID(watchID);
     updateDynamicStoreEnabled();

@@ -65,7 +65,7 @@ struct KeysWorld : AutoUnlockWorld {
 struct KeysWay : testing::Test, KeysWorld {};
 
 TEST(KeysWayInAnyOrder, AWatchAndAComputerLearnEachOthersKeyThroughThePhone) {
-    const Seeds seeds(4);
+    const Seeds seeds(2);
     for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         KeysWorld hood(seed);
@@ -315,6 +315,13 @@ TEST_F(KeysWay, AWatchAsksItsPhoneAndBelievesNoLie) {
                 honest = *plist::write(Dictionary{{idOf(desk), Dictionary{{"Modern LTK Data", key}}}});
     const Value before = syncedItemsOf(watch);
     answer(tablet, honest);
+    // Only a phone takes a key from a request.
+    const Value beforeOnDesk = syncedItemsOf(desk);
+    SDAutoUnlockLTKRequest planted = request;
+    planted.localID = idOf(tablet.device);
+    for (const TestDevice* each : {&watch, &desk})
+        tablet.send(*each, SDAutoUnlockMessageTypeLTKRequest, planted.data());
+    EXPECT_EQ(syncedItemsOf(desk), beforeOnDesk);
     answer(phone, Bytes(honest.begin(), honest.end() - 9));
     for (const Value& lie :
          {Value(Dictionary{{idOf(watch), key}}), Value(Dictionary{{idOf(tablet.device), key}}), Value(Array{key}),

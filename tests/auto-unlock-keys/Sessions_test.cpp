@@ -187,6 +187,25 @@ TEST_F(Sessions, ANewLocalKeyEndsAllPairings) {
     expectEnabled(true);
 }
 
+TEST_F(Sessions, ALocksNewKeyLeavesAWatchThatKeepsItsSecretNoRecord) {
+    enable();
+    // It finds no key at its start, before it has read its list.
+    conveydOf(desk).kill();
+    desk.run([&] {
+        for (const LTKView view : bothLTKViews)
+            unlockKeychain::deleteRemoteLongTermKeyForDeviceID(deskID, view, unlockKeychain::Tombstone::yes);
+    });
+    world.advance(30s);
+    ASSERT_EQ(desk.log->count("Generating local LTK"), 2);
+    onWatch([](auto& keys) { keys.fetchLTKsFromCompanion(); });
+    world.advance(1s);
+
+    lock(desk);
+    const Session lockSide = lockSession(), keySide = keySession();
+    ASSERT_TRUE(lockSide && keySide && keySide->sessionIsValid());
+    EXPECT_FALSE(exchange(lockSide, keySide) || isUnlocked(desk));
+}
+
 TEST_F(Sessions, PreparedAndAuthorizationSessionsAndTheSelfTest) {
     enable();
     const auto prepared = [&](auto& keys) {
