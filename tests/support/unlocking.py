@@ -43,7 +43,7 @@ class Pair:
 
     def cycle(self):
         """Locks both and unlocks the phone, each step once conveyd has heard of the one before. Needs the log."""
-        if self.watch.tool("lock-state") == "unlocked":
+        if not lock_facts(self.watch)[0]:
             heard = "Lock device is locked" if unlock(self.watch, "state")[1] == "On.\n" else None
             count = self.phone.log().count(heard or "")
             change_lock(self.watch, "lock")
@@ -53,7 +53,7 @@ class Pair:
         change_lock(self.phone, "unlock")
 
     def watch_is_open(self):
-        return (self.watch.tool("lock-state"), self.watch.tool("get", "ui-locked")) == ("unlocked", "no")
+        return lock_facts(self.watch) == (0, False)
 
 
 def unlock(device, *arguments, typed=""):
@@ -67,17 +67,23 @@ def set_passcode(device, passcode):
     device.run("device", "passcode", input=passcode + "\n")
 
 
+def lock_facts(device):
+    """The key bag's state, 0 when it is unlocked, and whether the lock screen is up. Cheaper than asking `device`."""
+    facts = plistlib.loads((device.folder / "facts.plist").read_bytes())
+    return facts.get("lock-state", 0), facts.get("ui-locked", False)
+
+
 def change_lock(device, command):
     """`device lock` or `device unlock`. Returns when conveyd has heard of it, since quick changes merge."""
     line = f"Key bag state changed: {int(command == 'lock')}"
-    count, before = device.log().count(line), device.tool("lock-state")
+    count, before = device.log().count(line), lock_facts(device)[0]
     device.run("device", command, input=device.passcode + "\n")
-    if device.tool("lock-state") != before:
+    if lock_facts(device)[0] != before:
         device.wait_for_log(line, count + 1)
 
 
 def key_file(device):
-    return max(device.folder.rglob("ltk.plist"), key=lambda file: file.stat().st_mtime)
+    return max(device.folder.rglob("com.velmar.sharing/ltk.plist"), key=lambda file: file.stat().st_mtime)
 
 
 def escrow_records(device):

@@ -44,6 +44,9 @@ class PairedUnlock(unittest.TestCase):
 
     def enable(self):
         self.pair.enable()
+        return self.finish_enabling()
+
+    def finish_enabling(self):
         self.secrets.add(bytes.fromhex(self.phone.tool("keychain", "read", "--hex", *SECRET_ITEM)))
         return self.take(102)
 
@@ -120,7 +123,7 @@ class PairedUnlock(unittest.TestCase):
         finally:
             os.kill(stopped, signal.SIGCONT)
         self.assertEqual((clients[1].finish(), clients[1].output()), (0, ON))
-        self.take(102)
+        self.finish_enabling()
         self.assertEqual(unlock(self.phone, "stash")[0], 0)
         self.assertEqual(list(self.take(1007)), [105, 1006, 106, 1007])
 
