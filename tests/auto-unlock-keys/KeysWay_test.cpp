@@ -65,7 +65,7 @@ struct KeysWorld : AutoUnlockWorld {
 struct KeysWay : testing::Test, KeysWorld {};
 
 TEST(KeysWayInAnyOrder, AWatchAndAComputerLearnEachOthersKeyThroughThePhone) {
-    const Seeds seeds(2);
+    const Seeds seeds(4);
     for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         KeysWorld hood(seed);

@@ -14,7 +14,7 @@ extern "C" const char* __asan_default_options() {
 
 namespace {
 
-constexpr std::uint64_t usualSeedCount = 8;
+constexpr std::uint64_t usualSeedCount = 12;
 
 constexpr const char* commonEnds[] = {"told as sent",
                                       "sent by itself",

@@ -21,7 +21,7 @@ ANNS_NUMBER, BOBS_NUMBER = "+14155550101", "+14155550102"
 PARLEYD, COURIERD, APP = "com.velmar.parleyd", "com.velmar.courierd", "com.velmar.Textery"
 PROGRAMS = [PARLEYD, COURIERD, APP, *(f"com.velmar.{name}" for name in ("device", "messages", "plinthos", "wardend"))]
 FULL = "--full" in sys.argv
-MESSAGE_COUNT = 200 if FULL else 20
+MESSAGE_COUNT = 200 if FULL else 40
 
 
 def query(device, text, *arguments):

@@ -136,7 +136,7 @@ private:
     int unusedUnlocks_ = 0;
 };
 
-constexpr std::uint64_t usualSeedCount = 8;
+constexpr std::uint64_t usualSeedCount = 12;
 constexpr const char* commonEnds[] = {
     "opened", "ends on", "ends off", "granted", "SFUnlockErrorDomian 101", "SFUnlockErrorDomian 107", "Kondu 1"};
 

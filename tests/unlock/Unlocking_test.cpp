@@ -8,18 +8,6 @@
 
 namespace {
 
-// Those at and beside the border of a field. Any cut deeper inside one is refused by the decoder just the same.
-std::vector<Bytes> truncationsOf(const Bytes& payload) {
-    const auto endsAField = [&](std::size_t size) {
-        return size <= payload.size() && proto::decode<SDUnlockStateRequest>(ByteView(payload).first(size));
-    };
-    std::vector<Bytes> truncations;
-    for (std::size_t size = 0; size < payload.size(); ++size)
-        if (endsAField(size + 1) || endsAField(size) || endsAField(size - 1) || endsAField(size - 2))
-            truncations.emplace_back(payload.begin(), payload.begin() + size);
-    return truncations;
-}
-
 struct Unlocking : PairedDevices {
     Unlocking() { enable(); }
 
@@ -268,8 +256,8 @@ TEST_F(Unlocking, NoTruncationOfAnyMessageOpensTheWatch) {
     for (const auto& [type, sample] : samples) {
         if (!watch.saysOn() || !phone.saysOn()) enable();
         const bool isFromPhone = sample.from == "Phone";
-        for (const Bytes& payload : truncationsOf(sample.payload))
-            inject(isFromPhone ? phone : watch, isFromPhone ? watch : phone, type, payload);
+        for (auto end = sample.payload.begin(); end != sample.payload.end(); ++end)
+            inject(isFromPhone ? phone : watch, isFromPhone ? watch : phone, type, Bytes(sample.payload.begin(), end));
         ASSERT_TRUE(watch.isLocked()) << type;
     }
     enable();
