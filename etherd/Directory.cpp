@@ -86,6 +86,7 @@ Result<void> Directory::enter(const Hello& hello) {
         if (layout_.residents.size() >= residentsMax)
             return posixError(posix::noSpace, "there are too many devices; \"air forget\" makes room");
         layout_.residents.push_back({hello.device});
+        claimNumber(layout_.residents.back());
         std::erase(forgotten_, device);
     }
     ++present_[device].lines;
@@ -100,21 +101,32 @@ Result<void> Directory::describe(const Hello& hello) {
     presence.revision = hello.revision;
     if (resident.running && resident.info == hello.device) return {};
     resident.running = true;
+    const bool claimsAnew = resident.info.phoneNumber != hello.device.phoneNumber;
     resident.info = hello.device;
-    registerNumber(resident);
+    if (claimsAnew) claimNumber(resident);
+    grantFreeNumbers();
     (void)commit();
     return {};
 }
 
-void Directory::registerNumber(Resident& resident) {
-    resident.number.clear();
-    if (const Resident* holder = layout_.holderOf(resident.info.phoneNumber)) {
+// A claim is judged once. Else one that was refused would win whenever its device is back before the holder, as after a
+// restart of ours.
+void Directory::claimNumber(Resident& claimant) {
+    claimant.number.clear();
+    if (const Resident* holder = layout_.holderOf(claimant.info.phoneNumber)) {
         if (holder->running)
-            return etherdLog.warning("%{public}s is refused a phone number that %{public}s holds", resident.info.name,
+            return etherdLog.warning("%{public}s is refused a phone number that %{public}s holds", claimant.info.name,
                                      holder->info.name);
-        find(holder->info.id)->number.clear();
+        Resident& displaced = *find(holder->info.id);
+        displaced.number = displaced.info.phoneNumber = "";  // so it claims anew when it comes back
     }
-    resident.number = resident.info.phoneNumber;
+    claimant.number = claimant.info.phoneNumber;
+}
+
+void Directory::grantFreeNumbers() {
+    for (Resident& resident : layout_.residents)
+        if (resident.running && resident.number.empty() && !layout_.holderOf(resident.info.phoneNumber))
+            resident.number = resident.info.phoneNumber;
 }
 
 void Directory::leave(const DeviceID& device) {
@@ -182,6 +194,7 @@ Result<void> Directory::forget(const DeviceID& device) {
 
 void Directory::remove(const DeviceID& device) {
     removeFrom(layout_, device);
+    grantFreeNumbers();
     handlers_.forgotten(device);
 }
 

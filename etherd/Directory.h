@@ -46,7 +46,8 @@ private:
     Result<void> commit();
     ether::Resident* find(const ether::DeviceID& device);
     Result<void> checkKnown(const ether::DeviceID& first, const ether::DeviceID& second) const;
-    void registerNumber(ether::Resident& resident);
+    void claimNumber(ether::Resident& claimant);
+    void grantFreeNumbers();  // to running devices whose claim was refused
     void remove(const ether::DeviceID& device);
 
     const Handlers handlers_;

@@ -68,6 +68,25 @@ TEST_F(Telephone, ANumberMovesOnlyFromADeviceThatDoesNotRun) {
     successor.program.start();
     EXPECT_EQ(successor.take(message), Texts{"second"});
     EXPECT_EQ(impostor.take(message).size() + ann.take(message).size(), 0u);
+
+    successor.program.device.stop();
+    bobsPhone.reboot();
+    ASSERT_TRUE(ann.send("third", {"+15550101"}));
+    EXPECT_EQ(bob.take(message), Texts{"third"});
+}
+
+TEST_F(Telephone, ARefusedClaimWaitsUntilTheHolderGivesTheNumberUp) {
+    TestDevice& evesPhone = addPhone("Eve", "+15550101");
+    TestCorrespondent claimant(evesPhone, topics);
+    bobsPhone.stop();
+    evesPhone.setFact(facts::bluetooth, false);
+    ASSERT_TRUE(ann.send("first", {"+15550101"}));
+    bobsPhone.reboot();
+    EXPECT_EQ(bob.take(message), Texts{"first"});
+
+    bobsPhone.setFact(facts::phoneNumber, "");
+    ASSERT_TRUE(ann.send("second", {"+15550101"}));
+    EXPECT_EQ(claimant.take(message), Texts{"second"});
 }
 
 }  // namespace
