@@ -37,7 +37,7 @@ public:
 
 private:
     void notify(const IMItem& item, const IMDChat& chat) {
-        if (!item.isMessage() || item.isFromMe() || item.isTypingIndicator() || chat.isFiltered) return;
+        if (!item.isMessage() || item.isFromMe() || item.isTypingIndicator()) return;
         quiet_.arm(quietLimit);
         NotificationContent content{.title = withoutControlCharacters(item.handle),
                                     .subtitle = withoutControlCharacters(chat.displayName),

@@ -57,6 +57,19 @@ TEST_F(Sessions, AMessageGoesToBobAndAnnsOtherDeviceAndItsReceiptsComeBack) {
     EXPECT_FALSE(hasStandingJob(ann));
 }
 
+TEST_F(Sessions, AReadReceiptSparesAMessageThatAnotherDevicesHasOvertaken) {
+    say(ann, bobsAddress, "early");
+    ann.setFact(facts::wifi, false);
+    say(ann, bobsAddress, "overtaken");
+    world.advance(1s);
+    say(annsOther, bobsAddress, "later");
+    app(bob).request("markReadForMessageGUID:", {"later"});
+    ann.setFact(facts::wifi, true);
+    EXPECT_EQ(textsOn(bob), (Texts{"early", "later", "overtaken"}));
+    EXPECT_TRUE(stored(ann, "early").timeRead && stored(ann, "later").timeRead);
+    EXPECT_FALSE(stored(ann, "overtaken").timeRead);
+}
+
 TEST_F(Sessions, ARepeatedRequestOnlyTellsHowTheMessageStands) {
     say(ann, bobsAddress, "hello");
     app(ann).heard.clear();
@@ -193,6 +206,19 @@ TEST_F(Sessions, AGroupIsRenamedGainsAndLosesMembers) {
     EXPECT_EQ(textsOn(bob), (Texts{"all", "hi", "without Carl", "back"}));
 }
 
+TEST_F(Sessions, AMessageThatFailsForAMemberWhoHasSignedOutReachesNoOther) {
+    TestDevice& carl = addPhone("Carl", carlsAddress);
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    carl.setFact(facts::accountName, "");
+    say(ann, "chatLunch", "fails");
+    EXPECT_EQ(stored(ann, "fails").error, SendError::noSuchRecipient);
+
+    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", carlsAddress}}});
+    say(bob, "chatLunch", "without Carl");
+    for (const TestDevice* device : {&annsOther, &bob}) EXPECT_EQ(textsOn(*device), (Texts{"all", "without Carl"}));
+}
+
 TEST_F(Sessions, ADeletionReachesOnlyOwnDevicesAndSparesWhatCameAfterIt) {
     for (const char* text : {"one", "two"}) say(ann, bobsAddress, text);
     app(ann).request("deleteMessageWithGUIDs:queryID:", {Array{"one"}, {}});
@@ -225,6 +251,11 @@ TEST_F(Sessions, WhatComesFromABlockedAddressOrGroupIsFilteredAndWakesNobody) {
     say(bob, annsNumber, "a contact's", smsServiceName);
     EXPECT_EQ(textsOn(ann), (Texts{"blocked", "junk", "a contact's"}));
     EXPECT_EQ(appOf(ann).starts() + appOf(bob).starts(), 0);
+
+    app(bob).request("setBlockList:account:", {Array(), accountOf(bob)});
+    app(bob).leave();
+    say(ann, bobsAddress, "unblocked");
+    EXPECT_EQ(screenOf(bob).notifications().size(), 1u);
 }
 
 TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
@@ -283,6 +314,42 @@ TEST_F(Sessions, AnInvitationWaitsForItsCallAppButNoLongerThanAMinuteForItsDevic
               (Dictionary{{"response", "accept"}}));
     call(app(ann), "cancelVCRequestWithPerson", bobsAddress, "video");
     EXPECT_EQ(callApp.take("receivedCancelInvitationFrom:properties:").size(), 1u);
+}
+
+TEST_F(Sessions, TheOtherSignalsOfACallArriveWithTheirArgumentsInOrder) {
+    const Dictionary said{{"port", 7}};
+    const struct {
+        const char* request;
+        Array arguments;
+        const char* heardAs;
+        Array heard;  // after the account and the conference
+    } cases[] = {
+        {"sendCounterProposalToPerson:properties:conference:",
+         {bobsAddress, said, "call"},
+         "receivedCounterProposalFrom:properties:",
+         {annsAddress, said}},
+        {"sendVCUpdate:toPerson:conference:",
+         {Bytes{1}, bobsAddress, "call"},
+         "receivedUpdateFrom:data:",
+         {annsAddress, Bytes{1}}},
+        {"sendAVMessageToPerson:sessionID:type:userInfo:conference:",
+         {bobsAddress, 11, 22, said, "call"},
+         "receivedAVMessage:from:sessionID:userInfo:",
+         {22u, annsAddress, 11u, said}},
+        {"relay:sendInitateRequest:toPerson:",
+         {"call", said, bobsAddress},
+         "handleInitate:fromPerson:",
+         {said, annsAddress}},
+        {"relay:sendUpdate:toPerson:", {"call", said, bobsAddress}, "handleUpdate:fromPerson:", {said, annsAddress}},
+        {"relay:sendCancel:toPerson:", {"call", said, bobsAddress}, "handleCancel:fromPerson:", {said, annsAddress}},
+    };
+    app(bob);
+    for (auto c : cases) {
+        c.arguments.push_back(accountOf(ann, visaviServiceName));
+        app(ann).request(c.request + std::string("account:"), c.arguments);
+        c.heard.insert(c.heard.begin(), {accountOf(bob, visaviServiceName), "call"});
+        EXPECT_EQ(app(bob).take(c.heardAs), std::vector<Array>{c.heard}) << c.request;
+    }
 }
 
 }  // namespace

@@ -95,15 +95,16 @@ class Conversations(unittest.TestCase):
     def test_a_group_is_renamed_and_left_and_a_call_waits_for_its_app(self):
         ann, bob, carl = self.add("Ann", ANN), self.add("Bob", BOB), self.add("Carl", CARL)
         self.send(ann, f"{BOB},{CARL}", "all")
-        wait_for(lambda: texts(bob) == texts(carl) == ["all"])
+        self.send(ann, f"{ANN},{CARL},{BOB}", "again")  # the same group
+        wait_for(lambda: texts(bob) == texts(carl) == ["all", "again"])
         (guid, room), = query(bob, "select GUID, identifier from chat")
         request(bob, "chat:updateDisplayName:", guid, "Lunch")
         request(carl, "leaveChatID:identifier:style:account:", None, room, 43, f"Quillet/{CARL}")
         wait_for(lambda: len(query(ann, "select 1 from message where itemType")) == 2, "both changes")
         self.send(ann, "Lunch", "just us")
-        wait_for(lambda: texts(bob) == ["all", "just us"])
+        wait_for(lambda: texts(bob) == ["all", "again", "just us"])
         self.assertEqual(query(ann, "select ID from chatHandle join handle on handle = rowID"), [(BOB,)])
-        self.assertEqual(texts(carl), ["all"])
+        self.assertEqual(texts(carl), ["all", "again"])
 
         request(ann, "requestVCWithPerson:properties:conference:account:", BOB, {}, "call-1", f"Visavi/{ANN}")
         bob.wait_for_log("Attempt to queue invocation: account:conference:receivedInvitationFrom")

@@ -129,6 +129,18 @@ TEST_F(Listeners, NoAppIsWokenBeforeTheFirstUnlock) {
     EXPECT_THAT(screenOf(phone).notifications(), SizeIs(1));
 }
 
+TEST_F(Listeners, AOneTimeCodeIsToldUntilItIsConsumedWhichReadsItsMessage) {
+    store({.guid = "M"});
+    TestListener& client = listen(kCHBListenerCapOneTimeCode);
+    const Dictionary code{{"guid", "M"}, {"code", "1234"}};
+    for (int time = 0; time < 2; ++time) client.request("simulateOneTimeCodeArriving:", {code});
+    client.take("oneTimeCodesDidChange:");
+    client.request("requestOneTimeCodeStatus");
+    client.request("consumeCodeWithMessageGUID:", {"M"});
+    EXPECT_EQ(client.take("oneTimeCodesDidChange:"), (std::vector{Array(1, Array(1, code)), Array(1, Array())}));
+    EXPECT_EQ(inDaemon([](IMDaemon& daemon) { return *daemon.hub.store.messages.unreadCount(); }), 0);
+}
+
 TEST_F(Listeners, AQueueIsBoundedAndWaitsUntilItIsAskedFor) {
     inDaemon([](IMDaemon& daemon) {
         for (int number = 1; number <= 1002; ++number) {

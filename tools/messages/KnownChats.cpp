@@ -49,8 +49,17 @@ std::vector<std::string> addressesIn(std::string_view typed) {
     return addresses;
 }
 
+std::vector<std::string> recipientsIn(std::string_view typed, const Dictionary& information) {
+    const std::vector<std::string> all = addressesIn(typed);
+    std::vector<std::string> others = all;
+    for (const ListedAccount& account : accountsOfSetup(information))
+        if (account.service == quilletServiceName)
+            for (const std::string& own : account.addresses) std::erase(others, own);
+    return others.empty() ? all : others;
+}
+
 std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& information) {
-    const std::vector<std::string> addresses = addressesIn(typed);
+    const std::vector<std::string> addresses = recipientsIn(typed, information);
     const auto hasTheseMembers = [&](const IMDChat& chat) {
         if (!chat.isGroup()) return addresses == std::vector{chat.chatIdentifier};
         return addresses.size() > 1 && std::ranges::is_permutation(addresses, chat.participants);

@@ -13,6 +13,8 @@ std::vector<ListedChat> chatsOfSetup(const Dictionary& information);  // the new
 
 // "a@example.com, +1 555 0100" as plain handles, each once. Empty unless each piece looks like an address.
 std::vector<std::string> addressesIn(std::string_view typed);
+// The same without the user's own, who is in each chat anyway; unless there are no others.
+std::vector<std::string> recipientsIn(std::string_view typed, const Dictionary& information);
 
 // The chats, on any service, of that address or with just these members; else those with that name, room or GUID.
 std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& information);

@@ -80,7 +80,7 @@ private:
     }
 
     Result<IMDChat> findChat(const Dictionary& information) {
-        std::vector<std::string> addresses = addressesIn(outgoing_.to);
+        std::vector<std::string> addresses = recipientsIn(outgoing_.to, information);
         if (addresses.empty()) {
             const IMDChat named = TRY(theChatCalled(outgoing_.to, information)).front();
             if (named.hasLeft()) return cli::refusal("you have left " + outgoing_.to + ".");

@@ -89,7 +89,7 @@ Result<void> Outbox::begin(Lane& lane) {
     Flight& flight = lane.flight.emplace(Flight{*item, *chat, session_.addressesFor(*item, *chat)});
     if (flight.due.empty()) flight.error = SendError::noSuchRecipient;
     // Else the user's other devices, and the rest of a group, would get what then counts as not sent.
-    if (flight.due.size() > 1 && item->isMessage() && !chat->hasHadSuccessfulQuery)
+    if (flight.due.size() > 1 && item->isMessage() && (chat->isGroup() || !chat->hasHadSuccessfulQuery))
         askWhoIsThere(flight);
     else
         postDue(flight);
