@@ -25,8 +25,8 @@ GlimvarMonitor::GlimvarMonitor(Task exit)
       exit_(std::move(exit)),
       idleTimer_(queue_, [this] { lumendIdleTimerDidFire(); }),
       idleStateNotificationTimer_(queue_, [this] { idleStateNotificationTimerDidFire(); }),
-      pictideDaemonPokeTimer_(queue_, [this] { daemon->retryOutstandingActivities(); }),
-      albumConveyDaemonPokeTimer_(queue_, [this] { albumConveyDaemon->retryOutstandingActivities(); }) {}
+      pictideDaemonPokeTimer_(queue_, [this] { pictideDaemonPokeTimerDidFire(); }),
+      albumConveyDaemonPokeTimer_(queue_, [this] { albumConveyDaemonPokeTimerDidFire(); }) {}
 
 // Adding it anew makes it another job, so the one that has started the program gives no second event.
 void GlimvarMonitor::beginJobs() {
@@ -45,17 +45,17 @@ void GlimvarMonitor::stopIdleTimer() {
     idleTimer_.cancel();
 }
 
-void GlimvarMonitor::engineDidUnidle(MSEngine& engine) {
-    pokeTimerOf(engine).cancel();
+void GlimvarMonitor::didUnidle(Timer& pokeTimer) {
+    pokeTimer.cancel();
     if (busyCount_++ != 0) return;
     lumendLog.debug("Daemon unidled.");
     stopIdleTimer();
     idleStateNotificationTimer_.arm(idleStateDelay);
 }
 
-void GlimvarMonitor::engineDidIdle(MSEngine& engine) {
+void GlimvarMonitor::didIdle(MSEngine& engine, Timer& pokeTimer) {
     if (const std::optional<Date> next = engine.nextActivityDate())
-        pokeTimerOf(engine).arm(std::max(fromSeconds(next->secondsSince(now())), pokeDelayMin));
+        pokeTimer.arm(std::max(fromSeconds(next->secondsSince(now())), pokeDelayMin));
     if (--busyCount_ != 0) return;
     lumendLog.debug("Daemon idled.");
     if (queue_->program.shared<glimvar::MSPauseManager>()->isPaused())
@@ -65,7 +65,7 @@ void GlimvarMonitor::engineDidIdle(MSEngine& engine) {
     idleStateNotificationTimer_.arm(idleStateDelay);
 }
 
-void GlimvarMonitor::engineDidUnidleMomentarily(MSEngine&) {
+void GlimvarMonitor::resetIdleTimer() {
     if (!idleTimer_.armed() || idleTime_ - queue_->engine.now() >= exitDelay) return;
     lumendLog.debug("Extending exit timer period.");
     startIdleTimerWithInterval(exitDelay);
@@ -77,8 +77,10 @@ void GlimvarMonitor::idleStateNotificationTimerDidFire() {
     NotifyName(glimvar::kMSIdleStateDidChangeNotification).post();
 }
 
-std::optional<Date> GlimvarMonitor::scheduleNextChoreholdJob(std::optional<Date> nextActivityDate, const char* jobName,
-                                                             const char* serviceName, Dictionary conditions) {
+std::optional<Date> GlimvarMonitor::scheduleNextChoreholdJobNextActivityDate(std::optional<Date> nextActivityDate,
+                                                                             const char* jobName,
+                                                                             const char* serviceName,
+                                                                             Dictionary conditions) {
     lumendLog.info("Checking on job state for %{public}@", serviceName);
     const std::optional<Dictionary> job = chorehold_->copyJob(jobName);
     if (!nextActivityDate) {
@@ -101,11 +103,11 @@ std::optional<Date> GlimvarMonitor::scheduleNextChoreholdJob(std::optional<Date>
 void GlimvarMonitor::lumendIdleTimerDidFire() {
     if (exitFlag_) return;
     lumendLog.debug("Idle timer fired.");
-    const auto stream = scheduleNextChoreholdJob(daemon->nextActivityDate(), streamWakeUpJob, "Pictide",
-                                                 {{kChoreholdCellularAllowed, false}});
-    const auto albums =
-        scheduleNextChoreholdJob(albumConveyDaemon->nextActivityDate(), albumsWakeUpJob, "Group Album",
-                                 {{kChoreholdCellularAllowed, true}, {kChoreholdAllowedDuringRoaming, true}});
+    const auto stream = scheduleNextChoreholdJobNextActivityDate(daemon->nextActivityDate(), streamWakeUpJob, "Pictide",
+                                                                 {{kChoreholdCellularAllowed, false}});
+    const auto albums = scheduleNextChoreholdJobNextActivityDate(
+        albumConveyDaemon->nextActivityDate(), albumsWakeUpJob, "Group Album",
+        {{kChoreholdCellularAllowed, true}, {kChoreholdAllowedDuringRoaming, true}});
     chorehold_->removeJob(pluggedInJob);
     lumendLog.notice(stream || albums ? "Monitoring for external power." : "Not monitoring for external power.");
     if (stream || albums) {

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "platform/glimvar/MSEngine.h"
+#include "platform/glimvar/MSAlbumConveyDaemon.h"
+#include "platform/glimvar/MSGlimvarDaemon.h"
 #include "platform/jobs/Chorehold.h"
 
 inline constexpr const char *streamWakeUpJob = "com.velmar.glimvar.lumend.wakeup",
@@ -8,7 +9,7 @@ inline constexpr const char *streamWakeUpJob = "com.velmar.glimvar.lumend.wakeup
                             *pluggedInJob = "com.velmar.glimvar.lumend.pluggedin";
 
 // Watches both engines, decides when lumend may end, and sets the jobs that bring it back. Lives on the main queue.
-class GlimvarMonitor final : public glimvar::MSEngineDelegate {
+class GlimvarMonitor final : public glimvar::MSGlimvarDaemonDelegate, public glimvar::MSAlbumConveyDaemonDelegate {
 public:
     using MSEngine = glimvar::MSEngine;
 
@@ -18,23 +19,28 @@ public:
 
     void beginJobs();  // once both engines have started
 
-    void engineDidIdle(MSEngine& engine) override;
-    void engineDidUnidle(MSEngine& engine) override;
-    void engineDidUnidleMomentarily(MSEngine& engine) override;
+    void glimvarDaemonDidIdle(MSEngine& engine) override { didIdle(engine, pictideDaemonPokeTimer_); }
+    void glimvarDaemonDidUnidle(MSEngine&) override { didUnidle(pictideDaemonPokeTimer_); }
+    void MSAlbumConveyDaemonDidIdle(MSEngine& engine) override { didIdle(engine, albumConveyDaemonPokeTimer_); }
+    void MSAlbumConveyDaemonDidUnidle(MSEngine&) override { didUnidle(albumConveyDaemonPokeTimer_); }
+    void MSAlbumConveyDaemonDidUnidleMomentarily(MSEngine&) override { resetIdleTimer(); }
 
 private:
+    void didIdle(MSEngine& engine, Timer& pokeTimer);
+    void didUnidle(Timer& pokeTimer);
+    void resetIdleTimer();
     void startIdleTimerWithInterval(Duration interval);
     void stopIdleTimer();
     void lumendIdleTimerDidFire();
     bool hasReasonToStay(std::optional<Date> nextJob) const;
     void idleStateNotificationTimerDidFire();
+    void pictideDaemonPokeTimerDidFire() { daemon->retryOutstandingActivities(); }
+    void albumConveyDaemonPokeTimerDidFire() { albumConveyDaemon->retryOutstandingActivities(); }
 
-    std::optional<Date> scheduleNextChoreholdJob(std::optional<Date> nextActivityDate, const char* jobName,
-                                                 const char* serviceName, Dictionary conditions);
+    std::optional<Date> scheduleNextChoreholdJobNextActivityDate(std::optional<Date> nextActivityDate,
+                                                                 const char* jobName, const char* serviceName,
+                                                                 Dictionary conditions);
     void jobDidFire(const std::string& name, const Dictionary& event);
-    Timer& pokeTimerOf(const MSEngine& engine) {
-        return &engine == daemon ? pictideDaemonPokeTimer_ : albumConveyDaemonPokeTimer_;
-    }
     Date now() const { return queue_->engine.wallTime(); }
 
     const std::shared_ptr<Queue> queue_;

@@ -54,7 +54,7 @@ private:
         daemon_->closeDoors();
         albumConveyDaemon_->closeDoors();
         daemon_->stop();
-        albumConveyDaemon_->shutDown(lumendShutdown);
+        albumConveyDaemon_->shutDownCompletionBlock(lumendShutdown);
     }
 
     const std::shared_ptr<Queue> queue_ = Program::current().mainQueue;

@@ -22,7 +22,7 @@ void MSMSGAServiceConnection::dispatchAlbumSharingRequest(kondu::Message request
 void MSMSGAServiceConnection::handleForegroundPing(kondu::Message request) {
     const std::string personID = request.body.get(kMSGAPersonIDKey, "");
     if (personID.empty()) return;
-    if (engine.delegate) engine.delegate->engineDidUnidleMomentarily(engine);
+    if (engine.delegate) engine.delegate->MSAlbumConveyDaemonDidUnidleMomentarily(engine);
     if (!request.body.get(kMSGAIsUIForegroundKey, false)) return;
 
     const auto queue = Program::current().mainQueue;

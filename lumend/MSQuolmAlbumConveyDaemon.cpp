@@ -33,7 +33,12 @@ MSQuolmAlbumConveyDaemon::MSQuolmAlbumConveyDaemon(MSQuolmGlimvarDaemon& theDaem
 void MSQuolmAlbumConveyDaemon::start(Task started) {
     retainBusy();
     lumendLog.info("Group Albums daemon starting.");
-    doors_.open({kMSGANoWakeServiceName, kMSGAServiceName}, std::bind_front(&MSQuolmAlbumConveyDaemon::admit, this));
+    doors_.open({kMSGANoWakeServiceName, kMSGAServiceName},
+                [this](const std::shared_ptr<kondu::Connection>& connection) {
+                    if (!shouldReceiveNewConnection(connection->peer())) return false;
+                    didReceiveNewConnection(*connection);
+                    return true;
+                });
 
     PXSConnection* connection = pushes_.updatePushNotificationTopics();
     if (!connection) {
@@ -71,7 +76,7 @@ void MSQuolmAlbumConveyDaemon::finishStart(const Task& started) {
     started();
 }
 
-void MSQuolmAlbumConveyDaemon::shutDown(Task completion) {
+void MSQuolmAlbumConveyDaemon::shutDownCompletionBlock(Task completion) {
     queue_->async(lifetime_.guard([this, completion = std::move(completion)] {
         lumendLog.info("%{public}@: Group Albums daemon shutting down.", *this);
         busyPingTimer_.cancel();
@@ -86,21 +91,21 @@ void MSQuolmAlbumConveyDaemon::shutDown(Task completion) {
     }));
 }
 
-bool MSQuolmAlbumConveyDaemon::admit(const std::shared_ptr<kondu::Connection>& connection) {
-    const kondu::Peer& peer = connection->peer();
-    if (const bool* entitled = peer.entitlements.find<bool>(accessEntitlement); !entitled || !*entitled) {
-        lumendLog.error("%{public}@: Rejecting incoming connection from pid %d lacking of the correct entitlement.",
-                        *this, peer.process);
-        return false;
-    }
-    const auto served = std::make_shared<MSMSGAServiceConnection>(*this, peer.process);
+bool MSQuolmAlbumConveyDaemon::shouldReceiveNewConnection(const kondu::Peer& peer) const {
+    if (const bool* entitled = peer.entitlements.find<bool>(accessEntitlement); entitled && *entitled) return true;
+    lumendLog.error("%{public}@: Rejecting incoming connection from pid %d lacking of the correct entitlement.", *this,
+                    peer.process);
+    return false;
+}
+
+void MSQuolmAlbumConveyDaemon::didReceiveNewConnection(kondu::Connection& connection) {
+    const auto served = std::make_shared<MSMSGAServiceConnection>(*this, connection.peer().process);
     lumendLog.info("%{public}@ Client connected: %{public}@", *this, served->client);
-    connection->message =
+    connection.message =
         lifetime_.guard([served](kondu::Message request) { served->dispatchAlbumSharingRequest(std::move(request)); });
-    connection->invalidated = [served] {
+    connection.invalidated = [served] {
         lumendLog.info("%{public}@: Client disconnected: %{public}@", served, served->client);
     };
-    return true;
 }
 
 void MSQuolmAlbumConveyDaemon::incomingMessage(QDNService& service, const Account&, const Dictionary& message,

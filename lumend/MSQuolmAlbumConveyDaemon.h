@@ -11,7 +11,7 @@ public:
     ~MSQuolmAlbumConveyDaemon() override { messaging_.removeDelegate(*this); }
 
     void start(Task started);  // may wait 5 s for a push token; clients are served meanwhile
-    void shutDown(Task completion);
+    void shutDownCompletionBlock(Task completion);
 
     // Counted: a person has the focus for as long as any connection holds it.
     void didBeginForegroundFocusForPersonID(Text personID);
@@ -24,7 +24,8 @@ public:
     const std::shared_ptr<Queue> workQueue;  // of the model's queries
 
 private:
-    bool admit(const std::shared_ptr<kondu::Connection>& connection);
+    bool shouldReceiveNewConnection(const kondu::Peer& peer) const;
+    void didReceiveNewConnection(kondu::Connection& connection);
     void finishStart(const Task& started);
     void incomingMessage(QDNService& service, const Account& account, const Dictionary& message, Text fromID,
                          const QDNMessageContext&) override;

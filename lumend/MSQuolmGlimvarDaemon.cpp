@@ -83,20 +83,9 @@ MSQuolmGlimvarDaemon::MSQuolmGlimvarDaemon()
     : Adapter("MSQuolmGlimvarDaemon", "com.velmar.glimvar.lumend", streamPushTopic),
       tokenWait_(queue_, [this] { endWaitForToken(); }) {
     doors_.open({kMSKonduServiceName, kMSNoWakeKonduServiceName},
-                [this](const std::shared_ptr<kondu::Connection>& connection) {
-                    const Value& entitlement = connection->peer().entitlements.at(accessEntitlement);
-                    if (entitlement != Value(true) && entitlement.to<double>().value_or(0) == 0) return false;
-                    connection->exportObject<MSDaemonProtocols>(std::make_shared<Service>(*this));
-                    return true;
-                });
-    pauses_->didPause = [this] {
-        lumendLog.notice("Paused.");
-        stopAllActivities();
-    };
-    pauses_->didUnpause = [this] {
-        lumendLog.notice("Unpaused.");
-        retryOutstandingActivities();
-    };
+                std::bind_front(&MSQuolmGlimvarDaemon::shouldAcceptNewConnection, this));
+    pauses_->didPause = [this] { pauseManagerDidPause(); };
+    pauses_->didUnpause = [this] { pauseManagerDidUnpause(); };
     observe(kMSBatteryPowerMonitorExternalPowerSourceChangedNotification, [this](const Notification&) {
         if (followExternalPower()) queue_->async(lifetime_.guard([this] { retryOutstandingActivities(); }));
     });
@@ -109,6 +98,24 @@ MSQuolmGlimvarDaemon::MSQuolmGlimvarDaemon()
 }
 
 MSQuolmGlimvarDaemon::~MSQuolmGlimvarDaemon() { pauses_->didPause = pauses_->didUnpause = nullptr; }
+
+// A number other than 0 counts as true.
+bool MSQuolmGlimvarDaemon::shouldAcceptNewConnection(const std::shared_ptr<kondu::Connection>& connection) {
+    const Value& entitlement = connection->peer().entitlements.at(accessEntitlement);
+    if (entitlement != Value(true) && entitlement.to<double>().value_or(0) == 0) return false;
+    connection->exportObject<MSDaemonProtocols>(std::make_shared<Service>(*this));
+    return true;
+}
+
+void MSQuolmGlimvarDaemon::pauseManagerDidPause() {
+    lumendLog.notice("Paused.");
+    stopAllActivities();
+}
+
+void MSQuolmGlimvarDaemon::pauseManagerDidUnpause() {
+    lumendLog.notice("Unpaused.");
+    retryOutstandingActivities();
+}
 
 void MSQuolmGlimvarDaemon::start(Task started) {
     retainBusy();

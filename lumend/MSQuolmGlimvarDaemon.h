@@ -23,6 +23,9 @@ public:
 private:
     class Service;
 
+    bool shouldAcceptNewConnection(const std::shared_ptr<kondu::Connection>& connection);
+    void pauseManagerDidPause();
+    void pauseManagerDidUnpause();
     void endWaitForToken();
     void finishStart();
     void forgetEverythingForPersonID(const std::optional<std::string>& personID);

@@ -14,6 +14,7 @@ constexpr const char* albumsSchema = R"(
     CREATE INDEX tokens ON record (token) WHERE length(token) > 0;
     CREATE TABLE change (number INTEGER PRIMARY KEY AUTOINCREMENT, party TEXT, realm INTEGER, GUID TEXT, UNIQUE (party, GUID));
     CREATE INDEX changes ON change (party, realm, number);
+    CREATE TABLE deed (author TEXT, GUID TEXT, PRIMARY KEY (author, GUID)) WITHOUT ROWID;
     CREATE TABLE spam (reporter TEXT, album TEXT, PRIMARY KEY (reporter, album)))";
 
 std::optional<Record> firstRecord(std::vector<Record> records) {
@@ -88,6 +89,12 @@ Result<void> Records::put(const Record& record) {
 
 Result<void> Records::recordSpam(const Party& reporter, const std::string& albumGUID) {
     return database_.run("REPLACE INTO spam VALUES (?, ?)", {reporter, albumGUID});
+}
+
+Result<bool> Records::recordDeed(const Party& author, const std::string& GUID) {
+    if (TRY(database_.findsRow("SELECT 1 FROM deed WHERE author = ? AND GUID = ?", {author, GUID}))) return false;
+    TRY(database_.run("INSERT INTO deed VALUES (?, ?)", {author, GUID}));
+    return true;
 }
 
 Result<void> Records::announce(const Party& party, glimvar::Realm realm, const std::string& GUID) {

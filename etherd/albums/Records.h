@@ -54,6 +54,7 @@ public:
     Result<std::size_t> countAddedSince(const std::string& container, Date time);  // deleted ones too
     Result<void> put(const Record& record);
     Result<void> recordSpam(const Party& reporter, const std::string& albumGUID);
+    Result<bool> recordDeed(const Party& author, const std::string& GUID);  // false: it was there already
 
     Result<void> announce(const Party& party, glimvar::Realm realm, const std::string& GUID);
     Result<void> announceWholeAlbum(const Party& party, const std::string& albumGUID);

@@ -54,6 +54,8 @@ Result<void> Visit::perform(const Deed& deed, std::size_t quota, const KeepFile&
     using Verb = Deed::Verb;
     const Verb verb = deed.verb;
     if (glimvar::isProperGUID(deed.object.GUID)) touched.insert(deed.object.GUID);
+    // Done again, it would undo what others have done since its answer was lost.
+    if (glimvar::isProperGUID(deed.GUID) && !TRY(records_.recordDeed(asker_.account, deed.GUID))) return {};
     if (verb == Verb::add) return add(deed, quota, keep);
     if (verb == Verb::remove) return remove(deed.object.GUID);
     if (verb == Verb::clearStream && realm_ == Realm::stream) {

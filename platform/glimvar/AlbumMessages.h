@@ -46,11 +46,13 @@ struct Deed {
     Item object;  // all of a new one; else its GUID, and what is set
     // An invitation's token is never stored: only its SHA-256, by which it can be refused but not accepted.
     Bytes tokenDigest;
+    std::string GUID;  // of one that was queued: by it the service knows a repetition
 
     static void fields(auto& deed, auto field) {
         field("verb", deed.verb);
         field("object", deed.object);
         field("token-digest", deed.tokenDigest);
+        field("GUID", deed.GUID);
     }
 };
 

@@ -17,6 +17,14 @@ Bytes digestOfToken(const std::string& token) { return token.empty() ? Bytes() :
 
 }  // namespace
 
+void MSAlbumConveyDaemon::didIdle() {
+    if (delegate) delegate->MSAlbumConveyDaemonDidIdle(*this);
+}
+
+void MSAlbumConveyDaemon::didUnidle() {
+    if (delegate) delegate->MSAlbumConveyDaemonDidUnidle(*this);
+}
+
 void MSAlbumConveyDaemon::refreshResetSync(bool resets, Text personID) {
     resets ? resetSync(personID) : pollForSubscriptionUpdatesForPersonID(personID);
 }

@@ -21,6 +21,16 @@ struct MSGAAlbum {
     static std::optional<MSGAAlbum> decode(const Dictionary& fields) { return recordFields::decode<MSGAAlbum>(fields); }
 };
 
+class MSAlbumConveyDaemonDelegate {
+public:
+    virtual void MSAlbumConveyDaemonDidIdle(MSEngine& daemon) = 0;
+    virtual void MSAlbumConveyDaemonDidUnidle(MSEngine& daemon) = 0;
+    virtual void MSAlbumConveyDaemonDidUnidleMomentarily(MSEngine& daemon) = 0;  // a client has pinged
+
+protected:
+    ~MSAlbumConveyDaemonDelegate() = default;
+};
+
 // The engine of shared albums. A wish that is not taken, for its form or its person, is logged; whether the service has
 // done one shows in its object's state.
 class MSAlbumConveyDaemon : public MSEngine {
@@ -28,6 +38,8 @@ public:
     using Text = const std::string&;
     using Texts = const std::vector<std::string>&;
     using Finished = std::function<void(const Error&)>;
+
+    MSAlbumConveyDaemonDelegate* delegate = nullptr;
 
     void refreshResetSync(bool resets, Text personID);  // one poll brings all that has changed
 
@@ -57,6 +69,9 @@ public:
 
 protected:
     MSAlbumConveyDaemon() : MSEngine(Realm::albums) {}
+
+    void didIdle() override;
+    void didUnidle() override;
 
     // Announcements, which concern the person who is signed in.
     bool mayAnnounceAsNew(const MSGAAlbum& album, Text sender) const;

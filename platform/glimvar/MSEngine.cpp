@@ -18,6 +18,8 @@ constexpr const char* configurationKey = "configuration";
 
 Error notSignedIn() { return posixError(posix::accessDenied, "that person is not signed in"); }
 
+std::string newDeedGUID() { return Device::current().random.uuid().text(); }
+
 // Only what its maker may say, and only files of the library.
 Result<Item> newItem(const Item& given, Date now) {
     TRY(given.checkBounds());
@@ -47,26 +49,20 @@ MSEngine::MSEngine(Realm realm)
     : realm(realm), queue_(Program::current().mainQueue), stabilization_(queue_, [this] { stabilize(); }) {}
 
 void MSEngine::retainBusy() {
-    if (busyCount_++ == 0) didUnidle();
+    if (busyCount_++ != 0) return;
+    stabilization_.arm(stabilizationTime);
+    didUnidle();
 }
 
 void MSEngine::releaseBusy() {
-    if (--busyCount_ == 0) didIdle();
+    if (--busyCount_ != 0) return;
+    stabilization_.arm(stabilizationTime);
+    didIdle();
 }
 
 Subscription MSEngine::holdBusy() {
     retainBusy();
     return Subscription([this] { releaseBusy(); });
-}
-
-void MSEngine::didIdle() {
-    stabilization_.arm(stabilizationTime);
-    if (delegate) delegate->engineDidIdle(*this);
-}
-
-void MSEngine::didUnidle() {
-    stabilization_.arm(stabilizationTime);
-    if (delegate) delegate->engineDidUnidle(*this);
 }
 
 void MSEngine::stabilize() {
@@ -88,12 +84,12 @@ std::optional<Date> MSEngine::nextActivityDate() {
     const Date tomorrow = now().plusSeconds(Date::secondsPerDay);
     std::optional<Date> next;
     const auto consider = [&](Date date) { next = std::min(date, next.value_or(date)); };
-    if (wantsPoll_ || errand_) consider(now());
+    if (wantsPoll_ || pollsWhenThrough_ || errand_) consider(now());
     if (const auto activity = model.nextActivity()) consider(std::max(now(), activity->notBefore.value_or(now())));
     if (model.nextDownload()) consider(mayDownloadPersonID(model.personID) ? now() : tomorrow);
 
     if (!next) return next;
-    if (needsPassword_ || !deviceHasEnoughDiskSpaceRemainingToOperate()) return tomorrow;
+    if (isWaitingForAuth() || !deviceHasEnoughDiskSpaceRemainingToOperate()) return tomorrow;
     return std::max(*next, retryAt_.value_or(*next));
 }
 
@@ -119,10 +115,7 @@ void MSEngine::factsChanged() {
     giveUpErrand();
     completeWishes(posixError(posix::networkDown, "the network or the account has changed"));
     retryAt_.reset();
-    if (isAnother) {
-        needsPassword_ = false;
-        personDidChange();
-    }
+    if (isAnother) personDidChange();
     if (isAnother || hasNetwork_) pollForSubscriptionUpdatesForPersonID(personID_);
 }
 
@@ -175,9 +168,10 @@ void MSEngine::pollForSubscriptionUpdatesTriggeredByPushNotificationForPersonID(
 }
 
 Result<void> MSEngine::enqueue(const std::string& personID, std::vector<Deed> deeds) {
-    const Error error = [&]() -> Result<void> {
+    const auto commit = [&]() -> Result<void> {
         if (!isEnabled(personID)) return notSignedIn();
         for (Deed& deed : deeds) {
+            if (deed.GUID.empty()) deed.GUID = newDeedGUID();
             const bool needsNoGUID = deed.verb == Deed::Verb::clearStream || !deed.tokenDigest.empty();
             if (deed.verb == Deed::Verb::add) deed.object = TRY(newItem(deed.object, now()));
             if ((!needsNoGUID && !isProperGUID(deed.object.GUID)) || deed.object.name.size() > nameSizeMax)
@@ -185,8 +179,8 @@ Result<void> MSEngine::enqueue(const std::string& personID, std::vector<Deed> de
         }
         wantWork();
         return Model(file_, realm, personID).enqueue(deeds);
-    }()
-                                     .error();
+    };
+    const Error error = commit().error();
     if (error)
         glimvarLog.error("A request is not taken: %{public}@", error);
     else
@@ -195,6 +189,7 @@ Result<void> MSEngine::enqueue(const std::string& personID, std::vector<Deed> de
 }
 
 void MSEngine::enqueue(const std::string& personID, Deed deed, Completion completion) {
+    deed.GUID = newDeedGUID();
     wishes_.push_back({deed, completion, true});
     if (const Error error = enqueue(personID, {std::move(deed)}).error()) {
         wishes_.pop_back();
@@ -327,13 +322,11 @@ void MSEngine::ended(const Model& model, const Answer& answer) {
         (void)model.setSetting(retrySecondsKey, seconds);
         retryAt_ = now().plusSeconds(seconds);
     } else if (answer.outcome == needsPassword) {
-        needsPassword_ = true;
         didReceiveAuthenticationFailureForPersonID(personID);
     } else if (answer.outcome == quotaExceeded) {
         didExceedPublishQuotaForPersonID(personID, now().plusSeconds(answer.retrySeconds));
     }
     if (answer.configuration.empty()) return;
-    needsPassword_ = false;
     didReceiveAuthenticationSuccessForPersonID(personID);
     if (model.setting(configurationKey) != Value(answer.configuration) &&
         model.setSetting(configurationKey, answer.configuration))

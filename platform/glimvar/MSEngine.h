@@ -6,27 +6,12 @@
 
 namespace glimvar {
 
-class MSEngine;
-
-// Told at each change between busy and idle.
-class MSEngineDelegate {
-public:
-    virtual void engineDidIdle(MSEngine& engine) = 0;
-    virtual void engineDidUnidle(MSEngine& engine) = 0;
-    virtual void engineDidUnidleMomentarily(MSEngine& engine) = 0;
-
-protected:
-    ~MSEngineDelegate() = default;
-};
-
 // What the stream's engine and that of the albums have in common. It runs one errand at a time for the person who is
 // signed in: first the changes, then his activities in their order, then downloads. It is busy while something is under
 // way, not while something waits. Lives on the main queue; modelForPersonID() is for any queue.
 class MSEngine {
 public:
     virtual ~MSEngine() = default;
-
-    MSEngineDelegate* delegate = nullptr;
 
     void retainBusy();
     void releaseBusy();
@@ -73,8 +58,8 @@ protected:
     void wantWork();
 
     // What the host decides, and what it hears.
-    virtual void didIdle();
-    virtual void didUnidle();
+    virtual void didIdle() = 0;
+    virtual void didUnidle() = 0;
     virtual void stabilizedDidIdle() {}
     virtual void stabilizedDidUnidle() {}
     virtual bool isPaused() const { return false; }
@@ -112,7 +97,7 @@ private:
 
     int busyCount_ = 0;
     bool stabilizedIsBusy_ = false, running_ = false, holdsStandingJob_ = false;
-    bool hasNetwork_ = false, needsPassword_ = false;
+    bool hasNetwork_ = false;
     std::string personID_;
     bool wantsPoll_ = false, pollsWhenThrough_ = false, isHeldUp_ = false;
     std::optional<Date> retryAt_;

@@ -30,6 +30,14 @@ void MSGlimvarDaemon::deleteAssetCollections(const std::vector<Item>& collection
 
 void MSGlimvarDaemon::resetServer(const std::string& personID) { (void)enqueue(personID, {{Deed::Verb::clearStream}}); }
 
+void MSGlimvarDaemon::didIdle() {
+    if (delegate) delegate->glimvarDaemonDidIdle(*this);
+}
+
+void MSGlimvarDaemon::didUnidle() {
+    if (delegate) delegate->glimvarDaemonDidUnidle(*this);
+}
+
 bool MSGlimvarDaemon::isPaused() const { return queue_->program.shared<MSPauseManager>()->isPaused(); }
 
 void MSGlimvarDaemon::serverSideConfigurationDidChange(const std::string& personID) {

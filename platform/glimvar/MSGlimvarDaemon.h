@@ -4,9 +4,20 @@
 
 namespace glimvar {
 
+class MSGlimvarDaemonDelegate {
+public:
+    virtual void glimvarDaemonDidIdle(MSEngine& daemon) = 0;
+    virtual void glimvarDaemonDidUnidle(MSEngine& daemon) = 0;
+
+protected:
+    ~MSGlimvarDaemonDelegate() = default;
+};
+
 // The engine of the user's own photo stream. What arrives is imported into the photo library.
 class MSGlimvarDaemon : public MSEngine {
 public:
+    MSGlimvarDaemonDelegate* delegate = nullptr;
+
     Result<void> enqueueAssetCollections(std::vector<Item> collections, const std::string& personID);
     Result<void> dequeueAssetCollectionWithGUIDs(const std::vector<std::string>& GUIDs, const std::string& personID);
     void deleteAssetCollections(const std::vector<Item>& collections, const std::string& personID);
@@ -14,6 +25,9 @@ public:
 
 protected:
     MSGlimvarDaemon() : MSEngine(Realm::stream) {}
+
+    void didIdle() override;
+    void didUnidle() override;
 
     // What a failure or the password has held back is the next retry's anyway.
     void reenqueueQuarantinedActivitiesWithReason(const char* reason) {

@@ -3,6 +3,7 @@
 #include "platform/glimvar/Errand.h"
 #include "platform/glimvar/MSAlbumConveyDaemon.h"
 #include "platform/queues/Semaphore.h"
+#include "platform/urls/Urls.h"
 #include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/photos/PhotoWorld.h"
 
@@ -92,6 +93,60 @@ TEST_F(Albums, ATokenAdmitsOneAccountAndIsStoredNowhere) {
     EXPECT_TRUE(kim.find(photo) && !eve.find(album));
     for (const Path& file : std::filesystem::recursive_directory_iterator(world.folder()))
         EXPECT_EQ(asText(readFile(file).valueOr({})).find(token), std::string::npos) << file;
+}
+
+TEST_F(Albums, AnInvitationShowsNothingOfTheAlbumAndEndsAsTheGuestSays) {
+    struct Case {
+        const char *request, *key;
+        bool joins;
+    };
+    const Case cases[] = {
+        {kMSGAModelRejectInvitationWithGUIDFn, kMSGAInvitationGUIDKey, false},
+        {kMSGAModelMarkAsSpamInvitationWithGUIDFn, kMSGAInvitationGUIDKey, false},
+        {kMSGAModelMarkAsSpamAlbumWithGUIDFn, kMSGAAlbumGUIDKey, false},
+        {kMSGAModelMarkAsSpamInvitationWithTokenFn, kMSGAInvitationTokenKey, false},
+        {kMSGAModelAcceptInvitationWithGUIDFn, kMSGAInvitationGUIDKey, true},
+    };
+    *bob.ask(kMSGAModelUnsubscribeFromAlbumWithGUIDFn, inAlbum);
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.request);
+        const std::string entry = ann.invite(album, "bob@example.com", "token");
+        EXPECT_EQ(textsIn(*bob.ask(kMSGAModelInvitationGUIDsFn)), std::vector{entry});
+        EXPECT_EQ(bob.published(Realm::albums).size(), 2u);
+        const Dictionary names{
+            {kMSGAInvitationGUIDKey, entry}, {kMSGAAlbumGUIDKey, album}, {kMSGAInvitationTokenKey, "token"}};
+        *bob.ask(c.request, {{c.key, names.at(c.key)}});
+        EXPECT_EQ(bob.published(Realm::albums).size(), c.joins ? 3u : 0u);
+        EXPECT_EQ(ann.find(entry).has_value(), c.joins);
+    }
+}
+
+TEST_F(Albums, AVideosURLIsItsDownloadedFile) {
+    Item video = ann.newPhoto();
+    video.assets[0].type = MSAsset::video;
+    *ann.ask(kMSGAModelAddAssetCollectionsFn,
+             {{kMSGAAlbumGUIDKey, album}, {kMSGAAssetCollectionsKey, Array{Value(recordFields::encode(video))}}});
+    const auto urlOf = [&](const std::string& GUID) {
+        return bob.ask(kMSGAModelVideoURLForAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, GUID}});
+    };
+    EXPECT_EQ(*urlOf(video.GUID), Value(fileURLForPath(bob.find(video.GUID)->assets[0].path)));
+    EXPECT_FALSE(urlOf(photo));
+}
+
+TEST_F(Albums, ARequestWhoseAnswerWasLostUndoesNothingThatCameAfterIt) {
+    ann.addToStream();
+    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{false});
+    ann.device.publishInEachProgram<DiskTrouble>(disk);
+    ann.callStream([](MSDaemonProtocols& lumend) { lumend.resetServerStateForPersonID(signedInPersonID()); });
+    ASSERT_TRUE(stepUntil([&] { return storedFiles() == 1; }));
+    disk->isFull = true;  // holds the next life back
+    ann.lumend.kill();
+    ASSERT_EQ(ann.withClient([](Client& client) { return client.model(Realm::stream).activityCount(); }), 1u);
+
+    const std::string later = annsTablet.addToStream();
+    disk->isFull = false;
+    world.advance(25h);
+    EXPECT_EQ(ann.published(Realm::stream), std::vector{later + " " + later});
 }
 
 TEST_F(Albums, AnnouncementsCountOnlyFromTheOwner) {

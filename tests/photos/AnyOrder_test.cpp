@@ -11,21 +11,35 @@ using namespace glimvar;
 
 namespace {
 
+constexpr std::size_t turnsOfAPhoto = 25;  // about so many until the other devices have it
+
 struct PhotoRun : PhotoWorld {
     using PhotoWorld::PhotoWorld;
 
     std::size_t below(std::size_t count) { return random.number() % count; }
 
-    // Queues a photo, lets some tasks run, and kills something in the middle of the work.
-    void interrupt(PhotoDevice& at) {
+    // Queues a photo for the stream or the album, lets some tasks run, and kills something in the middle of the work.
+    void interrupt(PhotoDevice& at, Realm realm) {
         const Item photo = at.newPhoto();
-        *at.app.run([&] { return Client().enqueueAssetCollections({photo}); });
-        streamed.push_back(photo.GUID);
-        world.engine.advanceUntil([turns = below(150)]() mutable { return turns-- == 0; }, 0s);
+        at.app.run([&] {
+            Client client;
+            if (realm == Realm::stream)
+                *client.enqueueAssetCollections({photo});
+            else
+                *client.result(kMSGAModelAddAssetCollectionsFn,
+                               {{kMSGAAlbumGUIDKey, album},
+                                {kMSGAAssetCollectionsKey, Array{Value(recordFields::encode(photo))}}});
+        });
+        (realm == Realm::stream ? streamed : neverDeleted).push_back(photo.GUID);
+        stepUntil([turns = below(turnsOfAPhoto)]() mutable { return turns-- == 0; });
+        const auto isQueued = [&] { return at.app.run([&] { return Client().model(realm).hasEnqueuedActivities(); }); };
+        const bool wasQueued = isQueued();
         PhotoDevice& victim = *devices[below(3)];
         const Task strikes[] = {[&] { victim.lumend.kill(); }, [&] { at.lumend.kill(); },
                                 [&] { victim.device.reboot(); }, [&] { ether.kill(); }};
         strikes[below(std::size(strikes))]();
+        world.advance(15s);
+        strikesInMidFlight += wasQueued && !isQueued();
     }
 
     void step() {
@@ -34,8 +48,9 @@ struct PhotoRun : PhotoWorld {
         const std::string photo = photos.empty() ? "none" : photos[below(photos.size())];
         const Dictionary inAlbum{{kMSGAAlbumGUIDKey, album}};
         const Task events[] = {
-            [&] { interrupt(coin ? ann : annsTablet); },
-            [&] { interrupt(coin ? ann : annsTablet); },
+            [&] { interrupt(coin ? ann : annsTablet, Realm::stream); },
+            [&] { interrupt(coin ? ann : annsTablet, Realm::stream); },
+            [&] { interrupt(coin ? ann : annsTablet, Realm::albums); },
             [&] { photos.push_back(at.addPhoto(album)); },
             [&] { photos.push_back(ann.addPhoto(album)); },
             [&] { at.comment(photo); },
@@ -58,13 +73,7 @@ struct PhotoRun : PhotoWorld {
             [&] { at.device.setFact(facts::wifi, coin); },
             [&] { at.device.setFact(facts::externalPower, coin); },
             [&] { coin ? cut(at.device, ether::ServiceID::push) : joinAll(); },
-            [&] {
-                at.app.run([] {
-                    keepInProgram(kondu::Connection::toService(kMSKonduServiceName, Program::current().mainQueue))
-                        ->remote<MSDaemonProtocols>()
-                        ->pauseForUUID({});
-                });
-            },
+            [&] { at.callStream([](MSDaemonProtocols& lumend) { lumend.pauseForUUID({}); }); },
             [&] { world.advance(below(90) * 1s); },
         };
         events[below(std::size(events))]();
@@ -82,15 +91,18 @@ struct PhotoRun : PhotoWorld {
     Random random{world.seed};
     PhotoDevice* const devices[3] = {&ann, &annsTablet, &bob};
     const std::string album = shareAlbum();
-    std::vector<std::string> streamed, photos;
+    std::vector<std::string> streamed, neverDeleted, photos;
+    int strikesInMidFlight = 0;
 };
 
 TEST(PhotosInAnyOrder, AllEndWithTheSameAndThenRest) {
     const Seeds seeds(4);
+    int strikesInMidFlight = 0;
     for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
         SCOPED_TRACE(seed);
         PhotoRun run(seed);
         for (int step = 0; step < 40; ++step) run.step();
+        strikesInMidFlight += run.strikesInMidFlight;
         run.calmDown();
         run.ann.invite(run.album, "bob@example.com");
         *run.bob.ask(kMSGAModelSubscribeToAlbumWithGUIDFn, {{kMSGAAlbumGUIDKey, run.album}});
@@ -100,6 +112,7 @@ TEST(PhotosInAnyOrder, AllEndWithTheSameAndThenRest) {
         EXPECT_EQ(run.annsTablet.published(Realm::albums), album);
         EXPECT_EQ(run.bob.published(Realm::albums), album);
         for (const std::string& line : album) EXPECT_FALSE(line.ends_with("missing")) << line;
+        for (const std::string& photo : run.neverDeleted) EXPECT_EQ(std::ranges::count(album, photo + " " + photo), 1);
         for (PhotoDevice* own : {&run.ann, &run.annsTablet}) {
             EXPECT_EQ(own->published(Realm::stream).size(), run.streamed.size());
             const auto library = own->library();
@@ -114,6 +127,7 @@ TEST(PhotosInAnyOrder, AllEndWithTheSameAndThenRest) {
         EXPECT_EQ(starts(), before);
         for (PhotoDevice* each : run.devices) EXPECT_FALSE(each->lumend.running());
     }
+    EXPECT_TRUE(strikesInMidFlight > 0 || !seeds.enoughForAllEnds);
 }
 
 }  // namespace

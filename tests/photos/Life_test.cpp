@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "platform/launch/NotifyName.h"
 #include "platform/power/PowerFacts.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/settings/AccountFacts.h"
@@ -29,6 +30,7 @@ TEST_F(Life, ComesAndGoesByItself) {
     world.advance(2s);
     EXPECT_EQ(ann.lumend.exitStatuses(), (std::vector{0, 0}));
     EXPECT_EQ(ann.jobs(), (Texts{"pluggedin", "wakeup"}));
+    EXPECT_TRUE(ann.device.log->contains("Retrieved push tokens <private>."));
 
     ann.device.reboot();
     world.advance(1h);
@@ -85,6 +87,36 @@ TEST_F(Life, WaitsForThePasswordWithOneAlert) {
     EXPECT_FALSE(ann.lumend.running());
 }
 
+TEST_F(Life, APasswordGivenWithoutNetworkLeavesOnlyTheNetworkToWaitFor) {
+    ann.device.setFact(facts::accountNeedsPassword, true);
+    const std::string album = ann.createAlbum();
+    ann.device.setFact(facts::wifi, false);
+    ann.device.setFact(facts::accountNeedsPassword, false);
+    world.advance(1h);
+    EXPECT_FALSE(ann.lumend.running());
+    ann.device.setFact(facts::wifi, true);
+    world.advance(1min);
+    EXPECT_TRUE(annsTablet.find(album));
+}
+
+// The service pushes to the other devices only.
+TEST_F(Life, WhatAnAcceptedAlbumHoldsComesThoughWorkStopsRightAfterTheAnswer) {
+    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{false});
+    bob.device.publishInEachProgram<DiskTrouble>(disk);
+    const std::string album = ann.createAlbum(), photo = ann.addPhoto(album);
+    ann.invite(album, "bob@example.com");
+    world.advance(1min);
+    const Model model = bob.app.run([] { return Client().model(Realm::albums); });
+    *bob.app.run([&] { return Client().result(kMSGAModelSubscribeToAlbumWithGUIDFn, {{kMSGAAlbumGUIDKey, album}}); });
+    ASSERT_TRUE(stepUntil([&] { return !model.hasEnqueuedActivities(); }));
+    disk->isFull = true;
+    world.advance(1h);
+    ASSERT_FALSE(bob.find(photo));
+    disk->isFull = false;
+    world.advance(24h);
+    EXPECT_TRUE(bob.find(photo));
+}
+
 TEST_F(Life, TheQuotaHoldsAPhotoBackAndAlertsOnlyForMoreThanADay) {
     for (const int hours : {23, 25}) {
         setLimits(ann, {{quotaKey, 0}, {quotaRetryKey, hours * 3600}});
@@ -101,11 +133,7 @@ TEST_F(Life, TheQuotaHoldsAPhotoBackAndAlertsOnlyForMoreThanADay) {
 }
 
 TEST_F(Life, APauseHoldsTheStreamAndTheProgramForAMinute) {
-    ann.app.run([] {
-        keepInProgram(kondu::Connection::toService(kMSKonduServiceName, Program::current().mainQueue))
-            ->remote<MSDaemonProtocols>()
-            ->pauseForUUID({});
-    });
+    ann.callStream([](MSDaemonProtocols& lumend) { lumend.pauseForUUID({}); });
     world.settle();
     ann.addToStream();
     world.advance(59s);
@@ -139,6 +167,49 @@ TEST_F(Life, OnBatteryDownloadsFollowTheBudget) {
     EXPECT_TRUE(hasFile(bob, ann.addPhoto(album)));
     world.advance(5s);
     EXPECT_FALSE(hasFile(bob, ann.addPhoto(album)));
+}
+
+TEST_F(Life, EachPingAnswersTheOneBeforeAndTheLastIsAnsweredWhenTheFocusEnds) {
+    const Instant start = world.engine.now();
+    const auto answers = std::make_shared<std::vector<Duration>>();
+    const auto lumend = bob.app.run([] {
+        return keepInProgram(kondu::Connection::toService(kMSGAServiceName, Program::current().mainQueue)).get();
+    });
+    const auto ping = [&](bool inFront, Duration pause) {
+        bob.app.run([&] {
+            lumend->send({{kMSGAFunctionNameKey, kMSGASetIsUIForegroundFn},
+                          {kMSGAPersonIDKey, signedInPersonID()},
+                          {kMSGAIsUIForegroundKey, inFront}},
+                         [this, answers, start](const auto& reply) {
+                             if (reply) answers->push_back(world.engine.now() - start);
+                         });
+        });
+        world.advance(pause);
+    };
+    ping(true, 5s);
+    ping(true, 35s);
+    ping(false, 39s);
+    EXPECT_EQ(*answers, (std::vector<Duration>{5s, 13s}));
+    EXPECT_TRUE(bob.lumend.running());
+    world.advance(2s);
+    EXPECT_FALSE(bob.lumend.running());
+}
+
+TEST_F(Life, TheAlbumsSayEveryThreeSecondsThatTheyAreBusy) {
+    cut(bob.device);
+    const Instant start = world.engine.now();
+    const auto posts = std::make_shared<std::vector<Duration>>();
+    bob.app.run([&] {
+        keepInProgram(NotifyName(kMSGAStabilizedIdleStateDidChangeNotification)
+                          .observe(Program::current().mainQueue,
+                                   [this, posts, start] { posts->push_back(world.engine.now() - start); }));
+    });
+    bob.createAlbum();
+    world.advance(8s);
+    EXPECT_EQ(*bob.ask(kMSGAModelIsBusyFn), Value(true));
+    joinAll();
+    world.advance(30s);
+    EXPECT_EQ(*posts, (std::vector<Duration>{1s, 4s, 7s, 9s}));
 }
 
 TEST_F(Life, WorkWaitsForSpaceAndNeverGoesOutUnderAnotherAccount) {

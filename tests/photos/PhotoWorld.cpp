@@ -5,6 +5,7 @@
 #include "lumend/Lumend.h"
 #include "platform/jobs/JobList.h"
 #include "platform/libraries/PhotoLibrary.h"
+#include "platform/queues/Semaphore.h"
 
 using namespace glimvar;
 
@@ -27,6 +28,13 @@ PhotoDevice::PhotoDevice(TestNeighbourhood& hood, const std::string& name, const
 
 Result<Value> PhotoDevice::ask(const char* request, Dictionary arguments) {
     return withClient([&](Client& client) { return client.result(request, arguments); });
+}
+
+void PhotoDevice::callStream(const std::function<void(MSDaemonProtocols&)>& call) {
+    app.run([&] {
+        call(*keepInProgram(kondu::Connection::toService(kMSKonduServiceName, Program::current().mainQueue))
+                  ->remote<MSDaemonProtocols>());
+    });
 }
 
 Item PhotoDevice::newPhoto() {
@@ -106,6 +114,20 @@ PhotoDevice::Texts PhotoDevice::jobs() const {
 }
 
 PhotoWorld::PhotoWorld(std::uint64_t seed) : TestNeighbourhood(seed) { world.advance(1min); }
+
+bool PhotoWorld::stepUntil(const std::function<bool()>& holds) {
+    for (int turns = 0; turns < 10'000; ++turns) {
+        bool held = false;
+        const Semaphore hadTurn(world.engine);
+        bob.app.program().mainQueue->async([&, hadTurn] {
+            held = holds();
+            hadTurn.signal();
+        });
+        hadTurn.wait();
+        if (held) return true;
+    }
+    return false;
+}
 
 std::string PhotoWorld::shareAlbum() {
     const std::string album = ann.createAlbum();

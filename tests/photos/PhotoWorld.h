@@ -22,6 +22,7 @@ public:
         return result;
     }
     Result<Value> ask(const char* request, Dictionary arguments = {});
+    void callStream(const std::function<void(glimvar::MSDaemonProtocols&)>& call);  // only sends; nothing settles
 
     // Each answers the GUID, which is also the photo's content.
     Item newPhoto();
@@ -50,6 +51,9 @@ struct PhotoWorld : TestNeighbourhood {
     explicit PhotoWorld(std::uint64_t seed = 0);
 
     std::string shareAlbum();  // Ann's, which Bob has accepted
+    // Lets a few tasks run at a time, and stops in the middle of the work, as soon as this holds. It is asked in an
+    // app.
+    bool stepUntil(const std::function<bool()>& holds);
 
     PhotoDevice ann{*this, "Phone", "ann@example.com"}, annsTablet{*this, "Tablet", "ann@example.com"},
         bob{*this, "Bob", "bob@example.com"};

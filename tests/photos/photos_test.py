@@ -8,6 +8,7 @@ import re
 import signal
 import sys
 import tempfile
+import time
 import unittest
 from pathlib import Path
 
@@ -26,8 +27,12 @@ def albums(device, *arguments):
     return device.run("albums", *arguments).stdout.strip()
 
 
+def files(device, folder):
+    return list((device.folder / folder).glob("*/*.jpg"))
+
+
 def contents(device, folder):
-    return sorted(file.read_bytes() for file in (device.folder / folder).glob("*/*.jpg"))
+    return sorted(file.read_bytes() for file in files(device, folder))
 
 
 class Photos(unittest.TestCase):
@@ -56,7 +61,19 @@ class Photos(unittest.TestCase):
         self.assertEqual(done.returncode, 1)
         self.assertIn(why, done.stderr)
 
-    def test_an_album_its_rights_and_the_budget(self):
+    def test_the_life_of_an_album(self):
+        """One story, since devices take long to start."""
+        self.bad_input_changes_nothing()
+        self.kill_everything(self.rights_and_the_budget())
+
+        albums(self.ann, "uninvite", "Trip", "bob@example.com")
+        wait_for(lambda: not files(self.bob, "Store/Glimvar/albums") and not albums(self.bob, "list"), "the album to go")
+        budget = self.ann.folder / "Store/Glimvar/stream/ann@example%2Ecom/powerBudget.plist"
+        self.ann.tool("push", "com.velmar.glimvar.subscription.push", json.dumps({"r": "ann@example.com"}))
+        wait_for(lambda: budget.exists() and plistlib.loads(budget.read_bytes())["push"] > time.time(), "time after a push")
+
+    def rights_and_the_budget(self):
+        """Answers the picture that it leaves in the album."""
         ann, bob, picture = self.ann, self.bob, self.picture()
         self.assert_refused(bob, "only the album's owner adds photos", "add", "Trip", picture)
         self.assert_refused(bob, "only its owner changes", "rename", "Trip", "Mine")
@@ -77,14 +94,10 @@ class Photos(unittest.TestCase):
         self.assert_refused(bob, "Queued: it will go by itself when there is a network.", "comment", photo, "Nice!")
         bob.set_fact("wifi", True)
         wait_for(lambda: "bob@example.com: Nice!" in albums(ann, "show", "Trip"), "the comment")
-        albums(ann, "uninvite", "Trip", "bob@example.com")
-        wait_for(lambda: not albums(bob, "list") and not contents(bob, "Store/Glimvar/albums"), "the album to go")
+        bob.set_fact("external-power", True)
+        return picture
 
-        budget = ann.folder / "Store/Glimvar/stream/ann@example%2Ecom/powerBudget.plist"
-        wait_for(budget.exists, "the end of Ann's foreground")
-        self.assertIn("lossOfForeground", plistlib.loads(budget.read_bytes()))
-
-    def test_kill_everything(self):
+    def kill_everything(self, earlier):
         ann, bob, tablet = self.ann, self.bob, self.add("Tablet", "ann@example.com")
         pictures = [self.picture(400_000) for _ in range(50)]
         ann.set_fact("wifi", False)
@@ -93,7 +106,7 @@ class Photos(unittest.TestCase):
         ann.set_fact("wifi", True)
 
         def arrived():
-            return len(contents(tablet, "Library/Photos")) + len(contents(bob, "Store/Glimvar/albums"))
+            return len(files(tablet, "Library/Photos")) + len(files(bob, "Store/Glimvar/albums")) - 1
 
         def kill_etherd():
             for process in Path("/proc").glob("[0-9]*"):
@@ -120,10 +133,10 @@ class Photos(unittest.TestCase):
         wait_for(lambda: arrived() >= 50, "all photos")
         wanted = [file.read_bytes() for file in pictures]
         self.assertTrue(contents(tablet, "Library/Photos") == sorted(wanted[:25]))
-        self.assertTrue(contents(bob, "Store/Glimvar/albums") == sorted(wanted[25:]))
-        self.assertEqual(len(contents(ann, "Library/Photos")), 50)
+        self.assertTrue(contents(bob, "Store/Glimvar/albums") == sorted([*wanted[25:], earlier.read_bytes()]))
+        self.assertEqual(len(files(ann, "Library/Photos")), 51)
 
-    def test_bad_input_changes_nothing(self):
+    def bad_input_changes_nothing(self):
         ann = self.ann
         before, process = albums(ann, "list"), ann.process(LUMEND)
         album, chance = before.split()[-1], random.Random(1)
@@ -152,6 +165,7 @@ class Photos(unittest.TestCase):
             for path in (outside, link, link.parent, ann.folder / "Library/Photos/../../facts.plist"):
                 ask("kMSGAModelAddAssetCollectionsFn", {"kMSGAAlbumGUIDKey": album, "kMSGAAssetCollectionsKey": [
                     {"GUID": "outside", "assets": [{"path": str(path)}]}]})
+        link.unlink()
         for nonsense in ({"r": "../../x"}, {"r": [1]}, {}):
             for topic in ("com.velmar.groupalbums", "com.velmar.glimvar.subscription.push"):
                 ann.tool("push", topic, json.dumps(nonsense))
