@@ -47,6 +47,7 @@ void Radio::activate() {
 }
 
 void Radio::setSwitch(bool on) {
+    if (!on) userHasSwitchOn_ = false;
     tetherline.setSwitch(on);
     accessPoint.update();
 }
@@ -79,6 +80,7 @@ void Radio::setHotspotSwitch(bool on, kondu::Reply<Error> reply) {
         return reply(posixError(posix::notPermitted, "Managed configuration forbids the hotspot"));
     if (on && !couldTether()) return reply(posixError(posix::notSupported, "Tethering is not supported"));
     if (const Error error = on ? storedOrNewPassword().error() : Error()) return reply(error);
+    userHasSwitchOn_ = on;
     setSwitch(on);
     if (on) accessPoint.discoverUntilUp();
     reply({});

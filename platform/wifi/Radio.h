@@ -8,7 +8,7 @@
 namespace wifi {
 
 // The running half of the device's Wi-Fi: tethering service, access point and joining, on a queue of their own. One
-// program of a device has it, and serves WiFiControl; its features use RadioClient and VarnekClient.
+// program of a device has it, and serves WiFiControl; its features use what RadioClient.h declares.
 class Radio final : public WiFiControl, public std::enable_shared_from_this<Radio> {
 public:
     static void start();  // in the running program, for as long as it runs
@@ -16,6 +16,7 @@ public:
     Radio();
 
     void setSwitch(bool on);
+    bool userHasSwitchOn() const { return userHasSwitchOn_; }
 
     const std::shared_ptr<Queue> queue;
     Tetherline tetherline;
@@ -32,6 +33,7 @@ private:
     void hotspotPassword(kondu::Reply<std::string, Error> reply) override;
     void setHotspotPassword(std::string password, kondu::Reply<Error> reply) override;
 
+    bool userHasSwitchOn_ = false;
     Station station_{queue};
     std::shared_ptr<kondu::Listener> listener_;
     Subscription factChanges_;

@@ -26,6 +26,10 @@ std::vector<RadioNetwork> RadioClient::copyHostedNetworks() const {
     return network ? std::vector{*network} : std::vector<RadioNetwork>();
 }
 
+bool RadioClient::userHasSwitchOn() const {
+    return radio_->queue->syncValue([&] { return radio_->userHasSwitchOn(); });
+}
+
 bool RadioClient::qtsDiscoveryState() const {
     return radio_->queue->syncValue([&] { return radio_->accessPoint.discovery(); });
 }

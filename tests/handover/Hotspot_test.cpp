@@ -8,6 +8,7 @@
 #include "platform/notices/NotificationCenter.h"
 #include "platform/power/PowerFacts.h"
 #include "platform/qdn/QDNService.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
@@ -112,6 +113,24 @@ TEST_F(Hotspot, ASwitchThatTheUserSetStaysOnAndFriendsJoinWithThePassword) {
     });
     world.settle();
     EXPECT_TRUE(refusal);
+}
+
+TEST_F(Hotspot, TheUserCanTakeOverASwitchThatARequestHasTurnedOn) {
+    BrowsingApp app(desk);
+    for (const bool takesOver : {true, false}) {
+        join(app);
+        if (takesOver) EXPECT_FALSE(setSwitch(phone, true));
+        leave(desk);
+        world.advance(10min);
+        EXPECT_EQ(wifiStatus(phone).hotspotSwitch, takesOver);
+        setSwitch(phone, false);
+    }
+}
+
+TEST_F(Hotspot, ASourceTellsOfTwoDevicesWithTheTargetsBluetoothIdentifier) {
+    addConveyd("Twin").setFact(facts::bluetoothID, bluetoothIDOf(desk).text());
+    BrowsingApp app(desk);
+    EXPECT_TRUE(app.lists->at(0).at(0).hasDuplicates());
 }
 
 TEST_F(Hotspot, BothSidesHearWhenAJoinEnds) {
@@ -267,6 +286,16 @@ TEST_F(Hotspot, MalformedAnswersAreErrors) {
         world.settle();
         EXPECT_EQ(*outcome, Texts{"POSIX 94 (" + answer.second + ")"});
     }
+
+    conveydOf(desk).run([&] {
+        for (std::size_t place = 0; place < whole.size(); ++place) {
+            EXPECT_FALSE(hotspot::unarchiveCredentials(ByteView(whole).first(place))) << place;
+            Bytes mutated = whole;
+            mutated[place] ^= 0x81;
+            if (const auto root = hotspot::unarchiveCredentials(mutated))
+                if (const auto info = hotspot::credentialsIn(*root)) EXPECT_GT(info->channel, 0) << place;
+        }
+    });
 }
 
 }  // namespace
