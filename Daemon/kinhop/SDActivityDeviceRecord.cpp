@@ -6,20 +6,24 @@
 
 SDActivityDeviceRecord::Key SDActivityDeviceRecord::decryptionKey() {
     const Key key = keys_.decryptionKeyForDeviceIdentifier(qdnDevice.uniqueIDOverride);
-    if (key && std::exchange(lastUsedKeyIdentifier_, key->keyIdentifier) != key->keyIdentifier)
-        lastAdvertisementData_.reset();
+    if (key && std::exchange(lastUsedKeyIdentifier_, key->keyIdentifier) != key->keyIdentifier) forgetAdvertisement();
     return key;
 }
 
 std::uint16_t SDActivityDeviceRecord::lastCounter() {
     const Key key = decryptionKey();
-    if (lastAdvertisementData_) return SDCounterFromActivityAdvertisement(*lastAdvertisementData_);
+    if (lastOpenedCounter_) return *lastOpenedCounter_;
     return key ? key->lastUsedCounter - 1 : 0;
 }
 
 void SDActivityDeviceRecord::accept(const SDActivityAdvertisement& advertisement) {
     lastReceivedAdvertisementDate_ = Device::current().engine.wallTime();
     lastAdvertisementData_ = advertisement;
+}
+
+void SDActivityDeviceRecord::forgetAdvertisement() {
+    lastAdvertisementData_.reset();
+    lastOpenedCounter_.reset();
 }
 
 void SDActivityDeviceRecord::updateWithRawAdvertisementData(const Bytes& raw, ReceivedVia via, const Handler& handler) {
@@ -56,6 +60,7 @@ void SDActivityDeviceRecord::open(const Bytes& raw, Attempt attempt, const Handl
 
     if (const auto opened = key->decrypt(sealed)) {
         accept(*opened);
+        lastOpenedCounter_ = counter;
         kinhop_log.notice(
             "Successfully decrypted advertisement (sharing flags + advertisementPayload): %@ => %@, counter: %u",
             SFHexStringForData(sealed.block), SFHexStringForData(opened->data()), counter);
@@ -83,7 +88,7 @@ void SDActivityDeviceRecord::requestKey(const Bytes& raw, const Key& held, const
         const Key key = keys_.newDecryptionKeyFromDataRepresentation(keyData);
         if (!key) return;
         if (!held || *key != *held) {
-            lastAdvertisementData_.reset();
+            forgetAdvertisement();
             keys_.setDecryptionKey(key, sender);
             return open(raw, Attempt::withNewKey, handler);
         }

@@ -33,6 +33,7 @@ private:
     void requestKey(const Bytes& raw, const Key& held, const Handler& handler);
     void accept(const SDActivityAdvertisement& advertisement);
     Key decryptionKey();  // forgets the last advertisement if that was of another key
+    void forgetAdvertisement();
     std::uint16_t lastCounter();
 
     SDActivityEncryptionManager& keys_;
@@ -40,5 +41,7 @@ private:
     std::optional<Bytes> lastRawAdvertisementData_;
     std::optional<Uuid> lastUsedKeyIdentifier_;
     std::optional<SDActivityAdvertisement> lastAdvertisementData_;  // the last that was accepted, in the clear
+    // Never a push's: that is not sealed, and must neither let old advertisements in nor keep new ones out.
+    std::optional<std::uint16_t> lastOpenedCounter_;
     Lifetime lifetime_;
 };

@@ -3,6 +3,7 @@
 #include <csignal>
 
 #include "Daemon/kinhop/KinhopMessages.h"
+#include "Daemon/kinhop/SDActivityEncryptionManager.h"
 #include "Daemon/status/Providers.h"
 #include "platform/bluetooth/Advertiser.h"
 #include "platform/qdn/QDNService.h"
@@ -128,6 +129,8 @@ TEST_F(Handover, ReplayedBytesReachNoClient) {
     app.offer("first");
     const Bytes old = onAir().at(0);
     app.offer("second");
+    phone.setPreference("AlwaysSendPayload", true);
+    app.offer("pushed");  // with the counter 0
     app.program.kill();
     world.advance(11s);
     scanner.news();
@@ -279,6 +282,39 @@ TEST_F(Handover, MalformedBodiesChangeNothing) {
     EXPECT_EQ(scanner.news(), Texts{});
     EXPECT_EQ(desk.log->count("Saved decryption key"), keysSaved);
     EXPECT_EQ(*scanner.request(phone, "recipe"), Texts{"recipe"});
+}
+
+// Some of these are still well-formed, so all that is asked is that the next hand-over works.
+TEST_F(Handover, MutatedBodiesDoNoLastingHarm) {
+    ScanningApp scanner(desk);
+    app.offer("recipe");
+    const Bytes key = conveydOf(phone).run([] {
+        return *SDActivityEncryptionManager::sharedEncryptionManager()->dataRepresentationForCurrentEncryptionKey();
+    });
+    const Dictionary named{{"rAdvPayload", OfferingApp::bytesOf("recipe")}, {"rActPayload", Bytes(3)}};
+    const Dictionary messages[] = {named,
+                                   named,
+                                   {{"rAdvData", Bytes(14, 2)}, {"rActPayload", Bytes(3)}},
+                                   {{"rKeyDataRepresentation", key}},
+                                   {{"rKeyDataRepresentation", key}}};
+    for (std::uint16_t type = 1; type <= 5; ++type) {
+        const Bytes whole = *plist::write(messages[type - 1]);
+        for (std::size_t place = type; place < whole.size(); place += 7) {
+            Bytes body = whole;
+            body[place] ^= 0x81;
+            conveydOf(phone).run([&] {
+                *QDNService(type < kinhop::keyRequestType ? kinhop::activityTopic : kinhop::encryptionTopic)
+                     .sendProtobuf({body, type, type == 2 || type == 5}, {"device:" + idOf(desk)}, 300);
+            });
+            world.settle();
+        }
+    }
+    world.advance(20s);
+    EXPECT_GT(desk.log->count("Could not decode protobuf data"), 0);
+    app.offer("map");
+    EXPECT_EQ(scanner.lastHeardOf(phone), "map");
+    EXPECT_EQ(*scanner.request(phone, "map"), Texts{"map"});
+    EXPECT_FALSE(holdsRecords(phone) || holdsRecords(desk));
 }
 
 TEST_F(Handover, AppsLearnOfTheirPeersOrThatThereIsNoService) {
