@@ -106,9 +106,12 @@ class Activities(Case):
         gone, released = listing.output().count("has gone"), phone.log().count("Releasing power assertion")
         offer.kill()
         killed = time.monotonic()
+        phone.wait_for_log("Releasing power assertion", released + 1)
+        taking = desk.spawn("handover", "take")  # is told of the activity, for which nobody answers any more
         listing.wait_for_output("Phone has gone", gone + 1)
         self.assertGreater(time.monotonic() - killed, 8)
-        phone.wait_for_log("Releasing power assertion", released + 1)
+        phone.spawn("handover", "offer", "second")
+        self.assertEqual((taking.finish(), taking.output()), (0, "second"))
 
     def test_over_qdn_with_a_wrapping_key_and_by_push(self):
         self.start({"DisableKinvaleAffinorPayloads": True})
@@ -139,6 +142,9 @@ class Activities(Case):
         self.assertIn("alternate identifier", self.refusal(alone, "hotspot", "list"))
         alone.set_fact("account-alt-id", KIM["account-alt-id"])
         self.assertIn("has a SIM", self.refusal(alone, "hotspot", "join"))
+        alone.set_fact("lock-state", 1)
+        alone.set_fact("unlocked-since-boot", False)
+        self.assertIn("not been unlocked", self.refusal(alone, "handover", "take"))
         alone.set_fact("bluetooth", False)
         self.assertIn("Bluetooth is off", self.refusal(alone, "handover", "list"))
         alone.set_preference("DisableKinvale", True)

@@ -30,24 +30,36 @@ public:
     }
 
 private:
+    struct Request {
+        Bytes wanted;
+        int number = 0;
+    };
+
     void receivedAdvertisement(SFActivityAdvertisement heard) override {
         const SFPeerDevice& device = heard.device;
         if (!std::ranges::count(from_, device.uniqueID, &ether::DeviceInfo::id)) return;
-        if (!heard.advertisementPayload) {
-            asked_.erase(device.uniqueID);
-            return giveUpUnlessHopeful();
-        }
+        if (!heard.advertisementPayload) return stopWaitingFor(device);
         const Bytes& wanted = *heard.advertisementPayload;
-        if (std::exchange(asked_[device.uniqueID], wanted) == wanted) return;
+        Request& request = asked_[device.uniqueID];
+        if (request.wanted == wanted) return;
+        request = {wanted, ++requestCount_};
         scanner_->activityPayloadFromDevice(device, wanted, {}, requestSeconds,
-                                            std::bind_front(&Taking::answered, this, device, wanted));
+                                            std::bind_front(&Taking::answered, this, device, request.number));
     }
 
-    void answered(const SFPeerDevice& device, const Bytes& wanted, const std::optional<Bytes>& payload,
+    // What the daemon tells a new client may be up to ten seconds old.
+    void lostDeviceWithDevice(SFPeerDevice device) override { stopWaitingFor(device); }
+
+    void stopWaitingFor(const SFPeerDevice& device) {
+        asked_.erase(device.uniqueID);
+        giveUpUnlessHopeful();
+    }
+
+    void answered(const SFPeerDevice& device, int requestNumber, const std::optional<Bytes>& payload,
                   const Error& error) {
         if (payload && !error) return deliver(*payload);
         const auto latest = asked_.find(device.uniqueID);
-        if (latest == asked_.end() || latest->second != wanted) return;
+        if (latest == asked_.end() || latest->second.number != requestNumber) return;
         asked_.erase(latest);
         if (isActivityReplaced(error)) return giveUpUnlessHopeful();
         if (!asked_.empty()) return;
@@ -71,7 +83,8 @@ private:
 
     const std::vector<ether::DeviceInfo> from_;
     std::optional<SFActivityScanner> scanner_;
-    std::map<std::string, Bytes> asked_;  // what each device was last asked for, and has not answered
+    std::map<std::string, Request> asked_;  // what each device was last asked for, and has not answered
+    int requestCount_ = 0;
     Timer patience_{SFMainQueue(), [this] { giveUpUnlessHopeful(); }};
 };
 
