@@ -333,6 +333,8 @@ void SDAutoUnlockKeySession::handleUnlockConfirmation(const Bytes& payload) {
         auto_unlock_log.notice("Confirmation failed");
         return fail(autoUnlockCode::keyStoreFailed, "Confirmation failed");
     }
+    // A recorded opening and its confirmation are both genuine. Only the token makes a session fresh.
+    if (!tokenSent_) return auto_unlock_log.error("Ignoring a confirmation of success before the auth token");
     if (confirmation.supportsACK) sendConfirmationACK();
     auto_unlock_log.notice("Session confirmed %{public}@", flagText(vkxSession_ && vkxSession_->confirmSession()));
     if (!confirmation.supportsACK) notifyDelegateWithError();

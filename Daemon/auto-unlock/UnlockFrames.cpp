@@ -88,7 +88,8 @@ void UnlockFrames::sendDecryptionFailure(const SFBLEDevice& device, std::int64_t
 }
 
 void UnlockFrames::handleProxyTriggerFromBLEDevice(const SFBLEDevice& device) const {
-    if (!context_->transport->qdnDeviceForBluetoothID(device.identifier))
+    // Anybody can take a Bluetooth identifier, but no stranger gets an encrypted link.
+    if (!device.encrypted || !context_->transport->qdnDeviceForBluetoothID(device.identifier))
         return auto_unlock_log.error("Ignoring proxy trigger from unknown device %@", device.identifier);
 
     auto_unlock_log.notice("Sending SDAutoUnlockMessageTypeProxyTrigger");

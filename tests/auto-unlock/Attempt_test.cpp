@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "Daemon/auto-unlock-keys/UnlockKeychain.h"
 #include "Daemon/auto-unlock/AttemptTestMode.h"
 #include "platform/power/PowerAssertions.h"
 #include "platform/settings/ComputerFacts.h"
@@ -207,6 +208,32 @@ TEST_F(Attempt, LocksAgainWhenItCannotConfirm) {
     EXPECT_EQ(codeAfter([&] { cut(desk, watch); }), 136);
     EXPECT_EQ(codeAfter([&] { forgetKey(desk, watch); }), 189);
     EXPECT_EQ(codeAfter([&] { forgetKey(watch, desk); }), 191);
+}
+
+// An old watch needs no session key, so the key store alone stands in its way.
+TEST_F(Attempt, DoesNotUnlockForAWatchThatIsDisabledWhileItRuns) {
+    watch.setFact(facts::systemVersion, "3.0.0");
+    restartConveyd(watch);
+    expectUnlockAndLock();  // for a token
+
+    desk.setFact(facts::lidClosed, true);
+    beginAttempt();
+    EXPECT_TRUE(disable(watch));
+    desk.setFact(facts::lidClosed, false);
+    EXPECT_EQ(endOfAttempt().error.code, 101);
+    EXPECT_FALSE(isUnlocked(desk));
+}
+
+TEST_F(Attempt, DoesNotUnlockOnceTheWatchsKeyIsReplaced) {
+    expectUnlockAndLock();
+    unlock(desk);
+    const Bytes otherKey = *withKeys(phone, [](auto& keys) { return keys.localLTK(); });
+    withKeys(desk, [&](auto& keys) {
+        ASSERT_TRUE(unlockKeychain::storeLongTermKey(unlockKeychain::newLTKInfo(otherKey, {}), idOf(watch), "Watch"));
+        keys.checkRemoteLTKForDeviceID(idOf(watch));
+    });
+    lock(desk);
+    EXPECT_EQ(failureCode(), 117);
 }
 
 TEST_F(Attempt, TakesOnlyEnabledWatchesAndOneOfThem) {

@@ -346,14 +346,45 @@ TEST_F(Hostile, AWatchOpensSessionsOnlyForItsComputers) {
     hangUp(phone, watch);
 }
 
+// The frames are genuine, so the watch opens a session for them. But it gives no token, and believes in no unlock.
+TEST_F(Hostile, AWatchTakesNoRecordedAttemptForAnUnlock) {
+    const std::vector<Bytes> recorded = framesOfAnUnlock("Desk");
+    for (const bool withResponse : {true, false}) {
+        SCOPED_TRACE(withResponse ? "all three" : "the opening and the confirmation");
+        sendFrame(desk, watch, recorded[0]);
+        if (withResponse) sendFrame(desk, watch, recorded[1]);
+        sendFrame(desk, watch, recorded[2]);
+        world.advance(15s);
+        EXPECT_EQ(keySessionCount(), 0u);
+        EXPECT_EQ(watch.log->count("unlocked by Cuffin"), 1);
+        for (const Carried& frame : takeFrames()) {
+            EXPECT_NE(frame.type, acknowledgement);
+            if (frame.type != token) continue;
+            EXPECT_FALSE(proto::decodeOrEmpty<SDUnlockSessionAuthToken>(frame.wrapper.payload.value()).authToken.has());
+        }
+        hangUp(desk, watch);
+    }
+}
+
 TEST_F(Hostile, AStrangerCannotKeepPhoneAndWatchAwake) {
     const Bytes trigger = envelope::forBLE(SDAutoUnlockMessageTypeProxyTrigger, {}, {}).data();
+    const auto wakesWatch = [&](TestDevice& sender, bool encryptedLink) {
+        sendFrame(sender, phone, trigger, encryptedLink);
+        hangUp(sender, phone);
+        return watch.log->contains("Received trigger message");
+    };
     TestDevice& stranger = add("Stranger", "computer", "lee@example.com");
-    for (TestDevice* sender : {&stranger, &desk}) {
-        sendFrame(*sender, phone, trigger);
-        hangUp(*sender, phone);
-        EXPECT_EQ(watch.log->contains("Received trigger message"), sender == &desk);
-    }
+    EXPECT_FALSE(wakesWatch(stranger, false));
+
+    stranger.setFact(facts::bluetoothID, bluetoothIDOf(desk).text());
+    restartConveyd(stranger);
+    const int framesBefore = phone.log->count("Received wrapper");
+    EXPECT_FALSE(wakesWatch(stranger, false)) << "with the computer's Bluetooth identifier";
+    EXPECT_GT(phone.log->count("Received wrapper"), framesBefore);
+    EXPECT_FALSE(wakesWatch(stranger, true));
+
+    cut(stranger);
+    EXPECT_TRUE(wakesWatch(desk, true));
 }
 
 }  // namespace
