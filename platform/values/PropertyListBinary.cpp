@@ -146,10 +146,11 @@ struct Reader {
     Result<Value> entries(ByteView references, int depth) {
         Array values = TRY(elements(references, depth));
         std::vector<Entry> entries;
+        entries.reserve(values.size() / 2);
         for (std::size_t index = 0, count = values.size() / 2; index < count; ++index) {
-            const auto* key = values[index].as<std::string>();
+            auto* key = values[index].as<std::string>();
             if (!key) return malformed("a key is no text");
-            entries.emplace_back(*key, std::move(values[count + index]));
+            entries.emplace_back(std::move(*key), std::move(values[count + index]));
         }
         return Dictionary(std::move(entries));
     }
@@ -186,7 +187,10 @@ struct Reader {
             case real: return TRY(realNumber(at, low));
             case date: return Date{TRY(realNumber(at, low)) + Date::referenceSince1970};
             case data: return toBytes(asText(TRY(items(at, low, 1))));
-            case ascii: return toUtf8(toCodePoints(asText(TRY(items(at, low, 1)))));
+            case ascii: {
+                const std::string_view text = asText(TRY(items(at, low, 1)));
+                return isUtf8(text) ? std::string(text) : toUtf8(toCodePoints(text));
+            }
             case utf16: {
                 std::u16string units;
                 for (ByteView bytes = TRY(items(at, low, 2)); !bytes.empty(); bytes = bytes.subspan(2))

@@ -8,6 +8,10 @@
 #include "platform/testing/Seeds.h"
 #include "tests/auto-unlock/UnlockHome.h"
 
+extern "C" const char* __asan_default_options() {
+    return "quarantine_size_mb=8:allocator_release_to_os_interval_ms=-1";
+}
+
 namespace {
 
 constexpr std::uint64_t usualSeedCount = 2;

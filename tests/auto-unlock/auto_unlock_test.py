@@ -36,7 +36,8 @@ def secret(holder, peer, kind):
 
 class AutoUnlock(unittest.TestCase):
     def setUp(self):
-        home = self.enterContext(Household({"QUOLM_LOG_LEVEL": "10", "QUOLM_LOG_PRIVATE": "1"}))
+        home = self.enterContext(Household({"QUOLM_LOG_LEVEL": "10", "QUOLM_LOG_PRIVATE": "1",
+                                            "ASAN_OPTIONS": "quarantine_size_mb=1"}))
         self.desk, self.phone, self.watch = trio(home)
         self.desk.passcode = self.watch.passcode = PASSCODE
         self.tap = self.desk.spawn("air", "tap", "--payloads")
