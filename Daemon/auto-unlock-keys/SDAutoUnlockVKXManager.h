@@ -188,6 +188,7 @@ private:
     LocalLTKChange loadLocalLTKLocked();
     LocalLTKChange generateLocalLTKLocked();
     LocalLTKChange checkLocalLTKLocked();
+    bool isListOfFormerKeyLocked();
     LocalLTKChange keepLocalLTKLocked(const SDAutoUnlockLTKInfo& info);
     bool storeLocalLTKLocked(const SDAutoUnlockLTKInfo& info);
     void followLocalLTK(LocalLTKChange change);
@@ -221,6 +222,7 @@ private:
     const std::shared_ptr<Queue> queue_;  // guards all below it
     std::optional<DeviceID> localDeviceID_;
     std::optional<Bytes> localLTK_;
+    bool checkedListSigner_ = false;
     const std::unique_ptr<RemoteLTKList> remoteLTKs_;
     const std::unique_ptr<PairingRecords> pairingRecords_;
     const std::unique_ptr<SessionKeys> sessionKeys_;

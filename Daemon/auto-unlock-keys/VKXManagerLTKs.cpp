@@ -17,6 +17,31 @@ int keyClassOf(const std::optional<QDNDevice>& device) {
     return isComputer ? computerKeyClass : otherKeyClass;
 }
 
+// The record outlives the local key that it was made under, and the key store takes only what the present one has
+// signed.
+bool removeEscrowRecord(ByteView localLTK, ByteView listed) {
+    const std::optional<Bytes> signedNow = SDVKXSignRemoteLTK(listed, otherKeyClass, localLTK, signingKeyClass);
+    return signedNow && SDVKXDisablePairing({localLTK, *signedNow});
+}
+
+// A record is found only by its key, so it has to go before the list forgets that.
+void removeRecordsOfReplacedKeys(ByteView localLTK, const RemoteLTKList::Entry& old, const RemoteLTKList::Entry& next) {
+    for (const RemoteLTKList::Copy& copy : {old.legacy, old.modern}) {
+        const auto isSame = [&](const RemoteLTKList::Copy& other) {
+            return other.key && (other.key == copy.key || other.hash == copy.hash);
+        };
+        if (copy.key && !isSame(next.legacy) && !isSame(next.modern)) removeEscrowRecord(localLTK, *copy.key);
+    }
+}
+
+// The key store refuses a damaged key with the same status, but does not sign it either.
+bool isSignedByAnotherKey(ByteView localLTK, ByteView listed) {
+    vkx::Status status = 0;
+    const auto probe = SDVKXCreateAuthSession({localLTK, listed}, {.usingEscrow = true}, SDVKXProbe::yes, &status);
+    if (!status) SDVKXResetSession(probe);
+    return status == vkx::status::keyUnknown && SDVKXSignRemoteLTK(listed, otherKeyClass, localLTK, signingKeyClass);
+}
+
 std::string listText(const std::set<std::string>& devices) {
     return SFCompactStringFromCollection(std::vector(devices.begin(), devices.end()));
 }
@@ -133,11 +158,23 @@ SDAutoUnlockVKXManager::LocalLTKChange SDAutoUnlockVKXManager::checkLocalLTKLock
     if (legacy->ltk.value() == modern->ltk.value()) {
         const bool valid = isValid(*modern);
         auto_unlock_log.notice("LTKs match (valid: %{public}@)", flagText(valid));
-        return valid ? LocalLTKChange::none : generateLocalLTKLocked();
+        if (!valid) return generateLocalLTKLocked();
+        return isListOfFormerKeyLocked() ? LocalLTKChange::generated : LocalLTKChange::none;
     }
     if (isValid(*legacy)) return keep(*legacy, "LTK Mismatch: Legacy LTK is valid, overwriting modern LTK");
     if (isValid(*modern)) return keep(*modern, "LTK Mismatch: Modern LTK is valid, overwriting legacy LTK");
     return replace("LTK Mismatch: Modern LTK is invalid, regenerating");
+}
+
+// Clearing the list is the last step after a new key, so such a list tells that an earlier run ended before it was
+// through. Looked for once in each run.
+bool SDAutoUnlockVKXManager::isListOfFormerKeyLocked() {
+    if (!localLTK_ || !remoteLTKs_->loadRemoteLTKsIfNeeded() || std::exchange(checkedListSigner_, true)) return false;
+    for (const auto& [deviceID, entry] : remoteLTKs_->remoteLTKList()) {
+        const std::optional<Bytes> listed = remoteLTKs_->remoteLTKForDeviceID(deviceID);
+        if (listed && isSignedByAnotherKey(*localLTK_, *listed)) return true;
+    }
+    return false;
 }
 
 SDAutoUnlockVKXManager::LocalLTKChange SDAutoUnlockVKXManager::keepLocalLTKLocked(const SDAutoUnlockLTKInfo& info) {
@@ -264,16 +301,20 @@ bool SDAutoUnlockVKXManager::signLTKsLocked(const DeviceID& deviceID, int keyCla
         return {std::move(signedKey), sha256(*key)};
     };
     const RemoteLTKList::Entry entry{sign(legacy), sign(modern)};
-    return (entry.legacy.key || entry.modern.key) && remoteLTKs_->addRemoteLTK(deviceID, entry);
+    if ((!entry.legacy.key && !entry.modern.key) || !remoteLTKs_->loadRemoteLTKsIfNeeded()) return false;
+    if (role_ == AutoUnlockRole::lock)
+        removeRecordsOfReplacedKeys(*localLTK_, remoteLTKs_->remoteLTKEntryForDeviceID(deviceID), entry);
+    return remoteLTKs_->addRemoteLTK(deviceID, entry);
 }
 
-// The record outlives the local key that it was made under, and the key store takes only what the present one has
-// signed.
+// Where the two copies differ, the record may be that of either.
 bool SDAutoUnlockVKXManager::removeEscrowRecordLocked(const DeviceID& watchID) {
-    const std::optional<Bytes> listed = remoteLTKs_->remoteLTKForDeviceID(watchID);
-    if (!listed || !localLTK_) return false;
-    const std::optional<Bytes> signedNow = SDVKXSignRemoteLTK(*listed, otherKeyClass, *localLTK_, signingKeyClass);
-    return signedNow && SDVKXDisablePairing({*localLTK_, *signedNow});
+    const RemoteLTKList::Entry entry = remoteLTKs_->remoteLTKEntryForDeviceID(watchID);
+    const std::optional<Bytes>&legacy = entry.legacy.key, &modern = entry.modern.key;
+    if ((!legacy && !modern) || !localLTK_) return false;
+    bool removed = !legacy || removeEscrowRecord(*localLTK_, *legacy);
+    if (modern && modern != legacy) removed &= removeEscrowRecord(*localLTK_, *modern);
+    return removed;
 }
 
 void SDAutoUnlockVKXManager::removeAllRemoteLTKsOnSignOut() {

@@ -86,6 +86,30 @@ struct Sessions : testing::Test, AutoUnlockWorld {
                   Value(Dictionary{{SFAutoUnlockDynamicStoreEnabledKey, wanted}}));
     }
 
+    Bytes watchKeyOnDesk() {
+        return onDesk([&](auto& keys) { return keys.remoteLTKForDeviceID(watchID).value(); });
+    }
+    bool deskHasRecordOf(const Bytes& key) {
+        return onDesk([&](auto&) { return SDVKXGetPeerState(key) != SDVKXPeerStateNotSetUp; });
+    }
+
+    Bytes newKeyOf(const TestDevice& device) {
+        return withKeys(device, [](auto&) { return SDVKXGenerateLocalLTK(2).value(); });
+    }
+    void putKey(TestDevice& holder, const std::string& owner, const Bytes& key, std::vector<LTKView> views) {
+        ASSERT_TRUE(holder.run(
+            [&] { return unlockKeychain::storeLongTermKey(unlockKeychain::newLTKInfo(key, {}), owner, "A", views); }));
+    }
+
+    // Leaves what a daemon leaves that is killed when it has just stored a new key, and lets it start again.
+    void killAfterNewKey(TestDevice& device) {
+        const Bytes key = newKeyOf(device);
+        conveydOf(device).kill();
+        putKey(device, idOf(device), key, {LTKView::legacy, LTKView::modern});
+        world.advance(30s);
+        ASSERT_EQ(withKeys(device, [](auto& keys) { return keys.localLTK(); }), key);
+    }
+
     const Household home = addHousehold();
     TestDevice &desk = home.desk, &watch = home.watch;
     const std::string deskID = idOf(desk), watchID = idOf(watch);
@@ -204,6 +228,66 @@ TEST_F(Sessions, ALocksNewKeyLeavesAWatchThatKeepsItsSecretNoRecord) {
     const Session lockSide = lockSession(), keySide = keySession();
     ASSERT_TRUE(lockSide && keySide && keySide->sessionIsValid());
     EXPECT_FALSE(exchange(lockSide, keySide) || isUnlocked(desk));
+}
+
+TEST_F(Sessions, AWatchsRecordGoesWithItsOldKey) {
+    enable();
+    const Bytes oldKey = watchKeyOnDesk();
+    onDesk([&](auto& keys) { keys.resignRemoteLTKForDeviceID(watchID); });
+    EXPECT_TRUE(deskHasRecordOf(oldKey)) << "the same key, signed again";
+
+    // Its disable message does not arrive.
+    onWatch([](auto& keys) { keys.generateLocalLTK(); });
+    world.advance(1s);
+    onDesk([&](auto& keys) { keys.checkRemoteLTKForDeviceID(watchID); });
+    ASSERT_NE(watchKeyOnDesk(), oldKey);
+    EXPECT_FALSE(deskHasRecordOf(oldKey));
+    expectEnabled(false);
+}
+
+TEST_F(Sessions, DisablingFindsTheRecordOfAKeyThatOnlyOneViewStillHas) {
+    enable();
+    const Bytes oldKey = watchKeyOnDesk();
+    putKey(desk, watchID, newKeyOf(watch), {LTKView::legacy});
+    onDesk([&](auto& keys) { keys.checkRemoteLTKForDeviceID(watchID); });
+    ASSERT_NE(watchKeyOnDesk(), oldKey);
+    EXPECT_TRUE(deskHasRecordOf(oldKey));
+
+    EXPECT_TRUE(onDesk([&](auto& keys) { return keys.disablePairingWithKeyDevice(watchID); }));
+    EXPECT_FALSE(deskHasRecordOf(oldKey));
+}
+
+TEST_F(Sessions, ALockThatIsKilledAfterANewKeyEndsItsPairingsAtItsNextStart) {
+    enable();
+    conveydOf(desk).restart();
+    world.settle();
+    expectEnabled(true);
+
+    killAfterNewKey(desk);
+    EXPECT_FALSE(deskHasRecordOf(watchKeyOnDesk()));
+    EXPECT_FALSE(
+        onDesk([&](auto& keys) { return keys.rangingKeyForDeviceID(watchID) || keys.pairingIDForWatchID(watchID); }));
+    onWatch([](auto& keys) { keys.fetchLTKsFromCompanion(); });
+    world.advance(1s);
+    enable();
+    expectEnabled(true);
+}
+
+TEST_F(Sessions, AWatchThatIsKilledAfterANewKeyDropsItsSecretsOnceItIsUnlocked) {
+    const auto hasSecret = [&](auto& keys) { return keys.escrowSecretExistsForDevice(deskID); };
+    enable();
+    conveydOf(watch).restart();
+    world.settle();
+    EXPECT_TRUE(onWatch(hasSecret));
+
+    lock(watch);
+    killAfterNewKey(watch);
+    unlock(watch);
+    world.advance(1s);
+    EXPECT_FALSE(onWatch(hasSecret));
+    onDesk([&](auto& keys) { keys.disablePairingWithKeyDevice(watchID); });  // as its disable message asks
+    enable();
+    expectEnabled(true);
 }
 
 TEST_F(Sessions, PreparedAndAuthorizationSessionsAndTheSelfTest) {
