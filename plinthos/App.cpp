@@ -40,6 +40,14 @@ void App::openURL(const std::string& url, Done done) {
     (*guest_)->openURL(url, explaining(std::move(done)));
 }
 
+void App::perform(ApplicationEvent event, Reported reply) {
+    if (!guest_) return reply({false, {"not handled"}}, {});
+    (*guest_)->perform(std::move(event),
+                       [reply, name = record_->bundleIdentifier](ApplicationReport report, const Error& error) {
+                           reply(std::move(report), plinthos::explainLoss(error, name));
+                       });
+}
+
 void App::settle(Done done) {
     if (!guest_) return done({});
     (*guest_)->settle(explaining(std::move(done)));

@@ -7,6 +7,7 @@
 // One app that has been launched: its program, or the plain page that stands in for one that has none.
 class App : private plinthos::SceneHost {
 public:
+    using Reported = kondu::Reply<ApplicationReport, Error>;
     struct Events {
         Task launched;  // process() is known
         Task ended;     // may destroy the app
@@ -20,6 +21,7 @@ public:
     void moveTo(ApplicationState state);
     // These answer when the app has been launched, and has dealt with it.
     void openURL(const std::string& url, Done done);
+    void perform(ApplicationEvent event, Reported reply);
     void settle(Done done);
 
 private:

@@ -4,6 +4,7 @@
 #include "platform/apps/Workspace.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/plinthos/HomeLog.h"
+#include "platform/settings/DeviceFacts.h"
 #include "plinthos/DataSize.h"
 
 namespace {
@@ -28,6 +29,17 @@ void Apps::openURL(const std::string& identifier, const std::string& url, Done d
     if (opened_.size() == openedURLsMax) opened_.pop_front();
     opened_.push_back(url.substr(0, rememberedURLSizeMax));
     (*app)->openURL(url, std::move(done));
+}
+
+void Apps::send(const std::string& identifier, ApplicationEvent event, App::Reported reply) {
+    using Kind = ApplicationEvent::Kind;
+    // A test may destroy the user's data.
+    if (event.kind == Kind::test && !Facts().get(facts::internalBuild))
+        return reply.fail(posixError(posix::notPermitted, "an app's tests run only with the fact internal-build"));
+    const Result<App*> app =
+        bringUp(identifier, event.kind == Kind::fetch ? LaunchInto::background : LaunchInto::foreground);
+    if (!app || !*app) return reply.fail(statusError(kApplicationNotFound, "no such app is installed"));
+    (*app)->perform(std::move(event), std::move(reply));
 }
 
 // Answers nullptr for a program that is no app, and had been suspended.

@@ -18,6 +18,7 @@ public:
     // Also ends a suspension, even of a program that is no app.
     void launch(const std::string& identifier, LaunchInto where, Done done);
     void openURL(const std::string& identifier, const std::string& url, Done done);
+    void send(const std::string& identifier, ApplicationEvent event, App::Reported reply);
     void sendFrontToBackground(Done done);
     void suspend(const std::string& identifier, int process, Done done);
     void screenChanged();

@@ -50,6 +50,26 @@ private:
     Subscription alert_;
 };
 
+class ButtonClient final : public plinthos::ButtonRequests {
+public:
+    ButtonClient(Home& home, kondu::Connection& connection) : buttons_(home.buttons), connection_(connection) {}
+
+    void consumePresses(int buttonKind, int priority) override {
+        held_ = buttons_.consume(buttonKind, priority, connection_.peer().process,
+                                 connection_.remote<plinthos::ButtonObserver>());
+    }
+
+    void suppressWalletPreArm(std::string reason, Done reply) override {
+        held_ = buttons_.suppressWalletPreArm(reason, connection_.peer().process);
+        reply({});
+    }
+
+private:
+    Buttons& buttons_;
+    kondu::Connection& connection_;
+    Subscription held_;
+};
+
 class CenterClient final : public usernotes::CenterRequests {
 public:
     CenterClient(Home& home, kondu::Connection& connection)
@@ -87,6 +107,10 @@ void serveHomeClient(Home& home, kondu::Connection& connection) {
 
 void serveAlertClient(Home& home, kondu::Connection& connection) {
     connection.exportObject<plinthos::AlertRequests>(std::make_shared<AlertClient>(home, connection));
+}
+
+void serveButtonClient(Home& home, kondu::Connection& connection) {
+    connection.exportObject<plinthos::ButtonRequests>(std::make_shared<ButtonClient>(home, connection));
 }
 
 void serveCenterClient(Home& home, kondu::Connection& connection) {

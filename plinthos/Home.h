@@ -1,5 +1,6 @@
 #pragma once
 
+#include "plinthos/Buttons.h"
 #include "plinthos/Notifications.h"
 #include "plinthos/RemoteAlerts.h"
 #include "plinthos/RendererLink.h"
@@ -32,6 +33,7 @@ public:
     UserAlertStack userAlerts{compositor};
     SystemWindows windows{compositor};
     Apps apps;
+    Buttons buttons;
     Notifications notifications{compositor, state, passcode, apps};
     RemoteAlerts cards;
 };

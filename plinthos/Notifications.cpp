@@ -48,9 +48,17 @@ Result<void> Notifications::add(const std::string& bundle, NotificationRequest r
     posted = {bundle, std::move(request), size, std::move(posted.banner)};
     posted.banner->showPage(ownPages::banner(bundle, posted.request.content));
     if (opened_ && opened_->number == number) sameCategory ? opened_->replace(posted.request) : void(closeOpened());
+    if (opened_ && opened_->number != number && posted.continues(posted_.at(opened_->number)))
+        opened_->handOn(posted.request);
     makeRoom(number);
     showBanners();
     return {};
+}
+
+bool Notifications::Posted::continues(const Posted& earlier) const {
+    const NotificationContent &mine = request.content, &theirs = earlier.request.content;
+    return !mine.threadIdentifier.empty() && mine.threadIdentifier == theirs.threadIdentifier &&
+           mine.categoryIdentifier == theirs.categoryIdentifier && bundle == earlier.bundle;
 }
 
 Result<void> Notifications::replace(const std::string& bundle, NotificationRequest request) {
@@ -132,6 +140,15 @@ void Notifications::open(std::uint64_t number, Done done) {
     opened_ = std::make_unique<OpenedNotification>(compositor_, number, posted.bundle, posted.request,
                                                    std::move(events), std::move(done));
     showBanners();
+}
+
+void Notifications::openSettings(const std::string& bundle, Done done) {
+    const std::vector<NotificationRequest> requests = delivered(bundle);
+    if (requests.empty()) return done(noSuchNotification());
+    const NotificationResponse response{requests.back(), kNotificationSettingsAction};
+    const AppRef app = AppRegistry::current()->bundleRecord(bundle);
+    if (app && !app->service.empty() && !posters.tell(bundle, response)) posters.keepForNextCenter(bundle, response);
+    apps_.launch(bundle, LaunchInto::foreground, std::move(done));
 }
 
 Result<void> Notifications::dismiss(std::uint64_t number) {

@@ -22,6 +22,7 @@ public:
     // For the user.
     std::vector<Dictionary> descriptions() const;
     void open(std::uint64_t number, Done done);
+    void openSettings(const std::string& bundle, Done done);  // in its app, for its newest one
     Result<void> dismiss(std::uint64_t number);
     bool closeOpened();  // whether one was open
     void putBannersAway();
@@ -35,6 +36,8 @@ private:
         std::size_t size = 0;
         std::unique_ptr<Layer> banner;
         bool putAway = false;
+
+        bool continues(const Posted& earlier) const;  // its thread, for the same extension
     };
 
     std::uint64_t numberOf(const std::string& bundle, const std::string& identifier) const;  // 0: none

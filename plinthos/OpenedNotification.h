@@ -20,6 +20,7 @@ public:
     ~OpenedNotification() override;
 
     void replace(const NotificationRequest& request);
+    void handOn(const NotificationRequest& further) { guest_->receive(further); }
     // `ended` may destroy it, and does not come once that has happened.
     void respond(NotificationResponse response, std::function<void(NotificationResponseOption)> ended, Done delivered);
 

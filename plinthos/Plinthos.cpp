@@ -18,6 +18,7 @@ struct HomeService {
 constexpr HomeService homeServices[] = {
     {plinthos::HomeRequests::service, nullptr, serveHomeClient},
     {plinthos::AlertRequests::service, plinthos::alertsEntitlement, serveAlertClient},
+    {plinthos::ButtonRequests::service, plinthos::buttonsEntitlement, serveButtonClient},
     {usernotes::CenterRequests::service, plinthos::notificationsEntitlement, serveCenterClient},
     {plinthos::ViewerRequests::service, plinthos::viewerEntitlement, serveViewer},
     {plinthos::SceneHost::windowService, plinthos::alertsEntitlement,

@@ -63,6 +63,19 @@ public:
         home_.apps.suspend(bundleIdentifier, process, std::move(done));
     }
 
+    void sendToApplication(std::string bundleIdentifier, ApplicationEvent event, App::Reported reply) override {
+        home_.apps.send(bundleIdentifier, std::move(event), std::move(reply));
+    }
+
+    void openNotificationSettings(std::string bundleIdentifier, Done done) override {
+        home_.notifications.openSettings(bundleIdentifier, std::move(done));
+    }
+
+    void pressSideButtonTwice(Done done) override {
+        home_.noteInput();
+        home_.buttons.pressTwice(PLSSideButtonKind, std::move(done));
+    }
+
 private:
     Home& home_;
     kondu::Connection& connection_;

@@ -35,7 +35,8 @@ Result<std::vector<AppRecord>> parseApps(ByteView propertyList) {
                         .urlOverrides = fields.get("URLOverrides", Dictionary{}),
                         .program = fields.get("Program", ""),
                         .service = fields.get("Service", ""),
-                        .needsScreen = fields.get("NeedsScreen", false)});
+                        .needsScreen = fields.get("NeedsScreen", false),
+                        .serviceProgram = fields.get("ServiceProgram", "")});
     }
     return apps;
 }
@@ -61,6 +62,7 @@ void keepNameAndLinks(AppRecord& app, const AppRecord& replaced) {
     if (app.urlSchemes.empty()) app.urlSchemes = replaced.urlSchemes;
     if (app.appLinkHosts.empty()) app.appLinkHosts = replaced.appLinkHosts;
     if (app.urlOverrides.empty()) app.urlOverrides = replaced.urlOverrides;
+    if (app.service.empty()) app.serviceProgram = replaced.serviceProgram;
     if (app.service.empty()) app.service = replaced.service;
     app.needsScreen = app.needsScreen || replaced.needsScreen;
 }

@@ -24,6 +24,9 @@ struct AppRecord {
     // Where there is no such program the home process shows the app, as a plain page unless it has a service.
     std::string service;       // "Service": the one in the manifest of a program that is an Application
     bool needsScreen = false;  // "NeedsScreen": its addresses start the home process, and do not just use a running one
+    // "ServiceProgram": the file that serves it, beside the device's other programs. While that has not been built, the
+    // app's addresses open by doing nothing, unless the caller needs a screen.
+    std::string serviceProgram;
 };
 using AppRef = std::shared_ptr<const AppRecord>;
 

@@ -44,6 +44,14 @@ std::string_view shippedAppsPropertyList() {
         <key>Name</key><string>Messages</string>
         <key>Service</key><string>com.velmar.Textery.app</string>
     </dict>
+    <dict>
+        <key>Identifier</key><string>com.velmar.Ticketra</string>
+        <key>Name</key><string>Ticketra</string>
+        <key>URLSchemes</key><array><string>carrelet</string><string>wallet</string></array>
+        <key>Service</key><string>com.velmar.Ticketra.app</string>
+        <key>ServiceProgram</key><string>Ticketra</string>
+        <key>NeedsScreen</key><true/>
+    </dict>
 </array>
 </plist>
 )";

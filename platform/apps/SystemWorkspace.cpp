@@ -53,9 +53,16 @@ void startApp(const AppRef& app, const std::string& url, Done done) {
     });
 }
 
+bool isBuilt(const AppRecord& app) {
+    std::error_code absent;
+    return app.serviceProgram.empty() ||
+           exists(std::filesystem::read_symlink("/proc/self/exe", absent).replace_filename(app.serviceProgram), absent);
+}
+
 bool opensOnScreen(const AppRecord& app, const Workspace::OpenOptions& options) {
     if (launch::findProgram(app.program)) return false;
-    return options.needsScreen || (plinthos::checkHomeScreen() && (app.needsScreen || plinthos::isRunning()));
+    return options.needsScreen ||
+           (isBuilt(app) && plinthos::checkHomeScreen() && (app.needsScreen || plinthos::isRunning()));
 }
 
 Path homeOfDocuments(const AppRecord& app) {

@@ -1,20 +1,12 @@
 #include "platform/passes/PassLibrary.h"
 
-#include "platform/crypto/Digest.h"
+#include "platform/launch/NotifyName.h"
 #include "platform/log/Log.h"
 #include "platform/settings/DeviceFacts.h"
-#include "platform/values/Json.h"
 #include "platform/values/RegularFile.h"
 
 namespace {
 constexpr Log passes_log{"passes"};
-}
-
-Result<WalletPass> WalletPass::fromData(Bytes data) {
-    if (data.size() > sizeMax) return posixError(posix::fileTooLarge);
-    auto description = TRY(json::readDictionary(asText(data))).at("description").to<std::string>();
-    if (!description) return posixError(posix::badMessage, "the pass has no description");
-    return WalletPass{toHex(sha256(data)), std::move(*description), std::move(data)};
 }
 
 bool PassLibrary::canAddPasses() {
@@ -26,12 +18,13 @@ void PassLibrary::addPasses(std::vector<WalletPass> passes, std::function<void(A
     auto add = [this, passes = std::move(passes)] {
         Error last;
         for (const WalletPass& pass : passes) {
-            const Error error = storeFile(pass.identifier + ".json", pass.data).error();
-            if (error) passes_log.error("Pass %@ was not added: %@", pass.identifier, last = error);
+            const Error error = storeFile(pass.uniqueID + ".json", pass.data).error();
+            if (error) passes_log.error("Pass %@ was not added: %@", pass.uniqueID, last = error);
         }
         return last;
     };
     perform<void>(std::move(add), [done = std::move(done)](const Result<void>& added) {
+        NotifyName(walletPassesChangedName).post();
         done(added ? AddStatus::added : AddStatus::failed);
     });
 }
@@ -39,11 +32,30 @@ void PassLibrary::addPasses(std::vector<WalletPass> passes, std::function<void(A
 std::vector<WalletPass> PassLibrary::passes() const {
     std::vector<WalletPass> found;
     for (const std::string& name : entryNames()) {
-        auto data = readRegularFile(folder / name, WalletPass::sizeMax);
-        if (auto pass = data ? WalletPass::fromData(*std::move(data)) : data.error())
-            found.push_back(*std::move(pass));
+        const Path file = name;
+        if (auto read = file.extension() == ".json" ? pass(file.stem().native()) : posixError(posix::badMessage))
+            found.push_back(*std::move(read));
         else
-            passes_log.error("Pass %@ is left out: %@", name, pass.error());
+            passes_log.error("Pass %@ is left out: %@", name, read.error());
     }
     return found;
+}
+
+Result<WalletPass> PassLibrary::pass(std::string_view uniqueID) const {
+    WalletPass read = TRY(WalletPass::fromData(TRY(readRegularFile(TRY(fileOf(uniqueID)), WalletPass::sizeMax))));
+    if (read.uniqueID != uniqueID) return posixError(posix::badMessage, "the file has been changed");
+    return read;
+}
+
+Result<void> PassLibrary::removePass(std::string_view uniqueID) const {
+    std::error_code problem;
+    if (!std::filesystem::remove(TRY(fileOf(uniqueID)), problem)) return errnoError(problem ? problem.value() : ENOENT);
+    NotifyName(walletPassesChangedName).post();
+    return {};
+}
+
+// Identifiers come from links, so only a digest may name a file.
+Result<Path> PassLibrary::fileOf(std::string_view uniqueID) const {
+    if (!fromHex(uniqueID)) return posixError(posix::invalidArgument, "that is not the name of a pass");
+    return folder / (std::string(uniqueID) + ".json");
 }

@@ -1,20 +1,12 @@
 #pragma once
 
 #include "platform/libraries/Library.h"
+#include "platform/passes/WalletPass.h"
 
-// A ticket or card of the wallet: a JSON object with a text "description". Its other members are kept unread.
-struct WalletPass {
-    static constexpr std::size_t sizeMax = 1 << 20;
+// A notify name, posted when a pass of any type was added or removed.
+inline constexpr const char* walletPassesChangedName = "com.velmar.wallet.passesChanged";
 
-    static Result<WalletPass> fromData(Bytes data);  // safe for a stranger's
-    std::string url() const { return "carrelet://pass/" + identifier; }
-
-    std::string identifier;  // the SHA-256 of the data, in lower-case hexadecimal
-    std::string localizedDescription;
-    Bytes data;
-};
-
-// The device's passes, each as Library/Passes/IDENTIFIER.json.
+// The passes that the device has received, each as Library/Passes/IDENTIFIER.json.
 class PassLibrary : public Library {
 public:
     enum class AddStatus { added = 0, failed = 1 };
@@ -25,5 +17,12 @@ public:
 
     // One that fails does not hold back the others.
     void addPasses(std::vector<WalletPass> passes, std::function<void(AddStatus)> done);
-    std::vector<WalletPass> passes() const;  // reads them, on the caller's thread; a damaged file is left out
+
+    // These go to the disk on the caller's queue.
+    std::vector<WalletPass> passes() const;  // a damaged file is left out
+    Result<WalletPass> pass(std::string_view uniqueID) const;
+    Result<void> removePass(std::string_view uniqueID) const;
+
+private:
+    Result<Path> fileOf(std::string_view uniqueID) const;
 };

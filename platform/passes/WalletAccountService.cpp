@@ -28,6 +28,8 @@ struct StoredAccount {
     WalletAccount::State state{};
     std::vector<StoredCard> cards;
 
+    WalletAccount shown() const { return {feature, state, {cards.begin(), cards.end()}}; }
+
     static void fields(auto& account, auto field) {
         field("feature", account.feature);
         field("state", account.state);
@@ -54,6 +56,11 @@ public:
         if (!account) return nullptr;
         const auto found = std::ranges::find_if(account->cards, fits);
         return found == account->cards.end() ? nullptr : &*found;
+    }
+
+    StoredAccount& cardAccount() {
+        if (StoredAccount* account = accountFor(WalletFeature::card)) return *account;
+        return accounts.emplace_back(StoredAccount{WalletFeature::card, WalletAccount::State::valid});
     }
 
     Result<void> save() const {
@@ -96,11 +103,25 @@ const char* WalletAccountStateToString(WalletAccount::State state) {
     return nameOfState(state, {"unknown", "valid", "restricted", "closed"});
 }
 
+std::optional<WalletAccount::CreditDetails> WalletAccount::creditDetails() const {
+    if (feature != WalletFeature::card) return {};
+    return CreditDetails{physicalCards};
+}
+
 std::shared_ptr<WalletAccountService> WalletAccountService::sharedInstance() {
     return Program::current().shared<WalletAccountService>();
 }
 
 WalletAccountService::WalletAccountService() : queue_(Program::current().makeQueue("wallet-accounts")) {}
+
+void WalletAccountService::accountsWithCompletion(std::function<void(std::vector<WalletAccount>)> completion) {
+    queue_->async([completion = std::move(completion)] {
+        const Ledger ledger(Device::current());
+        std::vector<WalletAccount> accounts;
+        for (const StoredAccount& account : ledger.accounts) accounts.push_back(account.shown());
+        completion(std::move(accounts));
+    });
+}
 
 void WalletAccountService::defaultAccountForFeature(WalletFeature feature,
                                                     std::function<void(WalletAccount, Error)> completion) {
@@ -108,7 +129,7 @@ void WalletAccountService::defaultAccountForFeature(WalletFeature feature,
         Ledger ledger(Device::current());
         const StoredAccount* account = ledger.accountFor(feature);
         if (!account) return completion({feature}, posixError(posix::noSuchFile, "there is no such account"));
-        completion({feature, account->state, {account->cards.begin(), account->cards.end()}}, {});
+        completion(account->shown(), {});
     });
 }
 
@@ -129,14 +150,17 @@ void WalletAccountService::activatePhysicalCard(WalletPhysicalCard card, std::st
     queue_->async([=, code = std::move(activationCode)] { completion(activateCard(card.identifier, code, feature)); });
 }
 
+Result<void> openCardAccount(Device& device) {
+    Ledger ledger(device);
+    ledger.cardAccount();
+    return ledger.save();
+}
+
 Result<void> issuePhysicalCard(Device& device, std::string nameOnCard, std::string_view activationCode) {
     Ledger ledger(device);
-    StoredAccount* account = ledger.accountFor(WalletFeature::card);
-    if (!account)
-        account = &ledger.accounts.emplace_back(StoredAccount{WalletFeature::card, WalletAccount::State::valid});
     StoredCard card{{device.random.uuid().text(), std::move(nameOnCard), WalletPhysicalCard::State::issued},
                     toHex(device.random.bytes(codeSaltSize))};
     card.codeHash = card.hashOf(activationCode);
-    account->cards.push_back(std::move(card));
+    ledger.cardAccount().cards.push_back(std::move(card));
     return ledger.save();
 }

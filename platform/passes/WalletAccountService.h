@@ -28,6 +28,11 @@ struct WalletAccount {
     WalletFeature feature{};
     State state = State::unknown;
     std::vector<WalletPhysicalCard> physicalCards;
+
+    struct CreditDetails {
+        std::span<const WalletPhysicalCard> physicalCards;  // the account's
+    };
+    std::optional<CreditDetails> creditDetails() const;  // only the card account has them
 };
 
 enum class WalletActivationResult : std::int64_t {
@@ -52,6 +57,7 @@ public:
     static std::shared_ptr<WalletAccountService> sharedInstance();
     WalletAccountService();
 
+    void accountsWithCompletion(std::function<void(std::vector<WalletAccount>)> completion);
     // Without one, an account of unknown state comes beside the error.
     void defaultAccountForFeature(WalletFeature feature, std::function<void(WalletAccount, Error)> completion);
     // The first card that is issued and not yet activated, else the first card.
@@ -64,5 +70,7 @@ private:
     const std::shared_ptr<Queue> queue_;
 };
 
-// Plays the issuer: gives the device a card account, unless it has one, and a further card that waits for that code.
+// These play the issuer. Both give the device a card account, unless it has one; the second also a further card that
+// waits for that code.
+Result<void> openCardAccount(Device& device);
 Result<void> issuePhysicalCard(Device& device, std::string nameOnCard, std::string_view activationCode);

@@ -1,8 +1,32 @@
 #include "platform/plinthos/Application.h"
 
 #include "platform/kondu/LauncherLine.h"
+#include "platform/plinthos/HomeLog.h"
 #include "platform/plinthos/HomeProcess.h"
+#include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
+#include "platform/values/PropertyList.h"
+#include "platform/values/RegularFile.h"
+
+namespace {
+
+constexpr std::size_t savedStateSizeMax = 1 << 20;
+
+Path savedStateFile() {
+    return Device::current().libraryFolder() / "Apps" / kondu::LauncherLine::current()->self().bundle / "State.plist";
+}
+
+Result<void> writeSavedState(const Dictionary& coder) {
+    const Path file = savedStateFile();
+    TRY(makeFolders(file.parent_path()));
+    return replaceFile(file, TRY(plist::write(coder)));
+}
+
+Result<Dictionary> readSavedState() {
+    return plist::readDictionary(TRY(readRegularFile(savedStateFile(), savedStateSizeMax)));
+}
+
+}  // namespace
 
 // Keeps the scene, since an app may outlive the home process.
 class Application::WindowStage final : public screen::Stage {
@@ -78,6 +102,7 @@ void Application::launch(LaunchInto where, kondu::Reply<int, Error> process) {
     if (!std::exchange(launched_, true)) {
         enter(where == LaunchInto::foreground ? ApplicationState::inactive : ApplicationState::background);
         delegate_->applicationWillFinishLaunching();
+        restoreState();
         delegate_->applicationDidFinishLaunching();
     }
     process(kondu::LauncherLine::current()->self().process, {});
@@ -91,12 +116,71 @@ void Application::moveTo(ApplicationState state) {
     const Subscription untilTold = std::move(inForeground_);
     enter(state);
     if (state == active) delegate_->applicationDidBecomeActive();
-    if (state == background) delegate_->applicationDidEnterBackground();
+    if (state != background) return;
+    delegate_->applicationDidEnterBackground();
+    saveState();
 }
 
 void Application::openURL(std::string url, kondu::Reply<Error> reply) {
     const bool taken = delegate_->applicationOpenURL(url);
     reply(taken ? Error() : posixError(posix::invalidArgument, "the app does not take this address"));
+}
+
+void Application::perform(ApplicationEvent event, Reported reply) {
+    const auto answer = [reply](bool succeeded, std::string line) {
+        plinthos::afterThisTurn([=] { reply({succeeded, {line}}, {}); });
+    };
+    const auto handled = [answer](bool was) { answer(was, was ? "handled" : "not handled"); };
+    using Kind = ApplicationEvent::Kind;
+    switch (event.kind) {
+        case Kind::shortcut:
+            return delegate_->applicationPerformActionForShortcutItem(event.name, event.userInfo, handled);
+        case Kind::activity: return handled(delegate_->applicationContinueUserActivity(event.name, event.userInfo));
+        case Kind::fetch:
+            return delegate_->applicationPerformFetch([answer](BackgroundFetchResult result) {
+                using enum BackgroundFetchResult;
+                answer(result != failed, result == newData ? "new data" : result == noData ? "no data" : "failed");
+            });
+        case Kind::test:
+            if (test_.reply) return answer(false, "failed: another test is running");
+            test_ = {.name = event.name, .reply = reply};
+            runTest(event.name, event.userInfo);
+            return;
+    }
+    handled(false);
+}
+
+bool Application::runTest(const std::string& name, const Dictionary&) {
+    failedTest(name, "the app has no such test");
+    return false;
+}
+
+void Application::startedTest(const std::string& name) { test_.started |= name == test_.name; }
+
+void Application::endTest(const std::string& name, ApplicationReport report) {
+    if (name != test_.name) return;
+    const RunningTest ended = std::exchange(test_, {});
+    if (ended.started) report.lines.insert(report.lines.begin(), "started");
+    ended.reply(std::move(report), {});
+}
+
+void Application::saveState() {
+    if (Dictionary coder; delegate_->applicationShouldSaveApplicationState(coder)) {
+        delegate_->applicationWillEncodeRestorableState(coder);
+        const Error error = writeSavedState(coder).error();
+        if (!error) return;
+        home_log.error("The app's state was not saved: %{public}@", error);
+    }
+    std::error_code absent;
+    std::filesystem::remove(savedStateFile(), absent);
+}
+
+void Application::restoreState() {
+    const Result<Dictionary> coder = readSavedState();
+    if (coder && delegate_->applicationShouldRestoreApplicationState(*coder))
+        delegate_->applicationDidDecodeRestorableState(*coder);
+    if (!coder && !coder.error().is(posix::domain, posix::noSuchFile))
+        home_log.error("The app's saved state is passed over: %{public}@", coder.error());
 }
 
 void Application::enter(ApplicationState state) {

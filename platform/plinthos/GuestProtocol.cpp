@@ -7,4 +7,5 @@ KONDU_INTERFACE(plinthos::SceneGuest, "com.velmar.plinthos.scene", (handle), (se
 KONDU_INTERFACE(plinthos::CardHost, "com.velmar.plinthos.card-host", (update), (fail), (setOptions), (dismiss))
 KONDU_INTERFACE(plinthos::CardGuest, "com.velmar.plinthos.card", (handle), (settle), (configure), (appear),
                 (pressButtons), (disappear))
-KONDU_INTERFACE(plinthos::AppGuest, "com.velmar.plinthos.app", (handle), (settle), (launch), (moveTo), (openURL))
+KONDU_INTERFACE(plinthos::AppGuest, "com.velmar.plinthos.app", (handle), (settle), (launch), (moveTo), (openURL),
+                (perform))

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/kondu/Interface.h"
+#include "platform/plinthos/AppEvent.h"
 #include "platform/plinthos/AppState.h"
 #include "platform/plinthos/RemoteAlert.h"
 #include "platform/plinthos/Scene.h"
@@ -58,6 +59,7 @@ struct AppGuest : SceneGuest {
     virtual void launch(LaunchInto where, kondu::Reply<int, Error> process) = 0;
     virtual void moveTo(ApplicationState state) = 0;
     virtual void openURL(std::string url, kondu::Reply<Error> reply) = 0;
+    virtual void perform(ApplicationEvent event, kondu::Reply<ApplicationReport, Error> reply) = 0;
 };
 
 }  // namespace plinthos

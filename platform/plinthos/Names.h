@@ -10,6 +10,8 @@ inline constexpr const char* identifier = "com.velmar.plinthos";
 // Who may raise cards and user alerts, and show a system-UI window.
 inline constexpr const char* alertsEntitlement = "com.velmar.plinthos.alerts";
 inline constexpr const char* notificationsEntitlement = "com.velmar.plinthos.notifications";
+// Who may consume presses of the side button, and suppress the wallet's pre-arm.
+inline constexpr const char* buttonsEntitlement = "com.velmar.plinthos.buttons";
 // Who may see the screen and act for the user.
 inline constexpr const char* viewerEntitlement = "com.velmar.plinthos.viewer";
 // The home process's own, by which cards, extensions, apps and the renderer know it.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/kondu/Interface.h"
+#include "platform/plinthos/AppEvent.h"
 #include "platform/plinthos/RemoteAlert.h"
 #include "platform/plinthos/Screen.h"
 
@@ -33,6 +34,12 @@ struct ViewerRequests {
 
     virtual void openedURLs(kondu::Reply<std::vector<std::string>, Error> reply) = 0;
     virtual void suspendProgram(std::string bundleIdentifier, int process, Done done) = 0;
+
+    // A fetch leaves the app where it is, or launches it into the background; all else brings it to the front.
+    virtual void sendToApplication(std::string bundleIdentifier, ApplicationEvent event,
+                                   kondu::Reply<ApplicationReport, Error> reply) = 0;
+    virtual void openNotificationSettings(std::string bundleIdentifier, Done done) = 0;  // for its newest one
+    virtual void pressSideButtonTwice(Done done) = 0;
 };
 
 struct ScreenObserver {

@@ -12,7 +12,8 @@ struct NotificationExtensionContext : screen::Stage {
     virtual void dismissNotificationContentExtension() = 0;  // as if the user had cleared the notification
 };
 
-// One opening. It gets the notification, then appears; and gets it again whenever it is replaced.
+// One opening. It gets the notification, then appears; and gets it again whenever it is replaced, and each
+// further one of its thread.
 struct NotificationContentExtension : screen::Content {
     using Completion = std::function<void(NotificationResponseOption)>;
 

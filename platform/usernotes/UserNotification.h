@@ -5,6 +5,8 @@
 // The identifiers of the two responses that every notification has.
 inline constexpr const char* kNotificationDefaultAction = "com.velmar.usernotes.default-action";
 inline constexpr const char* kNotificationDismissAction = "com.velmar.usernotes.dismiss-action";
+// Between the home process and a centre: the user wants the settings for a notification, which stays.
+inline constexpr const char* kNotificationSettingsAction = "com.velmar.usernotes.settings-action";
 
 struct NotificationAction {
     std::string identifier, title;
@@ -24,6 +26,7 @@ struct NotificationContent {
     std::vector<NotificationAction> actions;
     bool suppressesDefaultAction = false;  // where no extension opens it, opening does nothing
     std::optional<int> soundAlertType;
+    std::string threadIdentifier;  // an open extension also gets the further notifications of its thread
 
     static void fields(auto& content, auto field) {
         field("title", content.title);
@@ -34,6 +37,7 @@ struct NotificationContent {
         field("actions", content.actions);
         field("suppressesDefaultAction", content.suppressesDefaultAction);
         field("soundAlertType", content.soundAlertType);
+        field("threadIdentifier", content.threadIdentifier);
     }
 };
 

@@ -56,6 +56,10 @@ void UserNotificationCenter::getDeliveredNotifications(std::function<void(std::v
 }
 
 void UserNotificationCenter::responded(NotificationResponse response) {
+    if (response.actionIdentifier == kNotificationSettingsAction) {
+        if (delegate) delegate->openSettingsForNotification(response.request);
+        return;
+    }
     added_.erase(response.request.identifier);
     if (delegate) delegate->didReceiveResponse(response);
 }

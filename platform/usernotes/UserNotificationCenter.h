@@ -9,6 +9,7 @@ struct UserNotificationCenterDelegate {
     virtual ~UserNotificationCenterDelegate() = default;
     // The notification has gone by then.
     virtual void didReceiveResponse(const NotificationResponse& response) = 0;
+    virtual void openSettingsForNotification(const NotificationRequest&) {}
 };
 
 // The notifications of one bundle identifier, for a program with plinthos::notificationsEntitlement. They outlive the

@@ -34,6 +34,36 @@ const char* nameOfState(ApplicationInfo::State state) {
     return state == frontmost ? "frontmost" : state == suspended ? "suspended" : "background";
 }
 
+Result<void> sendToApp(const std::string& app, const ApplicationEvent& event) {
+    const auto report = std::make_shared<ApplicationReport>();
+    TRY(ScreenSession().perform([&](ScreenViewer& viewer, kondu::Reply<Error> done) {
+        viewer.requests().sendToApplication(app, event, [report, done](ApplicationReport answer, const Error& error) {
+            *report = std::move(answer);
+            done(error);
+        });
+    }));
+    if (report->lines.empty()) report->lines.push_back("not handled");
+    const std::string last = withoutControlCharacters(report->lines.back());
+    report->lines.pop_back();
+    for (const std::string& line : report->lines) cli::printLine(withoutControlCharacters(line));
+    if (!report->succeeded) return cli::refusal(last);
+    cli::printLine(last);
+    return {};
+}
+
+// APP TYPE [KEY=VALUE]...
+Result<void> sendWithUserInfo(ApplicationEvent::Kind kind, Arguments arguments) {
+    arguments = TRY(cli::operands(arguments));
+    if (arguments.size() < 2) return cli::misuse();
+    ApplicationEvent event{kind, arguments[1]};
+    for (const std::string& pair : std::span(arguments).subspan(2)) {
+        const std::size_t equals = pair.find('=');
+        if (equals == 0 || equals == pair.npos) return cli::misuse("not KEY=VALUE: " + pair);
+        event.userInfo[pair.substr(0, equals)] = pair.substr(equals + 1);
+    }
+    return sendToApp(arguments[0], event);
+}
+
 }  // namespace
 
 Result<void> openCommand(const Path&, Arguments arguments) {
@@ -93,4 +123,28 @@ Result<void> appSuspendCommand(const Path& folder, Arguments arguments) {
 Result<void> appRemoveCommand(const Path&, Arguments arguments) {
     if (arguments.size() != 1) return cli::misuse();
     return setAppInstalled(arguments[0], false);
+}
+
+Result<void> appShortcutCommand(const Path&, Arguments arguments) {
+    return sendWithUserInfo(ApplicationEvent::Kind::shortcut, std::move(arguments));
+}
+
+Result<void> appActivityCommand(const Path&, Arguments arguments) {
+    return sendWithUserInfo(ApplicationEvent::Kind::activity, std::move(arguments));
+}
+
+Result<void> appFetchCommand(const Path&, Arguments arguments) {
+    if (arguments.size() != 1) return cli::misuse();
+    return sendToApp(arguments[0], {ApplicationEvent::Kind::fetch});
+}
+
+Result<void> appSettingsCommand(const Path&, Arguments arguments) {
+    if (arguments.size() != 1) return cli::misuse();
+    return ScreenSession().perform(
+        [&](ScreenViewer& viewer, auto done) { viewer.requests().openNotificationSettings(arguments[0], done); });
+}
+
+Result<void> appTestCommand(const Path&, Arguments arguments) {
+    if (arguments.size() != 2) return cli::misuse();
+    return sendToApp(arguments[0], {ApplicationEvent::Kind::test, arguments[1]});
 }

@@ -19,6 +19,7 @@
 #include "tools/device/PushCommand.h"
 #include "tools/device/ScreenCommands.h"
 #include "tools/device/StoreCommand.h"
+#include "tools/device/WalletCommands.h"
 
 std::span<const DeviceCommand> allDeviceCommands() {
     using enum DeviceCommand::Needs;
@@ -66,6 +67,7 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"ui drag", "POINTS [--hold]", "Drags the card down, and lets go unless --hold is given", runningDevice, uiDragCommand},
         {"ui drop", "", "Lets go of the card", runningDevice, uiDropCommand},
         {"ui home", "", "Presses the home button", runningDevice, uiHomeCommand},
+        {"ui side-button", "", "Presses the side button twice", runningDevice, uiSideButtonCommand},
         {"ui touch", "", "Touches the screen, which wakes it", runningDevice, uiTouchCommand},
         {"ui picture", "FILE", "Writes a picture of the screen, as PNG", runningDevice, uiPictureCommand},
         {"ui alerts", "[--json]", "Lists the remote alerts with service, class and user info", runningDevice, uiAlertsCommand},
@@ -79,9 +81,17 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"app opened", "", "Lists the addresses that were opened on the screen", runningDevice, appOpenedCommand},
         {"app suspend", "IDENTIFIER", "Reports a running program as suspended, without stopping it", runningDevice, appSuspendCommand},
         {"app remove", "IDENTIFIER", "Removes an app; a card can have it restored", existingDevice, appRemoveCommand},
+        {"app shortcut", "APP TYPE [KEY=VALUE]...", "Chooses one of an app's shortcuts on the home screen", runningDevice, appShortcutCommand},
+        {"app activity", "APP TYPE [KEY=VALUE]...", "Has an app go on with an activity", runningDevice, appActivityCommand},
+        {"app fetch", "APP", "Lets an app fetch its news, in the background unless it is in front", runningDevice, appFetchCommand},
+        {"app settings", "APP", "Opens an app's settings for its newest notification", runningDevice, appSettingsCommand},
+        {"app test", "APP NAME", "Runs one of an app's performance tests, which may delete its data; needs the fact internal-build", runningDevice, appTestCommand},
         {"field", "[--prompt TEXT] [--title TEXT] [--secure] [--number] [--keys]", "Plays an app with a focused text field: prints its text at each change, with --keys the key events too, and ends at Return. A line of standard input replaces the text", freeMainQueue, fieldCommand},
         {"payment-card issue", "NAME", "Gives the device a card account and an inactive card; reads the activation code from standard input", device, paymentCardIssueCommand},
         {"payment-card tap", "", "Holds a card's tag to the device; reads its activation code from standard input", runningDevice, paymentCardTapCommand},
+        {"wallet add-card", "NAME [--kind credit|peer|transit] [--balance AMOUNT]", "Adds a payment pass, and prints its link", runningDevice, walletAddCardCommand},
+        {"wallet pay", "CARD (AMOUNT --merchant NAME [--declined] [--ask] | --json FILE)", "Records a transaction and posts its notification; --ask adds the bank's question whether it was the owner's", runningDevice, walletPayCommand},
+        {"wallet list", "", "Lists the passes with their links, and the transactions with their questions and answers", runningDevice, walletListCommand},
         {"contacts list", "", "Lists the contacts: identifier, name, addresses and numbers", existingDevice, contactsListCommand},
         {"contacts set", "ID [--name NAME] [--email ADDRESS]... [--im NAME]... [--phone NUMBER]... [--blocked|--unblocked]", "Adds a contact, or replaces what is given of one; an empty value clears its kind", device, contactsSetCommand},
         {"contacts remove", "ID", "Removes a contact", existingDevice, contactsRemoveCommand},

@@ -121,6 +121,12 @@ Result<void> uiHomeCommand(const Path&, Arguments arguments) {
     return ScreenSession().perform(&ScreenViewer::pressHomeButton);
 }
 
+Result<void> uiSideButtonCommand(const Path&, Arguments arguments) {
+    if (!arguments.empty()) return cli::misuse();
+    return ScreenSession().perform(
+        [](ScreenViewer& viewer, auto done) { viewer.requests().pressSideButtonTwice(done); });
+}
+
 Result<void> uiTouchCommand(const Path&, Arguments arguments) {
     if (!arguments.empty()) return cli::misuse();
     return ScreenSession().perform(&ScreenViewer::touch);

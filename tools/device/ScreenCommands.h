@@ -11,4 +11,5 @@ Result<void> uiKeyCommand(const Path& folder, Arguments arguments);
 Result<void> uiDragCommand(const Path& folder, Arguments arguments);
 Result<void> uiDropCommand(const Path& folder, Arguments arguments);
 Result<void> uiHomeCommand(const Path& folder, Arguments arguments);
+Result<void> uiSideButtonCommand(const Path& folder, Arguments arguments);
 Result<void> uiTouchCommand(const Path& folder, Arguments arguments);

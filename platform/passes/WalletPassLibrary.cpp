@@ -1,0 +1,37 @@
+#include "platform/passes/WalletPassLibrary.h"
+
+#include <algorithm>
+
+#include "platform/passes/WalletLog.h"
+#include "platform/queues/Program.h"
+
+std::shared_ptr<WalletPassLibrary> WalletPassLibrary::sharedInstance() {
+    return Program::current().shared<WalletPassLibrary>();
+}
+
+WalletPassLibrary::WalletPassLibrary() : received_(Program::current().shared<PassLibrary>()) {}
+
+std::vector<WalletPass> WalletPassLibrary::passes() const {
+    std::vector<WalletPass> all = passesOfType(WalletPass::Type::payment);
+    std::ranges::move(passesOfType(WalletPass::Type::ordinary), std::back_inserter(all));
+    return all;
+}
+
+std::vector<WalletPass> WalletPassLibrary::passesOfType(WalletPass::Type type) const {
+    if (type == WalletPass::Type::ordinary) return received_->passes();
+    auto stored = store_.passes();
+    if (!stored) wallet_log.error("The payment passes are left out: %{public}@", stored.error());
+    return std::move(stored).valueOr({});
+}
+
+std::optional<WalletPass> WalletPassLibrary::passWithUniqueID(std::string_view uniqueID) const {
+    if (auto received = received_->pass(uniqueID)) return *std::move(received);
+    for (WalletPass& pass : passesOfType(WalletPass::Type::payment))
+        if (pass.uniqueID == uniqueID) return std::move(pass);
+    return {};
+}
+
+Result<void> WalletPassLibrary::removePass(const WalletPass& pass) const {
+    return pass.type() == WalletPass::Type::payment ? store_.removePass(pass.uniqueID)
+                                                    : received_->removePass(pass.uniqueID);
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "platform/launch/NotifyName.h"
+#include "platform/passes/PassLibrary.h"
+#include "platform/passes/WalletStore.h"
+
+// All passes of the device: the payment passes, then the received ones. For any queue; each call goes to the disk, and
+// what cannot be read is logged and left out.
+class WalletPassLibrary {
+public:
+    static std::shared_ptr<WalletPassLibrary> sharedInstance();
+    WalletPassLibrary();
+
+    std::vector<WalletPass> passes() const;
+    std::vector<WalletPass> passesOfType(WalletPass::Type type) const;
+    std::optional<WalletPass> passWithUniqueID(std::string_view uniqueID) const;
+    Result<void> removePass(const WalletPass& pass) const;
+
+    const NotifyName changes{walletPassesChangedName};  // in any program
+
+private:
+    const std::shared_ptr<PassLibrary> received_;
+    const WalletStore store_;
+};

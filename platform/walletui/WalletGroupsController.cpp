@@ -1,0 +1,27 @@
+#include "platform/walletui/WalletGroupsController.h"
+
+#include <algorithm>
+
+#include "platform/ui/Locale.h"
+
+void WalletGroupsController::loadGroupsSynchronously() {
+    loadedAtPosts_ = library_->changes.posts();
+    std::vector<WalletPass> passes = library_->passes();
+    for (WalletPass& pass : passes) pass.data = Bytes();
+    const auto firstOrdinary = std::ranges::find(passes, WalletPass::Type::ordinary, &WalletPass::type);
+    const ui::Locale locale = ui::Locale::current();
+    std::stable_sort(firstOrdinary, passes.end(), [&](const WalletPass& a, const WalletPass& b) {
+        return locale.sortsBefore(a.localizedDescription, b.localizedDescription);
+    });
+    passes_ = std::make_shared<std::vector<WalletPass>>(std::move(passes));
+}
+
+const WalletPass* WalletGroupsController::passWithUniqueID(std::string_view uniqueID) const {
+    const auto found = std::ranges::find(*passes_, uniqueID, &WalletPass::uniqueID);
+    return found == passes_->end() ? nullptr : &*found;
+}
+
+const WalletPass* WalletGroupsController::firstPassOfKind(WalletPass::Kind kind) const {
+    const auto found = std::ranges::find(*passes_, kind, &WalletPass::kind);
+    return found == passes_->end() ? nullptr : &*found;
+}

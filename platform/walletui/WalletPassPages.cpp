@@ -1,0 +1,128 @@
+#include "platform/walletui/WalletPassPages.h"
+
+#include <algorithm>
+
+#include "platform/passes/WalletConstants.h"
+#include "platform/passes/WalletLog.h"
+#include "platform/passes/WalletPassLibrary.h"
+#include "platform/ui/AlertController.h"
+#include "platform/walletui/WalletFormats.h"
+
+namespace {
+
+constexpr std::size_t frontFieldsMax = 4, detailFieldsMax = 100;
+constexpr std::int64_t latestTransactionsMax = 20;
+
+std::vector<WalletRow> rowsOfFields(const WalletPass& pass, std::size_t countMax) {
+    std::vector<WalletRow> rows;
+    for (const WalletPass::Field& field : std::span(pass.fields).first(std::min(countMax, pass.fields.size())))
+        rows.push_back({field.value, field.label});
+    if (const auto balance = WalletFormattedCurrencyStringFromNumber(pass.balance, pass.currencyCode))
+        rows.push_back({*balance, WalletLocalizedString("LABEL_BALANCE")});
+    return rows;
+}
+
+std::string headlineOf(const WalletPaymentTransaction& transaction, const WalletPass& pass) {
+    return WalletTransactionSubtitle(transaction, pass.shouldSuppressNoChargeAmount())
+        .value_or(WalletLocalizedString("TRANSACTION"));
+}
+
+std::string answerText(const std::string& answer) {
+    if (answer == WalletPaymentTransactionAnswerYes) return WalletLocalizedString("ANSWER_YES");
+    if (answer == WalletPaymentTransactionAnswerNo) return WalletLocalizedString("ANSWER_NO");
+    return answer.empty() ? WalletLocalizedString("ANSWER_NONE") : answer;
+}
+
+}  // namespace
+
+WalletPassFrontViewController::WalletPassFrontViewController(WalletPass pass, Task showStack)
+    : WalletViewController("Pass") {
+    page.on("handleStackButton", std::move(showStack));
+    page.on("handleDetailsButton", [this] {
+        presentViewController(std::make_shared<WalletPassDetailsViewController>(pass_), ui::Animated::yes);
+    });
+    page.on("handleReadyButton", [this] {
+        wallet_log.notice("Pass %@ is kept ready for a reader", pass_.uniqueID);
+        page.outlet("readyButton").setHidden(true);
+        setText("readyLabel", WalletLocalizedString("PASS_IS_READY"));
+    });
+    WalletPassFrontViewController::setPass(std::move(pass));
+}
+
+void WalletPassFrontViewController::setPass(WalletPass pass) {
+    pass_ = std::move(pass);
+    setText("titleLabel", WalletNameOfPass(pass_));
+    setText("organizationLabel", WalletPlainText(pass_.organization));
+    ui::ImageView(page, "imageView").setImage(WalletImageOfPass(pass_));
+    fieldRows_.set(rowsOfFields(pass_, frontFieldsMax));
+}
+
+void WalletPassFrontViewController::offerPersistentCardEmulation() const {
+    page.outlet("readyButton").setHidden(false);
+    setText("readyLabel", WalletLocalizedString("PASS_READY_INFO"));
+}
+
+WalletNavigationDashboardPassViewController::WalletNavigationDashboardPassViewController(WalletPass pass,
+                                                                                         Task showStack)
+    : WalletPassFrontViewController(pass, std::move(showStack)) {
+    setPass(std::move(pass));
+}
+
+void WalletNavigationDashboardPassViewController::setPass(WalletPass fresh) {
+    WalletPassFrontViewController::setPass(std::move(fresh));
+    const auto transactions = WalletStore().transactionsOfPass(pass().uniqueID, latestTransactionsMax);
+    if (!transactions) payment_log.error("The transactions cannot be read: %{public}@", transactions.error());
+    std::vector<WalletRow> rows;
+    for (const WalletPaymentTransaction& transaction : transactions.valueOr({})) {
+        const auto amount = formattedBalanceAdjustmentAmount(transaction);
+        const auto showDetails = [this, transaction] {
+            presentViewController(std::make_shared<WalletTransactionDetailsViewController>(transaction, pass()),
+                                  ui::Animated::yes);
+        };
+        rows.push_back({headlineOf(transaction, pass()),
+                        (amount ? *amount + " · " : "") + WalletLongDateAndShortTime(transaction.transactionDate),
+                        {},
+                        showDetails});
+    }
+    transactionRows_.set(std::move(rows));
+}
+
+WalletPassDetailsViewController::WalletPassDetailsViewController(WalletPass pass)
+    : WalletViewController("PassDetails"), pass_(std::move(pass)) {
+    page.on("handleRemoveButton", [this] { confirmRemoval(); });
+    std::vector<WalletRow> rows{{WalletNameOfPass(pass_), WalletKindOfPass(pass_)}};
+    if (!pass_.organization.empty()) rows.push_back({pass_.organization, WalletLocalizedString("LABEL_ISSUER")});
+    std::ranges::move(rowsOfFields(pass_, detailFieldsMax), std::back_inserter(rows));
+    rows_.set(std::move(rows));
+}
+
+void WalletPassDetailsViewController::confirmRemoval() {
+    const Task remove = guard([this] {
+        const Error error = WalletPassLibrary::sharedInstance()->removePass(pass_).error();
+        if (!error || error.is(posix::domain, posix::noSuchFile)) return goBack();
+        wallet_log.error("Pass %@ was not removed: %{public}@", pass_.uniqueID, error);
+        setText("failureLabel", WalletLocalizedString("REMOVE_FAILED"));
+    });
+    using Style = ui::AlertAction::Style;
+    presentViewController(ui::makeAlert(WalletLocalizedString("REMOVE_TITLE"), WalletNameOfPass(pass_),
+                                        {{WalletLocalizedString("CANCEL"), [] {}, Style::cancel},
+                                         {WalletLocalizedString("REMOVE_CONFIRM"), remove, Style::destructive}}),
+                          ui::Animated::yes);
+}
+
+WalletTransactionDetailsViewController::WalletTransactionDetailsViewController(
+    const WalletPaymentTransaction& transaction, const WalletPass& pass)
+    : WalletViewController("Transaction") {
+    setText("titleLabel", formattedBalanceAdjustmentAmount(transaction).value_or(WalletLocalizedString("TRANSACTION")));
+    setText("subtitleLabel", WalletTransactionSubtitle(transaction, pass.shouldSuppressNoChargeAmount()).value_or(""));
+    setText("descriptionLabel", WalletTransactionDescription(transaction).value_or(""));
+    std::vector<WalletRow> rows{
+        {WalletNameOfPass(pass), WalletLocalizedString("LABEL_CARD")},
+        {WalletLongDateAndShortTime(transaction.transactionDate), WalletLocalizedString("LABEL_DATE")}};
+    if (!transaction.merchantPlace.postalAddress.empty())
+        rows.push_back({transaction.merchantPlace.postalAddress, WalletLocalizedString("LABEL_PLACE")});
+    for (const WalletPaymentTransactionQuestion& question : transaction.questions)
+        if (WalletPaymentTransactionQuestion::isAboutFraud(question.type))
+            rows.push_back({answerText(question.answer), WalletLocalizedString("LABEL_QUESTION")});
+    rows_.set(std::move(rows));
+}

@@ -1,0 +1,205 @@
+#include "platform/passes/WalletPassLibrary.h"
+#include "tests/wallet/WalletWorld.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+using Kind = WalletPass::Kind;
+using Event = ApplicationEvent::Kind;
+
+struct Routes : testing::Test, WalletWorld {
+    Routes() {
+        phone.run([&] {
+            for (const std::string name : {"Bakery", "Corner Shop"})
+                *WalletStore().addTransaction({.identifier = name.substr(0, 1),
+                                               .serviceIdentifier = "bank/" + name.substr(0, 1),
+                                               .passUniqueID = credit,
+                                               .amount = "42",
+                                               .currencyCode = "USD",
+                                               .transactionDate = {1.8e9},
+                                               .merchantName = name,
+                                               .questions = {{1, {"yes"}}}});
+        });
+        phone.setFact(facts::paymentProducts, Array{Dictionary{{"name", "Blue card"}, {"featureIdentifier", 2}},
+                                                    Dictionary{{"name", "City tram"}, {"cardTypes", Array{103}}}});
+    }
+
+    std::size_t passCount() {
+        return phone.run([] { return WalletPassLibrary().passes().size(); });
+    }
+
+    const std::string ticket = addTicket(R"({"description": "Concert", "organization": "Town Hall",
+        "fields": [{"label": "Row", "value": 12}, {"label": "Doors open", "value": "19:30"}, 7]})");
+    const std::string credit = addCard("Everyday", Kind::credit), peer = addCard("Cash", Kind::peer, "20");
+};
+
+TEST_F(Routes, EachLinkShowsItsPageOrIsLoggedOnce) {
+    struct Case {
+        std::string url;
+        const char* page;  // how it begins; nullptr: the link is not understood
+    };
+    const std::string w = "wallet://", pass = w + "pass/" + ticket, query = "?pass=gone&pass=" + credit + "&pass=";
+    const Case cases[] = {
+        {w + "pass-update/N%2F1", "Screen: A pass was updated | N/1 | Identifier"},
+        {w + "pass-update/a/b"},
+        {"carrelet://pass/" + ticket, "Pass: Concert | Town Hall | 12 | Row | 19:30 | Doors open"},
+        {pass + "/", "Pass: Concert"},
+        {w + "wallet.velmar.com/velmar-card/pass/" + ticket, "Pass: Concert"},
+        {"https://wallet.velmar.com/velmar-card/pass/" + ticket},
+        {w + "pass"},
+        {w + "pass/"},
+        {w + "pass/%zz"},
+        {pass + "?a=%"},
+        {pass + "/Details"},
+        {pass + "/details", "PassDetails: Details | Concert | Pass | Town Hall | Issued by | 12 | Row"},
+        {pass + "/add-value", "Screen: Add money | Concert"},
+        {pass + "/renew", "Screen: Renew this pass | Concert"},
+        {pass + "/keep-ready", "Pass: Concert | Town Hall | This pass can stay ready"},
+        {pass + "/express", "Screen: Use without unlocking | Concert | Card | This"},
+        {pass + "/express?market=&market=b", "Screen: Use without unlocking | Concert | Card | Not named | Market"},
+        {w + "transaction?id=&service=bank%2FC&id=B", "Transaction: $42.00 | Corner Shop | Everyday | Card"},
+        {w + "transaction?other=C&id=B&service=bank%2FC", "Transaction: $42.00 | Bakery"},
+        {w + "transaction?id"},
+        {w + "automatic-presentation/" + ticket, "Screen: Show automatically | Concert"},
+        {w + "automatic-presentation"},
+        {w + "add-loyalty-pass/Shop", "Screen: Add a loyalty pass | Shop"},
+        {w + "payment-setup?referrer=r",
+         "Setup: Add a card | Choose the card that you want in your wallet. | Blue card | City tram"},
+        {w + "card-on-file/r",
+         "Setup: Add a card on file | Choose the card that you want in your wallet. | City tram | r | Suggested by"},
+        {w + "select-product/net/tram",
+         "Setup: Choose a card | Choose the card that you want in your wallet. | City tram | net | Network | tram"},
+        {w + "peer-top-up", "Screen: Top up your balance"},
+        {w + "peer-terms", "Screen: Terms for paying people"},
+        {w + "peer-setup?amount=1&amount=2.5&amount=&currency=EUR&state=receive&sender=a+b",
+         "Screen: Set up paying people | €2.50 | Amount | 2 | Step | a+b"},
+        {w + "peer-setup?amount=1&sender=ann", "Screen: Set up paying people | 0 | Step | ann"},
+        {w + "schedule-payment/" + credit, "Screen: Schedule a payment | Everyday"},
+        {w + "payment-details/" + credit + "?reference=a&reference=b&reference=",
+         "Screen: Payment details | Everyday | Card | b | Reference"},
+        {w + "payment-details"},
+        {w + "peer", "Pass: Cash | $20.00 | Balance"},
+        {w + "credit", "Pass: Everyday | Velmar Bank | Corner Shop"},
+        {w + "credit/"},
+        {w + "credit/x/details", "PassDetails: Details | Everyday"},
+        {w + "credit/pay-bill", "Screen: Schedule a payment | Everyday"},
+        {w + "credit/balance", "Screen: Balance details | Everyday"},
+        {w + "credit/locationRequest", "Pass: Everyday"},
+        {w + "setup/feature/card?referrer=&referrer=a&referrer=b",
+         "Setup: Set up a feature | Choose the card that you want in your wallet. | Blue card | card | Feature | a |"},
+        {w + "setup/other/unknown",
+         "Setup: Add a card | Choose the card that you want in your wallet. | Blue card | City tram"},
+        {w + "setup/feature", "Setup: Add a card |"},
+        {w + "virtual-card/V/details", "Screen: Virtual card | V"},
+        {w + "virtual-card//details"},
+        {w + "spending" + query, "Screen: Your spending | Everyday | Card | 0 | Type | 9223372036854775807 | Unit"},
+        {w + "spending" + query + "&type=18446744073709551617&unit=3",
+         "Screen: Your spending | Everyday | Card | 9223372036854775807 | Type | 3 | Unit"},
+        {w + "spending?pass="},
+        {w + "balance" + query, "Screen: Balance details | Everyday"},
+        {w + "balance"},
+        {w + "glintback" + query + "&date=2024-12-30T12:00+0000",
+         "Screen: Glintback earned | Everyday | Card | 2024-12-3"},
+        {w + "glintback" + query + "&date=2024-13-30T12:00+0000"},
+        {w + "discovery/card/Tips/more?referrer=r", "Screen: Discover | Tips | Identifier | r | Suggested by"},
+        {w + "discovery/other/Tips"},
+        {w + "nowhere"},
+        {w + std::string(1 << 20, 'x')},
+        {w + "pass-update/%FF" + std::string(1 << 20, 'x'), "Screen: A pass was updated"},
+    };
+    bringToFront();
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.url.substr(0, 150));
+        send({Event::activity, WalletPassListActivityType});
+        phone.log->clear();
+        open(each.url);
+        EXPECT_THAT(top(), StartsWith(each.page ? each.page : "Start: Wallet | Everyday"));
+        EXPECT_EQ(phone.log->count("didn't understand URL " + each.url.substr(0, 100)), each.page ? 0 : 1);
+        EXPECT_EQ(std::ranges::count(phone.log->entries(), "wallet", &LogEntry::category), each.page ? 0 : 1);
+    }
+    EXPECT_EQ(passCount(), 3u);
+    EXPECT_EQ(ticketra.starts(), 1);
+}
+
+TEST_F(Routes, TheWebHostIsAPreference) {
+    phone.setPreference(WalletAppBundleIdentifier, WalletCardWebHostPreference, "cards.example");
+    open("wallet://cards.example/velmar-card/peer");
+    EXPECT_THAT(top(), StartsWith("Pass: Cash"));
+}
+
+TEST_F(Routes, ShortcutsAndActivitiesFindTheirPass) {
+    struct Case {
+        ApplicationEvent event;
+        const char* page;
+    };
+    const Case cases[] = {
+        {{Event::shortcut, "last-transaction", {{"pass", credit}}}, "Pass: Everyday"},  // and starts the app
+        {{Event::shortcut, "other"}, "Pass: Everyday"},
+        {{Event::shortcut, "add-card"}, "Setup"},
+        {{Event::shortcut, "open-pass", {{"pass", ticket}}}, "Pass: Concert"},
+        {{Event::activity, WalletViewPassActivityType}, "Pass: Concert"},
+        {{Event::activity, WalletViewPassActivityType, {{"pass", peer}}}, "Pass: Cash"},
+        {{Event::activity, WalletPassListActivityType}, "Start"},
+        {{Event::activity, SearchResultActivityType, {{"item", ticket}}}, "Pass: Concert"},
+        {{Event::activity, SearchResultActivityType}, "Start"},
+    };
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.event.name);
+        EXPECT_EQ(send(each.event), "handled");
+        EXPECT_THAT(top(), StartsWith(each.page));
+    }
+    EXPECT_EQ(phone.log->count("There is no pass"), 1);
+}
+
+TEST_F(Routes, TheLastOfTheLinksThatWaitedStaysInFront) {
+    phone.setFact(facts::uiLocked, true);
+    open("wallet://credit/details");
+    open("wallet://pass/" + addTicket(R"({"description": "Ferry"})"));  // which makes the passes outdated
+    phone.setFact(facts::uiLocked, false);
+    world.advance(1s);
+    EXPECT_EQ(top(), "Pass: Ferry");
+}
+
+TEST_F(Routes, OnlyATapAddsOrRemovesAPass) {
+    open("wallet://payment-setup");
+    tap("Blue card");
+    EXPECT_THAT(top(), StartsWith("Product: Blue card"));
+    tap("Close");
+    tap("City tram");
+    EXPECT_EQ(passCount(), 3u);
+    tap("Add this card");
+    EXPECT_THAT(
+        top(),
+        StartsWith(
+            "Start: Wallet | Everyday | Velmar Bank | Cash | Payments to people | City tram | Transit card | Concert"));
+
+    tap("Edit");
+    tap("Concert");
+    tap("Remove from wallet");
+    tap("Cancel");
+    EXPECT_EQ(passCount(), 4u);
+    tap("Remove from wallet");
+    tap("Remove");
+    EXPECT_THAT(top(), testing::AllOf(StartsWith("Edit"), testing::Not(HasSubstr("Concert"))));
+    EXPECT_EQ(passCount(), 3u);
+
+    open("wallet://pass/" + credit + "/keep-ready");
+    screen.savePage("keep ready");
+    EXPECT_FALSE(phone.log->contains("is kept ready"));
+    tap("Keep ready");
+    EXPECT_TRUE(phone.log->contains("is kept ready"));
+    tap("Bakery");
+    EXPECT_THAT(top(), HasSubstr("Not answered yet | Was this you?"));
+}
+
+TEST_F(Routes, AStrangersHugePassStillShows) {
+    std::string fields;
+    for (int count = 0; count < 5000; ++count) fields += R"({"label": "a", "value": "b"},)";
+    open("wallet://pass/" +
+         addTicket(R"({"description": ")" + std::string(500'000, 'x') + R"(", "fields": [)" + fields + "{}]}") +
+         "/details");
+    EXPECT_THAT(top(), StartsWith("PassDetails: Details | xxx"));
+}
+
+}  // namespace
