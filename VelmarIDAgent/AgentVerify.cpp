@@ -104,7 +104,10 @@ void SDVelmarIDAgent::updateVelmarID() {
     const std::string velmarID = SDStatusMonitor::sharedMonitor()->myVelmarID().value_or("");
     if (velmarID == state_.velmarID) return;
     account_log.info("Velmar ID changed from %@ to %@", state_.velmarID, velmarID);
-    if (!state_.velmarID.empty()) clearAccount();
+    if (!state_.velmarID.empty()) {
+        setMetaInfoValue(state_.velmarID, metaKey::lastSignOutVelmarID);
+        clearAccount();
+    }
     update(&Snapshot::velmarID, velmarID);
 }
 
@@ -168,7 +171,9 @@ void SDVelmarIDAgent::handleVelmarIDSignedOutNotification() {
     if (!state_.agentEnabled) return;
     account_log.info("Velmar ID signed out");
     setMetaInfoValue(now(), metaKey::lastSignOutDate);
-    if (!state_.velmarID.empty()) setMetaInfoValue(state_.velmarID, metaKey::lastSignOutVelmarID);
+    // A verification may have found the next account before this news of the last one came.
+    if (!state_.velmarID.empty() && state_.velmarID != SDStatusMonitor::sharedMonitor()->myVelmarID())
+        setMetaInfoValue(state_.velmarID, metaKey::lastSignOutVelmarID);
     clearAccount();
     update(&Snapshot::velmarID, "");
     verifyState();

@@ -1,7 +1,9 @@
 #include <algorithm>
 
 #include "Daemon/status/SDStatusMonitor.h"
+#include "Daemon/status/StatusNames.h"
 #include "VelmarIDAgent/AgentTestWorld.h"
+#include "platform/notices/NotificationCenter.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/values/Text.h"
@@ -138,6 +140,17 @@ TEST_F(AgentVerify, ForgetsAllOfAnAccountThatSignsOut) {
     EXPECT_EQ(state(), State::userNotSignedIn);
     EXPECT_FALSE(withAgent([](auto& agent) { return agent.accountForVelmarID(ann); }));
     EXPECT_EQ(count(privateKey) + count(certificate), 0u);
+    EXPECT_NE(withAgent(&SDVelmarIDAgent::detailedDescription)
+                  .find(std::string("Last Velmar ID To Sign Out:          ") + ann),
+              std::string::npos);
+}
+
+TEST_F(AgentVerify, NamesWhoSignedOutAlsoWhenItHasFoundTheNextAccountFirst) {
+    becomeAllGood();
+    phone.run([] { *signInAccount(bob, password); });
+    world.advance(16s);
+    daemon->run([] { NotificationCenter::current()->post(kStatusVelmarAccountSignOut); });
+    world.settle();
     EXPECT_NE(withAgent(&SDVelmarIDAgent::detailedDescription)
                   .find(std::string("Last Velmar ID To Sign Out:          ") + ann),
               std::string::npos);
