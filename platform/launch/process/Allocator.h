@@ -11,3 +11,7 @@ inline void keepFreedMemory(int bytesMax) {
     mallopt(M_TRIM_THRESHOLD, bytesMax);
     mallopt(M_MMAP_THRESHOLD, ownMappingMin);
 }
+
+// For a program that is to stay small while big buffers pass through its threads: each thread's own arena would keep
+// some. Call this first in its main().
+inline void shareOneArena() { mallopt(M_ARENA_MAX, 1); }
