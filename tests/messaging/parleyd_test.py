@@ -162,12 +162,15 @@ class Parleyd(unittest.TestCase):
             listening = phone.spawn("messages", "request", "--capabilities", 0, "--wait", 600)
             listening.wait_for_output("serviceNames")
             receive_a_message(phone, "wakes the app")
-            wait_for(lambda: "wakes the app" in phone.tool("ui", "notifications"), "the notification")
+            wait_for(lambda: re.search(f"Updating interested bundle IDs to: .*{APP}", phone.log()), "the app")
+            # Else it would end by itself after 10 s, which a busy machine may need for what follows.
+            app = int(re.findall(rf"Started {APP} as process (\d+)", phone.log())[-1])
+            os.kill(app, signal.SIGSTOP)
             for identifier in APP, TOOL:
                 phone.tool("app", "suspend", identifier)
-            receive_a_message(phone, "keeps the app from ending")
             phone.wait_for_log("Textery got suspended. Not disconnecting it")
             phone.wait_for_log(f"Disconnecting suspended object: <IMRemoteObject of process {listening.pid}>")
+            os.kill(app, signal.SIGCONT)
 
     def test_the_tool(self):
         with ann() as phone:
