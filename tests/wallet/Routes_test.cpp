@@ -163,6 +163,7 @@ TEST_F(Routes, TheLastOfTheLinksThatWaitedStaysInFront) {
 
 TEST_F(Routes, OnlyATapAddsOrRemovesAPass) {
     open("wallet://payment-setup");
+    screen.savePage("products");
     tap("Blue card");
     EXPECT_THAT(top(), StartsWith("Product: Blue card"));
     tap("Close");
@@ -175,6 +176,7 @@ TEST_F(Routes, OnlyATapAddsOrRemovesAPass) {
             "Start: Wallet | Everyday | Velmar Bank | Cash | Payments to people | City tram | Transit card | Concert"));
 
     tap("Edit");
+    screen.savePage("passes");
     tap("Concert");
     tap("Remove from wallet");
     tap("Cancel");

@@ -225,7 +225,9 @@ class Wallet(unittest.TestCase):
         phone.set_fact("internal-build", True)
         self.assertEqual(phone.run("device", "app", "test", APP, "presentEditPassesWithCompletion", check=False).returncode, 1)
         self.assertIn("Ferry", self.tool("wallet", "list"))
-        for name in "presentEditPassesList", "deletePassFromLibrary":
+        for name in ("scrollCardList", "selectCard", "getPassesFromLibrary", "loadGroupsSynchronously",
+                     "presentEditPassesList", "scrollEditPassesList", "selectInEditPassesList", "deletePassFromLibrary",
+                     "deleteInEditPassesList"):
             self.assertEqual(self.tool("app", "test", APP, name), "started\nfinished")
         self.assertEqual(self.tool("wallet", "list"), "")
 
