@@ -66,6 +66,16 @@ function(project_program name)
     endforeach()
 endfunction()
 
+# project_plugin(NAME KIND SOURCES ...): the shared object BIN_DIR/resources/plugins/NAME.KIND. It links none of our
+# libraries; what it needs, its host lends it.
+function(project_plugin name kind)
+    cmake_parse_arguments(arg "" "" "SOURCES" ${ARGN})
+    add_library(${name} MODULE ${arg_SOURCES})
+    set_target_properties(${name} PROPERTIES POSITION_INDEPENDENT_CODE ON PREFIX "" SUFFIX .${kind}
+                          LIBRARY_OUTPUT_DIRECTORY ${BIN_DIR}/resources/plugins)
+    add_custom_command(TARGET ${name} POST_BUILD COMMAND chmod go-w $<TARGET_FILE:${name}> $<TARGET_FILE_DIR:${name}>)
+endfunction()
+
 # project_resources(FOLDER DESTINATION): copies all that lies in the folder to BIN_DIR/resources/DESTINATION.
 function(project_resources folder destination)
     cmake_path(ABSOLUTE_PATH folder)

@@ -10,6 +10,7 @@
 #include "platform/chatterbase/MessagingLog.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/notices/NotificationCenter.h"
+#include "platform/plugins/Resources.h"
 #include "platform/queues/Program.h"
 #include "platform/settings/Defaults.h"
 #include "platform/settings/DeviceFacts.h"
@@ -141,7 +142,7 @@ void IMDaemon::_deviceCapabilitiesChanged() {
 }
 
 void IMDaemon::_loadServices() {
-    const std::vector<Path> paths = IMDServiceController::plugInPathsWithExtension("parleyservice");
+    const std::vector<Path> paths = plugInPathsWithExtension("parleyservice");
     messaging_log.info("Loading services at path: %{public}@", join({paths.begin(), paths.end()}, ", "));
     for (const Path& path : paths) {
         messaging_log.info("   Found service at path: %{public}@", path);

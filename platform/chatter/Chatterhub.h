@@ -6,6 +6,8 @@
 #include "platform/chatter/IMDChatRegistry.h"
 #include "platform/chatter/IMDFileTransferCenter.h"
 #include "platform/chatter/Intake.h"
+#include "platform/chatter/Relaymoor.h"
+#include "platform/chatter/StoreUpkeep.h"
 #include "platform/chatter/UnsentJob.h"
 #include "platform/chatter/store/Chatterstore.h"
 #include "platform/chatter/transfers/Downloads.h"
@@ -37,6 +39,8 @@ public:
     Downloads downloads{*this};
     Blocklist blocked{*this};
     Intake intake{*this};
+    Relaymoor relaymoor{*this};
+    StoreUpkeep upkeep{*this};
     IMDAccountController accounts{*this};
 
     // Sees each item that was received or taken for sending, once it is stored.

@@ -13,6 +13,11 @@ inline constexpr std::size_t groupMembersMax = 32;  // the user counted
 
 // Among a group's properties, true: the user has left it, or was removed.
 inline constexpr const char* chatPropertyHasLeft = "hasLeft";
+// Among a chat's properties: when a message last went as SMS instead, and how many did.
+inline constexpr const char* kCHBChatPropertyLastDowngradedMessageTime = "kCHBChatPropertyLastDowngradedMessageTime";
+inline constexpr const char* kCHBChatPropertyManuallyDowngradedMessageCount =
+    "kCHBChatPropertyManuallyDowngradedMessageCount";
+inline constexpr const char* kCHBChatPropertyAutoDowngradedMessageCount = "kCHBChatPropertyAutoDowngradedMessageCount";
 
 // "Quillet/45/bob@example.com"; empty without an ID or a service.
 std::string IMCopyGUIDForChat(std::string_view id, std::string_view service, ChatStyle style);
@@ -55,7 +60,7 @@ struct IMDChat {
     void resetNimbaseSyncState() { cloudState = 0; }
 
     // Its columns and "participants". In a list of chats it also has "unreadCount" and, unless it is empty,
-    // "lastMessage".
+    // "lastMessage"; "failedCount" if any of its messages has failed.
     Dictionary dictionaryRepresentation() const;
     static IMDChat fromDictionary(const Dictionary& representation);
     std::string description() const { return guid; }

@@ -10,11 +10,20 @@
 #include "platform/values/Text.h"
 
 void IMDChatRegistry::loadChatsWithCompletion(std::function<void()> completion) {
-    hub_.program.mainQueue->async(lifetime_.guard([this, completion = std::move(completion)] {
+    hub_.upkeep.start(lifetime_.guard([this, completion = std::move(completion)] {
         loaded_ = true;
         hub_.unsent.review();
         completion();
+        hub_.relaymoor.start();
     }));
+}
+
+void IMDChatRegistry::reload() {
+    if (!loaded_) return;
+    chatter_log.info("Reloading the chats");
+    hub_.unsent.review();
+    hub_.herald.countsMayHaveChanged();
+    hub_.daemon.postSetupToAllListeners();
 }
 
 std::optional<IMDChat> IMDChatRegistry::existingChatWithGUID(const std::string& guid) {
@@ -44,9 +53,11 @@ Array IMDChatRegistry::representationsOf(const std::vector<IMDChat>& chats, Last
     Array representations;
     orEmpty(hub_.store.file.read([&]() -> Result<void> {
         auto unread = TRY(hub_.store.chats.unreadCounts());
+        const auto failed = TRY(hub_.store.chats.failedCounts());
         for (const IMDChat& chat : chats) {
             Dictionary representation = chat.dictionaryRepresentation();
             representation["unreadCount"] = unread[chat.rowID];
+            if (failed.contains(chat.rowID)) representation["failedCount"] = failed.at(chat.rowID);
             if (lastMessage == LastMessage::load)
                 if (const auto last = TRY(hub_.store.messages.lastMessageOf(chat)))
                     representation["lastMessage"] = archive(*last);

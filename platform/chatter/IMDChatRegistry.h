@@ -18,6 +18,7 @@ public:
     // Nothing is received or sent before. The completion comes later, on the main queue.
     void loadChatsWithCompletion(std::function<void()> completion);
     bool isLoaded() const { return loaded_; }
+    void reload();  // after another program has changed the store: posts the set-up again
 
     std::optional<IMDChat> existingChatWithGUID(const std::string& guid);
     std::vector<IMDChat> allExistingChatsWithIdentifier(const std::string& identifier, ChatStyle style);

@@ -6,7 +6,6 @@
 #include "platform/chatter/IMDAccount.h"
 #include "platform/chatter/sessions/SessionClasses.h"
 #include "platform/ether/DeviceInfo.h"
-#include "platform/plugins/Resources.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/values/Json.h"
@@ -46,15 +45,6 @@ std::unique_ptr<IMDAccount> IMDService::newAccountWithAccountDefaults(const Dict
     Dictionary all = defaultAccountSettings;
     all.merge(accountDefaults);
     return std::make_unique<IMDAccount>(*this, accountID, std::move(all));
-}
-
-std::vector<Path> IMDServiceController::plugInPathsWithExtension(std::string_view extension) {
-    std::vector<Path> paths;
-    std::error_code ignored;
-    for (const auto& entry : std::filesystem::directory_iterator(resourcesFolder() / "plugins", ignored))
-        if (entry.path().extension() == "." + std::string(extension)) paths.push_back(entry.path());
-    std::ranges::sort(paths);
-    return paths;
 }
 
 void IMDServiceController::registerSessionClassWithBundle(const Path& bundle) {

@@ -32,8 +32,6 @@ struct IMDService {
 // The services whose plug-ins have been registered. A service lasts as long as the controller. Lives on the main queue.
 class IMDServiceController {
 public:
-    static std::vector<Path> plugInPathsWithExtension(std::string_view extension);  // "parleyservice"
-
     void registerSessionClassWithBundle(const Path& bundle);  // one that is faulty is logged and left out
 
     const std::deque<IMDService>& services() const { return services_; }

@@ -26,6 +26,13 @@ MessageTime nanoseconds(Date date) {
 
 Date dateFromNanoseconds(MessageTime time) { return {Date::referenceSince1970 + static_cast<double>(time) / 1e9}; }
 
+void IMItem::beginExpiringIfDue() {
+    if (quilletOnlyMarker != expiringMarker || expireState != 0) return;
+    if (!has(isFromMe() ? messageFlag::sent : messageFlag::played)) return;
+    expireState = expiringState;
+    if (!isFromMe()) expiryReferenceTime = timePlayed;
+}
+
 std::string IMItem::description() const {
     return formatText("<item %s, type %d, on %s, flags 0x%llx, error %u>", guid, itemType, service, flags, error);
 }

@@ -32,7 +32,8 @@ struct IMItem {
         renaming = 4,    // to its text
     };
     static constexpr std::int64_t stickerType = 1000, firstAcknowledgmentType = 2000, lastAcknowledgmentType = 3999;
-    static constexpr std::int64_t savedExpireState = 3;
+    static constexpr std::int64_t expiringState = 1, expiredState = 2, savedExpireState = 3;
+    static constexpr std::int64_t expiringMarker = 1;  // as `quilletOnlyMarker`: it disappears unless it is saved
 
     std::int64_t rowID = 0;
     std::string guid;
@@ -70,6 +71,9 @@ struct IMItem {
     bool isMessageAcknowledgment() const {
         return associatedMessageType >= firstAcknowledgmentType && associatedMessageType <= lastAcknowledgmentType;
     }
+
+    bool isExpiring() const { return expireState == expiringState || expireState == expiredState; }
+    void beginExpiringIfDue();  // one with the marker: the user's own once it is sent, another's once it is played
 
     std::string description() const;  // without its content
     bool operator==(const IMItem&) const = default;

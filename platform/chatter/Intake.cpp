@@ -51,6 +51,7 @@ Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Par
     const MessageTime now = hub_.currentServerTime();
     if (item.time <= 0 || item.time > now) item.time = now;
     if (!item.isFromMe()) item.timeDelivered = now;
+    item.beginExpiringIfDue();
 
     if (!parcels.empty()) TRY(hub_.unsent.hold());
 
@@ -73,6 +74,7 @@ Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Par
     hub_.downloads.unpacked(transfers, written.error());
     if (!written || !chat) return written;
 
+    if (item.isExpiring()) hub_.relaymoor.checkSoon();
     chatter_log.info("Received %{public}@", item);
     if (!item.isMessage())
         hub_.herald.groupChanged(item, *chat);

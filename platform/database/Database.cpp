@@ -53,7 +53,7 @@ Bytes Statement::bytes(int column) const {
 
 Database::Database(sqlite3* connection) : connection_(connection, sqlite3_close) {}
 
-Result<Database> Database::open(const Path& file, const char* schema) {
+Result<Database> Database::open(const Path& file, const char* schema, Vacuum vacuum) {
     TRY(makeFolders(file.parent_path()));
     // Going over to the write-ahead log does not wait for other programs, but fails.
     const Descriptor oneAtATime = TRY(lockFile(file.native() + ".lock"));
@@ -65,6 +65,8 @@ Result<Database> Database::open(const Path& file, const char* schema) {
     Database database(connection);
     if (status != SQLITE_OK) return lastError(connection);
     sqlite3_busy_timeout(connection, busyTimeoutMillis);
+    if (std::error_code problem; vacuum == Vacuum::incremental && std::filesystem::is_empty(file, problem))
+        TRY(database.execute("PRAGMA auto_vacuum = INCREMENTAL"));
     TRY(database.execute("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL"));
     if (!TRY(database.findsRow("SELECT 1 FROM sqlite_master", {})))
         TRY(database.transaction(Access::write, [&] { return database.execute(schema); }));

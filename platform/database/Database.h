@@ -36,9 +36,10 @@ private:
 class Database {
 public:
     enum class Access { read, write };
+    enum class Vacuum { whole, incremental };  // how a new file can give its free pages back
 
     // Makes the file, with that schema and for its owner alone, if need be.
-    static Result<Database> open(const Path& file, const char* schema);
+    static Result<Database> open(const Path& file, const char* schema, Vacuum vacuum = Vacuum::whole);
 
     Result<Statement> prepare(const std::string& text);
     Result<void> run(const std::string& text, const Array& arguments = {}, const Statement::RowHandler& handle = {});

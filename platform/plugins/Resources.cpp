@@ -1,9 +1,20 @@
 #include "platform/plugins/Resources.h"
 
+#include <algorithm>
+
 Path resourcesFolder() {
     std::error_code ignored;
     return weakly_canonical(std::filesystem::read_symlink("/proc/self/exe", ignored).replace_filename("resources"),
                             ignored);
+}
+
+std::vector<Path> plugInPathsWithExtension(std::string_view extension) {
+    std::vector<Path> paths;
+    std::error_code ignored;
+    for (const auto& entry : std::filesystem::directory_iterator(resourcesFolder() / "plugins", ignored))
+        if (entry.path().extension() == "." + std::string(extension)) paths.push_back(entry.path());
+    std::ranges::sort(paths);
+    return paths;
 }
 
 std::string_view resourceStem(std::string_view name) {

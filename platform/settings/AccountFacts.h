@@ -11,6 +11,7 @@
     FACT(accountPhones, "account-phones", Array, {}, always, "Its phone numbers") \
     FACT(accountNeedsPassword, "account-needs-password", bool, false, always, "Its services want its password again") \
     FACT(accountManaged, "account-managed", bool, false, always, "It belongs to a school or a firm") \
+    FACT(accountSecurityLevel, "account-security-level", std::int64_t, 4, always, "How well its log-in is guarded: 4 by two factors, 0 not known") \
     FACT(cloudPaired, "cloud-paired", bool, true, always, "The account's other devices learn this one's Bluetooth identifier") \
     FACT(keychainViewsOff, "keychain-views-off", Array, {}, always, "The views of the keychain that this device does not sync") \
     FACT(serverBags, "server-bags", Dictionary, {}, always, "What the messaging servers set: a dictionary under each type, 0 and 1")

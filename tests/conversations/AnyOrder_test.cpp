@@ -24,6 +24,8 @@ constexpr const char* commonEnds[] = {"told as sent",
                                       "full disk",
                                       "killed before posting",
                                       "killed before acknowledging",
+                                      "fell back",
+                                      "switched store",
                                       "attachment",
                                       "MMS",
                                       "helper killed"};

@@ -4,6 +4,9 @@
 
 #include <algorithm>
 
+#include "platform/chatter/store/ProtectionMerge.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
 
 namespace {
@@ -13,6 +16,11 @@ constexpr const char* room = "chatOfBoth";
 
 ConversationRun::ConversationRun(std::uint64_t seed, std::map<std::string, int>& reached)
     : TestConversations(seed), dice_(seed), reached_(reached) {
+    for (const auto& [device, number] :
+         {std::pair(&ann, annsNumber), std::pair(&annsOther, annsNumber), std::pair(&bob, bobsNumber)}) {
+        device->setFact(facts::accountPhones, Array{number});
+        device->setPreference(messagingDaemonIdentifier, "DowngradeSeconds", 2);
+    }
     join(ann, room, {bobsAddress});
     say(ann, room, "first");
 }
@@ -30,9 +38,13 @@ void ConversationRun::play() {
         }
         EXPECT_FALSE(hasStandingJob(*device)) << device->name;
         for (const auto& [identifier, helper] : helpersOf(*device)) EXPECT_FALSE(helper->running()) << identifier;
+        EXPECT_FALSE(unprotectedDatabaseExists(device->device)) << device->name;
+        reached_["switched store"] += device->log->contains("notifying parleyd to rebuild chats");
         reached_["full disk"] += device->log->contains("cannot be written");
     }
-    for (const auto& [where, times] : timesToldAsReceived_) EXPECT_EQ(times, 1) << where.first << ", " << where.second;
+    // The unprotected file cannot know what the real store has, and had no time to acknowledge.
+    for (const auto& [where, times] : timesToldAsReceived_)
+        EXPECT_LE(times, 1 + lockedStarts_[where.first]) << where.first << ", " << where.second;
 }
 
 // None while its daemon is down: a request would wait for that, and be lost with the next kill.
@@ -50,8 +62,10 @@ void ConversationRun::step() {
         readOrDelete();
     else if (what < 72)
         disturb();
-    else if (what < 85)
+    else if (what < 82)
         kill();
+    else if (what < 87)
+        startLockedOrUnlock();
     else
         world.advance(chance(60) ? 3s : 70s);
 }
@@ -64,15 +78,20 @@ void ConversationRun::letSomeTasksRun() {
 void ConversationRun::send() {
     TestDevice& from = anyDevice();
     const bool isBob = &from == &bob, bySMS = &from != &annsOther && chance(20);
-    const std::string to = bySMS        ? (isBob ? annsNumber : bobsNumber)
+    const bool toNumber = bySMS || (&from != &annsOther && chance(30));
+    const std::string to = toNumber     ? (isBob ? annsNumber : bobsNumber)
                            : chance(25) ? room
                            : isBob      ? annsAddress
                                         : bobsAddress;
-    const bool repeats = !said_.empty() && chance(15);
+    const bool repeats = !said_.empty() && said_.back().life == lockedStarts_[said_.back().from->name] && chance(15);
     const std::string guid = std::to_string(said_.size());
     const Said said = repeats ? said_.back()
-                              : Said{&from, guid, to, bySMS ? smsServiceName : quilletServiceName,
-                                     chance(30) ? "the file of " + guid : ""};
+                              : Said{&from,
+                                     guid,
+                                     to,
+                                     bySMS ? smsServiceName : quilletServiceName,
+                                     chance(30) ? "the file of " + guid : "",
+                                     lockedStarts_[from.name]};
     TestListener* listener = readyApp(*said.from);
     if (!listener) return;
     if (!repeats) said_.push_back(said);
@@ -130,6 +149,22 @@ void ConversationRun::kill() {
     }
 }
 
+void ConversationRun::startLockedOrUnlock() {
+    const auto locked =
+        std::ranges::find_if(devices_, [](TestDevice* each) { return !Facts(each->device).isUnlocked(); });
+    if (locked != devices_.end()) {
+        TestProgram& user = (*locked)->client();
+        user.run([] { *Facts().set(facts::lockState, facts::bagUnlocked); });
+        letSomeTasksRun();
+        if (chance(50)) chance(50) ? parleydOf(**locked).kill() : killHelpers();
+        return;
+    }
+    TestDevice& device = anyDevice();
+    device.setFact(facts::lockState, facts::bagLocked);
+    device.reboot();
+    ++lockedStarts_[device.name];
+}
+
 void ConversationRun::killHelpers() {
     TestDevice& device = anyDevice();
     for (const auto& [identifier, helper] : helpersOf(device)) {
@@ -145,6 +180,7 @@ void ConversationRun::mend() {
     joinAll();
     for (TestDevice* device : devices_) {
         setDiskFull(*device, false);
+        device->setFact(facts::lockState, facts::bagUnlocked);
         device->setFact(facts::wifi, true);
         device->setFact(facts::airplaneMode, false);
     }
@@ -175,11 +211,13 @@ void ConversationRun::judge(const Said& said) {
     if (wasTaken) EXPECT_TRUE(own.isSent()) << own.description();
     if (!wasTaken && mayBeDeleted(*said.from, said.guid) && !wasToldAsSent) return;
     ++reached_[!wasTaken && !wasToldAsSent ? "never taken" : wasToldAsSent ? "told as sent" : "sent by itself"];
+    reached_["fell back"] += own.has(messageFlag::downgraded);
     reached_["read"] += own.timeRead != 0;
 
     for (const TestDevice* device : devices_) {
         const bool isReached = said.service == quilletServiceName || device != &annsOther;
-        if (mayBeDeleted(*device, said.guid)) continue;
+        const bool mayHaveFallenBack = own.service == smsServiceName || (!wasTaken && said.to.starts_with('+'));
+        if (mayBeDeleted(*device, said.guid) || (isReached && device == &annsOther && mayHaveFallenBack)) continue;
         EXPECT_EQ(stored(*device, said.guid).text, isReached && (wasTaken || wasToldAsSent) ? said.guid : "")
             << device->name;
         if (said.file.empty() || stored(*device, said.guid).guid.empty()) continue;
@@ -188,14 +226,14 @@ void ConversationRun::judge(const Said& said) {
     }
 }
 
-// Of one device's messages to one chat.
+// Of one device's messages to one chat, that have gone the same way. What waits for an unlock is overtaken.
 void ConversationRun::judgeOrder(const TestDevice& device) {
-    std::map<std::pair<const TestDevice*, std::string>, int> latest;
-    for (const std::string& text : textsOn(device)) {
-        if (text == "first") continue;
-        const int number = std::stoi(text);
+    std::map<std::tuple<const TestDevice*, std::string, std::string, int>, int> latest;
+    for (const IMItem& item : itemsOn(device)) {
+        if (item.text == "first") continue;
+        const int number = std::stoi(item.text);
         const Said& said = said_.at(number);
-        const auto before = latest.try_emplace({said.from, said.to}, -1).first;
+        const auto before = latest.try_emplace({said.from, said.to, said.service + item.service, said.life}, -1).first;
         EXPECT_LT(std::exchange(before->second, number), number) << "on " << device.name;
     }
 }

@@ -16,6 +16,7 @@ private:
         TestDevice* from;
         std::string guid, to, service;
         std::string file;  // what its attachment holds; empty: it has none
+        int life = 0;      // how often its sender had started locked
     };
 
     bool chance(int percent) { return static_cast<int>(dice_.below(100)) < percent; }
@@ -27,6 +28,7 @@ private:
     void readOrDelete();
     void disturb();
     void kill();
+    void startLockedOrUnlock();
     void killHelpers();
     void letSomeTasksRun();
     void mend();
@@ -42,6 +44,7 @@ private:
     std::vector<TestListener*> listeners_;
     std::vector<Said> said_;
     std::set<std::string> toldAsSent_;
+    std::map<std::string, int> lockedStarts_;                                 // by device
     std::map<std::string, std::set<std::string>> askedToDelete_;              // by account
     std::map<std::string, std::set<std::string>> toldAsDeleted_;              // by device
     std::map<std::pair<std::string, std::string>, int> timesToldAsReceived_;  // by device and GUID

@@ -77,6 +77,7 @@ IMDChat TestConversations::chatOn(const TestDevice& device, const std::string& g
 }
 
 void TestConversations::setDiskFull(const TestDevice& device, bool full) {
+    if (!full) *StoreFile(StoreFile::pathOn(device.device)).run("DROP TRIGGER IF EXISTS diskFull");  // while locked too
     *Chatterstore(device.device)
          .file.run(
              full

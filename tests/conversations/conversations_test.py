@@ -19,7 +19,9 @@ from device import Device, is_alive, wait_for
 ANN, BOB, CARL = "ann@example.com", "bob@example.com", "carl@example.com"
 ANNS_NUMBER, BOBS_NUMBER = "+14155550101", "+14155550102"
 PARLEYD, COURIERD, APP = "com.velmar.parleyd", "com.velmar.courierd", "com.velmar.Textery"
-PROGRAMS = [PARLEYD, COURIERD, APP, *(f"com.velmar.{name}" for name in ("device", "messages", "plinthos", "wardend"))]
+POSTWRIGHT, KEEPWELL = "com.velmar.relaymoor.Postwright", "com.velmar.chatterstore.Keepwell"
+PROGRAMS = [PARLEYD, COURIERD, APP, POSTWRIGHT, KEEPWELL,
+            *(f"com.velmar.{name}" for name in ("device", "messages", "plinthos", "wardend"))]
 FULL = "--full" in sys.argv
 MESSAGE_COUNT = 200 if FULL else 40
 
@@ -87,7 +89,7 @@ class Conversations(unittest.TestCase):
         bob.wait_for_log("We are under first lock, shouldn't launch app", 2)
         self.assertIsNone(bob.process(APP))
         bob.tool("unlock")
-        self.assertEqual(query(bob, "select text, service from message"), [("while locked", "Quillet"), ("without Wi-Fi", "SMS")])
+        wait_for(lambda: query(bob, "select text, service from message") == [("while locked", "Quillet"), ("without Wi-Fi", "SMS")])
 
         self.send(ann, BOBS_NUMBER, "unlocked", "--sms")
         wait_for(lambda: "unlocked" in bob.tool("ui", "notifications"), "a notification")

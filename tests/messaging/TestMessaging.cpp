@@ -2,8 +2,13 @@
 
 #include "messaging/Textery/Textery.h"
 #include "messaging/agents/Ferrywright/Ferrywright.h"
+#include "messaging/agents/Keepwell/Keepwell.h"
+#include "messaging/agents/Postwright/Postwright.h"
 #include "messaging/agents/Remoulder/Remoulder.h"
+#include "messaging/agents/Scythewell/Scythewell.h"
 #include "messaging/parleyd/Parleyd.h"
+#include "platform/chatter/store/KeepwellProtocol.h"
+#include "platform/chatterbase/RelaymoorProtocol.h"
 #include "platform/chatterbase/RemoulderMessages.h"
 #include "platform/settings/RadioFacts.h"
 
@@ -46,15 +51,18 @@ TestDevice& TestMessaging::addPhone(const std::string& name, const std::string& 
         device.setFact(facts::simStatus, "ready");
         device.setFact(facts::phoneNumber, number);
     }
+    const std::pair<const char*, void (*)()> helpers[] = {
+        {ferrywright::serviceName, startFerrywright}, {remoulder::serviceName, startRemoulder},
+        {postwrightServiceName, postwrightMain},      {keepwell::serviceName, keepwellMain},
+        {"com.velmar.scythewell", scythewellMain},
+    };
+    // These first: a reboot installs in this order, and a job may start the daemon at once.
+    Helpers installed;
+    for (const auto& [identifier, start] : helpers)
+        installed[identifier] = &device.install(builtManifest(identifier), start);
     phones_[name] = {&device.install(builtManifest(messagingDaemonIdentifier), daemonMain),
                      &device.install(builtManifest(kCHBTextAppBundleIdentifier), startTextery),
-                     std::make_unique<TestScreen>(device)};
-    const std::pair<const char*, void (*)()> helpers[] = {
-        {ferrywright::serviceName, startFerrywright},
-        {remoulder::serviceName, startRemoulder},
-    };
-    for (const auto& [identifier, start] : helpers)
-        phones_[name].helpers[identifier] = &device.install(builtManifest(identifier), start);
+                     std::make_unique<TestScreen>(device), installed};
     world.settle();
     return device;
 }

@@ -10,6 +10,7 @@
 #include "platform/queues/Semaphore.h"
 #include "platform/values/Text.h"
 #include "tools/cli/SecretInput.h"
+#include "tools/device/AccountPlugins.h"
 #include "vuvidir/SFClient.h"
 #include "vuvidir/SFCompanionProtocols.h"
 
@@ -72,6 +73,7 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const auto password = readSecretLine("Password: ");
     if (!password) return cli::misuse();
     TRY(signInAccount(arguments[0], asText(*password)));
+    tellAccountPlugins(account, AccountStore().primaryAccount());
     tellDaemon(folder, &SFCompanionProtocol::velmarAccountSignedIn);
     // With the same account as before the agent sees no change, and may be waiting for up to a day after a refusal.
     const bool again = account && account->username == arguments[0];
@@ -81,7 +83,9 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
 
 Result<void> accountSignOutCommand(const Path& folder, Arguments arguments) {
     if (!arguments.empty()) return cli::misuse();
+    const auto account = AccountStore().primaryAccount();
     TRY(signOutAccount());
+    tellAccountPlugins(account, std::nullopt);
     tellDaemon(folder, &SFCompanionProtocol::velmarAccountSignedOut);
     hurryAgent(folder);
     return {};

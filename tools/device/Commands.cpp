@@ -6,6 +6,7 @@
 #include "tools/device/FactCommands.h"
 #include "tools/device/FieldCommand.h"
 #include "tools/device/JobCommands.h"
+#include "tools/device/KeyboardCommand.h"
 #include "tools/device/KeychainCommands.h"
 #include "tools/device/LifeCommands.h"
 #include "tools/device/LockCommands.h"
@@ -87,6 +88,7 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"app settings", "APP", "Opens an app's settings for its newest notification", runningDevice, appSettingsCommand},
         {"app test", "APP NAME", "Runs one of an app's performance tests, which may delete its data; needs the fact internal-build", runningDevice, appTestCommand},
         {"field", "[--prompt TEXT] [--title TEXT] [--secure] [--number] [--keys]", "Plays an app with a focused text field: prints its text at each change, with --keys the key events too, and ends at Return. A line of standard input replaces the text", freeMainQueue, fieldCommand},
+        {"keyboard learn", "", "Plays the keyboard: prints each batch of messages that its plug-ins give it to learn from", runningDevice, keyboardLearnCommand},
         {"payment-card issue", "NAME", "Gives the device a card account and an inactive card; reads the activation code from standard input", device, paymentCardIssueCommand},
         {"payment-card tap", "", "Holds a card's tag to the device; reads its activation code from standard input", runningDevice, paymentCardTapCommand},
         {"wallet add-card", "NAME [--kind credit|peer|transit] [--balance AMOUNT]", "Adds a payment pass, and prints its link", runningDevice, walletAddCardCommand},

@@ -15,6 +15,10 @@ Result<Task> parseListChats(Arguments arguments);
 Result<Task> parseReadChat(Arguments arguments);
 Result<Task> parseWatchMessages(Arguments arguments);
 Result<Task> parseDeleteMessages(Arguments arguments);
+Result<Task> parsePlayMessage(Arguments arguments);
+Result<Task> parseSaveMessage(Arguments arguments);
+Result<Task> parseKeepMessages(Arguments arguments);
+Result<Task> parseFallback(Arguments arguments);
 Result<Task> parseMessagingStatus(Arguments arguments);
 Result<Task> parseDaemonRequest(Arguments arguments);
 

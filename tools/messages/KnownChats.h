@@ -6,7 +6,7 @@
 // What the daemon's set-up information says about chats and accounts, and how a person names a chat.
 
 struct ListedChat : IMDChat {
-    std::int64_t unreadCount = 0;
+    std::int64_t unreadCount = 0, failedCount = 0;
     std::optional<IMItem> lastMessage;
 };
 std::vector<ListedChat> chatsOfSetup(const Dictionary& information);  // the newest first

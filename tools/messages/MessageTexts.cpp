@@ -31,6 +31,12 @@ std::vector<std::string> linesOf(const ChatNews& news) {
     return lines;
 }
 
+const char* expiryRemark(const IMItem& item) {
+    if (item.quilletOnlyMarker != IMItem::expiringMarker && !item.isExpiring()) return "";
+    if (item.expireState == IMItem::savedExpireState) return ", saved";
+    return item.expireState == IMItem::expiredState ? ", expired" : ", expiring";
+}
+
 }  // namespace
 
 std::string chatTitle(const IMDChat& chat) {
@@ -85,8 +91,8 @@ std::string itemState(const IMItem& item) {
 }
 
 std::string itemLine(const IMItem& item) {
-    return formatText("%s  %s  [%s, %s, %s]", dateFromNanoseconds(item.time), itemText(item), itemState(item),
-                      item.service, item.guid);
+    return formatText("%s  %s  [%s%s, %s, %s]", dateFromNanoseconds(item.time), itemText(item), itemState(item),
+                      expiryRemark(item), item.service, item.guid);
 }
 
 std::vector<std::string> newsLines(const std::string& name, const Array& arguments) {

@@ -4,6 +4,7 @@
 #include "platform/chatter/sessions/IMDServiceSession.h"
 #include "platform/chatter/transfers/Parcel.h"
 #include "platform/chatterbase/FerrywrightMessages.h"
+#include "platform/chatterbase/MessageSettings.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Device.h"
 #include "platform/values/Text.h"
@@ -21,6 +22,7 @@ struct Outgoing {
     std::string to, text, service;
     Duration wait;
     std::vector<Path> files;
+    bool expires;
 };
 
 // Hands one message to the daemon, and tells how far it gets. The GUID is made here, so handing it over again after the
@@ -58,6 +60,7 @@ private:
         const IMItem message{.guid = guid_,
                              .text = outgoing_.text,
                              .flags = messageFlag::finished | messageFlag::fromMe,
+                             .quilletOnlyMarker = outgoing_.expires ? IMItem::expiringMarker : 0,
                              .fileTransferGUIDs = transfers_};
         ask("sendMessage:toChatID:identifier:style:account:",
             {archive(message), {}, chat.chatIdentifier, chat.style, account_.accountID}, [this] {
@@ -121,11 +124,13 @@ private:
     }
 
     void progressed(const IMItem& message) {
+        hasFallenBack_ = !isSMS() && message.service == smsServiceName;
         if (!message.isSent() && message.error != SendError::none) return refuse(whyFailed(message.error));
         if (stage_ < Stage::stored) {
             stage_ = Stage::stored;
             limit_.arm(outgoing_.wait);
         }
+        if (message.isSent() && hasFallenBack_) return end("Sent as SMS.", EXIT_SUCCESS);
         if (message.isSent() && std::exchange(stage_, Stage::sent) != Stage::sent) {
             print("Sent.");
             if (isSMS()) return end();  // the telephone network has no receipts
@@ -139,6 +144,7 @@ private:
         if (error == SendError::other) return "it has failed; `device log` says why.";
         if (error != SendError::noSuchRecipient) return sendErrorText(error) + ".";
         const std::string who = (chat_->participants.size() > 1 ? "one of " : "") + join(chat_->participants, ", ");
+        if (hasFallenBack_) return who + " has no Quillet account, and is no number of the telephone network.";
         return who + (isSMS() ? " is no number of the telephone network." : " has no Quillet account.");
     }
 
@@ -150,7 +156,9 @@ private:
                     "The messaging daemon has not answered. See with `messages read` whether it has the message.",
                     cli::failureStatus);
             case Stage::stored:
-                return end("Not sent yet: " + whyWaiting() + "; don't send it again.", cli::failureStatus);
+                return end(
+                    "Not sent yet: " + whyWaiting() + " or fail after " + watchdogText() + "; don't send it again.",
+                    cli::failureStatus);
             case Stage::sent: return end();
         }
     }
@@ -163,6 +171,11 @@ private:
         }
     }
 
+    static std::string watchdogText() {
+        const std::int64_t seconds = messageWatchdogDuration();
+        return seconds >= 120 ? formatText("%lld minutes", seconds / 60) : formatText("%lld s", seconds);
+    }
+
     bool isSMS() const { return outgoing_.service == smsServiceName; }
     static void refuse(const std::string& why) { end("Not sent: " + why, cli::failureStatus); }
 
@@ -170,6 +183,7 @@ private:
     const std::string guid_ = Device::current().random.uuid().text();
     std::vector<std::string> transfers_;  // a GUID for each file
     std::string fileFailure_;
+    bool hasFallenBack_ = false;
     ListedAccount account_;
     std::optional<IMDChat> chat_;  // without a GUID if it may be new
     Stage stage_ = Stage::connecting;
@@ -210,7 +224,8 @@ Result<std::vector<Path>> takeAttachments(Arguments& arguments) {
 }  // namespace
 
 Result<Task> parseSendMessage(Arguments arguments) {
-    const bool sms = takeFlag(arguments, "--sms");
+    const bool sms = takeFlag(arguments, "--sms"), expires = takeFlag(arguments, "--expiring");
+    if (sms && expires) return cli::refusal("Not sent: an SMS cannot expire.");
     const Duration wait = TRY(takeWaitOption(arguments)).value_or(sentWaitDefault);
     const std::vector<Path> files = TRY(takeAttachments(arguments));
     Arguments words = TRY(cli::operands(std::move(arguments)));
@@ -225,5 +240,5 @@ Result<Task> parseSendMessage(Arguments arguments) {
     if (split(words[0], ',').size() >= groupMembersMax)
         return cli::refusal(formatText("Not sent: a group has at most %lu members, you among them.", groupMembersMax));
     return ListenerCommand::starting<Sending>(
-        Outgoing{words[0], text, sms ? smsServiceName : quilletServiceName, wait, files});
+        Outgoing{words[0], text, sms ? smsServiceName : quilletServiceName, wait, files, expires});
 }

@@ -20,6 +20,7 @@ private:
         for (const ListedChat& chat : chats) {
             std::vector<std::string> remarks{chat.serviceName};
             if (chat.unreadCount > 0) remarks.push_back(formatText("%lld unread", chat.unreadCount));
+            if (chat.failedCount > 0) remarks.push_back(formatText("%lld not sent", chat.failedCount));
             if (chat.isFiltered) remarks.push_back("filtered");
             if (chat.hasLeft()) remarks.push_back("left");
             print(formatText("%s (%s)%s", chatTitle(chat), join(remarks, ", "),

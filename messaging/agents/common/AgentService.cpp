@@ -4,14 +4,10 @@
 #include "platform/values/Files.h"
 #include "platform/values/Text.h"
 
-namespace {
-
 std::string processNameOf(const kondu::Peer& peer) {
     if (!peer.bundle.empty()) return peer.bundle;
     return std::string(trimmed(asText(readFile(formatText("/proc/%d/comm", peer.process)).valueOr({}))));
 }
-
-}  // namespace
 
 AgentService::AgentService(Options options, Handler handler)
     : options_(std::move(options)),

@@ -28,5 +28,7 @@ private:
     Lifetime lifetime_;
 };
 
+std::string processNameOf(const kondu::Peer& peer);
+
 // For the log, since requests hold texts, payloads and keys: "{payloadData: 12 bytes, sizes: 2 entries, target}".
 std::string keysAndSizes(const Dictionary& request);

@@ -170,9 +170,12 @@ void markPlayedForIDs(Request& request, const Texts& ids, ChatStyle style, const
         message = markAndTell(request, {ids, style, services}, given.guid, Receipt::played, [&](IMItem& stored) {
             stored.flags |= messageFlag::played;
             stored.timePlayed = request.hub.currentServerTime();
+            stored.beginExpiringIfDue();
         });
     else
         history_log.info("Played receipts are not supported for services: %@", listed(services));
+
+    if (message && message->isExpiring()) request.hub.relaymoor.checkSoon();
 
     // This is the daemon's own step, so it is made for a caller that could not ask for it.
     if (!message || !IMMessageItemShouldAutomaticallySave(*message)) return;

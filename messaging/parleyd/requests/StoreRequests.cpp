@@ -1,28 +1,11 @@
 #include "messaging/parleyd/requests/Requests.h"
 #include "messaging/parleyd/requests/StoreSide.h"
 #include "messaging/parleyd/standins/RecordedCalls.h"
+#include "platform/chatterbase/MessageSettings.h"
 
 namespace {
 
 constexpr Log notifications_log{"IMDaemon_Notifications"};
-
-Result<IMItem> storeInChat(Chatterhub& hub, IMItem item, const IMDChat& chat) {
-    IMDMessageStore& messages = hub.store.messages;
-    TRY(hub.store.file.write([&]() -> Result<void> {
-        const bool isNew = !TRY(messages.itemWithGUID(item.guid));
-        if (isNew) {
-            if (item.service.empty()) item.service = chat.serviceName;
-            if (item.accountID.empty()) item.accountID = chat.accountID;
-            if (item.time == 0) item.time = hub.currentServerTime();
-            if (item.isFromMe() && !item.isSent()) item.flags |= messageFlag::simulated;  // to store is not to send
-        }
-        item = TRY(messages.storeItem(item));
-        if (!isNew) return {};
-        history_log.info("  Assocating item: %@ to chat: %@", item, chat);
-        return messages.addItem(item, chat);
-    }));
-    return item;
-}
 
 void storeItem(Request& request, const std::optional<IMItem>& item, const std::string& chatGUID) {
     history_log.info("Request from %@ to store item: %@  inChatGUID: %@", request.listenerID, item, chatGUID);
@@ -35,7 +18,10 @@ void storeItem(Request& request, const std::optional<IMItem>& item, const std::s
 
     history_log.info("= Starting to store items: %@", item);
     std::vector<IMItem> collected;
-    if (const Result<IMItem> stored = storeInChat(request.hub, *item, *chat); succeeded(stored)) {
+    IMDMessageStore& messages = request.hub.store.messages;
+    if (!orEmpty(messages.itemWithGUID(item->guid))) history_log.info("  Assocating item: %@ to chat: %@", item, chat);
+    if (const auto stored = messages.storeItemInChat(*item, *chat, request.hub.currentServerTime());
+        succeeded(stored)) {
         history_log.info(" Stored item: %@   in chat: %@", *stored, chat);
         collected.push_back(*stored);
     } else {
@@ -73,8 +59,12 @@ void updateMessage(Request& request, const IMItem& message) {
     // Without its error a message that had failed is unsent again.
     const bool revives = chat && before->error != SendError::none && message.error == SendError::none;
     if (revives && !succeeded(hub.unsent.hold())) return;
+    IMItem given = message;
+    const MessageTime now = hub.currentServerTime();
+    if (revives && dateFromNanoseconds(now).secondsSince(dateFromNanoseconds(before->time)) > messageWatchdogDuration())
+        given.time = now;  // else it would be given up again at once
     const Result<IMItem> after = hub.store.messages.storeMessage(
-        message, {.modifyError = true, .modifyFlags = true, .flagMask = messageFlag::updatable});
+        given, {.modifyError = true, .modifyFlags = true, .flagMask = messageFlag::updatable});
     if (!succeeded(after)) return;
     history_log.info("   updated message: %@   noChange? %{public}@", *after, flagText(*after == *before));
     if (*after != *before) tellOfUpdatedMessage(request, *after);

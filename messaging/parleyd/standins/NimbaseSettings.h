@@ -1,10 +1,9 @@
 #pragma once
 
-#include <string_view>
+#include "platform/chatterbase/NimbaseNames.h"
 
 // The preferences of "messages in the cloud", and what the rest of the daemon needs to know of it.
 
-inline constexpr std::string_view IMNimbaseDefinesDomain = "IMNimbaseDefinesDomain";
 inline constexpr std::string_view IMNimbaseSyncingEnabled = "IMNimbaseSyncingEnabled";
 inline constexpr std::string_view IMNimbaseStartingEnabledSettingChange = "IMNimbaseStartingEnabledSettingChange";
 inline constexpr std::string_view IMNimbaseRequestPriorityRamp = "IMNimbaseRequestPriorityRamp";

@@ -38,6 +38,8 @@ public:
     // A chat is named by its identifier and style on this service; a receipt's is that of its stored message.
     virtual void sendMessage(IMItem, const std::string& /*identifier*/, ChatStyle) { record("sendMessage"); }
     virtual void sendAgain(const IMItem& /*stored*/, const IMDChat&) {}  // one that has become unsent again
+    virtual void withdraw(const IMItem& /*stored*/) {}  // one that has failed, or has gone to another service
+    virtual void storeWasSwitched() {}
     virtual void sendReceipt(Receipt, const IMItem&) { record("sendReceipt"); }
     virtual void sendDeleteCommand(const Dictionary&, const std::string& /*chatGUID*/) { record("sendDeleteCommand"); }
     virtual void updateDisplayName(const std::string& /*name*/, const std::string& /*fromName*/,

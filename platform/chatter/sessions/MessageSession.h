@@ -12,6 +12,8 @@ public:
     // For a GUID that is known it only tells how that message stands.
     void sendMessage(IMItem message, const std::string& identifier, ChatStyle style) override;
     void sendAgain(const IMItem& stored, const IMDChat& chat) override { outbox_.add(stored, chat); }
+    void withdraw(const IMItem& stored) override { outbox_.withdraw(stored); }
+    void storeWasSwitched() override { outbox_.reload(); }
 
     // For the outbox: to whom an item goes, how its files go, and its letter to one of them.
     virtual std::vector<std::string> addressesFor(const IMItem& item, const IMDChat& chat) const = 0;

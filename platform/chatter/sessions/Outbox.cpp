@@ -23,6 +23,14 @@ SendError sendErrorFor(const Error& error) {
     return is(QDNSendError(Outcome::timedOut)) ? SendError::timedOut : SendError::other;
 }
 
+bool hasStoppedFile(const IMItem& message, IMDFileTransferCenter& transfers) {
+    return std::ranges::any_of(message.fileTransferGUIDs, [&](const std::string& guid) {
+        return transfers.transferForGUID(guid)
+            .value_or(IMFileTransfer())
+            .properties.contains(transferProperty::stopped);
+    });
+}
+
 }  // namespace
 
 Outbox::Posting Outbox::Posting::withIdentifier(std::string_view identifier) {
@@ -38,6 +46,7 @@ Outbox::Outbox(Chatterhub& hub, MessageSession& session)
       packingRetry_(hub.program.mainQueue, [this] { proceed(); }) {}
 
 void Outbox::add(const IMItem& stored, const IMDChat& chat) {
+    hub_.relaymoor.checkSoon();
     if (!loaded_) return proceed();
     lanes_[chat.guid].waiting.push_back(stored.guid);
     advance(chat.guid);
@@ -65,6 +74,27 @@ void Outbox::proceed() {
     }
 }
 
+void Outbox::reload() {
+    lanes_.clear();
+    loaded_ = false;
+    proceed();
+}
+
+std::map<std::string, Outbox::Lane>::iterator Outbox::laneWithFlightOf(const std::string& guid) {
+    return std::ranges::find_if(
+        lanes_, [&](const auto& entry) { return entry.second.flight && entry.second.flight->item.guid == guid; });
+}
+
+// One that has failed although it is posted to every address cannot be called back: its report tells the truth.
+void Outbox::withdraw(const IMItem& stored) {
+    const auto lane = laneWithFlightOf(stored.guid);
+    if (lane == lanes_.end()) return;
+    std::optional<Flight>& flight = lane->second.flight;
+    if (stored.service == session_.service() && flight->due.empty() && !flight->unreported.empty()) return;
+    flight.reset();
+    advance(std::string(lane->first));
+}
+
 void Outbox::advance(const std::string& chatGUID) {
     Lane& lane = lanes_.at(chatGUID);
     while (lane.flight || !lane.waiting.empty()) {
@@ -74,6 +104,7 @@ void Outbox::advance(const std::string& chatGUID) {
             continue;
         }
         if (!lane.flight->unreported.empty() || !lane.flight->due.empty()) return;
+        if (waitsForRoute(*lane.flight)) return;
         if (!finish(*lane.flight)) return tryAgainLater();
         lane.flight.reset();
     }
@@ -84,7 +115,7 @@ Result<void> Outbox::begin(Lane& lane) {
     const std::optional<IMItem> item = TRY(hub_.store.messages.itemWithGUID(lane.waiting.front()));
     const std::optional<IMDChat> chat = TRY(hub_.store.messages.chatForMessageGUID(lane.waiting.front()));
     lane.waiting.pop_front();
-    if (!item || !chat || !item->isUnsent()) return {};
+    if (!item || !chat || !item->isUnsent() || item->service != session_.service()) return {};
 
     Flight& flight = lane.flight.emplace(Flight{*item, *chat, session_.addressesFor(*item, *chat)});
     if (flight.due.empty()) flight.error = SendError::noSuchRecipient;
@@ -158,9 +189,7 @@ void Outbox::noteFailure(Flight& flight, const std::string& address, const Error
 }
 
 bool Outbox::reported(const Posting& posting, const Error& error) {
-    const auto lane = std::ranges::find_if(lanes_, [&](const auto& entry) {
-        return entry.second.flight && entry.second.flight->item.guid == posting.guid;
-    });
+    const auto lane = laneWithFlightOf(posting.guid);
     if (lane == lanes_.end()) return false;
     Flight& flight = *lane->second.flight;
     const bool wasAwaited = flight.unreported.erase(posting.address);
@@ -170,16 +199,28 @@ bool Outbox::reported(const Posting& posting, const Error& error) {
     return true;
 }
 
+// The row stays unsent meanwhile: nobody hears of a failure that SMS may yet mend, whatever is killed.
+bool Outbox::waitsForRoute(Flight& flight) {
+    if (flight.error != SendError::none && session_.service() == quilletServiceName && flight.item.isMessage() &&
+        std::exchange(flight.mayFallBack, false) && !hasStoppedFile(flight.item, hub_.transfers))
+        flight.routing = hub_.relaymoor.askForRoute(flight.item, flight.chat, flight.error, [this, &flight] {
+            flight.routing.reset();
+            advance(std::string(flight.chat.guid));
+        });
+    return flight.routing != nullptr;
+}
+
 Result<void> Outbox::finish(const Flight& flight) {
     std::optional<IMItem> item;
     std::optional<IMDChat> chat;
     const Result<void> written = hub_.store.file.write([&]() -> Result<void> {
         item = TRY(hub_.store.messages.changeItem(flight.item.guid, [&](IMItem& stored) {
-            stored.error = flight.error;
             if (flight.error == SendError::none) stored.flags |= messageFlag::sent;
+            stored.error = stored.isSent() ? SendError::none : flight.error;
+            stored.beginExpiringIfDue();
         }));
         chat = TRY(hub_.store.chats.chatWithGUID(flight.chat.guid));
-        if (!chat) return {};
+        if (!chat || chat->serviceName != session_.service()) return {};
         chat->hasHadSuccessfulQuery = flight.error != SendError::noSuchRecipient;
         return hub_.store.chats.storeChat(*chat).error();
     });
@@ -188,6 +229,7 @@ Result<void> Outbox::finish(const Flight& flight) {
 
     hub_.unsent.reviewSoon();
     if (!item || !chat) return {};
+    if (item->isExpiring()) hub_.relaymoor.checkSoon();
     chatter_log.info("Done with %{public}@", *item);
     item->isSent() ? hub_.herald.sent(*item, *chat) : hub_.herald.updated(*item, *chat);
     return {};

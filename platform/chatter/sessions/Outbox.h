@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "platform/chatter/AgentRequest.h"
 #include "platform/chatter/IMDChat.h"
 #include "platform/chatter/transfers/Backoff.h"
 #include "platform/chatter/transfers/Packing.h"
@@ -22,6 +23,8 @@ public:
 
     void add(const IMItem& stored, const IMDChat& chat);
     void proceed();  // with whatever waits, if the session is logged in
+    void reload();
+    void withdraw(const IMItem& stored);
 
     // A message for one address, as QDN knows it. Whoever gets it twice takes it once.
     struct Posting {
@@ -43,6 +46,8 @@ private:
         std::unique_ptr<QDNAddressQuery> query;
         std::unique_ptr<Packing> packing;
         Parcels parcels;  // none until all its files are ready
+        std::unique_ptr<AgentRequest> routing;
+        bool mayFallBack = true;
     };
     struct Lane {
         std::deque<std::string> waiting;
@@ -50,12 +55,14 @@ private:
     };
 
     Result<void> load();
+    std::map<std::string, Lane>::iterator laneWithFlightOf(const std::string& guid);
     void advance(const std::string& chatGUID);
     Result<void> begin(Lane& lane);
     void askWhoIsThere(Flight& flight);
     void postDue(Flight& flight);
     void pack(Flight& flight);
     void noteFailure(Flight& flight, const std::string& address, const Error& error);
+    bool waitsForRoute(Flight& flight);
     Result<void> finish(const Flight& flight);
     void tryAgainLater();
 

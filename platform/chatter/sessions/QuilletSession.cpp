@@ -19,6 +19,7 @@ Result<std::vector<IMItem>> applyReceipt(IMDMessageStore& messages, Receipt rece
         if (receipt == Receipt::saved) item.expireState = IMItem::savedExpireState;
         if (receipt == Receipt::played) item.flags |= messageFlag::played;
         if (receipt == Receipt::played && !item.timePlayed) item.timePlayed = time;
+        item.beginExpiringIfDue();
     }));
     std::vector<std::string> guids;
     if (receipt == Receipt::read) {
@@ -27,6 +28,10 @@ Result<std::vector<IMItem>> applyReceipt(IMDMessageStore& messages, Receipt rece
     }
     if (changed != message && !std::ranges::count(guids, message.guid)) guids.push_back(message.guid);
     return messages.messagesWithGUIDs(guids);
+}
+
+Letter receiptLetter(Receipt receipt, const std::string& guid, MessageTime time) {
+    return {.kind = Letter::Kind::receipt, .item = {{"GUID", guid}}, .receipt = receipt, .time = time};
 }
 
 }  // namespace
@@ -133,10 +138,7 @@ void QuilletSession::sendReceipt(Receipt receipt, const IMItem& named) {
         loginStatus() == LoginStatus::loggedOut)
         return;
 
-    const Letter letter{.kind = Letter::Kind::receipt,
-                        .item = {{"GUID", message->guid}},
-                        .receipt = receipt,
-                        .time = hub_.currentServerTime()};
+    const Letter letter = receiptLetter(receipt, message->guid, hub_.currentServerTime());
     postToOwnDevices(letter);
     if (message->isFromMe() && receipt != Receipt::saved) return;
     for (const std::string& member : chat->participants)
@@ -152,11 +154,44 @@ void QuilletSession::sendDeleteCommand(const Dictionary& command, const std::str
 Result<void> QuilletSession::take(const Incoming& incoming) {
     const auto letter = recordFields::decode<Letter>(incoming.message);
     if (letter.kind == Letter::Kind::item) return takeItem(letter, incoming);
-    if (letter.kind == Letter::Kind::receipt && letter.receipt > Receipt::delivered && letter.receipt <= Receipt::saved)
-        return takeReceipt(letter.receipt, letter.item.get("GUID", ""), incoming.from, letter.time);
+    if (const std::string guid = letter.item.get("GUID", ""); letter.kind == Letter::Kind::receipt &&
+                                                              letter.receipt > Receipt::delivered &&
+                                                              letter.receipt <= Receipt::saved && isProperName(guid))
+        return deferAndFollow(receiptLetter(letter.receipt, guid, letter.time), incoming.from);
     if (letter.kind == Letter::Kind::deletion && isOwnAddress(incoming.from))
-        return followDeleteCommand(hub_, letter.command, letter.time);
+        return deferAndFollow(letter, incoming.from);
     return dropAsMalformed(incoming);
+}
+
+// Even one about a message of the unprotected file may reach further: "read" counts for the earlier ones too.
+Result<void> QuilletSession::deferAndFollow(const Letter& letter, const std::string& from) {
+    if (TRY(hub_.store.file.isUnprotected())) TRY(hub_.store.deferred.add(from, recordFields::encode(letter)));
+    return follow(letter, from);
+}
+
+Result<void> QuilletSession::follow(const Letter& letter, const std::string& from) {
+    if (letter.kind == Letter::Kind::receipt)
+        return takeReceipt(letter.receipt, letter.item.get("GUID", ""), from, letter.time);
+    return isOwnAddress(from) ? followDeleteCommand(hub_, letter.command, letter.time) : Result<void>();
+}
+
+Result<void> QuilletSession::followDeferred() {
+    if (TRY(hub_.store.file.isUnprotected())) return {};
+    for (const DeferredLetters::Deferred& deferred : TRY(hub_.store.deferred.all())) {
+        TRY(follow(recordFields::decode<Letter>(deferred.letter), deferred.sender));
+        TRY(hub_.store.deferred.remove(deferred));
+    }
+    return {};
+}
+
+void QuilletSession::storeWasSwitched() {
+    orEmpty(followDeferred());
+    MessageSession::storeWasSwitched();
+}
+
+void QuilletSession::loginStatusChanged() {
+    if (loginStatus() != LoginStatus::loggedOut) orEmpty(followDeferred());
+    MessageSession::loginStatusChanged();
 }
 
 std::optional<IMDChat> QuilletSession::chatSeenBySender(const Letter& letter, const Incoming& incoming) const {
@@ -210,7 +245,7 @@ Result<void> QuilletSession::takeReceipt(Receipt receipt, const std::string& gui
     // It shows that the message has reached that one address; a group's may still have to go to others.
     const bool isFromRecipient = named->isFromMe() && !isOwn;
     const bool isUnderWay = isFromRecipient && outbox_.reported({guid, from}, {});
-    const bool provesSent = isFromRecipient && !isUnderWay && !chat->isGroup();
+    const bool provesSent = isFromRecipient && !isUnderWay && (!chat->isGroup() || named->error == SendError::timedOut);
     const MessageTime now = hub_.currentServerTime();
     std::vector<IMItem> changed;
     const Result<void> written = hub_.store.file.write([&]() -> Result<void> {
@@ -223,6 +258,7 @@ Result<void> QuilletSession::takeReceipt(Receipt receipt, const std::string& gui
     TRY(written);
 
     if (provesSent && !named->isSent()) hub_.unsent.reviewSoon();
+    if (std::ranges::any_of(changed, &IMItem::isExpiring)) hub_.relaymoor.checkSoon();
     for (const IMItem& item : changed) hub_.herald.updated(item, *chat);
     if (!named->isFromMe()) hub_.herald.countsMayHaveChanged();
     return {};
@@ -231,5 +267,5 @@ Result<void> QuilletSession::takeReceipt(Receipt receipt, const std::string& gui
 void QuilletSession::hasBeenDeliveredWithContext(QDNService&, const Account&, const std::string& identifier,
                                                  const QDNMessageContext&) {
     const auto posting = Outbox::Posting::withIdentifier(identifier);
-    (void)takeReceipt(Receipt::delivered, posting.guid, posting.address, 0);
+    (void)deferAndFollow(receiptLetter(Receipt::delivered, posting.guid, hub_.currentServerTime()), posting.address);
 }

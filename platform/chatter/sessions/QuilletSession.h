@@ -12,6 +12,8 @@ public:
     void updateDisplayName(const std::string& name, const std::string& fromName, const std::string& identifier,
                            ChatStyle style) override;
 
+    void storeWasSwitched() override;
+
     std::vector<std::string> addressesFor(const IMItem& item, const IMDChat& chat) const override;
     std::unique_ptr<Packing> pack(const IMItem& message, Packing::Done done) override {
         return Packing::throughStorage(hub_, message, std::move(done));
@@ -25,7 +27,11 @@ private:
     std::string sharedAddress() const;
     void postToOwnDevices(const Letter& letter);
 
+    void loginStatusChanged() override;
     Result<void> take(const Incoming& incoming) override;
+    Result<void> deferAndFollow(const Letter& letter, const std::string& from);  // a receipt, or a delete command
+    Result<void> follow(const Letter& letter, const std::string& from);
+    Result<void> followDeferred();
     Result<void> takeItem(const Letter& letter, const Incoming& incoming);
     std::optional<IMDChat> chatSeenBySender(const Letter& letter, const Incoming& incoming) const;
     Result<void> takeReceipt(Receipt receipt, const std::string& guid, const std::string& from, MessageTime time);

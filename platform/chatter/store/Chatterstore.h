@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/chatter/store/DeferredLetters.h"
 #include "platform/chatter/store/IMDAttachmentStore.h"
 #include "platform/chatter/store/IMDChatStore.h"
 #include "platform/chatter/store/IMDMessageStore.h"
@@ -15,4 +16,5 @@ struct Chatterstore {
     IMDAttachmentStore attachments;
     IMDChatStore chats{file};
     IMDMessageStore messages{file, chats, attachments};
+    DeferredLetters deferred{file};
 };

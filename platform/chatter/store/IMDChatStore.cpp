@@ -5,8 +5,19 @@
 #include "platform/chatter/store/StoreFile.h"
 
 namespace {
+
 constexpr auto listChatColumns = [](auto& chat, auto field) { IMDChat::columns(chat, field); };
 using ChatColumns = Columns<IMDChat, listChatColumns>;
+
+Result<std::map<std::int64_t, std::int64_t>> countsByChat(StoreFile& file, const std::string& index,
+                                                          const std::string& condition) {
+    std::map<std::int64_t, std::int64_t> counts;
+    TRY(file.eachRow("SELECT j.chat FROM message m INDEXED BY " + index +
+                         " CROSS JOIN chatMessage j ON j.message = m.rowID WHERE " + condition,
+                     {}, [&](const sql::Statement& row) { ++counts[row.integer(0)]; }));
+    return counts;
+}
+
 }  // namespace
 
 Result<IMDChatStore::Chats> IMDChatStore::chatsWhere(const std::string& condition, const Array& arguments) {
@@ -48,13 +59,11 @@ Result<IMDChatStore::Chats> IMDChatStore::chats() {
 }
 
 Result<std::map<std::int64_t, std::int64_t>> IMDChatStore::unreadCounts() {
-    std::map<std::int64_t, std::int64_t> counts;
-    TRY(
-        file_.eachRow("SELECT j.chat FROM message m INDEXED BY unread CROSS JOIN chatMessage j ON j.message = m.rowID "
-                      "WHERE " +
-                          schema::unread,
-                      {}, [&](const sql::Statement& row) { ++counts[row.integer(0)]; }));
-    return counts;
+    return countsByChat(file_, "unread", schema::unread);
+}
+
+Result<std::map<std::int64_t, std::int64_t>> IMDChatStore::failedCounts() {
+    return countsByChat(file_, "failed", schema::failed);
 }
 
 Result<void> IMDChatStore::storeHandle(const std::string& id, const std::string& service) {

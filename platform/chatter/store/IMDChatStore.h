@@ -19,6 +19,7 @@ public:
     Result<Chats> chatsWithMessage(const std::string& messageGUID);
     Result<Chats> chats();                                        // the one with the newest message first
     Result<std::map<std::int64_t, std::int64_t>> unreadCounts();  // by the chat's row
+    Result<std::map<std::int64_t, std::int64_t>> failedCounts();  // likewise
 
     Result<IMDChat> storeChat(IMDChat chat);       // over the one with its GUID; answers it with its row
     Result<void> deleteChat(const IMDChat& chat);  // not its messages

@@ -157,9 +157,26 @@ Result<IMItem> IMDMessageStore::addNewItem(const IMItem& item, IMDChat& chat) {
     return stored;
 }
 
+Result<IMItem> IMDMessageStore::storeItemInChat(IMItem item, const IMDChat& chat, MessageTime now) {
+    TRY(file_.write([&]() -> Result<void> {
+        const bool isNew = !TRY(itemWithGUID(item.guid));
+        if (isNew) {
+            if (item.service.empty()) item.service = chat.serviceName;
+            if (item.accountID.empty()) item.accountID = chat.accountID;
+            if (item.time == 0) item.time = now;
+            if (item.isFromMe() && !item.isSent()) item.flags |= messageFlag::simulated;
+        }
+        item = TRY(storeItem(item));
+        return isNew ? addItem(item, chat) : Result<void>();
+    }));
+    return item;
+}
+
+// By the chat's GUID: its row may be that of the unprotected file.
 Result<void> IMDMessageStore::addItem(const IMItem& stored, const IMDChat& chat) {
     return file_.write([&] {
-        return file_.run("INSERT OR IGNORE INTO chatMessage VALUES (?, ?, ?)", {chat.rowID, stored.time, stored.rowID});
+        return file_.run("INSERT OR IGNORE INTO chatMessage SELECT rowID, ?, ? FROM chat WHERE GUID = ?",
+                         {stored.time, stored.rowID, chat.guid});
     });
 }
 
@@ -352,6 +369,27 @@ Result<Items> IMDMessageStore::undeliveredMessages(std::int64_t afterRow) {
 
 Result<Items> IMDMessageStore::expiringMessages() {
     return itemsFrom("message m INDEXED BY expiring WHERE " + schema::expiring + " ORDER BY m.rowID", {});
+}
+
+Result<Items> IMDMessageStore::undeliveredOneToOneQuillets(std::int64_t afterRow, std::uint64_t limit) {
+    return itemsFrom("message m INDEXED BY undelivered WHERE " + schema::undelivered +
+                         " AND m.rowID > ? AND m.error = 0 AND EXISTS (SELECT 1 FROM chatMessage j JOIN chat c ON "
+                         "c.rowID = j.chat WHERE j.message = m.rowID AND c.style = ?) ORDER BY m.rowID LIMIT ?",
+                     {TRY(file_.isUnprotected()) ? 0 : afterRow, oneToOneChatStyle, rowLimit(limit)});
+}
+
+Result<bool> IMDMessageStore::hasExpiringMessages() {
+    return TRY(file_.integer("SELECT 1 FROM message INDEXED BY expiring WHERE " + schema::expiring)) != 0;
+}
+
+Result<std::int64_t> IMDMessageStore::greatestRow() { return file_.integer("SELECT max(rowID) FROM message"); }
+
+Result<std::int64_t> IMDMessageStore::sequenceNumber() {
+    return file_.integer("SELECT seq FROM sqlite_sequence WHERE name = 'message'");
+}
+
+Result<Items> IMDMessageStore::messagesBetweenRows(std::int64_t first, std::int64_t last, std::size_t bytesMax) {
+    return itemsFrom("message m WHERE m.rowID > ? AND m.rowID <= ? ORDER BY m.rowID", {first, last}, bytesMax);
 }
 
 Result<Items> IMDMessageStore::messagesThatNeedSyncWithNimbase(std::uint64_t limit) {

@@ -37,6 +37,8 @@ public:
     // Changes the one that is there, if one is, and answers it as it is then.
     Result<std::optional<IMItem>> changeItem(const std::string& guid, const std::function<void(IMItem&)>& change);
     Result<IMItem> addNewItem(const IMItem& item, IMDChat& chat);  // stores both; the chat gets its row
+    // For a client that stores and does not send. What a new item leaves unset is taken from the chat.
+    Result<IMItem> storeItemInChat(IMItem item, const IMDChat& chat, MessageTime now);
     Result<void> addItem(const IMItem& stored, const IMDChat& chat);
     Result<void> updateUnformattedID(const std::string& unformatted, const std::string& buddyID,
                                      const std::string& service);
@@ -70,8 +72,16 @@ public:
     Result<Items> unsentMessages();                                // the user's that are neither sent nor failed
     Result<Items> undeliveredMessages(std::int64_t afterRow = 0);  // from this device, on Quillet
     Result<Items> expiringMessages();
+    // Of the undelivered ones those to one person that have not failed. In the unprotected file, whose rows are
+    // numbered anew, none is skipped.
+    Result<Items> undeliveredOneToOneQuillets(std::int64_t afterRow, std::uint64_t limit = UINT64_MAX);
+    Result<bool> hasExpiringMessages();
+    Result<std::int64_t> greatestRow();
+    Result<std::int64_t> sequenceNumber();  // the last row number that was given out
     Result<Items> messagesThatNeedSyncWithNimbase(std::uint64_t limit);
     Result<Items> messagesAfterRow(std::int64_t row, std::uint64_t limit);
+    // first < row <= last; it ends early once it has more than that many bytes.
+    Result<Items> messagesBetweenRows(std::int64_t first, std::int64_t last, std::size_t bytesMax);
     Result<GUIDs> copyMessagesThatNeedToBeDeletedInNimbase(std::uint64_t limit);
 
     // How many rows each table has, and how many of them the cloud lacks: "messages", "dirtyMessages", and so on.

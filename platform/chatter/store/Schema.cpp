@@ -7,7 +7,8 @@ namespace {
 constexpr const char* tables = R"(
 CREATE TABLE store (
     id TEXT NOT NULL DEFAULT '',
-    changes INTEGER NOT NULL DEFAULT 0);
+    changes INTEGER NOT NULL DEFAULT 0,
+    moved INTEGER NOT NULL DEFAULT 0);
 INSERT INTO store (id) VALUES (hex(randomblob(16)));
 
 CREATE TABLE handle (
@@ -104,6 +105,11 @@ CREATE TABLE deleted (
     GUID TEXT NOT NULL,
     kind INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (GUID, kind)) WITHOUT ROWID;
+
+CREATE TABLE deferred (
+    rowID INTEGER PRIMARY KEY,
+    sender TEXT NOT NULL DEFAULT '',
+    letter BLOB DEFAULT NULL);
 )";
 
 std::string partialIndex(const std::string& name, const std::string& column, const std::string& condition) {

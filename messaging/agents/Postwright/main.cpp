@@ -1,0 +1,4 @@
+#include "messaging/agents/Postwright/Postwright.h"
+#include "platform/launch/ProgramEntry.h"
+
+int main(int argc, char** argv) { runProgram(argc, argv, postwrightMain); }

@@ -1,0 +1,4 @@
+#include "messaging/agents/Scythewell/Scythewell.h"
+#include "platform/launch/ProgramEntry.h"
+
+int main(int argc, char** argv) { runProgram(argc, argv, scythewellMain); }

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "platform/chatter/AgentRequest.h"
+#include "platform/chatter/IMDChat.h"
+#include "platform/queues/Timer.h"
+
+class Chatterhub;
+
+// Asks Postwright which messages go as SMS instead, have waited too long, or have expired, and has its verdicts carried
+// out. The time at which to ask again is a job, which outlasts the daemon. Lives on the main queue.
+class Relaymoor {
+public:
+    static constexpr const char* jobName = "com.velmar.parleyd.relaymoor";
+
+    explicit Relaymoor(Chatterhub& hub);
+
+    void start();
+    void checkSoon();  // after a message was stored that is unsent, undelivered or expiring
+
+    // For a message whose sending has failed, before that is stored or told. Either the message is taken from its
+    // session for another, or `noRoute` comes; neither once the request is destroyed.
+    std::unique_ptr<AgentRequest> askForRoute(const IMItem& message, const IMDChat& chat, SendError error,
+                                              Task noRoute);
+
+private:
+    struct Command;
+
+    void check();
+    void replied(const Command& command, const Result<Dictionary>& reply);
+    void callBackIn(double seconds);
+    void finishCheck();
+    void setJob(std::optional<Date> due);
+
+    Chatterhub& hub_;
+    Timer checking_;
+    std::vector<std::unique_ptr<AgentRequest>> requests_;  // of the check that is under way
+    int unanswered_ = 0;
+    bool checksAgain_ = false;
+    std::optional<Date> callBack_, jobDue_;
+    Subscription jobRuns_;
+};

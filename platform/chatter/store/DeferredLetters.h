@@ -1,0 +1,26 @@
+#pragma once
+
+#include "platform/values/Result.h"
+#include "platform/values/Value.h"
+
+class StoreFile;
+
+// Receipts and delete commands that came while the store was the unprotected file. They may be about messages of the
+// real one, and so wait until the rows have been moved. For its file's queue.
+class DeferredLetters {
+public:
+    struct Deferred {
+        std::int64_t rowID = 0;
+        std::string sender;
+        Dictionary letter;
+    };
+
+    explicit DeferredLetters(StoreFile& file) : file_(file) {}
+
+    Result<void> add(const std::string& sender, const Dictionary& letter);
+    Result<std::vector<Deferred>> all();  // the oldest first
+    Result<void> remove(const Deferred& followed);
+
+private:
+    StoreFile& file_;
+};

@@ -1,0 +1,149 @@
+// What becomes of a message with time: it goes as SMS, is given up, or expires.
+
+#include <gmock/gmock.h>
+
+#include "platform/chatter/ChatNews.h"
+#include "platform/chatterbase/MessageSettings.h"
+#include "platform/chatterbase/RelaymoorProtocol.h"
+#include "platform/jobs/Jobs.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "tests/conversations/TestConversations.h"
+
+namespace {
+
+struct Fallback : testing::Test, TestConversations {
+    Fallback() {
+        ann.setFact(facts::accountPhones, Array{annsNumber});
+        bob.setFact(facts::accountPhones, Array{bobsNumber});
+    }
+
+    std::vector<SendError> errorsToldOf(const std::string& guid) {
+        std::vector<SendError> errors;
+        for (const auto& [name, arguments] : app(ann).heard)
+            if (const auto news = ChatNews::from(name, arguments))
+                for (const IMItem& item : news->items)
+                    if (item.guid == guid && item.error != SendError::none) errors.push_back(item.error);
+        return errors;
+    }
+};
+
+TEST_F(Fallback, WhatIsNotDeliveredGoesAsSMSInOrderAndArrivesOnceAlsoAfterARestart) {
+    say(ann, bobsNumber, "delivered");
+    bob.setFact(facts::wifi, false);
+    for (const char* text : {"z first", "a second"}) say(ann, bobsNumber, text);
+    say(ann, bobsAddress, "to an address");
+    const IMItem before = stored(ann, "z first");
+    app(ann).leave();
+    world.advance(100s);
+    ann.reboot();
+    world.advance(195s);
+    EXPECT_EQ(textsOn(bob), Texts{"delivered"});
+    EXPECT_FALSE(parleydOf(ann).running());
+    world.advance(10s);
+
+    EXPECT_EQ(textsOn(bob), (Texts{"delivered", "z first", "a second"}));
+    const IMItem after = stored(ann, "z first");
+    EXPECT_EQ(std::tie(after.rowID, after.service, after.flags),
+              std::tuple(before.rowID, "SMS", before.flags | messageFlag::downgraded));
+    const IMDChat chat = chatOn(ann, std::string("Quillet/45/") + bobsNumber);
+    EXPECT_EQ(chat.properties.get(kCHBChatPropertyAutoDowngradedMessageCount, 0), 2);
+
+    say(ann, bobsNumber, "sooner in this chat");
+    world.advance(28s);
+    EXPECT_EQ(stored(bob, "sooner in this chat").service, "SMS");
+
+    bob.setFact(facts::wifi, true);
+    world.advance(2min);
+    EXPECT_EQ(textsOn(bob), (Texts{"delivered", "z first", "a second", "sooner in this chat", "to an address"}));
+    EXPECT_FALSE(parleydOf(ann).run([] { return jobs::find(Relaymoor::jobName); }));
+    EXPECT_FALSE(helpersOf(ann).at(postwrightServiceName)->running());
+}
+
+TEST_F(Fallback, ANumberWithoutAnAccountGetsSMSAtOnceAndNobodyHearsOfAFailure) {
+    bob.setFact(facts::accountPhones, Array());
+    for (const char* text : {"one", "two"}) app(ann).post(sendRequest, sendArguments(ann, bobsNumber, {.text = text}));
+    world.settle();
+    EXPECT_EQ(textsOn(bob), (Texts{"one", "two"}));
+    EXPECT_EQ(stored(ann, "one").flags, messageFlag::finished | messageFlag::fromMe | messageFlag::sent);
+    EXPECT_THAT(errorsToldOf("one"), testing::IsEmpty());
+    EXPECT_THAT(textsOn(annsOther), testing::IsEmpty());
+
+    ann.setPreference(quilletPreferencesDomain, smsFallbackEnabledKey, false);
+    say(ann, bobsNumber, "refused");
+    EXPECT_EQ(errorsToldOf("refused"), std::vector{SendError::noSuchRecipient});
+    ann.setPreference(quilletPreferencesDomain, smsFallbackEnabledKey, true);
+    world.advance(6min);
+    say(ann, bobsNumber, "three");
+    world.advance(2s);
+    EXPECT_EQ(textsOn(bob), (Texts{"one", "two", "three"})) << "a failure that was told is final";
+}
+
+TEST_F(Fallback, WithoutANetworkAMessageToANumberGoesAsSMSAndAnyOtherIsGivenUp) {
+    ann.setFact(facts::wifi, false);
+    say(ann, bobsNumber, "to a number");
+    say(ann, bobsAddress, "too late");
+    world.advance(14min);
+    say(ann, bobsAddress, "in time");
+    EXPECT_THAT(errorsToldOf("too late"), testing::IsEmpty());
+    world.advance(62s);
+    EXPECT_EQ(errorsToldOf("too late"), std::vector{SendError::timedOut});
+    ann.setFact(facts::wifi, true);
+    world.advance(1min);
+    EXPECT_EQ(textsOn(bob), (Texts{"to a number", "in time"}));
+    EXPECT_FALSE(hasStandingJob(ann));
+
+    ann.setFact(facts::wifi, false);
+    app(ann).request("updateMessage:", {archive(IMItem{.guid = "too late"})});
+    world.advance(1min);
+    ann.setFact(facts::wifi, true);
+    world.advance(1min);
+    EXPECT_EQ(textsOn(bob).back(), "too late") << "it was sent again by hand";
+}
+
+TEST_F(Fallback, OneThatWasGivenUpOnItsWayLosesItsErrorWhenItArrives) {
+    say(ann, bobsAddress, "first");
+    cut(ann);
+    say(ann, bobsAddress, "slow");
+    world.advance(16min);
+    EXPECT_EQ(stored(ann, "slow").error, SendError::timedOut);
+    parleydOf(ann).kill();
+    joinAll();
+    world.advance(2min);
+    EXPECT_EQ(textsOn(bob), (Texts{"first", "slow"}));
+    EXPECT_EQ(stored(ann, "slow").error, SendError::none);
+    EXPECT_TRUE(stored(ann, "slow").isSent());
+}
+
+TEST_F(Fallback, AnExpiringMessageGoesThreeMinutesAfterItWasSentOrPlayedUnlessItIsSaved) {
+    for (const char* text : {"fleeting", "saved"})
+        app(ann).request(sendRequest,
+                         sendArguments(ann, bobsAddress, {.text = text, .quilletOnlyMarker = IMItem::expiringMarker}));
+    world.advance(125s);
+    EXPECT_EQ(stored(ann, "fleeting").expireState, IMItem::expiredState);
+    EXPECT_EQ(stored(bob, "fleeting").expireState, 0);
+    for (const char* guid : {"fleeting", "saved"}) app(bob).request("markPlayedForMessageGUID:", {guid});
+    app(bob).request("markSavedForMessageGUID:", {"saved"});
+    app(bob).leave();
+    parleydOf(bob).kill();
+
+    world.advance(60s);
+    for (const TestDevice* device : {&ann, &annsOther}) EXPECT_EQ(textsOn(*device), Texts{"saved"}) << device->name;
+    EXPECT_EQ(app(ann).take("historicalMessageGUIDsDeleted:chatGUIDs:queryID:").at(0).at(0), Array{"fleeting"});
+    world.advance(115s);
+    EXPECT_EQ(textsOn(bob), (Texts{"fleeting", "saved"}));
+    world.advance(10s);
+    EXPECT_EQ(textsOn(bob), Texts{"saved"});
+}
+
+TEST_F(Fallback, TheDaemonHasOldMessagesDeletedOnceADayAndPostsTheSetUpAgain) {
+    ann.setPreference(kCHBTextAppBundleIdentifier, keepMessageForDaysKey, 1);
+    say(ann, bobsAddress, "old");
+    app(ann).take("setupComplete:info:");
+    world.advance(49h);
+    EXPECT_THAT(textsOn(ann), testing::IsEmpty());
+    EXPECT_EQ(app(ann).take("setupComplete:info:").size(), 2u);
+    EXPECT_EQ(textsOn(bob), Texts{"old"});
+}
+
+}  // namespace

@@ -1,0 +1,149 @@
+// The unprotected file, from a device's start until its rows are in the real store.
+
+#include <gmock/gmock.h>
+
+#include "platform/chatter/store/KeepwellClient.h"
+#include "platform/chatter/store/KeepwellProtocol.h"
+#include "platform/chatter/store/ProtectionMerge.h"
+#include "platform/chatterbase/MessageSettings.h"
+#include "platform/launch/NotifyName.h"
+#include "platform/settings/LockFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "tests/conversations/TestConversations.h"
+
+namespace {
+
+struct FirstUnlock : testing::Test, TestConversations {
+    void startLocked() {
+        ann.setFact(facts::lockState, facts::bagLocked);
+        ann.reboot();
+        world.advance(5s);
+    }
+    void unlock() {
+        ann.setFact(facts::lockState, facts::bagUnlocked);
+        world.advance(5s);
+    }
+    std::uint64_t switches() {
+        return ann.run([] { return NotifyName(storeSwitchCompletedName).posts(); });
+    }
+    Chatterstore real() const { return {ann.device, StoreFile::pathOn(ann.device)}; }
+    Texts realGUIDs() const { return guidsOf(*real().messages.messagesAfterRow(0, 100)); }
+    TestProgram& keepwell() const { return *helpersOf(ann).at(keepwell::serviceName); }
+
+    TestProgram& clientWith(const std::string& entitlement) {
+        return ann.client({.identifier = "with." + entitlement,
+                           .entitlements = {{"com.velmar.private.chattercore." + entitlement, true}}});
+    }
+    static Result<std::int64_t> greatestRowFor(TestProgram& client) {
+        return client.run([] { return KeepwellClient().greatestRow(); });
+    }
+};
+
+TEST_F(FirstUnlock, WhatCameMeanwhileJoinsTheHistoryAndWhatWaitedGoes) {
+    join(ann, "chatOfBoth", {bobsAddress});
+    say(ann, "chatOfBoth", "to the group");
+    say(bob, annsAddress, "to be deleted");
+    say(ann, bobsAddress, "to be read");
+    app(ann).request("chat:updateProperties:", {"Quillet/45/bob@example.com", Dictionary{{"colour", "red"}}});
+    ann.setFact(facts::wifi, false);
+    say(ann, bobsAddress, "unsent");
+    startLocked();
+    const std::string stamp = *real().file.modificationStamp();
+    ann.setFact(facts::wifi, true);
+
+    say(bob, annsAddress, "while locked");
+    app(bob).request("markReadForMessageGUID:", {"to be read"});
+    app(bob).request("chat:updateDisplayName:", {"Quillet/43/chatOfBoth", "Hikers"});
+    app(annsOther).request("deleteMessageWithGUIDs:queryID:", {Array{"to be deleted"}, {}});
+    world.advance(1min);
+    EXPECT_EQ(textsOn(ann), Texts{"while locked"});
+    EXPECT_EQ(*real().file.modificationStamp(), stamp);
+    EXPECT_EQ(stored(bob, "unsent"), IMItem());
+
+    parleydOf(ann).kill();
+    unlock();
+    EXPECT_FALSE(unprotectedDatabaseExists(ann.device));
+    EXPECT_EQ(switches(), 1u);
+    EXPECT_EQ(textsOn(ann), (Texts{"to the group", "to be read", "unsent", "while locked"}));
+    EXPECT_NE(stored(ann, "to be read").timeRead, 0);
+    EXPECT_EQ(stored(bob, "unsent").text, "unsent");
+    EXPECT_EQ(chatOn(ann, "Quillet/43/chatOfBoth").displayName, "Hikers");
+    EXPECT_EQ(chatOn(ann, "Quillet/45/bob@example.com").properties.get("colour", ""), "red");
+    EXPECT_EQ(real().messages.lastMessageOf(chatOn(ann, "Quillet/45/bob@example.com"))->value().text, "while locked");
+}
+
+TEST_F(FirstUnlock, WhoeverHasTheSecondFileOpenTurnsToTheRealStore) {
+    say(ann, bobsAddress, "history");
+    startLocked();
+    TestListener& listener = app(ann);
+    Chatterstore writer(ann.device);
+    *writer.messages.storeItem({.guid = "before"});
+    *writer.messages.storeItem({.guid = "history", .text = "a stranger's, under a GUID that is known"});
+    TestProgram& keyboard = clientWith("interface.database-access");
+    EXPECT_EQ(*greatestRowFor(keyboard), 2);
+
+    unlock();
+    EXPECT_EQ(keepwell().exitStatuses().at(0), 0);
+    *writer.messages.storeItem({.guid = "after"});
+    say(bob, annsAddress, "received");
+    EXPECT_EQ(realGUIDs(), (Texts{"history", "before", "after", "received"}));
+    EXPECT_EQ(stored(ann, "history").text, "history");
+    EXPECT_EQ(*greatestRowFor(keyboard), stored(ann, "received").rowID);
+    EXPECT_FALSE(unprotectedDatabaseExists(ann.device));
+    EXPECT_EQ(switches(), 1u);
+    EXPECT_EQ(listener.take("setupComplete:info:").size(), 1u);
+}
+
+TEST_F(FirstUnlock, ARefusedClientSetsOffNothingAndAFailedMoveLosesNothing) {
+    setDiskFull(ann, true);
+    startLocked();
+    *Chatterstore(ann.device).messages.storeItem({.guid = "first"});
+    unlock();
+    EXPECT_FALSE(greatestRowFor(clientWith("relaymoor")));
+    EXPECT_EQ(ann.log->count("need to delete temp db"), 0);
+
+    say(bob, annsAddress, "second");
+    world.advance(5min);
+    EXPECT_THAT(ann.log->count("ProtectionDelete: has failed"), testing::AllOf(testing::Ge(2), testing::Le(6)));
+    EXPECT_EQ(switches(), 0u);
+
+    *real().file.run("DROP TRIGGER diskFull");
+    world.advance(2min);
+    EXPECT_EQ(realGUIDs(), (Texts{"first", "second"}));
+    EXPECT_EQ(switches(), 1u);
+}
+
+TEST_F(FirstUnlock, AMoveThatWasCutShortIsMadeAgain) {
+    startLocked();
+    Chatterstore second(ann.device);
+    for (const char* guid : {"read since", "deleted since"}) *second.messages.storeItem({.guid = guid});
+    *second.file.run("CREATE TRIGGER noMark BEFORE UPDATE OF moved ON store BEGIN SELECT RAISE(ABORT, 'crash'); END");
+    EXPECT_FALSE(deleteUnprotectedDatabase(ann.device));
+    *second.file.run("DROP TRIGGER noMark");
+    *second.messages.storeItem({.guid = "read since", .timeRead = 7});
+    *second.messages.deleteMessageGUIDs({"deleted since"});
+    EXPECT_TRUE(deleteUnprotectedDatabase(ann.device));
+    EXPECT_EQ(realGUIDs(), Texts{"read since"});
+    EXPECT_EQ(real().messages.itemWithGUID("read since")->value().timeRead, 7);
+
+    // A marked file that a restart has left behind takes no more rows.
+    *second.messages.storeItem({.guid = "moved"});
+    *second.file.run("UPDATE store SET moved = 1");
+    *Chatterstore(ann.device).messages.storeItem({.guid = "new"});
+    EXPECT_TRUE(deleteUnprotectedDatabase(ann.device));
+    EXPECT_EQ(realGUIDs(), (Texts{"read since", "new"}));
+}
+
+TEST_F(FirstUnlock, KeepwellGivesARangeOfRowsThatIsLargerThanAFrame) {
+    *real().file.run(
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 22) "
+        "INSERT INTO message (GUID, payload) SELECT i, zeroblob(1000000) FROM n");
+    const auto items = clientWith("chatterstore.data-detection-access").run([] {
+        return KeepwellClient().messagesBetweenRows(1, 21);
+    });
+    ASSERT_EQ(items->size(), 20u);
+    EXPECT_EQ(items->front().guid, "2");
+    EXPECT_EQ(items->back().guid, "21");
+}
+
+}  // namespace
