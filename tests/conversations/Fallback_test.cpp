@@ -56,6 +56,7 @@ TEST_F(Fallback, WhatIsNotDeliveredGoesAsSMSInOrderAndArrivesOnceAlsoAfterAResta
     bob.setFact(facts::wifi, true);
     world.advance(2min);
     EXPECT_EQ(textsOn(bob), (Texts{"delivered", "z first", "a second", "sooner in this chat", "to an address"}));
+    EXPECT_NE(stored(ann, "sooner in this chat").timeDelivered, 0) << "by the receipt of its first copy";
     EXPECT_FALSE(parleydOf(ann).run([] { return jobs::find(Relaymoor::jobName); }));
     EXPECT_FALSE(helpersOf(ann).at(postwrightServiceName)->running());
 }

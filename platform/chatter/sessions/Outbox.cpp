@@ -7,6 +7,7 @@
 #include "platform/chatter/sessions/MessageSession.h"
 #include "platform/ether/Envelope.h"
 #include "platform/queues/Program.h"
+#include "platform/values/Text.h"
 
 namespace {
 
@@ -34,9 +35,8 @@ bool hasStoppedFile(const IMItem& message, IMDFileTransferCenter& transfers) {
 }  // namespace
 
 Outbox::Posting Outbox::Posting::withIdentifier(std::string_view identifier) {
-    const std::size_t end = identifier.find('\n');
-    if (end == identifier.npos) return {};
-    return {std::string(identifier.substr(0, end)), std::string(identifier.substr(end + 1))};
+    const std::vector<std::string> lines = split(identifier, '\n');  // a session may add one
+    return lines.size() < 2 ? Posting() : Posting{lines[0], lines[1]};
 }
 
 Outbox::Outbox(Chatterhub& hub, MessageSession& session)

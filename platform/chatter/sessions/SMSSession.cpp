@@ -16,11 +16,12 @@ std::vector<std::string> SMSSession::addressesFor(const IMItem&, const IMDChat& 
     return chat.isGroup() ? std::vector<std::string>() : std::vector{chat.chatIdentifier};
 }
 
+// Its identifier differs from that of the same message on Quillet, which may still be on its way.
 Result<void> SMSSession::postItem(const IMItem& item, const IMDChat&, const Parcels& parcels,
                                   const Outbox::Posting& posting) {
     const Letter letter{.kind = Letter::Kind::item, .item = textOf(item).encode(), .parcels = parcels};
     return post(recordFields::encode(letter), posting.address, {},
-                {{QDNSendMessageOptionIdentifierKey, posting.identifier()}})
+                {{QDNSendMessageOptionIdentifierKey, posting.identifier() + "\n" + service()}})
         .error();
 }
 
