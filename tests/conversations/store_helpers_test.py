@@ -101,7 +101,7 @@ class StoreHelpers(unittest.TestCase):
         self.assertEqual(bob.run("messages", "play", "unknown", check=False).returncode, 1)
         wait_for(lambda: query(ann, "select expireState from message order by rowID") == [(1,), (3,)], "the receipt")
         change(bob, f"update message set expiryReferenceTime = {ago(181)}")
-        bob.tool("job", "run", "com.velmar.parleyd.relaymoor")
+        bob.run("device", "job", "run", "com.velmar.parleyd.relaymoor", check=False)  # a check may have come first
         wait_for(lambda: texts(bob) == ["saved"], "the expiry")
 
         change(bob, f"insert into message (GUID, text, dateSent) values (1, 'old', {ago(31 * DAY)}), (2, 'young', {ago(29 * DAY)})")

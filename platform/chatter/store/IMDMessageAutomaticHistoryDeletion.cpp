@@ -14,8 +14,15 @@ namespace {
 constexpr int deletedAtOnceMax = 500, pagesFreedAtOnceMax = 2000, truncationTriesMax = 20;
 constexpr std::int64_t nanosecondsPerDay = 86'400'000'000'000, keptDaysMax = INT64_MAX / nanosecondsPerDay;
 
-// Longer than the naps of a writer that has waited for one such transaction.
-void letOtherWritersIn() { Semaphore().wait(30ms); }
+constexpr Duration pauseMin = 30ms, pauseMax = 110ms;
+
+// Then lets other writers in. One that waits for the lock naps the longer the longer it has waited, up to 100 ms.
+Result<void> writeAndPause(Engine& engine, const StoreFile::Work& write) {
+    const Instant began = engine.now();
+    TRY(write());
+    Semaphore().wait(std::clamp(engine.now() - began, pauseMin, pauseMax));
+    return {};
+}
 
 // Rows name the device's folder as it was called then; it may have been moved since.
 std::string pathBelowSMSFolder(const Path& file) {
@@ -57,12 +64,12 @@ Result<void> IMDMessageAutomaticHistoryDeletion::deleteMessagesAndAttachmentsAft
                                     last = found.integer(1);
                                 }));
         if (last == 0) return {};
-        TRY(store_.file.write([&]() -> Result<void> {
+        const auto deleteThese = [&]() -> Result<void> {
             const auto guids = TRY(store_.file.texts("SELECT GUID" + old + "AND rowID <= ?", {limit, first - 1, last}));
             return store_.messages.deleteMessageGUIDs(guids).error();
-        }));
+        };
+        TRY(writeAndPause(device_.engine, [&] { return store_.file.write(deleteThese); }));
         row = last;
-        letOtherWritersIn();
     }
 }
 
@@ -92,11 +99,10 @@ Result<void> IMDMessageAutomaticHistoryDeletion::cleanUpOrphanAttachments() {
 Result<void> IMDMessageAutomaticHistoryDeletion::cleanDatabase() {
     StoreFile& file = store_.file;
     if (TRY(file.integer("PRAGMA auto_vacuum")) == 0) TRY(file.run("VACUUM"));  // a file that cannot do it in steps
-    for (std::int64_t free = TRY(file.integer("PRAGMA freelist_count")); free > 0; free -= pagesFreedAtOnceMax) {
-        TRY(file.run("PRAGMA incremental_vacuum(" + std::to_string(pagesFreedAtOnceMax) + ")"));
-        letOtherWritersIn();
-    }
-    for (int tries = 0; tries < truncationTriesMax; ++tries, letOtherWritersIn())
+    const std::string freeSome = "PRAGMA incremental_vacuum(" + std::to_string(pagesFreedAtOnceMax) + ")";
+    for (std::int64_t free = TRY(file.integer("PRAGMA freelist_count")); free > 0; free -= pagesFreedAtOnceMax)
+        TRY(writeAndPause(device_.engine, [&] { return file.run(freeSome); }));
+    for (int tries = 0; tries < truncationTriesMax; ++tries, Semaphore().wait(pauseMin))
         if (file.truncateLog()) return {};
     return posixError(posix::busy, "the write-ahead log is in use");
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "platform/chatter/IMDChat.h"
 #include "platform/values/Result.h"
 
