@@ -1,5 +1,8 @@
 #include "platform/chatter/IMDFileTransferCenter.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "platform/chatter/ChatterLog.h"
@@ -36,6 +39,9 @@ Result<std::int64_t> copyRegularFile(const Path& from, const Path& to) {
     if (copy_file(from, to, problem)) permissions(to, static_cast<std::filesystem::perms>(ownerOnlyFile), problem);
     const auto size = problem ? 0 : file_size(to, problem);
     if (problem) return errnoError(problem.value(), from.native());
+    // Else a restart may leave the row with a shorter file, and that would be sent.
+    if (fdatasync(TRY(openFile(to, O_RDONLY)).get())) return errnoError(errno, to.native());
+    TRY(syncFolder(to.parent_path()));
     return static_cast<std::int64_t>(size);
 }
 

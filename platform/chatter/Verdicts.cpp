@@ -42,6 +42,12 @@ void withdrawFromSessions(Chatterhub& hub, const std::vector<Judged>& changed) {
         for (const Judged& judged : changed) session->withdraw(judged.message);
 }
 
+// A group may have one member besides the user, and what the user writes to an own address is never "delivered".
+bool isWithOneOtherPerson(Chatterhub& hub, const IMDChat& chat) {
+    const IMDServiceSession* session = hub.accounts.sessionForAccount(chat.accountID);
+    return !chat.guid.empty() && !chat.isGroup() && !(session && session->isOwnAddress(chat.chatIdentifier));
+}
+
 void noteDowngrade(IMDChat& chat, Date now) {
     const auto count = chat.properties.get(kCHBChatPropertyAutoDowngradedMessageCount, std::int32_t{0});
     chat.updateProperties({{kCHBChatPropertyLastDowngradedMessageTime, now},
@@ -57,8 +63,8 @@ Result<bool> applyRoutes(Chatterhub& hub, const Dictionary& entries, SendError c
 
     const auto route = [&](Judged& judged, const RouteEntry& entry) -> Result<bool> {
         auto& [message, chat] = judged;
-        if (entry.service != smsServiceName || chat.guid.empty() || message.service != quilletServiceName ||
-            message.timeDelivered || message.error != SendError::none)
+        if (entry.service != smsServiceName || message.service != quilletServiceName || message.timeDelivered ||
+            message.error != SendError::none || !isWithOneOtherPerson(hub, chat))
             return false;
         message.service = entry.service;
         message.accountID = accountID;

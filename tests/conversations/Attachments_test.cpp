@@ -120,6 +120,8 @@ TEST_F(Attachments, APeerNamesNeitherAPathNorAnotherAttachment) {
     const std::pair<std::string, std::string> names[] = {{"../../facts.plist", "facts.plist"},
                                                          {"..", "attachment.jpeg"},
                                                          {"a\nb", "a b"},
+                                                         {"..\xc0\xafx", "..\ufffd\ufffdx"},  // an overlong "/"
+                                                         {std::string(255, 'x'), std::string(255, 'x')},
                                                          {std::string(300, 'x'), "attachment.jpeg"}};
     for (const auto& row : names) {
         const std::string guid = std::to_string(row.first.size());

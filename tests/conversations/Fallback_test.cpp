@@ -80,6 +80,30 @@ TEST_F(Fallback, ANumberWithoutAnAccountGetsSMSAtOnceAndNobodyHearsOfAFailure) {
     EXPECT_EQ(textsOn(bob), (Texts{"one", "two", "three"})) << "a failure that was told is final";
 }
 
+TEST_F(Fallback, NeitherAGroupOfTwoNorTheUsersOwnNumberGetsSMS) {
+    join(ann, "chatOfBoth", {bobsNumber});
+    bob.setFact(facts::accountPhones, Array());
+    say(ann, "chatOfBoth", "to a group");
+    say(ann, annsNumber, "to herself");
+    world.advance(6min);
+    EXPECT_EQ(errorsToldOf("to a group"), std::vector{SendError::noSuchRecipient});
+    for (const char* guid : {"to a group", "to herself"}) EXPECT_EQ(stored(ann, guid).service, "Quillet") << guid;
+}
+
+TEST_F(Fallback, AFileThatIsTooLargeForAnMMSIsStillWholeWhenTheFirstCopyArrives) {
+    bob.setFact(facts::wifi, false);
+    const std::string content(700'000, 'x');
+    attach(app(ann), "card.vcf", content);
+    app(ann).post(sendRequest, sendArguments(ann, bobsNumber, {.text = "large", .fileTransferGUIDs = {"card.vcf"}}));
+    world.advance(6min);
+    EXPECT_EQ(errorsToldOf("large"), std::vector{SendError::other});
+
+    bob.setFact(facts::wifi, true);
+    world.advance(2min);
+    EXPECT_EQ(stored(ann, "large").error, SendError::none);
+    for (const TestDevice* device : {&ann, &bob}) EXPECT_TRUE(fileOf(*device, "large") == content) << device->name;
+}
+
 TEST_F(Fallback, WithoutANetworkAMessageToANumberGoesAsSMSAndAnyOtherIsGivenUp) {
     ann.setFact(facts::wifi, false);
     say(ann, bobsNumber, "to a number");

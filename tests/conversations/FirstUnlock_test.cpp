@@ -7,6 +7,7 @@
 #include "platform/chatter/store/ProtectionMerge.h"
 #include "platform/chatterbase/MessageSettings.h"
 #include "platform/launch/NotifyName.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "tests/conversations/TestConversations.h"
@@ -70,6 +71,29 @@ TEST_F(FirstUnlock, WhatCameMeanwhileJoinsTheHistoryAndWhatWaitedGoes) {
     EXPECT_EQ(chatOn(ann, "Quillet/43/chatOfBoth").displayName, "Hikers");
     EXPECT_EQ(chatOn(ann, "Quillet/45/bob@example.com").properties.get("colour", ""), "red");
     EXPECT_EQ(real().messages.lastMessageOf(chatOn(ann, "Quillet/45/bob@example.com"))->value().text, "while locked");
+}
+
+TEST_F(FirstUnlock, ASecondCopyOfAKnownOrDeletedMessageLeavesNoFile) {
+    ann.setFact(facts::accountPhones, Array{annsNumber});
+    bob.setFact(facts::accountPhones, Array{bobsNumber});
+    world.settle();
+    ann.setFact(facts::wifi, false);
+    for (const std::string guid : {"kept", "deleted"}) {
+        attach(app(bob), guid + ".vcf", guid);
+        app(bob).post(sendRequest,
+                      sendArguments(bob, annsNumber, {.text = guid, .fileTransferGUIDs = {guid + ".vcf"}}));
+    }
+    world.advance(6min);
+    app(ann).request("deleteMessageWithGUIDs:queryID:", {Array{"deleted"}, {}});
+    startLocked();
+    ann.setFact(facts::wifi, true);
+    world.advance(1min);
+    ASSERT_EQ(fileOf(ann, "deleted"), "deleted");
+
+    unlock();
+    EXPECT_EQ(textsOn(ann), Texts{"kept"});
+    EXPECT_EQ(fileOf(ann, "kept"), "kept");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(real().attachments.folder), {}), 1);
 }
 
 TEST_F(FirstUnlock, WhoeverHasTheSecondFileOpenTurnsToTheRealStore) {

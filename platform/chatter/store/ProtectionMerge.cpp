@@ -61,10 +61,10 @@ private:
     }
 
     Result<void> moveItem(const IMItem& item) {
-        if (TRY(to_.messages.wasDeleted(item.guid))) return {};
+        if (TRY(to_.messages.wasDeleted(item.guid))) return dropFilesOf(item);
         if (const auto known = TRY(to_.messages.changeItem(item.guid, [&](IMItem& old) { takeProgress(old, item); }))) {
             for (const std::string& transfer : known->fileTransferGUIDs) TRY(moveAttachment(transfer));
-            return {};
+            return dropFilesOf(item);
         }
         const std::vector<IMDChat> chats = TRY(from_.chats.chatsWithMessage(item.guid));
         for (const IMDChat& chat : chats)
@@ -92,6 +92,16 @@ private:
         const std::optional<IMFileTransfer> known = TRY(to_.attachments.attachmentWithGUID(guid));
         if (!attachment || (known && !known->isUnderWay())) return {};
         return to_.attachments.storeAttachment(*attachment);
+    }
+
+    // Those that came with a second copy. They are deleted in the real store, where a download that still runs looks.
+    Result<void> dropFilesOf(const IMItem& copy) {
+        for (const std::string& transfer : copy.fileTransferGUIDs) {
+            if (TRY(to_.attachments.belongsToMessage(transfer))) continue;
+            TRY(moveAttachment(transfer));
+            TRY(to_.attachments.deleteAttachmentsWithGUIDs({transfer}));
+        }
+        return {};
     }
 
     Chatterstore &from_, &to_;

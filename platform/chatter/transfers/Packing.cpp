@@ -42,7 +42,10 @@ void Packing::packed(Parcel parcel, const Dictionary& properties) {
 void Packing::failed(const Error& why, SendError error) {
     const IMFileTransfer& transfer = unpacked().front();
     warning_log.warning("Could not send the file of transfer %@: %@", transfer.guid, why);
-    if (transfer.isOutgoing) hub_.transfers.failed(transfer.guid, why);
+    // One that is finished has gone another way, and may yet arrive by that.
+    const std::optional<IMFileTransfer> now = hub_.transfers.transferForGUID(transfer.guid);
+    if (now && now->isOutgoing && now->state != IMFileTransfer::State::finished)
+        hub_.transfers.failed(transfer.guid, why);
     finish({}, error);
 }
 
