@@ -22,6 +22,11 @@ Result<Descriptor> openStep(const Descriptor& folder, const Path& name, int flag
     return opened;
 }
 
+Result<void> makeStep(const Descriptor& folder, const Path& name) {
+    const bool isThere = !mkdirat(folder.get(), name.c_str(), ownerOnlyFolder) || errno == EEXIST;
+    return isThere ? Error() : errnoError(errno, name.native());
+}
+
 }  // namespace
 
 Result<Bytes> OpenFile::read(std::uint64_t from, std::size_t sizeMax) const {
@@ -83,7 +88,7 @@ Result<Descriptor> SandboxFolders::openParent(const Path& path, Missing missing)
             if (missing == Missing::make) TRY(makeFolders(folder));
             Descriptor reached = TRY(openFile(folder, O_RDONLY | O_DIRECTORY));
             for (auto name = below; name != parent.end(); ++name) {
-                if (missing == Missing::make) mkdirat(reached.get(), name->c_str(), ownerOnlyFolder);
+                if (missing == Missing::make) TRY(makeStep(reached, *name));
                 reached = TRY(openStep(reached, *name, O_RDONLY | O_DIRECTORY));
             }
             return reached;

@@ -172,7 +172,12 @@ private:
         };
         onCipherQueue(work, [this, job, download](const Error& error) {
             if (error) warning_log.warning("Could not decrypt %@: %@", download, error);
-            replyToReceive(job, {.success = !error, .path = error ? "" : job->request.receivePath});
+            // The client cannot find that out afterwards, and would give up a file that is sound.
+            const bool lacksRoom =
+                error.is(posix::domain, posix::noSpace) || error.is(posix::domain, posix::quotaExceeded);
+            replyToReceive(job, {.success = !error,
+                                 .error = lacksRoom ? error : Error(),
+                                 .path = error ? "" : job->request.receivePath});
             if (!error) cleanUp(sandbox_, download);
             endTransfer(job);
         });

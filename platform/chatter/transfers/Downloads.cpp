@@ -14,13 +14,10 @@ namespace {
 constexpr std::size_t runningDownloadsMax = 4;
 
 // The message is acknowledged, so a file is given up only for what cannot get better.
-bool mayWorkLater(const Error& error, const IMFileTransfer& transfer) {
+bool mayWorkLater(const Error& error) {
     for (const posix::Code code : {posix::networkDown, posix::noSpace, posix::quotaExceeded, posix::busy})
         if (error.is(posix::domain, code)) return true;
-    // Why a decryption has failed is not told.
-    std::error_code problem;
-    const std::uintmax_t room = space(Path(transfer.path).parent_path(), problem).available;
-    return kondu::isFailure(error, kondu::Failure::interrupted) || std::cmp_less(room, transfer.size);
+    return kondu::isFailure(error, kondu::Failure::interrupted);
 }
 
 // What attempts have left that were cut short.
@@ -100,7 +97,7 @@ void Downloads::begin(const IMFileTransfer& transfer) {
 void Downloads::downloaded(const IMFileTransfer& transfer, const Error& error) {
     if (!error) return inspect(transfer);
     warning_log.warning("Could not download transfer %@: %@", transfer.guid, error);
-    const bool isPassing = mayWorkLater(error, transfer);
+    const bool isPassing = mayWorkLater(error);
     removeFiles(transfer);
     isPassing ? rest(transfer.guid) : end(transfer, error);
 }
