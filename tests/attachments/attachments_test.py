@@ -16,6 +16,7 @@ from pathlib import Path
 import kondu
 import parleyd
 from device import Device, wait_for
+from isolation import enter_own_network
 
 ANN, BOB, ANNS_NUMBER, BOBS_NUMBER = "ann@example.com", "bob@example.com", "+14155550101", "+14155550102"
 FERRYWRIGHT, REMOULDER = "com.velmar.hauldock.Ferrywright", "com.velmar.chattercore.Remoulder"
@@ -103,6 +104,30 @@ class Attachments(unittest.TestCase):
             refused = ann.run("messages", "send", BOBS_NUMBER, "--sms", "--wait", 50, "--attach", file, check=False)
             self.assertEqual(refused.returncode, 1)
             self.assertIn(said, refused.stdout + refused.stderr)
+
+    def test_a_download_waits_for_room(self):
+        ann, bob = self.add("Ann", ANN), self.add("Bob", BOB)
+        file, disk = self.made / "noise", bob.folder / "Store/SMS"
+        file.write_bytes(os.urandom(200_000))
+        tool("mount", "-t", "tmpfs", "-o", "size=100k,nr_inodes=1", "disk", disk)
+        self.addCleanup(tool, "umount", "--lazy", disk)
+        ann.run("messages", "send", BOB, "--wait", 50, "--attach", file)
+
+        def failures():
+            return [line for line in bob.log().splitlines() if "Could not download" in line]
+
+        # No room for its folder, then none for the download, and then none for the decrypted file beside that.
+        wait_for(failures, "the first attempt")
+        tool("mount", "-o", "remount,nr_inodes=100", disk)
+        before = len(failures())
+        wait_for(lambda: len(failures()) > before, "a further attempt")
+        tool("mount", "-o", "remount,size=300k", disk)
+        bob.wait_for_log("Could not decrypt")
+        tool("mount", "-o", "remount,size=1m", disk)
+        wait_for(lambda: attachments(bob), "the file")
+        self.assertTrue(filecmp.cmp(file, attachments(bob)[0], shallow=False))
+        self.assertEqual(files_in(disk), attachments(bob))
+        self.assertEqual([line for line in failures() if "POSIX 28" not in line], [])
 
     def test_the_transfer_agent(self):
         phone = self.add("Phone", ANN)
@@ -217,4 +242,5 @@ class Attachments(unittest.TestCase):
 
 
 if __name__ == "__main__":
+    enter_own_network()  # to mount a small disk
     unittest.main()
