@@ -45,7 +45,7 @@ protected:
     explicit MSEngine(Realm realm);
 
     Result<void> enqueue(const std::string& personID, std::vector<Deed> deeds);  // all are committed, or none
-    // These complete with the service's answer, or as soon as it is clear that there will be none for now. The first
+    // These complete with the service's answer, or as soon as the work has to wait. The first
     // stays in the queue then; the second is never stored.
     void enqueue(const std::string& personID, Deed deed, Completion completion);
     void performAtOnce(const std::string& personID, Deed deed, Completion completion);
