@@ -4,6 +4,7 @@
 
 std::string_view SFErrorText(std::int64_t status) {
     switch (status) {
+        case -6700: return "Unknown error";
         case kSFStatusParameter: return "Bad parameter";
         case kSFStatusNotPrepared: return "Not prepared";
         case kSFStatusNotFound: return "Not found";

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <span>
 
+#include "vuvidir/Localized.h"
+
 namespace {
 
 struct NamedCode {
@@ -111,3 +113,13 @@ const char* nameOfCode(std::span<const NamedCode> names, std::uint32_t code) {
 const char* SFDeviceActionTypeToString(std::uint32_t type) { return nameOfCode(actionTypeNames, type); }
 
 const char* SFDeviceSetupProgressEventToString(std::uint32_t event) { return nameOfCode(progressEventNames, event); }
+
+std::vector<std::string> SFSuggestedRoomNames() {
+    std::vector<std::string> names;
+    for (const char* key :
+         {"ROOM_BASEMENT", "ROOM_BATHROOM", "ROOM_BEDROOM", "ROOM_DINING_ROOM", "ROOM_ENTERTAINMENT_ROOM",
+          "ROOM_GAME_ROOM", "ROOM_GARAGE", "ROOM_GUEST_ROOM", "ROOM_HOME_THEATER", "ROOM_KITCHEN", "ROOM_LIVING_ROOM",
+          "ROOM_MASTER_BEDROOM", "ROOM_OFFICE"})
+        names.push_back(SFLocalizedStringForKey(key));
+    return names;
+}

@@ -18,11 +18,13 @@ std::string ProblemReport::url() const {
         {"ComponentName", componentName},
         {"ComponentVersion", "all"},
         {"ExtensionIdentifiers", extensionIdentifiers},
+        {"Keywords", keywords},
         {"Reproducibility", "Unknown"},
         {"Title", title},
     };
     std::vector<std::string> items;
-    for (const auto& [name, value] : fields) items.push_back(name + "=" + percentEscaped(value));
+    for (const auto& [name, value] : fields)
+        if (name != "Keywords" || !value.empty()) items.push_back(name + "=" + percentEscaped(value));
     return "bugloft://new?" + join(items, "&");
 }
 

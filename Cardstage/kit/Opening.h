@@ -16,6 +16,7 @@ struct ProblemReport {
     std::string componentID = "1001";
     std::string classification = "Major";
     std::string extensionIdentifiers = "com.velmar.DiagnosticExtensions.Bluetooth";
+    std::string keywords;  // empty: the report has no such field
 
     std::string url() const;
     void open(const Log& log) const;  // the card stays up

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "Cardstage/kit/CSGBaseMainController.h"
+
+// What the main controllers of the setup cards have in common. On the main queue.
+
+// The error under "eo" in the info of an event that reports a failure. One that cannot be read, or whose code would
+// pass for success, is -6700.
+Error setupFailureIn(const Dictionary& info);
+
+// Dismisses the card with 11 when "com.velmar.sharing.ProxCard.dismiss" is posted.
+Subscription dismissOnExternalRequest(CSGBaseMainController& card);
+
+// The number of a "deviceIdentifier" that is all zeros but for its last two upper-case digits, if that is at most
+// `lastMode`; else 0.
+int testModeIn(const Dictionary& userInfo, int lastMode);
+std::vector<std::string> testHomeNames();  // the test rooms are SFSuggestedRoomNames()
