@@ -122,3 +122,24 @@ std::optional<std::string> SDCanonicalizePhoneNumber(std::string_view number) {
 }
 
 std::string activeCountryCode() { return Facts().get(facts::country); }
+
+bool SFStringContainsOnlyPhoneNumberCharacters(std::string_view text) {
+    return std::ranges::all_of(toCodePoints(text), [](char32_t each) {
+        return (each >= U'0' && each <= U'9') || each == U'+' || separators.find(each) != separators.npos;
+    });
+}
+
+std::string SFLocalizePhoneNumber(std::string_view number, std::string_view country) {
+    const auto digits = SDCanonicalizePhoneNumber(number, country);
+    if (!digits) return std::string(number);
+    const auto plan = std::ranges::find_if(
+        diallingPlans, [&](const DiallingPlan& each) { return digits->starts_with(each.callingCode); });
+    if (plan == std::end(diallingPlans)) return "+" + *digits;
+
+    std::string national = digits->substr(plan->callingCode.size());
+    const bool isNorthAmerican = plan->callingCode == "1" && national.size() == plan->nationalLength;
+    if (isNorthAmerican)
+        national = "(" + national.substr(0, 3) + ") " + national.substr(3, 3) + "-" + national.substr(6);
+    if (plan->callingCode != planOf(country).callingCode) return "+" + std::string(plan->callingCode) + " " + national;
+    return isNorthAmerican ? national : std::string(plan->trunkPrefix) + national;
+}

@@ -27,3 +27,18 @@ TEST(PhoneNumbers, ANumberBecomesItsInternationalDigits) {
     };
     for (const auto& c : cases) EXPECT_EQ(SDCanonicalizePhoneNumber(c.number, c.country), c.canonical) << c.number;
 }
+
+TEST(PhoneNumbers, ANumberIsShownAsItsReadersWriteIt) {
+    const struct {
+        std::string_view number, country, shown;
+    } cases[] = {
+        {"+14155550123", "US", "(415) 555-0123"},
+        {"+14155550123", "DE", "+1 (415) 555-0123"},
+        {"+4930123456", "DE", "030123456"},
+        {"+4930123456", "US", "+49 30123456"},
+        {"112", "DE", "112"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(SFLocalizePhoneNumber(c.number, c.country), c.shown);
+    EXPECT_TRUE(SFStringContainsOnlyPhoneNumberCharacters("+1 (415) 555-0123"));
+    EXPECT_FALSE(SFStringContainsOnlyPhoneNumberCharacters("4155550123@example.com"));
+}

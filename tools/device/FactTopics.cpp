@@ -9,6 +9,7 @@
 #include "platform/sensors/SystemFacts.h"
 #include "platform/sensors/WearerFacts.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/AssistantFacts.h"
 #include "platform/settings/BrowsingFacts.h"
 #include "platform/settings/ComputerFacts.h"
 #include "platform/settings/DeviceFacts.h"
@@ -33,6 +34,7 @@ std::span<const FactTopic> allFactTopics() {
         facts::powerTopic,
         facts::computerTopic,
         facts::accountTopic,
+        facts::assistantTopic,
         facts::systemTopic,
         facts::managedTopic,
         facts::healthTopic,
