@@ -2,6 +2,7 @@
 
 #include "vuvidir/Queues.h"
 #include "vuvidir/nearby/SFDevice.h"
+#include "vuvidir/setup/SetupEvents.h"
 
 // What is wrong with a device, as it tells those around it.
 enum SFProblemFlags : std::uint64_t {
@@ -28,11 +29,6 @@ enum SFProblemFlags : std::uint64_t {
     SFProblemNetworkProfileRequired = 0x100000,
 };
 
-// An event of SFDeviceSetupProgressEventToString. An error lies in the info as archive(error), under this key.
-using SFSetupProgressHandler = std::function<void(std::uint32_t event, const Dictionary& info)>;
-inline constexpr std::string_view kSFSetupErrorKey = "eo";
-inline constexpr std::uint32_t SFSetupEventFinal = 20, SFSetupEventError = 30, SFSetupEventSetupFinished = 96;
-
 // Both ends of a repair. Set the fields, then activate; from then on the object lives on its queue. The handler comes
 // there, never inside a call, and may invalidate or destroy it. After invalidation or destruction nothing runs.
 
@@ -55,6 +51,7 @@ struct SFDeviceRepairSession {
     std::shared_ptr<Queue> dispatchQueue = SFMainQueue();
     SFSetupProgressHandler progressHandler;
     SFDevice peerDevice;
+    std::weak_ptr<void> presentingViewController;  // the session presents nothing
     std::uint32_t repairFlags = 0;
     std::uint64_t triggerMs = 0;  // from the peer's first sighting until now
 
@@ -70,3 +67,7 @@ struct SFDeviceRepairProvider {
     virtual std::unique_ptr<SFDeviceRepairService> makeService() = 0;
     virtual std::unique_ptr<SFDeviceRepairSession> makeSession() = 0;
 };
+
+// The real ends, which talk over the nearby link; of the library vuvidir_setup_sessions. They need
+// kSFEntitlementSession.
+std::shared_ptr<SFDeviceRepairProvider> SFDeviceRepairProviderCreate();

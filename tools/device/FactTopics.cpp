@@ -20,6 +20,7 @@
 #include "platform/settings/ScreenFacts.h"
 #include "platform/wifi/WiFiFacts.h"
 #include "tools/cli/Commands.h"
+#include "vuvidir/setup/SetupFacts.h"
 
 std::span<const FactTopic> allFactTopics() {
     // clang-format off
@@ -39,6 +40,7 @@ std::span<const FactTopic> allFactTopics() {
         facts::managedTopic,
         facts::healthTopic,
         facts::paymentTopic,
+        facts::setupTopic,
         facts::followUpTopic,
         facts::browsingTopic,
         facts::mediaTopic,
