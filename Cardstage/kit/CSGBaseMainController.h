@@ -73,6 +73,15 @@ protected:
         return existing ? existing : newPage<Page>(identifier, std::forward<Arguments>(arguments)...);
     }
     void show(std::shared_ptr<CSGBaseViewController> page) { CSGTransitionToViewController(vcNav, std::move(page)); }
+    // Brings a code page to the top. The flags of the prompt that makes it never show.
+    template <class Page, class... Arguments>
+    void promptForCode(std::string_view identifier, std::uint32_t flags, std::int32_t throttleSeconds,
+                       Arguments&&... arguments) {
+        if (!vcNav) return;
+        const auto existing = existingPage<Page>(identifier);
+        show(existing ? existing : newPage<Page>(identifier, std::forward<Arguments>(arguments)...));
+        if (existing) existing->showWithFlags(flags, throttleSeconds);
+    }
     // What is on the screen stays there until the card is dismissed.
     void releasePages();
 

@@ -41,13 +41,12 @@ protected:
     // Puts the spinner with its text in the place of a button, or the button back.
     void showProgressInPlaceOf(const ui::Button& button) const;
     void hideProgressInPlaceOf(const ui::Button& button) const;
+    void setProgressHidden(bool hidden) const;
 
     const Log& log() const { return log_; }  // the flow's
     const std::string logWord;
 
 private:
-    void setProgressHidden(bool hidden) const;
-
     std::weak_ptr<CSGBaseMainController> mainController_;
     Log log_ = gLogCategory_CSGCommon;
 };

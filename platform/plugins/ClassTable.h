@@ -24,6 +24,12 @@ public:
 
     ClassTable(std::initializer_list<Row> rows = {}) : rows_(rows) {}
 
+    static ClassTable joined(const std::vector<ClassTable>& tables) {
+        ClassTable all;
+        for (const ClassTable& table : tables) all.rows_.insert(all.rows_.end(), table.rows_.begin(), table.rows_.end());
+        return all;
+    }
+
     // nullptr for a name that is not listed.
     std::shared_ptr<Base> make(std::string_view name, Parameters... given) const {
         for (const Row& row : rows_)

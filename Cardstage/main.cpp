@@ -1,0 +1,4 @@
+#include "Cardstage/Cards.h"
+#include "platform/launch/ProgramEntry.h"
+
+int main(int argc, char** argv) { runProgram(argc, argv, startCardstage); }
