@@ -86,13 +86,14 @@ private:
     void showDoneUI(std::int64_t status) {
         pinPairLog.info("Show done UI: %d", status);
         if (!vcNav) return;
-        const auto done = pageNamed<PINPairDoneViewController>("Done", std::vector<ResultRow>{
-            {.statuses = {0}, .image = ResultPage::successSign()},
-            {.title = "PAIR_FAILED",
-             .info = "PAIR_FAILED_INFO",
-             .button = "OK_BUTTON_TITLE",
-             .image = ResultPage::failureSign()},
-        });
+        const auto done =
+            pageNamed<PINPairDoneViewController>("Done", std::vector<ResultRow>{
+                                                             {.statuses = {0}, .image = ResultPage::successSign()},
+                                                             {.title = "PAIR_FAILED",
+                                                              .info = "PAIR_FAILED_INFO",
+                                                              .button = "OK_BUTTON_TITLE",
+                                                              .image = ResultPage::failureSign()},
+                                                         });
         done->setStatus(status);
         show(done);
     }

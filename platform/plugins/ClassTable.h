@@ -26,7 +26,8 @@ public:
 
     static ClassTable joined(const std::vector<ClassTable>& tables) {
         ClassTable all;
-        for (const ClassTable& table : tables) all.rows_.insert(all.rows_.end(), table.rows_.begin(), table.rows_.end());
+        for (const ClassTable& table : tables)
+            all.rows_.insert(all.rows_.end(), table.rows_.begin(), table.rows_.end());
         return all;
     }
 

@@ -11,7 +11,7 @@ constexpr Duration rising = 500ms;
 
 Dictionary withWrongKinds(const Dictionary& userInfo) {
     Dictionary wrong{{"deviceIdentifier", 7}, {"name", 7}, {"testParams", Dictionary()}};
-    for (const auto& [key, value] : userInfo) wrong[key] = value.is<std::string>() ? Value(-7) : Value("text");
+    for (const auto& [key, value] : userInfo) wrong[key] = value.to<std::string>() ? Value(-7) : Value("text");
     return wrong;
 }
 
@@ -71,7 +71,8 @@ void CardWorld::watchPages() {
     for (std::size_t index = 0; index < controllers_->size(); ++index) {
         const auto controller = (*controllers_)[index].lock();
         for (const auto& further : {controller->presentedViewController(), controller->childViewController()})
-            if (further && std::ranges::none_of(*controllers_, [&](const auto& each) { return each.lock() == further; }))
+            if (further &&
+                std::ranges::none_of(*controllers_, [&](const auto& each) { return each.lock() == further; }))
                 controllers_->push_back(further);
     }
 }

@@ -34,7 +34,7 @@ public:
     testing::AssertionResult waitFor(std::string_view textOrPage, Duration limit = 60s);
     std::string textOf(std::string_view outlet);
 
-    const std::string& saidBy(const SimulatedThing& thing);                       // all of it so far
+    const std::string& saidBy(const SimulatedThing& thing);                        // all of it so far
     std::string numberAfter(const SimulatedThing& thing, std::string_view words);  // where it has last said them
 
     std::size_t controllersAlive();  // main controllers, and what they presented at a raise() or waitFor()

@@ -12,7 +12,8 @@ import tempfile
 import unittest
 from pathlib import Path
 
-from device import BIN_DIR, LIMIT, Device, wait_for
+from device import BIN_DIR, Device, wait_for
+from window import ScreenReader, Window
 
 ROOT = Path(__file__).resolve().parents[2]
 PROGRAMS = ["com.velmar.device", "com.velmar.plinthos", "com.velmar.facelith", "com.velmar.specimen", "com.velmar.notewaved"]
@@ -30,7 +31,7 @@ def close_window(display_name, window):
     x11.XCloseDisplay(display)
 
 
-class ScreenTest(unittest.TestCase):
+class ScreenTest(Window, unittest.TestCase):
     def start_device(self, **environment):
         self.phone = self.enterContext(Device(programs=PROGRAMS, facts={"name": "Ada's phone"}, environment=environment))
         self.addCleanup(lambda: self.assertNotIn(".qml:", self.phone.output()))
@@ -42,43 +43,8 @@ class ScreenTest(unittest.TestCase):
     def wait_until_shown(self, text):
         wait_for(lambda: text in self.phone.tool("ui", "look"), f"{text!r} on the screen")
 
-    def start_server(self, *command, **options):
-        server = self.enterContext(subprocess.Popen(command, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True, **options))
-        self.addCleanup(server.terminate)
-        return server
-
-    def start_display(self):
-        return ":" + self.start_server("Xvfb", "-displayfd", "1", "-screen", "0", "1000x900x24", "-noreset").stdout.readline().strip()
-
 
 class WindowTest(ScreenTest):
-    def xdotool(self, *arguments):
-        return subprocess.run(["xdotool", *map(str, arguments)], env=self.phone.environment, capture_output=True, text=True,
-                              timeout=LIMIT).stdout.strip()
-
-    def find_window(self):
-        return self.xdotool("search", "--onlyvisible", "--name", "^Ada's phone$")
-
-    def focus_window(self):
-        self.window = wait_for(self.find_window, "the window")
-        self.xdotool("windowfocus", "--sync", self.window)
-
-    def repeat_until_logged(self, text, *command):
-        """For input that may come before the window has caught up with the screen, and does no harm twice."""
-        def logged():
-            self.xdotool(*command, "sleep", 0.5)
-            return text in self.phone.log()
-
-        wait_for(logged, f"{text!r} in the log")
-
-    def catch_up(self):
-        """A picture is drawn after all earlier changes have reached the window."""
-        self.phone.tool("ui", "picture", self.phone.scratch / "now.png")
-
-    def press(self, *keys):
-        self.catch_up()
-        self.xdotool("key", *keys)
-
     def test_mouse_and_keys(self):
         self.start_device(DISPLAY=self.start_display())
         self.phone.set_fact("less-motion", True)
@@ -135,45 +101,20 @@ class WindowTest(ScreenTest):
         self.focus_window()
 
 
-class ScreenReaderTest(ScreenTest):
-    def find(self, role, name):
-        def found():
-            try:
-                return self.atspi.findDescendant(self.atspi.Registry.getDesktop(0),
-                                                 lambda item: item and (item.getRoleName(), item.name) == (role, name))
-            except self.atspi.GLib.Error:  # an item went while it was being read
-                return None
-
-        return wait_for(lambda: (item := found()) is not None and [item], f"the {role} {name!r}")[0]
-
-    def press(self, role, name):
-        actions = self.find(role, name).queryAction()
-        actions.doAction([actions.getName(index) for index in range(actions.nActions)].index("Press"))
-
+class ScreenReaderTest(ScreenReader, ScreenTest):
     def test_roles_names_and_press(self):
-        os.environ.update(DISPLAY=self.start_display(), XDG_RUNTIME_DIR=self.enterContext(tempfile.TemporaryDirectory()))
-        bus = self.start_server("dbus-daemon", "--session", "--print-address")
-        os.environ["DBUS_SESSION_BUS_ADDRESS"] = bus.stdout.readline().strip()
-        self.start_server("/usr/libexec/at-spi-bus-launcher", "--launch-immediately")
-        wait_for(lambda: "true" in subprocess.run(
-            ["dbus-send", "--print-reply", "--dest=org.freedesktop.DBus", "/", "org.freedesktop.DBus.NameHasOwner",
-             "string:org.a11y.Bus"], capture_output=True, text=True).stdout, "the screen reader's bus")
-        import pyatspi
-        from gi.repository import GLib
-        self.atspi, pyatspi.GLib = pyatspi, GLib
-
-        self.start_device(DISPLAY=os.environ["DISPLAY"], QT_LINUX_ACCESSIBILITY_ALWAYS_ON="1")
+        self.start_device(**self.start_screen_reader())
         self.show_card()
         self.find("dialog", "Set up this TV box")
         self.find("heading", "Set up this TV box")
         self.find("push button", "Close")
-        self.press("push button", "Begin")
+        self.press_item("push button", "Begin")
         self.find("text", "0 of 4")
-        self.press("push button", "7")
+        self.press_item("push button", "7")
         self.find("text", "1 of 4")
         self.phone.tool("ui", "type", "315")
-        self.press("list item", "Office")
-        self.press("push button", "Continue")
+        self.press_item("list item", "Office")
+        self.press_item("push button", "Continue")
         self.phone.wait_for_log("Room 4")
         self.phone.tool("ui", "tap", "Skip")
         self.find("label", "Left, 80 percent, charging")

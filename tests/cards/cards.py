@@ -1,0 +1,62 @@
+"""A real phone with real cards, among simulated things."""
+
+import base64
+import functools
+import re
+import unittest
+
+from device import Device, built_manifests, wait_for
+
+CARDSTAGE = "com.velmar.Cardstage"
+PROGRAMS = [CARDSTAGE, "com.velmar.conveyd", "com.velmar.courierd", "com.velmar.device", "com.velmar.facelith",
+            "com.velmar.notewaved", "com.velmar.plinthos", "com.velmar.wardend"]
+
+
+class CardTest(unittest.TestCase):
+    programs = PROGRAMS
+
+    def add(self, name, device_class=None, facts=None, environment=None):
+        """Its log holds private arguments too."""
+        programs = [each for each in self.programs if each != "com.velmar.facelith" or each in built_manifests()]
+        device = self.enterContext(Device(name, programs, device_class=device_class, facts={"name": name, **(facts or {})},
+                                          environment={"QUOLM_LOG_PRIVATE": "1", **(environment or {})}))
+        device.wait_for_log("[daemon] Started")
+        return device
+
+    @functools.cached_property
+    def phone(self):
+        """Assign `self.phone = self.add("Phone", ...)` for another."""
+        return self.add("Phone")
+
+    def simulate(self, *arguments, near="Phone"):
+        thing = self.phone.spawn("air", "simulate", *arguments, "--near", near)
+        thing.wait_for_output(": ")
+        return thing
+
+    def ui(self, *arguments):
+        return self.phone.tool("ui", *arguments)
+
+    def wait_until_shown(self, text):
+        """As `device ui look` prints it: a page is "page NAME"."""
+        try:
+            wait_for(lambda: text in self.ui("look"), f"{text!r} on the screen")
+        except AssertionError as error:
+            raise AssertionError(f"{error}\n{self.ui('look')}") from None
+
+    def wait_until_no_card(self):
+        wait_for(lambda: self.ui("alerts", "--json").strip() == "[]", "the card's end")
+
+    def tap(self, text):
+        """Waits until it can be tapped."""
+        wait_for(lambda: self.phone.run("device", "ui", "tap", text, check=False).returncode == 0, f"the button {text!r}")
+
+    def assert_nowhere(self, secret, *texts):
+        """Not in the phone's logs and metrics, nor in these texts. A number counts only where it stands as a word."""
+        data = secret.encode()
+        files = [file for file in self.phone.folder.rglob("*") if file.is_file() and (".log" in file.name or "Metrics" in file.parts)]
+        for where, content in [(file, file.read_bytes()) for file in files] + [("a text", text.encode()) for text in texts]:
+            if secret.isdigit():
+                self.assertIsNone(re.search(rb'[ "=]' + data + rb'[\s",.;}]', content), where)
+                continue
+            for spelling in (data, data.hex().encode(), base64.b64encode(data)[:-4]):
+                self.assertNotIn(spelling, content, where)
