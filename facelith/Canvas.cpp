@@ -13,9 +13,11 @@
 #include <QSocketNotifier>
 
 #include "facelith/DrawingProvider.h"
+#include "facelith/FilmItem.h"
 #include "facelith/ScreenModel.h"
 #include "platform/plugins/Resources.h"
 #include "platform/queues/MainLoop.h"
+#include "platform/queues/Program.h"
 
 namespace {
 
@@ -130,6 +132,7 @@ WindowCanvas::WindowCanvas(const screen::Screen& screen, const Look& look, Windo
     : state_(std::make_unique<State>()) {
     state_->model.input = std::move(input);
     state_->model.still = false;
+    state_->model.clock = &Program::current().engine;
     setLook(look);
     update(screen, {});
 }
@@ -170,6 +173,7 @@ void startQt(UseDisplay display) {
     static int count = 1;
     static const auto* const application = new QGuiApplication(count, arguments);
     application->setQuitOnLastWindowClosed(false);
+    qmlRegisterType<FilmItem>("Facelith", 1, 0, "Film");
 }
 
 void runQtLoop(MainLoop& loop) {

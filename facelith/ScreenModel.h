@@ -7,6 +7,8 @@
 #include "facelith/ElementModel.h"
 #include "platform/ui/Drawings.h"
 
+class Engine;
+
 // Pages from the bottom up. Those that stay keep their items, with their focus and their scrolling.
 class PageList final : public QAbstractListModel {
 public:
@@ -55,7 +57,8 @@ public:
     Q_INVOKABLE void formatRanges(QQuickTextDocument* document, const QVariantList& ranges) const;
 
     WindowInput input;
-    bool still = true;  // it is for pictures: nothing moves
+    const Engine* clock = nullptr;  // the device's, by which films run; pictures have none
+    bool still = true;              // it is for pictures: nothing moves
 
 Q_SIGNALS:
     void lookChanged();

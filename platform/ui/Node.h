@@ -7,6 +7,7 @@
 
 namespace ui {
 
+class Player;
 class Turn;
 
 // One element as its owner holds it. Views are handles on it, and a Window sends it. Belongs to the main queue.
@@ -34,6 +35,7 @@ struct Node {
     std::string action;  // of the page: for a tap, or Return in a field
     std::function<void(const std::string&)> insertText;
     Task deleteBackward, changed;
+    std::shared_ptr<Player> player;  // of a film
 };
 
 }  // namespace ui

@@ -21,6 +21,7 @@ constexpr ElementKind elementKinds[] = {
     {"button", "text name style disabled"},
     {"link", "text disabled"},
     {"progress", "text", "spinner"},
+    {"film", ""},
     {"bar", ""},
     {"picker", ""},
     {"field", "placeholder secure digits length"},
