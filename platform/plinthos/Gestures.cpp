@@ -54,6 +54,14 @@ Result<Gesture> inFocusedField(const Screen& screen, Action::Kind kind, std::str
     return notThere("No field has the focus.");
 }
 
+Result<Gesture> showToScanner(const Screen& screen, std::string code) {
+    for (const Layer* layer : screen.reachable())
+        for (const Element* element : layer->scene.top()->usable())
+            if (element->kind == kinds::scanner)
+                return Gesture{layer->info.number, {Action::Kind::scan, element->id, 0, std::move(code)}};
+    return notThere("No scanner is up.");
+}
+
 Result<Gesture> onTopPage(const Screen& screen, Action::Kind kind, double number) {
     for (const Layer* layer : screen.reachable())
         if (layer->info.covers()) return Gesture{layer->info.number, {kind, layer->scene.top()->id, number}};

@@ -14,6 +14,8 @@ struct Gesture {
 Result<Gesture> tapOn(const Screen& screen, std::string_view name);
 // Type, backspace or submit, in the field that has the focus.
 Result<Gesture> inFocusedField(const Screen& screen, Action::Kind kind, std::string text = {});
+// Holds a code to the scanner that is up.
+Result<Gesture> showToScanner(const Screen& screen, std::string code);
 // Tap beside, drag or drop, on the uppermost page that covers the screen.
 Result<Gesture> onTopPage(const Screen& screen, Action::Kind kind, double number = 0);
 

@@ -14,7 +14,8 @@ namespace kinds {
 inline constexpr const char *page = "page", *content = "content", *buttons = "buttons", *close = "close",
                             *title = "title", *text = "text", *image = "image", *button = "button", *link = "link",
                             *progress = "progress", *bar = "bar", *picker = "picker", *field = "field", *code = "code",
-                            *gauge = "gauge", *item = "item", *row = "row", *column = "column", *overlay = "overlay";
+                            *gauge = "gauge", *item = "item", *row = "row", *column = "column", *overlay = "overlay",
+                            *scanner = "scanner";
 }  // namespace kinds
 
 // The properties that the home process and `device ui` read or write. Others pass through to the renderer.
@@ -138,6 +139,7 @@ struct Action {
         drag,       // the finger is down, `number` points below where it began
         drop,       // the finger lets go, at `number` points a second downwards
         measured,   // the renderer's word that the page is `number` points high; for any page, and no user input
+        scan,       // `text` is a code that is held to `element`, a scanner
     };
 
     Kind kind = Kind::tap;

@@ -33,7 +33,7 @@ struct Node {
     std::map<std::string, std::optional<screen::Animation>> unsent;
 
     std::string action;  // of the page: for a tap, or Return in a field
-    std::function<void(const std::string&)> insertText;
+    std::function<void(const std::string&)> insertText, scanned;
     Task deleteBackward, changed;
     std::shared_ptr<Player> player;  // of a film
 };

@@ -106,6 +106,9 @@ void Page::handle(const screen::Action& action) {
         case Kind::submit:
             if (target) run(target.node()->action);
             return;
+        case Kind::scan:
+            if (const auto scanned = target ? target.node()->scanned : nullptr) scanned(action.text);
+            return;
         case Kind::tapBeside: return tap(root_);
         case Kind::drag:
             if (const auto moved = panRecognizer_.moved) moved(action.number);

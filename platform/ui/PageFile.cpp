@@ -24,6 +24,7 @@ constexpr ElementKind elementKinds[] = {
     {"film", ""},
     {"bar", ""},
     {"picker", ""},
+    {"scanner", ""},
     {"field", "placeholder secure digits length"},
     {"code", "secure digits length"},
     {"gauge", "name", "level shell charge percent"},

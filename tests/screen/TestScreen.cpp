@@ -130,6 +130,7 @@ Result<void> TestScreen::tapBeside() { return act(onTopPage(look(), Kind::tapBes
 Result<void> TestScreen::type(std::string text) { return act(inFocusedField(look(), Kind::type, std::move(text))); }
 Result<void> TestScreen::pressBackspace() { return act(inFocusedField(look(), Kind::backspace)); }
 Result<void> TestScreen::pressReturn() { return act(inFocusedField(look(), Kind::submit)); }
+Result<void> TestScreen::scan(std::string code) { return act(showToScanner(look(), std::move(code))); }
 Result<void> TestScreen::drag(double points) { return act(onTopPage(look(), Kind::drag, points)); }
 Result<void> TestScreen::drop(double pointsPerSecond) { return act(onTopPage(look(), Kind::drop, pointsPerSecond)); }
 Result<void> TestScreen::pressHomeButton() { return perform(&plinthos::ViewerRequests::pressHomeButton); }

@@ -56,6 +56,7 @@ public:
     Result<void> type(std::string text);
     Result<void> pressBackspace();
     Result<void> pressReturn();
+    Result<void> scan(std::string code);
     Result<void> drag(double points);  // and holds on
     Result<void> drop(double pointsPerSecond = 0);
     Result<void> act(const Result<screen::Gesture>& gesture);

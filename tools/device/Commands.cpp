@@ -65,6 +65,7 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"ui tap", "TEXT|OUTLET|--beside", "Presses a button, chooses a row or enters a field; or taps beside the card", runningDevice, uiTapCommand},
         {"ui type", "[TEXT]", "Types into the field that has the focus; without TEXT, a line of standard input", runningDevice, uiTypeCommand},
         {"ui key", "return|backspace", "Presses a key in that field", runningDevice, uiKeyCommand},
+        {"ui scan", "CODE", "Shows a code to the scanner that is up", runningDevice, uiScanCommand},
         {"ui drag", "POINTS [--hold]", "Drags the card down, and lets go unless --hold is given", runningDevice, uiDragCommand},
         {"ui drop", "", "Lets go of the card", runningDevice, uiDropCommand},
         {"ui home", "", "Presses the home button", runningDevice, uiHomeCommand},

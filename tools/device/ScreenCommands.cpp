@@ -93,6 +93,12 @@ Result<void> uiTypeCommand(const Path&, Arguments arguments) {
     return line ? inFocusedField(ActionKind::type, std::string(asText(*line))) : cli::misuse();
 }
 
+Result<void> uiScanCommand(const Path&, Arguments arguments) {
+    arguments = TRY(cli::operands(arguments));
+    if (arguments.size() != 1) return cli::misuse();
+    return makeGesture([&](const screen::Screen& now) { return showToScanner(now, arguments[0]); });
+}
+
 Result<void> uiKeyCommand(const Path&, Arguments arguments) {
     if (arguments == Arguments{"return"}) return inFocusedField(ActionKind::submit);
     return arguments == Arguments{"backspace"} ? inFocusedField(ActionKind::backspace) : cli::misuse();

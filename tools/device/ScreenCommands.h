@@ -8,6 +8,7 @@ Result<void> uiPictureCommand(const Path& folder, Arguments arguments);
 Result<void> uiTapCommand(const Path& folder, Arguments arguments);
 Result<void> uiTypeCommand(const Path& folder, Arguments arguments);
 Result<void> uiKeyCommand(const Path& folder, Arguments arguments);
+Result<void> uiScanCommand(const Path& folder, Arguments arguments);
 Result<void> uiDragCommand(const Path& folder, Arguments arguments);
 Result<void> uiDropCommand(const Path& folder, Arguments arguments);
 Result<void> uiHomeCommand(const Path& folder, Arguments arguments);
