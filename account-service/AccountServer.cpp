@@ -23,6 +23,10 @@ void layOver(Dictionary& base, const Dictionary& fields) {
 void respond(HttpServerConnection& connection, const HttpServerConnection::Request& request,
              const AccountAnswer& answer) {
     HttpHeaders headers{{"Connection", "close"}};
+    if (!answer.page.empty()) {
+        headers.add("Content-Type", "application/xml");
+        return connection.respond(request, answer.status, headers, toBytes(answer.page));
+    }
     if (answer.body.empty()) return connection.respond(request, answer.status, headers);
     headers.add("Content-Type", "application/json");
     connection.respond(request, answer.status, headers, toBytes(json::write(answer.body)));

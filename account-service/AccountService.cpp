@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "account-service/TermsPage.h"
+#include "platform/accounts/AccountTerms.h"
 #include "platform/crypto/Digest.h"
 #include "platform/values/Text.h"
 
@@ -54,6 +56,10 @@ AccountAnswer AccountService::answer(const AccountRequest& request) const {
 AccountAnswer AccountService::answerTo(const std::optional<AccountHolder>& sender,
                                        const AccountRequest& request) const {
     if (!sender) return refusal(httpStatus::unauthorized, "not authenticated");
+    if (request.name == accountTerms::pageRequest) {
+        const std::optional<std::string> page = termsPageFor(request.body);
+        return page ? AccountAnswer{.page = *page} : refusal(httpStatus::badRequest, "there are no such terms");
+    }
     Result<Dictionary> body = perform(request, *sender);
     if (!body) return refusal(statusFor(body.error()), "the request cannot be served");
     body->merge({{"responseCode", 0}, {"altQsId", sender->altQSID}});
@@ -67,11 +73,19 @@ std::optional<AccountHolder> AccountService::senderOf(const AccountRequest& requ
             holder && directory_.hasToken(*holder, accountService, request.body.get("accountToken", ""));
         return proved ? holder : std::nullopt;
     }
-    const Bytes combo = fromBase64(request.headers.find("X-Velmar-PNQ-Token").value_or("")).value_or(Bytes());
+    if (request.name == accountTerms::pageRequest || request.name == accountTerms::agreeRequest) {
+        const std::vector<std::string> words = split(request.headers.find("Authorization").value_or(""), ' ');
+        return words.size() == 2 && words[0] == "Basic" ? holderOfToken(words[1], accountService) : std::nullopt;
+    }
+    return holderOfToken(request.headers.find("X-Velmar-PNQ-Token").value_or(""), agentService);
+}
+
+std::optional<AccountHolder> AccountService::holderOfToken(const std::string& base64, std::string_view service) const {
+    const Bytes combo = fromBase64(base64).value_or(Bytes());
     const std::vector<std::string> pieces = split(asText(combo), ':');
     if (pieces.size() != 2) return {};
     for (const AccountHolder& holder : directory_.all())
-        if (holder.altQSID == pieces[0] && directory_.hasToken(holder, agentService, pieces[1])) return holder;
+        if (holder.altQSID == pieces[0] && directory_.hasToken(holder, service, pieces[1])) return holder;
     return {};
 }
 
@@ -83,6 +97,7 @@ Result<Dictionary> AccountService::perform(const AccountRequest& request, const 
     if (name == "fetchCertificate") return fetchCertificate(sender, body.get("certificateToken", ""));
     if (name == "getMyInfo") return getMyInfo(sender, body.get("serialNumber", ""));
     if (name == "findPerson") return findPerson(body);
+    if (name == accountTerms::agreeRequest) return Dictionary();
     return posixError(posix::notSupported);
 }
 

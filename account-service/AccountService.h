@@ -14,6 +14,7 @@ struct AccountRequest {
 struct AccountAnswer {
     int status = httpStatus::ok;
     Dictionary body;
+    std::string page;  // XML, in place of the body
 };
 
 // What the account server answers; docs/accounts.md lists the requests. Remembers the certificates that it has issued
@@ -28,6 +29,7 @@ public:
 private:
     AccountAnswer answerTo(const std::optional<AccountHolder>& sender, const AccountRequest& request) const;
     std::optional<AccountHolder> senderOf(const AccountRequest& request) const;
+    std::optional<AccountHolder> holderOfToken(const std::string& base64, std::string_view service) const;
     Result<Dictionary> perform(const AccountRequest& request, const AccountHolder& sender) const;
     Result<Dictionary> signIn(const AccountHolder& sender) const;
     Result<Dictionary> authenticate(const AccountHolder& sender, const std::string& service) const;

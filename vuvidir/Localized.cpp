@@ -53,6 +53,8 @@ constexpr std::pair<std::string_view, std::string_view> localizable[] = {
     {"ROOM_MASTER_BEDROOM", "Main Bedroom"},
     {"ROOM_OFFICE", "Office"},
     {"SAVE_TO_NIMBREL_DRIVE_BUTTON_TITLE", "Save to Nimbrel Drive"},
+    {"TERMS_AGREE_BUTTON_TITLE", "Agree"},
+    {"TERMS_DISAGREE_BUTTON_TITLE", "Disagree"},
     {"TRANSFER_FROM_IMPORT_FAILED_TEXT", "The items could not be opened, but they can be kept as files."},
     {"TRANSFER_FROM_MIXED_TYPES_TEXT", "Items of different kinds must be sent one kind at a time."},
     {"TURN_ON_BUTTON_TITLE", "Turn On"},

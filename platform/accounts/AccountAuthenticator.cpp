@@ -70,6 +70,12 @@ std::shared_ptr<AccountAuthenticator> AccountAuthenticator::current() {
     return published ? published : std::make_shared<ServerAuthenticator>();
 }
 
+std::optional<std::string> accountAuthorization(const Account& account) {
+    const auto token = Keychain().token(account.username, accountTokenService);
+    if (!token) return {};
+    return "Basic " + toBase64(toBytes(account.altQSID + ":" + *token));
+}
+
 Result<void> signInAccount(const std::string& username, std::string_view password) {
     const auto answered = std::make_shared<Result<Dictionary>>(Dictionary());
     const Semaphore done;

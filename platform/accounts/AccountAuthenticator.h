@@ -35,6 +35,9 @@ public:
     virtual bool firstRunSetupIsDue() const { return false; }
 };
 
+// The value of the header "Authorization" that speaks for the account. Nothing: it has to be signed in again.
+std::optional<std::string> accountAuthorization(const Account& account);
+
 // Makes the account the device's primary one. Waits for the account server.
 Result<void> signInAccount(const std::string& username, std::string_view password);
 // Also removes all that the primary account has in the keychain.

@@ -41,12 +41,18 @@ bool isAccountServer(const CertificateChain& chain) {
 
 }  // namespace
 
+Result<void> AccountServerAnswer::check() const {
+    if (status == httpStatus::ok) return {};
+    return posixError(posix::badMessage, "the account server answers " + std::to_string(status));
+}
+
 void sendToAccountServer(const std::shared_ptr<Queue>& queue, HttpClientRequest request, Connectivity connectivity,
                          std::function<void(Result<AccountServerAnswer>)> completion) {
     const auto sessions = queue->program.shared<OpenSessions>();
     const auto session = sessions->add(std::make_unique<HttpClient>(
         queue, HttpClientOptions{.resourceTimeout = resourceTimeout,
                                  .waitsForConnectivity = connectivity == Connectivity::awaited,
+                                 .allowsPlainText = request.url.scheme == HttpUrl::Scheme::http,
                                  .trust = isAccountServer}));
 
     struct Progress {
@@ -57,6 +63,7 @@ void sendToAccountServer(const std::shared_ptr<Queue>& queue, HttpClientRequest 
     HttpTaskEvents events;
     events.head = [progress](const HttpResponseHead& head) {
         progress->answer = {head.status, head.headers.find("Content-Type").value_or("")};
+        progress->answer.location = head.headers.find("Location").value_or("");
         return true;
     };
     events.data = [progress](const Bytes& data) {

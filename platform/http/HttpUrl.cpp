@@ -54,6 +54,18 @@ HttpUrl HttpUrl::appending(std::string_view component) const {
     return {address, target + (target.ends_with('/') ? "" : "/") + std::string(component), scheme};
 }
 
+std::optional<HttpUrl> HttpUrl::resolving(std::string_view reference) const {
+    if (reference.empty()) return {};
+    if (reference.starts_with("//")) return parse(std::string(prefixOf(scheme)).append(reference.substr(2)), scheme);
+    if (const std::size_t mark = reference.find_first_of(":/?#"); mark != none && reference[mark] == ':') {
+        const auto secure = parse(reference);
+        return secure ? secure : parse(reference, Scheme::http);
+    }
+    std::string kept = target.substr(0, target.find('?'));
+    if (!reference.starts_with('?')) kept.resize(reference.starts_with('/') ? 0 : kept.rfind('/') + 1);
+    return parse(HttpUrl{address, kept.append(reference), scheme}.text(), scheme);
+}
+
 std::string HttpUrl::hostField() const { return authority(*this, {}); }
 
 std::string HttpUrl::text() const {

@@ -16,7 +16,9 @@ struct HttpUrl {
     static std::optional<HttpUrl> parse(std::string_view text, Scheme expected = Scheme::https);
 
     HttpUrl appending(std::string_view component) const;  // to a path without a query
-    std::string hostField() const;                        // the value of "Host"
+    // Where a redirect or a link leads from here, in either scheme. Dots in a path are left to the server.
+    std::optional<HttpUrl> resolving(std::string_view reference) const;
+    std::string hostField() const;  // the value of "Host"
     std::string text() const;
 
     bool operator==(const HttpUrl&) const = default;

@@ -30,4 +30,16 @@ TEST(HttpUrls, AreReadAndWrittenAgain) {
     EXPECT_EQ(plain.appending("b").text(), "http://den/a/b");
 }
 
+TEST(HttpUrls, ResolveReferences) {
+    const HttpUrl base = HttpUrl::parse("https://a:8/b/c?d=/e").value();
+    const std::pair<const char*, const char*> cases[] = {
+        {"f?g=h:i", "https://a:8/b/f?g=h:i"}, {"/f", "https://a:8/f"},
+        {"?f", "https://a:8/b/c?f"},          {"//f/g", "https://f/g"},
+        {"http://f/g", "http://f/g"},         {"https://f", "https://f/"},
+        {"@f", "https://a:8/b/@f"},
+    };
+    for (const auto& [reference, text] : cases) EXPECT_EQ(base.resolving(reference).value_or(base).text(), text);
+    for (const char* bad : {"", "file:///f", "https://a@f/", "f g"}) EXPECT_FALSE(base.resolving(bad)) << bad;
+}
+
 }  // namespace

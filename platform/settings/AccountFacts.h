@@ -10,6 +10,7 @@
     FACT(accountEmails, "account-emails", Array, {}, always, "Its e-mail addresses, the primary one first") \
     FACT(accountPhones, "account-phones", Array, {}, always, "Its phone numbers") \
     FACT(accountNeedsPassword, "account-needs-password", bool, false, always, "Its services want its password again") \
+    FACT(accountMustAcceptTerms, "account-must-accept-terms", bool, false, always, "It has yet to accept the cloud's terms; a reported agreement ends that") \
     FACT(accountManaged, "account-managed", bool, false, always, "It belongs to a school or a firm") \
     FACT(accountSecurityLevel, "account-security-level", std::int64_t, 4, always, "How well its log-in is guarded: 4 by two factors, 0 not known") \
     FACT(cloudPaired, "cloud-paired", bool, true, always, "The account's other devices learn this one's Bluetooth identifier") \
