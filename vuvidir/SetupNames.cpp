@@ -4,6 +4,7 @@
 #include <span>
 
 #include "vuvidir/Localized.h"
+#include "vuvidir/setup/Homes.h"
 
 namespace {
 
@@ -116,10 +117,6 @@ const char* SFDeviceSetupProgressEventToString(std::uint32_t event) { return nam
 
 std::vector<std::string> SFSuggestedRoomNames() {
     std::vector<std::string> names;
-    for (const char* key :
-         {"ROOM_BASEMENT", "ROOM_BATHROOM", "ROOM_BEDROOM", "ROOM_DINING_ROOM", "ROOM_ENTERTAINMENT_ROOM",
-          "ROOM_GAME_ROOM", "ROOM_GARAGE", "ROOM_GUEST_ROOM", "ROOM_HOME_THEATER", "ROOM_KITCHEN", "ROOM_LIVING_ROOM",
-          "ROOM_MASTER_BEDROOM", "ROOM_OFFICE"})
-        names.push_back(SFLocalizedStringForKey(key));
+    for (const std::string_view key : kSFRoomSuggestionKeys) names.push_back(SFLocalizedStringForKey(key));
     return names;
 }

@@ -6,6 +6,9 @@
 // A distributed notification, from "com.velmar.conveyd": a device was acted on, needs nothing any more, or is gone. Its
 // user info has "deviceID" (a text) and "needsSetup".
 inline constexpr std::string_view kSFDeviceSetupNotification = "com.velmar.sharing.DeviceSetup";
+// Likewise, from the device picker: what has become of its profile. Its user info has "errorCode".
+inline constexpr std::string_view kSFDeviceProfileNotification = "com.velmar.sharing.DeviceProfile";
+inline constexpr std::uint32_t SFDevicePickerTVBoxes = 1, SFDevicePickerSpeakers = 2;  // the picker's "pickerFlags"
 // A notify name; its state is this device's SFProblemFlags.
 inline constexpr const char* kSFProblemsName = "com.velmar.sharing.problems";
 // While a client holds it, this device tells of no problems.

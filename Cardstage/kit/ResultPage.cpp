@@ -44,7 +44,8 @@ void ResultPage::fill() {
     imageView.setImage(shown.image ? shown.image : image_);
     containerView.setSwipeDismissible(shown.swipeDismissible);
 
-    const bool showsInternals = error_ && shown.statuses.empty() && Facts().get(facts::internalBuild);
+    const bool showsInternals =
+        error_ && (shown.statuses.empty() || shown.showsInternals) && Facts().get(facts::internalBuild);
     const ui::Label internalErrorLabel{page, "internalErrorLabel"};
     internalErrorLabel.setText(showsInternals ? formatText("Internal: %@", error_) : "");
     internalErrorLabel.setHidden(!showsInternals);

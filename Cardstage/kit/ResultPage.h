@@ -13,6 +13,7 @@ struct ResultRow {
     CSGDismissReason reason = CSGDismissReasonUserClosed;
     std::string_view opens;
     bool swipeDismissible = true;
+    bool showsInternals = false;  // as the row for every other failure does
 };
 
 // The last page of a card. Its outlets are titleLabel, infoLabel, imageView and doneButton, and on an internal

@@ -41,6 +41,10 @@ void StartPage::armAgain() {
     hideProgressInPlaceOf(startButton_);
 }
 
+void StartPage::start() {
+    if (values_.started) values_.started();
+}
+
 void StartPage::handleTapOutsideView() {
     log().info("Dismissing on tap outside view");
     if (const auto main = mainController()) main->dismiss(CSGDismissReasonTapOutside);

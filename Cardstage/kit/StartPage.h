@@ -8,6 +8,7 @@ struct StartPageValues {
     std::string button = "startButton", action = "handleStartButton", buttonLogText = "Start button";
     // How it closes when its device's setup begins elsewhere. Nothing: it does not listen.
     std::optional<CSGDismissReason> whenSetupStartsElsewhere;
+    Task started;  // the work, for a page that does not override start()
 };
 
 // The first page of most cards. It hides the status bar, and until its button has been pressed a swipe or a tap beside
@@ -24,7 +25,7 @@ public:
     void armAgain();           // as before the button was pressed
 
 protected:
-    virtual void start() {}  // the spinner shows already
+    virtual void start();  // the spinner shows already
     virtual void handleTapOutsideView();
 
 private:

@@ -66,6 +66,7 @@ Kind {
                 text: String(row.modelData)
                 horizontalAlignment: Text.AlignLeft
                 font.weight: row.chosen ? Font.DemiBold : Font.Normal
+                font.italic: row.index >= (kind.p.slantedFrom ?? Infinity)
             }
             Drawing {
                 anchors { right: parent.right; rightMargin: 12; verticalCenter: parent.verticalCenter }

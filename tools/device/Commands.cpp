@@ -19,6 +19,7 @@
 #include "tools/device/PreferenceCommands.h"
 #include "tools/device/PushCommand.h"
 #include "tools/device/ScreenCommands.h"
+#include "tools/device/SetupCommands.h"
 #include "tools/device/StoreCommand.h"
 #include "tools/device/WalletCommands.h"
 
@@ -92,6 +93,9 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"keyboard learn", "", "Plays the keyboard: prints each batch of messages that its plug-ins give it to learn from", runningDevice, keyboardLearnCommand},
         {"payment-card issue", "NAME", "Gives the device a card account and an inactive card; reads the activation code from standard input", device, paymentCardIssueCommand},
         {"payment-card tap", "", "Holds a card's tag to the device; reads its activation code from standard input", runningDevice, paymentCardTapCommand},
+        {"setup repair", "NAME", "Raises the card that repairs the nearby device of that name", runningDevice, setupRepairCommand},
+        {"setup profile", "FILE [--tv-boxes] [--speakers]", "Raises the card that installs a profile on a nearby device, of either kind unless one is named; ends with its outcome", runningDevice, setupProfileCommand},
+        {"setup accessory", "ADDRESS", "Raises the card that hands an accessory's setup address to the home app", runningDevice, setupAccessoryCommand},
         {"wallet add-card", "NAME [--kind credit|peer|transit] [--balance AMOUNT]", "Adds a payment pass, and prints its link", runningDevice, walletAddCardCommand},
         {"wallet pay", "CARD (AMOUNT --merchant NAME [--declined] [--ask] | --json FILE)", "Records a transaction and posts its notification; --ask adds the bank's question whether it was the owner's", runningDevice, walletPayCommand},
         {"wallet list", "", "Lists the passes with their links, and the transactions with their questions and answers", runningDevice, walletListCommand},

@@ -59,10 +59,19 @@ enum SFSetupCodeFlags : std::uint32_t {
     SFPINFlagAudio = 0x800,
 };
 
-// The codes of the status domain with which a session ends for a cause on this device.
+// The codes of the status domain with which a setup ends.
 enum SFSetupStatus : std::int32_t {
+    kSFSetupStatusUnexplained = -6700,
     kSFSetupStatusNoWiFi = 301000,
+    kSFSetupStatusNoPasscode = 301001,
+    kSFSetupStatusWiFiIncompatible = 301004,
     kSFSetupStatusNoAccount = 301005,
+    kSFSetupStatusAccountIncompatible = 301006,
+    kSFSetupStatusNoStoreAccount = 301007,
+    kSFSetupStatusNoHomeCloud = 301010,
+    kSFSetupStatusNoKeychain = 301011,
+    kSFSetupStatusAccountMismatch = 301015,
+    kSFSetupStatusWiFiConnectFailed = 301021,
     kSFSetupStatusNotHomeOwner = 301018,  // with these two in its user info:
 };
 inline constexpr std::string_view SFErrorKeyHomeName = "SFErrorKeyHomeName",

@@ -4,11 +4,35 @@
 #include "platform/queues/Program.h"
 #include "platform/values/Archive.h"
 #include "vuvidir/Errors.h"
+#include "vuvidir/setup/SetupEvents.h"
+
+namespace {
+
+ResultRow wifiRow(std::int64_t status, std::string_view titleKey, std::string_view detailKey) {
+    return {.statuses = {status},
+            .title = titleKey,
+            .info = detailKey,
+            .image = ui::Image::named("WiFiAppIcon.png").asAppIcon(),
+            .reason = CSGDismissReasonOpenWiFiSettings,
+            .opens = "settings:page=WIFI"};
+}
+
+}  // namespace
 
 Error setupFailureIn(const Dictionary& info) {
-    const auto error = unarchive<Error>(info.at("eo"));
-    return error && *error && error->code != 0 ? *error : SFStatusError(-6700);
+    const auto error = unarchive<Error>(info.at(kSFSetupErrorKey));
+    return error && *error && error->code != 0 ? *error : SFStatusError(kSFSetupStatusUnexplained);
 }
+
+ResultRow wifiNotConnectedRow(std::string_view detailKey) {
+    return wifiRow(kSFSetupStatusNoWiFi, "WIFI_NOT_CONNECTED_TITLE", detailKey);
+}
+
+ResultRow wifiIncompatibleRow(std::string_view detailKey) {
+    return wifiRow(kSFSetupStatusWiFiIncompatible, "WIFI_INCOMPATIBLE_TITLE", detailKey);
+}
+
+ProblemReport setupProblemReport(std::string title) { return {std::move(title), "Devedizev Izori"}; }
 
 Subscription dismissOnExternalRequest(CSGBaseMainController& card) {
     return NotifyName("com.velmar.sharing.ProxCard.dismiss").observe(Program::current().mainQueue, card.guard([&card] {
@@ -24,3 +48,9 @@ int testModeIn(const Dictionary& userInfo, int lastMode) {
 }
 
 std::vector<std::string> testHomeNames() { return {"My Home", "Beach House", "Cabin"}; }
+
+void afterTestDelay(CSGBaseMainController& card, Duration delay, Task step) {
+    Program::current().mainQueue->after(delay, card.guard([&card, step = std::move(step)] {
+        if (!card.dismissed()) step();
+    }));
+}

@@ -1,12 +1,19 @@
 #pragma once
 
 #include "Cardstage/kit/CSGBaseMainController.h"
+#include "Cardstage/kit/ResultPage.h"
 
 // What the main controllers of the setup cards have in common. On the main queue.
 
 // The error under "eo" in the info of an event that reports a failure. One that cannot be read, or whose code would
 // pass for success, is -6700.
 Error setupFailureIn(const Dictionary& info);
+
+// The rows for the two failures that lead to the Wi-Fi settings.
+ResultRow wifiNotConnectedRow(std::string_view detailKey);
+ResultRow wifiIncompatibleRow(std::string_view detailKey);
+
+ProblemReport setupProblemReport(std::string title);
 
 // Dismisses the card with 11 when "com.velmar.sharing.ProxCard.dismiss" is posted.
 Subscription dismissOnExternalRequest(CSGBaseMainController& card);
@@ -15,3 +22,4 @@ Subscription dismissOnExternalRequest(CSGBaseMainController& card);
 // `lastMode`; else 0.
 int testModeIn(const Dictionary& userInfo, int lastMode);
 std::vector<std::string> testHomeNames();  // the test rooms are SFSuggestedRoomNames()
+void afterTestDelay(CSGBaseMainController& card, Duration delay, Task step);  // unless it is dismissed by then
