@@ -2,7 +2,10 @@
 
 #include "Cardstage/common/AppDelegate.h"
 #include "platform/plinthos/HomeFacts.h"
+#include "platform/sensors/SystemFacts.h"
 #include "platform/settings/ScreenFacts.h"
+#include "platform/testing/RecordedMetrics.h"
+#include "platform/wifi/KnownNetworks.h"
 #include "tools/cli/ScriptedTerminal.h"
 
 namespace {
@@ -64,6 +67,28 @@ std::string CardWorld::numberAfter(const SimulatedThing& thing, std::string_view
     if (found == std::string::npos) return {};
     const std::size_t start = found + words.size();
     return said.substr(start, said.find_first_not_of("0123456789", start) - start);
+}
+
+std::vector<std::string> CardWorld::openedURLs() {
+    std::vector<std::string> opened;
+    *screen.perform([&](plinthos::ViewerRequests& home, kondu::Reply<Error> done) {
+        home.openedURLs([&opened, done](std::vector<std::string> urls, const Error& error) {
+            opened = std::move(urls);
+            done(error);
+        });
+    });
+    return opened;
+}
+
+std::vector<Dictionary> CardWorld::usageRecords(std::string_view category) {
+    std::vector<Dictionary> records = RecordedMetrics(phone.device.folder).lines(metrics::dashboardFile);
+    std::erase_if(records, [&](const Dictionary& record) { return record.get("_cat", "") != category; });
+    return records;
+}
+
+void CardWorld::connectWiFi(TestDevice& device) {
+    device.run([] { *WiFiAddKnownNetwork("Cabin", wifiKey); });
+    device.setFact(facts::wifiNetwork, "Cabin");
 }
 
 void CardWorld::watchPages() {

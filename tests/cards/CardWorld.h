@@ -37,6 +37,11 @@ public:
     const std::string& saidBy(const SimulatedThing& thing);                        // all of it so far
     std::string numberAfter(const SimulatedThing& thing, std::string_view words);  // where it has last said them
 
+    std::vector<std::string> openedURLs();                            // on the phone's screen, so far
+    std::vector<Dictionary> usageRecords(std::string_view category);  // of its dashboard, by "_cat"
+    static constexpr const char* wifiKey = "6b65792d6f662d7468652d636162696e6b65792d6f662d7468652d636162696e";
+    void connectWiFi(TestDevice& device);  // to "Cabin", which it knows
+
     std::size_t controllersAlive();  // main controllers, and what they presented at a raise() or waitFor()
 
     // Each way ends the alert once, unless it is ignored, and leaves no controller alive. Without a walk, the same

@@ -13,6 +13,7 @@
 #include "vuvidir/SFClient.h"
 #include "vuvidir/SFDeviceDiscovery.h"
 #include "vuvidir/SetupRequests.h"
+#include "vuvidir/setup/SFSystemSession.h"
 
 namespace {
 
