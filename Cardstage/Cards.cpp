@@ -1,10 +1,12 @@
 #include "Cardstage/Cards.h"
 
 #include "Cardstage/PINPair/PINPairMainController.h"
+#include "Cardstage/PasswordPicker/PasswordPickerMainController.h"
 #include "Cardstage/common/AppDelegate.h"
 
 ui::CardClasses allCards() {
     return ui::CardClasses::joined({
+        passwordPickerCards(),
         pinPairCards(),
     });
 }
