@@ -1,6 +1,5 @@
 #include "Cardstage/PasswordPicker/PasswordPickerMainController.h"
 
-#include "Daemon/setup-agents/remote/RemoteRows.h"
 #include "platform/apps/SavedPasswords.h"
 #include "platform/keychain/KeychainItem.h"
 #include "platform/keystore/DeviceLock.h"

@@ -92,10 +92,10 @@ void PasswordPickerViewController::authenticate(std::function<void(bool)> comple
     });
     if (!PLSGetScreenLockStatus().locked && LastAuthentication().isWithin(authenticationGracePeriod))
         return Program::current().mainQueue->async(std::bind_front(answer, true));
-    PLSRequestPasscodeUnlockUI([answer = answer](bool unlocked) mutable {
+    passcodePrompt_ = Subscription(PLSRequestPasscodeUnlockUI([answer = answer](bool unlocked) mutable {
         if (unlocked && PLSGetScreenLockStatus().passcodeSet) LastAuthentication().note();
         answer(unlocked);
-    });
+    }));
 }
 
 void PasswordPickerViewController::list() {

@@ -31,7 +31,8 @@ public:
                                  std::weak_ptr<PasswordPickerDelegate> delegate);
 
     // Asks for the passcode, unless the device is unlocked and it was given for a picker within the grace period.
-    // Nothing is listed before that. The completion comes later, and not once the picker is gone.
+    // Nothing is listed before that. The completion comes later, and not once the picker is gone,
+    // which also takes its question back.
     void authenticate(std::function<void(bool success)> completion);
 
     Duration authenticationGracePeriod = 45s;
@@ -53,4 +54,5 @@ private:
     const ui::Picker pickerView_{page, "pickerView"};
     const ui::Button chooseButton_{page, "chooseButton"};
     ui::View dimmingView_;
+    Subscription passcodePrompt_;
 };

@@ -15,16 +15,21 @@ namespace {
 
 constexpr Duration livenessLimit = 15s;
 
-// Makes one call, with a connection and a transaction that last until it is answered.
-void askHome(const std::function<void(HomeRequests&, kondu::Reply<Error>)>& call, std::function<void(Error)> done) {
+// Makes one call, with a connection and a transaction that last until it is answered or withdrawn.
+Task askHome(const std::function<void(HomeRequests&, kondu::Reply<Error>)>& call, std::function<void(Error)> done) {
     const auto queue = Program::current().mainQueue;
-    if (const Error refusal = plinthos::checkHomeScreen().error())
-        return queue->async([done, refusal] { done(refusal); });
+    if (const Error refusal = plinthos::checkHomeScreen().error()) {
+        queue->async([done, refusal] { done(refusal); });
+        return [] {};
+    }
 
     const auto connection = plinthos::connectOnce(HomeRequests::service, queue);
     const auto transaction = std::make_shared<Subscription>(kondu::LauncherLine::current()->beginTransaction());
     call(*connection->remote<HomeRequests>(),
          [connection, transaction, done](const Error& error) { done(plinthos::explainLoss(error)); });
+    return [weak = std::weak_ptr(connection)] {
+        if (const auto open = weak.lock()) open->invalidate();
+    };
 }
 
 }  // namespace
@@ -53,12 +58,18 @@ Result<void> PLSCheckHomeScreenIsAlive() {
     return answer;
 }
 
-void PLSRequestPasscodeUnlockUI(std::function<void(bool unlocked)> done) {
-    askHome(&HomeRequests::requestPasscodeUnlock, [done = std::move(done)](const Error& error) {
+Task PLSRequestPasscodeUnlockUI(std::function<void(bool unlocked)> done) {
+    const auto withdrawn = std::make_shared<bool>();
+    const Task withdraw = askHome(&HomeRequests::requestPasscodeUnlock, [done, withdrawn](const Error& error) {
         if (error) home_log.info("Not unlocked: %{public}@", error);
-        if (error.underlying().domain == kondu::errorDomain) plinthos::restartToTidyUp(Program::current().mainQueue);
+        if (!*withdrawn && error.underlying().domain == kondu::errorDomain)
+            plinthos::restartToTidyUp(Program::current().mainQueue);
         done(!error);
     });
+    return [withdraw, withdrawn] {
+        *withdrawn = true;
+        withdraw();
+    };
 }
 
 void PLSLaunchApplicationWithIdentifier(std::string bundleIdentifier, LaunchInto where,

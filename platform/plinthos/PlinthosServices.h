@@ -27,7 +27,8 @@ Result<void> PLSCheckHomeScreenIsAlive();
 
 // Asks for the passcode, above any card. On an unlocked device the passcode is only checked. A device without one is
 // unlocked without a question.
-void PLSRequestPasscodeUnlockUI(std::function<void(bool unlocked)> done);
+// Calling what it answers, on the main queue, withdraws the question, which then counts as refused.
+Task PLSRequestPasscodeUnlockUI(std::function<void(bool unlocked)> done);
 
 // For an app that is not installed the error is the status -10814. One that is in front stays there.
 void PLSLaunchApplicationWithIdentifier(std::string bundleIdentifier, LaunchInto where,

@@ -1,6 +1,5 @@
 #include "tests/setup-agents/RemoteWorld.h"
 
-#include "Daemon/setup-agents/remote/RemoteRows.h"
 #include "tools/cli/ScriptedTerminal.h"
 #include "vuvidir/Names.h"
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Daemon/setup-agents/remote/RemoteRows.h"
 #include "platform/textinput/TextField.h"
 #include "tests/setup-agents/AgentWorld.h"
 #include "vuvidir/SFRemoteAutoFillSessionHelper.h"
