@@ -7,7 +7,8 @@ StartPage::StartPage(ui::Page page, StartPageValues values)
     : CSGBaseViewController(std::move(page), values.logWord), values_(std::move(values)) {
     this->page.on(values_.action, [this] { handleStartButton(); });
     this->page.addTapRecognizer({
-        .shouldReceiveTouch = [this](const ui::View& touched) { return !started_ && touched == view(); },
+        .shouldReceiveTouch =
+            [this](const ui::View& touched) { return (!started_ || values_.staysDismissible) && touched == view(); },
         .action = [this] { handleTapOutsideView(); },
     });
 }
@@ -30,7 +31,7 @@ void StartPage::viewDidDisappear() {
 void StartPage::handleStartButton() {
     if (std::exchange(started_, true)) return;
     log().info("%{public}s", values_.buttonLogText);
-    containerView.setSwipeDismissible(false);
+    containerView.setSwipeDismissible(values_.staysDismissible);
     showProgressInPlaceOf(startButton_);
     start();
 }

@@ -9,6 +9,7 @@ struct StartPageValues {
     // How it closes when its device's setup begins elsewhere. Nothing: it does not listen.
     std::optional<CSGDismissReason> whenSetupStartsElsewhere;
     Task started;  // the work, for a page that does not override start()
+    bool staysDismissible = false;  // by a swipe or a tap beside it, also after the button
 };
 
 // The first page of most cards. It hides the status bar, and until its button has been pressed a swipe or a tap beside

@@ -11,6 +11,7 @@
 #include "tools/device/LifeCommands.h"
 #include "tools/device/LockCommands.h"
 #include "tools/device/LogCommand.h"
+#include "tools/device/NFCCommands.h"
 #include "tools/device/NearbyCommand.h"
 #include "tools/device/PairCommands.h"
 #include "tools/device/PasscodeCommand.h"
@@ -96,6 +97,8 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"setup repair", "NAME", "Raises the card that repairs the nearby device of that name", runningDevice, setupRepairCommand},
         {"setup profile", "FILE [--tv-boxes] [--speakers]", "Raises the card that installs a profile on a nearby device, of either kind unless one is named; ends with its outcome", runningDevice, setupProfileCommand},
         {"setup accessory", "ADDRESS", "Raises the card that hands an accessory's setup address to the home app", runningDevice, setupAccessoryCommand},
+        {"nfc read", "[--purpose TEXT] [--once]", "Plays an app that reads tags: shows the sheet, prints each tag, and ends with the sheet; --once closes it after the first", freeMainQueue, nfcReadCommand},
+        {"nfc tag", "TEXT", "Holds a tag with that text to the device", runningDevice, nfcTagCommand},
         {"wallet add-card", "NAME [--kind credit|peer|transit] [--balance AMOUNT]", "Adds a payment pass, and prints its link", runningDevice, walletAddCardCommand},
         {"wallet pay", "CARD (AMOUNT --merchant NAME [--declined] [--ask] | --json FILE)", "Records a transaction and posts its notification; --ask adds the bank's question whether it was the owner's", runningDevice, walletPayCommand},
         {"wallet list", "", "Lists the passes with their links, and the transactions with their questions and answers", runningDevice, walletListCommand},
