@@ -2,7 +2,7 @@
 
 #include "Cardstage/MessageCompose/MessageComposer.h"
 #include "Cardstage/kit/CSGBaseMainController.h"
-#include "platform/filetypes/FileTypes.h"
+#include "platform/filetypes/Types.h"
 #include "platform/urls/Urls.h"
 
 namespace {

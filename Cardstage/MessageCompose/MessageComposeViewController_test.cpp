@@ -14,7 +14,7 @@ struct MessageCompose : testing::Test, CardWorld {
     MessageCompose() : CardWorld(messageComposeCards()) {}
 
     std::string addFile(const std::string& name) {
-        const Path path = phone.device.folder() / name;
+        const Path path = phone.device.folder / name;
         *replaceFile(path, asBytes("text"));
         return fileURLForPath(path);
     }
@@ -33,12 +33,13 @@ TEST_F(MessageCompose, ListsWhatCanBeAttachedAndSendsOnce) {
     EXPECT_THAT(screen.text(), AllOf(HasSubstr("Packing list.txt"), HasSubstr("Cabin.png"), HasSubstr("maps.example"),
                                      HasSubstr("weather.example"), Not(HasSubstr("Missing")), Not(HasSubstr("tel:"))));
     EXPECT_FALSE(statusBarHidden());
-    EXPECT_THAT(phone.device.log(), AllOf(HasSubstr("Attach 3 bytes of image.png"), HasSubstr("a file of text.plain")));
+    EXPECT_THAT(phone.device.log->text(),
+                AllOf(HasSubstr("Attach 3 bytes of image.png"), HasSubstr("a file of text.plain")));
 
     *screen.tap("Send");
     EXPECT_TRUE(statusBarHidden());
     world.advance(1s);
-    EXPECT_THAT(phone.device.log(), HasSubstr("Send to 2 recipients with 4 attachments"));
+    EXPECT_THAT(phone.device.log->text(), HasSubstr("Send to 2 recipients with 4 attachments"));
     EXPECT_EQ(alert->events.back(), "invalidated");
 }
 
@@ -50,7 +51,7 @@ TEST_F(MessageCompose, ComesWithoutItsLinkAndSendsToNobody) {
     *screen.tap("bodyField");
     *screen.pressReturn();
     *screen.tap("Close");
-    EXPECT_THAT(phone.device.log(), Not(HasSubstr("Send to")));
+    EXPECT_THAT(phone.device.log->text(), Not(HasSubstr("Send to")));
 }
 
 TEST_F(MessageCompose, CountsWhatItDoesNotList) {

@@ -1,7 +1,7 @@
 #include "Cardstage/MessageCompose/MessageComposer.h"
 
 #include "Cardstage/kit/CSGLocalized.h"
-#include "platform/filetypes/FileTypes.h"
+#include "platform/filetypes/Types.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
 

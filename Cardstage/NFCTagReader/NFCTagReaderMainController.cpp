@@ -52,10 +52,11 @@ void NFCTagReaderMainController::startAgent(Endpoint endpoint) {
     konduAgent_->invalidationHandler = lost("invalidated");
     konduAgent_->activateWithCompletion([agent = konduAgent_.get()](const Error& error) {
         tagReaderLog.info("Kondu agent started: %@", error);
-        agent->remoteObjectProxy<SFNFCTagReaderControllerInterface>()->uiActivatedWithCompletion([](const Error& failure) {
-            if (failure) return tagReaderLog.error("### UI activate failed: %@", failure);
-            tagReaderLog.info("UI activated");
-        });
+        agent->remoteObjectProxy<SFNFCTagReaderControllerInterface>()->uiActivatedWithCompletion(
+            [](const Error& failure) {
+                if (failure) return tagReaderLog.error("### UI activate failed: %@", failure);
+                tagReaderLog.info("UI activated");
+            });
     });
 }
 
@@ -72,13 +73,14 @@ void NFCTagReaderMainController::stop() {
     vcScan_ = vcIdle_ = nullptr;
     const auto agent = std::exchange(konduAgent_, nullptr);
     if (!agent) return;
-    agent->remoteObjectProxy<SFNFCTagReaderControllerInterface>()->uiInvalidatedWithCompletion([agent](const Error& error) {
-        if (error.domain == kondu::errorDomain)
-            tagReaderLog.error("### Kondu agent UI invalidate Kondu error: %@", error);
-        else
-            tagReaderLog.info("Kondu agent UI invalidated: %@", error);
-        agent->invalidate();
-    });
+    agent->remoteObjectProxy<SFNFCTagReaderControllerInterface>()->uiInvalidatedWithCompletion(
+        [agent](const Error& error) {
+            if (error.domain == kondu::errorDomain)
+                tagReaderLog.error("### Kondu agent UI invalidate Kondu error: %@", error);
+            else
+                tagReaderLog.info("Kondu agent UI invalidated: %@", error);
+            agent->invalidate();
+        });
 }
 
 void NFCTagReaderMainController::nfcTagScannedCount(std::int64_t count) {

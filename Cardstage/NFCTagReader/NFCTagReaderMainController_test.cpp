@@ -102,10 +102,10 @@ TEST_F(TagReader, TheClientHearsOfALockARefusalAndASheetThatNeverComes) {
     ask();
     scan();
     ASSERT_TRUE(waitFor("Done"));
-    EXPECT_EQ(phone.ask([](SFClient& client, auto done) {
-                       client.setup().nfcTagReaderUIActivateWithEndpoint({}, {}, done);
-                   }).code,
-              kSFStatusInUse);
+    EXPECT_EQ(
+        phone.ask([](SFClient& client, auto done) { client.setup().nfcTagReaderUIActivateWithEndpoint({}, {}, done); })
+            .code,
+        kSFStatusInUse);
     phone.device.setFact(facts::uiLocked, true);
     world.advance(1s);
     phone.device.setFact(facts::uiLocked, false);

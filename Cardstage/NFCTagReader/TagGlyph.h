@@ -9,7 +9,8 @@ public:
     enum class State { waiting = 10, customImage = 11, success = 12 };
     enum class ColorMode { normal = 0, success = 2, quiet = 3 };
 
-    TagGlyph(ui::ImageView view, ui::Image customImage) : view_(std::move(view)), customImage_(std::move(customImage)) {}
+    TagGlyph(ui::ImageView view, ui::Image customImage)
+        : view_(std::move(view)), customImage_(std::move(customImage)) {}
 
     // The completion always comes, later: guard it.
     void setState(State state, ColorMode colorMode, ui::Animated animated, Task completion = {}) const;

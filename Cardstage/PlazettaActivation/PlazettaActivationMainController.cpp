@@ -21,7 +21,8 @@ PlazettaActivationMainController::PlazettaActivationMainController()
 void PlazettaActivationMainController::configure(const PLSRemoteAlertConfigurationContext&) {
     test_ = testFlags & plazettaTestFlag;
     noCardTest_ = test_ && (testFlags & plazettaNoCardFlag);
-    if (const std::int64_t forced = userInfo.get("activationResult", uninitializedResult); test_ && forced != uninitializedResult)
+    if (const std::int64_t forced = userInfo.get("activationResult", uninitializedResult);
+        test_ && forced != uninitializedResult)
         forcedActivationResult = WalletActivationResult{forced};
 
     const auto ended = guard([this](std::optional<WalletPhysicalCard> card) { lookUpDidEnd(std::move(card)); });

@@ -57,7 +57,8 @@ void PlazettaActivationFailedViewController::setFailureResult(WalletActivationRe
     ui::Label(page, "subheadLabel").setText(CSGLocalizedString(key));
 }
 
-PlazettaActivationFailedNoConnectivityViewController::PlazettaActivationFailedNoConnectivityViewController(ui::Page page)
+PlazettaActivationFailedNoConnectivityViewController::PlazettaActivationFailedNoConnectivityViewController(
+    ui::Page page)
     : PlazettaResultPage(std::move(page), "NoConnectivityVC") {
     this->page.on("handleTryAgainButton", [this] {
         log().info("Try Again button");

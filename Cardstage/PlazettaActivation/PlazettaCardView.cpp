@@ -55,7 +55,8 @@ void PlazettaCardView::addAnimationObserver(std::weak_ptr<AnimationObserver> obs
 }
 
 void PlazettaCardView::removeAnimationObserver(const AnimationObserver& observer) {
-    std::erase_if(animationObservers_, [&](const auto& each) { return each.expired() || each.lock().get() == &observer; });
+    std::erase_if(animationObservers_,
+                  [&](const auto& each) { return each.expired() || each.lock().get() == &observer; });
 }
 
 int PlazettaCardView::nextNoticeFrame() const {
@@ -75,12 +76,14 @@ void PlazettaCardView::notifyObservers() {
     const bool starts = frame > 0 && !didNotifyFirstFrameRendered_;
     (starts ? didNotifyFirstFrameRendered_ : didNotifyLastFrameRendered_) = true;
     cardViewLog.warning(starts ? "%s first frame rendered" : "%s last frame rendered", __func__);
-    cardViewLog.verbose("%s _videoCurrentFrame:%d, videoLastFrame:%d", __func__, frame, videoFrameCount_ - 1);
+    logPrint(cardViewLog, logLevel::verbose, "%s _videoCurrentFrame:%d, videoLastFrame:%d", __func__, frame,
+             videoFrameCount_ - 1);
     awaitNextNotice();
 
     // An observer may destroy this view.
     for (const auto& each : std::vector(animationObservers_))
-        if (const auto observer = each.lock()) starts ? observer->animationDidStart() : observer->animationDidComplete();
+        if (const auto observer = each.lock())
+            starts ? observer->animationDidStart() : observer->animationDidComplete();
 }
 
 Path PlazettaResource(std::string_view name) { return resourcesFolder() / "films" / name; }

@@ -52,6 +52,7 @@ Kind {
                 visible: text !== ""
                 text: kind.p.text ?? ""
                 color: kind.ink
+                font.pixelSize: kind.body.typeSize(Theme.textSize)
                 font.weight: Font.DemiBold
             }
         }

@@ -30,6 +30,11 @@ Item {
         return page.items.find(element => element.kind === kind) ?? null;
     }
 
+    // One of the theme's sizes of type, unless the page keeps its texts from growing.
+    function typeSize(size, scale = Theme.textScale) {
+        return page.p["fixedTextSize.active"] ? Math.round(size / scale) : size;
+    }
+
     function reveal(item) {
         Items.around(item, outer => outer === upper || outer === lower)?.reveal(item);
         stack?.reveal(item);

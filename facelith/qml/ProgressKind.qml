@@ -43,6 +43,7 @@ Kind {
             text: kind.p.text ?? ""
             color: Theme.color(kind.p.color, Theme.quiet)
             horizontalAlignment: Text.AlignLeft
+            font.pixelSize: kind.body.typeSize(Theme.textSize)
         }
     }
 }

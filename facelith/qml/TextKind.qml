@@ -3,7 +3,8 @@ import QtQuick
 Kind {
     id: kind
 
-    property int size: Theme.hasStyle(p, "small") ? Theme.smallSize : body.style === "alert" ? Theme.alertTextSize : Theme.textSize
+    property int size: body.typeSize(Theme.hasStyle(p, "small") ? Theme.smallSize
+                                     : body.style === "alert" ? Theme.alertTextSize : Theme.textSize)
     property int weight: Theme.hasStyle(p, "strong") ? Font.DemiBold : Font.Normal
     property real inset: 0
     property bool hasChanged: false

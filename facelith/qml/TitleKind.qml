@@ -2,7 +2,7 @@ import QtQuick
 
 TextKind {
     size: body.style === "pill" ? Theme.textSize
-        : ["alert", "notification"].includes(body.style) ? Theme.alertTitleSize : Theme.titleSize
+        : ["alert", "notification"].includes(body.style) ? Theme.alertTitleSize : body.typeSize(Theme.titleSize, Theme.titleScale)
     weight: Font.Bold
     inset: body.hasCross ? Theme.closeSize : 0
 
