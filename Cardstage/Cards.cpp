@@ -5,7 +5,9 @@
 #include "Cardstage/NFCTagReader/NFCTagReaderMainController.h"
 #include "Cardstage/PINPair/PINPairMainController.h"
 #include "Cardstage/PasswordPicker/PasswordPickerMainController.h"
+#include "Cardstage/PasswordSharing/PasswordSharingViewControllerProxy.h"
 #include "Cardstage/PlazettaActivation/PlazettaActivationMainController.h"
+#include "Cardstage/ProximityAutoFill/ProximityAutoFillMainController.h"
 #include "Cardstage/common/AppDelegate.h"
 
 ui::CardClasses allCards() {
@@ -13,6 +15,8 @@ ui::CardClasses allCards() {
         cardActivationCards(),
         messageComposeCards(),
         passwordPickerCards(),
+        passwordSharingCards(),
+        proximityAutoFillCards(),
         pinPairCards(),
         tagReaderCards(),
         watchSetupCards(),

@@ -46,6 +46,13 @@ void StartPage::start() {
     if (values_.started) values_.started();
 }
 
+void StartPage::keepClosingOnTapOutside() {
+    page.addTapRecognizer({
+        .shouldReceiveTouch = [this](const ui::View& touched) { return started_ && touched == view(); },
+        .action = [this] { handleTapOutsideView(); },
+    });
+}
+
 void StartPage::handleTapOutsideView() {
     log().info("Dismissing on tap outside view");
     if (const auto main = mainController()) main->dismiss(CSGDismissReasonTapOutside);

@@ -28,6 +28,7 @@ public:
 protected:
     virtual void start();  // the spinner shows already
     virtual void handleTapOutsideView();
+    void keepClosingOnTapOutside();  // also once the button has been pressed
 
 private:
     void handleDeviceSetupNotification(const Dictionary& userInfo);

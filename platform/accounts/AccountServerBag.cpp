@@ -1,5 +1,8 @@
 #include "platform/accounts/AccountServerBag.h"
 
+#include "platform/crypto/Certificate.h"
+#include "platform/http/HttpUrl.h"
+
 namespace {
 
 constexpr std::string_view urlKey = "ServerURL", anchorKey = "Anchor", environmentKey = "KRDSEnvironment",
@@ -19,6 +22,13 @@ std::optional<std::string> AccountServerBag::anchorPem() const { return defaults
 
 std::uint32_t AccountServerBag::environment() const {
     return defaults_.value(environmentKey).to<std::uint32_t>().value_or(0);
+}
+
+Result<void> AccountServerBag::setServer(const std::string& url, const Path& anchorFile) const {
+    if (!HttpUrl::parse(url)) return posixError(posix::invalidArgument, url + " is no https URL");
+    const Certificate anchor = TRY(Certificate::fromPem(asText(TRY(readFile(anchorFile)))));
+    TRY(setAnchorPem(anchor.pem()));
+    return setServerUrl(url);
 }
 
 Result<void> AccountServerBag::setServerUrl(std::string_view url) const { return defaults_.set(urlKey, url); }

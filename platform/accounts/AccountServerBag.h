@@ -13,6 +13,7 @@ public:
     std::optional<std::string> anchorPem() const;
     std::uint32_t environment() const;  // for the metrics
 
+    Result<void> setServer(const std::string& url, const Path& anchorFile) const;  // checks both, then sets them
     Result<void> setServerUrl(std::string_view url) const;
     Result<void> setAnchorPem(std::string_view pem) const;
 

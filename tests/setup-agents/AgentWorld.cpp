@@ -112,8 +112,8 @@ SimulatedThing AgentWorld::simulate(const AgentDevice& near, Arguments arguments
     const SimulatedThing thing{thingsHost_->client(), things::identifierOf(name), std::make_shared<ScriptedTerminal>()};
     thing.program.run([&] {
         Program::current().publish<Terminal>(thing.terminal);
-        const auto simulation =
-            std::make_shared<things::Simulation>(things::Body::Setting{name, idOf(near.device), enterAsPaired});
+        const auto simulation = std::make_shared<things::Simulation>(
+            things::Body::Setting{name, idOf(near.device), enterAsPaired, signThingIn});
         Program::current().publish<things::Simulation>(simulation);
         *simulation->start(kind, {arguments.begin() + 1, arguments.end()});
     });

@@ -5,6 +5,7 @@
 #include "platform/power/SFPowerSource.h"
 #include "tests/nearby/NearbyWorld.h"
 #include "tests/screen/TestScreen.h"
+#include "tools/air/things/Body.h"
 #include "vuvidir/SFClient.h"
 #include "vuvidir/SetupRequests.h"
 
@@ -59,6 +60,8 @@ public:
     TestThing addThingBeside(const AgentDevice& near, bluetooth::Kind type, const Dictionary& fields);
 
     void letSightingsCome() { world.advance(3s); }
+
+    decltype(things::Body::Setting::signIn) signThingIn;  // in place of the account server
 
 private:
     std::list<AgentDevice> agentDevices_;

@@ -4,6 +4,7 @@
 #include "platform/launch/process/RunProcess.h"
 #include "platform/settings/DeviceFacts.h"
 #include "tools/air/Onlooker.h"
+#include "tools/air/ThingSignIn.h"
 #include "tools/air/things/Kinds.h"
 #include "tools/cli/Terminal.h"
 
@@ -43,7 +44,8 @@ Result<void> simulateCommand(Arguments arguments) {
 
     const auto simulation = std::make_shared<things::Simulation>(things::Body::Setting{
         name.value_or(std::string(kind.usualName)), device,
-        [=](const auto& paired) -> Result<void> { return enterAsPaired(TRY(folderOfDevice(*near, device)), paired); }});
+        [=](const auto& paired) -> Result<void> { return enterAsPaired(TRY(folderOfDevice(*near, device)), paired); },
+        signThingIn});
     Program::current().publish<things::Simulation>(simulation);
     return simulation->start(kind, {arguments.begin() + 1, arguments.end()},
                              things::Simulation::TakesLines{mayReadStandardInput()});

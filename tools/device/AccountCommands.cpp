@@ -2,9 +2,7 @@
 
 #include "platform/accounts/AccountAuthenticator.h"
 #include "platform/accounts/AccountServerBag.h"
-#include "platform/crypto/Certificate.h"
 #include "platform/devices/Devices.h"
-#include "platform/http/HttpUrl.h"
 #include "platform/kondu/Connection.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/Semaphore.h"
@@ -51,13 +49,6 @@ void tellDaemon(const Path& folder, void (SFCompanionProtocol::*news)(kondu::Rep
     std::invoke(news, connection->synchronousRemote<SFCompanionProtocol>(answerLimit), [](const Error&) {});
 }
 
-Result<void> setServer(const std::string& url, const Path& anchorFile) {
-    if (!HttpUrl::parse(url)) return posixError(posix::invalidArgument, url + " is no https URL");
-    const Certificate anchor = TRY(Certificate::fromPem(asText(TRY(readFile(anchorFile)))));
-    TRY(AccountServerBag().setAnchorPem(anchor.pem()));
-    return AccountServerBag().setServerUrl(url);
-}
-
 }  // namespace
 
 Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
@@ -66,7 +57,7 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     if (arguments.size() != 1 || url.has_value() != anchor.has_value()) return cli::misuse();
     const auto account = AccountStore().primaryAccount();
     if (account && url) return posixError(posix::busy, account->username + " is signed in; sign out first");
-    if (url) TRY(setServer(*url, *anchor));
+    if (url) TRY(AccountServerBag().setServer(*url, *anchor));
     if (!AccountServerBag().namesServer())
         return posixError(posix::invalidArgument, "this device has no account server yet; give --server and --anchor");
 

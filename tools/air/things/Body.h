@@ -15,6 +15,16 @@ inline constexpr Duration advertisingInterval = 300ms;
 // The same at every start, so that what has paired with the thing knows it again.
 Uuid identifierOf(std::string_view name);
 
+struct SignIn {
+    std::string name, server;
+    Path anchorFile;
+};
+
+struct ThingAccount {
+    nearby::SessionHost::Account own;
+    Certificate anchor;  // of all accounts that it believes
+};
+
 // What every simulated thing has: a name and a place in the neighbourhood, a radio, a folder, and its user's lines.
 // It makes the running program speak for the thing, so a program has one. Lives on the main queue.
 class Body {
@@ -24,6 +34,7 @@ public:
         ether::DeviceID near;  // the device beside which it lies
         // Enters things in that device's list, as if its user had paired them earlier.
         std::function<Result<void>(const std::vector<bluetooth::PairedThing>&)> enterAsPaired;
+        std::function<Result<ThingAccount>(const SignIn&)> signIn;  // waits for the account server
     };
     using LineHandler = std::function<Result<void>(Arguments words)>;  // the words behind the first
 

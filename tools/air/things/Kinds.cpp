@@ -18,13 +18,13 @@ constexpr Kind allKinds[] = {
     {"stylus", "Stylus", "[--data HEX] [--battery PERCENT]", "detach, attach", makeStylus},
     {"earbuds", "Earbuds", "[--paired] [--mismatch] [--product N] [--colour N] [--battery LEFT,RIGHT,CASE]", "open, close, battery", makeEarbuds},
     {"headphones", "Headphones", "[--paired] [--product N] [--colour N] [--battery PERCENT]", "open, close, battery", makeHeadphones},
-    {"guest", "Guest", "--wants NETWORK --as ADDRESS", "done, again", makeGuest},
+    {"guest", "Guest", "--wants NETWORK --as ADDRESS [--server URL --anchor FILE [--account NAME]] [--save FILE]", "done, again", makeGuest},
     {"speaker", "Speaker", "[--colour N] [--action N]", "done, again", makeSpeaker},
     {"home-audio", "Home Audio", "[--colour N] [--action N]", "done, again", makeHomeAudio},
     {"new-phone", "New Phone", "[--colour N] [--action N]", "done, again", makeNewPhone},
     {"new-watch", "New Watch", "", "done, again", makeNewWatch},
 
-    {"tv-box", "TV Box", "[--colour N] [--action N] | --pair | --ask-password URL", "done (or cancel), again", makeTVBox},
+    {"tv-box", "TV Box", "[--colour N] [--action N] | --pair | --ask-password URL [--scan]", "done (or cancel), again", makeTVBox},
     {"tv-remote", "TV Remote", "", "", makeTVRemote},
 };
 // clang-format on

@@ -11,6 +11,8 @@ Need::Need(Body& body, std::string what, Dictionary fields)
     body.onLine("again", [this] { return renew(); });
 }
 
+bool Need::stands() const { return fields_.get(adField::needsSetup, false); }
+
 Result<void> Need::advertise(bool needs) {
     fields_[adField::needsSetup] = needs;
     TRY(body_.advertise(bluetooth::Kind::action, fields_));

@@ -13,6 +13,7 @@ public:
 
     Result<void> renew() { return advertise(true); }
     Result<void> end() { return advertise(false); }
+    bool stands() const;
 
 private:
     Result<void> advertise(bool needs);
