@@ -38,15 +38,15 @@ Bytes dnsName(std::string_view name) {
 
 enum RecordType { alias = 5, pointer = 12 };
 
-// Tells the network, as anybody can, that one name leads to another.
-void announce(std::string_view name, RecordType type, std::string_view target) {
-    Bytes packet = *fromHex("000084000000000100000000");  // a response with one answer
+void appendRecord(Bytes& packet, std::string_view name, RecordType type, const Bytes& target) {
     append(packet, dnsName(name));
     appendBigEndian(packet, type, 2);
-    append(packet, *fromHex("000100000078"));  // IN, for 120 s
-    appendBigEndian(packet, dnsName(target).size(), 2);
-    append(packet, dnsName(target));
+    append(packet, *fromHex("000100001194"));  // IN, for 75 minutes
+    appendBigEndian(packet, target.size(), 2);
+    append(packet, target);
+}
 
+void multicast(const Bytes& packet) {
     const Descriptor out(socket(AF_INET, SOCK_DGRAM, 0));
     const int yes = 1;
     setsockopt(out.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
@@ -54,6 +54,25 @@ void announce(std::string_view name, RecordType type, std::string_view target) {
     const sockaddr_in to{AF_INET, htons(5353), {inet_addr("224.0.0.251")}, {}};
     ASSERT_EQ(bind(out.get(), reinterpret_cast<const sockaddr*>(&from), sizeof from), 0);
     ASSERT_GT(sendto(out.get(), packet.data(), packet.size(), 0, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
+}
+
+// Tells the network, as anybody can, that one name leads to another.
+void announce(std::string_view name, RecordType type, std::string_view target) {
+    Bytes packet = *fromHex("000084000000000100000000");  // a response with one answer
+    appendRecord(packet, name, type, dnsName(target));
+    multicast(packet);
+}
+
+// As another device of this machine does that knows the sofa already.
+void askWithKnownAnswer() {
+    const std::string type = sofa.type + "local.";
+    Bytes packet = *fromHex("000000000001000100000000"), target{static_cast<std::uint8_t>(sofa.name.size())};
+    append(packet, dnsName(type));
+    append(packet, *fromHex("000c0001"));
+    append(target, asBytes(sofa.name));
+    append(target, dnsName(type));
+    appendRecord(packet, type, pointer, target);
+    multicast(packet);
 }
 
 std::ptrdiff_t openDescriptors() { return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}); }
@@ -125,6 +144,18 @@ private:
         return entered;
     }
 };
+
+TEST_F(Avahi, FindsWhatAnotherDeviceOfThisMachineSaysItKnows) {
+    receiver.publish(8080);
+    EXPECT_EQ(receiver.next(), "published");
+    std::ignore = sender.noted.wait(5s);  // the announcements are over
+
+    askWithKnownAnswer();
+    sender.browse();
+    bool found = false;
+    for (int round = 0; round < 100 && !(found = sender.noted.wait(200ms)); ++round) askWithKnownAnswer();
+    EXPECT_TRUE(found);
+}
 
 TEST_F(Avahi, FindsResolvesAndFollowsAServiceAndLeavesNothingRunning) {
     const auto descriptorsWhenIdle = openDescriptors();

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "platform/dnssd/LocalQuery.h"
 #include "platform/dnssd/Operation.h"
 #include "platform/values/Text.h"
 
@@ -15,6 +16,8 @@ namespace {
 
 // How long a host's second address family may lag behind its first.
 constexpr unsigned otherFamilyWaitMs = 100;
+// Longer than a responder refuses to repeat an answer, which may have gone out just before we began to listen.
+constexpr unsigned localQueryWaitMs = 600;
 
 TxtRecord toTxtRecord(const AvahiStringList* list) {
     std::vector<std::string> items;
@@ -44,6 +47,7 @@ public:
 
     ~Browse() {
         std::lock_guard lock(*responder_);
+        if (localQuery_) responder_->poll()->timeout_free(localQuery_);
         if (browser_ && responder_->server()) avahi_s_service_browser_free(browser_);
     }
 
@@ -56,7 +60,9 @@ public:
         domainInAnswers_ = withTrailingDot(spelt);
         browser_ = avahi_s_service_browser_new(responder_->server(), interface, AVAHI_PROTO_UNSPEC, wanted.type.c_str(),
                                                wanted.domain.c_str(), AVAHI_LOOKUP_USE_MULTICAST, changed, this);
-        return browser_ ? Error{} : responder_->lastError();
+        if (!browser_) return responder_->lastError();
+        if (equalIgnoringCase(domain_, "local.")) askThisMachineSoon();
+        return {};
     }
 
 private:
@@ -75,6 +81,13 @@ private:
             self.outlet_.send(BrowseEvent{added, {name, self.type_, self.domain_}, static_cast<unsigned>(interface)});
     }
 
+    void askThisMachineSoon() {
+        timeval when;
+        const auto due = [](AvahiTimeout*, void* self) { askThisMachine(static_cast<Browse*>(self)->type_); };
+        const AvahiPoll* poll = responder_->poll();
+        localQuery_ = poll->timeout_new(poll, avahi_elapse_time(&when, localQueryWaitMs, 0), due, this);
+    }
+
     using Sighting = std::pair<AvahiIfIndex, std::string>;
 
     // Answers whether the service has come or gone by it.
@@ -87,6 +100,7 @@ private:
     const Outlet<Result<BrowseEvent>> outlet_;
     std::string type_, domain_, domainInAnswers_;
     AvahiSServiceBrowser* browser_ = nullptr;
+    AvahiTimeout* localQuery_ = nullptr;
     std::multiset<Sighting> sightings_;
 };
 
