@@ -3,7 +3,6 @@
 #include "Cardstage/common/AppLaunchPage.h"
 #include "Cardstage/kit/CSGBaseMainController.h"
 #include "Cardstage/kit/CSGLocalized.h"
-#include "platform/kondu/LauncherLine.h"
 #include "vuvidir/SFClient.h"
 #include "vuvidir/SetupRequests.h"
 
@@ -11,11 +10,10 @@ namespace {
 
 constexpr Log watchLog{"CuffinSetupViewController"};
 
-// conveyd opens the address once the card's alert has ended. The program stays until it has answered.
+// conveyd opens the address once the card's alert has ended. The client lives until it has answered.
 void askToOpenWatchApp() {
     const auto client = std::make_shared<SFClient>();
-    const auto transaction = std::make_shared<Subscription>(kondu::LauncherLine::current()->beginTransaction());
-    client->setup().openSetupURL("watchsetup://?action=StartPairing", [client, transaction](const Error& error) {
+    client->setup().openSetupURL("watchsetup://?action=StartPairing", [client](const Error& error) {
         if (error) watchLog.error("### Open setup URL failed: %@", error);
     });
 }

@@ -29,7 +29,7 @@ TEST_F(MessageCompose, ListsWhatCanBeAttachedAndSendsOnce) {
                            {"tel:123", Bytes()},
                            {"https://maps.example/cabin", Bytes()},
                            {"https://weather.example/", Bytes()}};
-    const auto alert = raise(composeCard, {{"Recipient", "Ada, Lovelace,Bo"}, {"ItemURLsToData", items}});
+    const auto alert = raise(composeCard, {{"Recipient", "Ada, Bo"}, {"ItemURLsToData", items}});
     EXPECT_THAT(screen.text(), AllOf(HasSubstr("Packing list.txt"), HasSubstr("Cabin.png"), HasSubstr("maps.example"),
                                      HasSubstr("weather.example"), Not(HasSubstr("Missing")), Not(HasSubstr("tel:"))));
     EXPECT_FALSE(statusBarHidden());
@@ -57,8 +57,10 @@ TEST_F(MessageCompose, ComesWithoutItsLinkAndSendsToNobody) {
 TEST_F(MessageCompose, CountsWhatItDoesNotList) {
     Dictionary items;
     for (int page = 0; page < 23; ++page) items["https://example.org/" + std::to_string(page)] = Bytes();
-    raise(composeCard, {{"Recipient", "Ada"}, {"ItemURLsToData", items}});
+    raise(composeCard, {{"Recipient", "Lovelace,Ada"}, {"ItemURLsToData", items}});
     EXPECT_EQ(textOf("moreLabel"), "and 3 more");
+    *screen.tap("Send");
+    EXPECT_TRUE(phone.device.log->contains("Send to 1 recipients with 23 attachments"));
 }
 
 TEST_F(MessageCompose, EveryWayOut) {

@@ -1,8 +1,11 @@
 #include "Cardstage/NFCTagReader/NFCTagReaderMainController.h"
 
+#include <random>
+
 #include "platform/plinthos/HomeFacts.h"
 #include "platform/queues/Program.h"
 #include "platform/settings/ScreenFacts.h"
+#include "platform/testing/Seeds.h"
 #include "tests/cards/CardWorld.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/SFNFCTagReaderUIController.h"
@@ -11,15 +14,17 @@ namespace {
 
 constexpr const char* readerCard = "NFCTagReaderMainController";
 
-struct TagReader : testing::Test, CardWorld {
-    TagReader()
-        : CardWorld({{readerCard, [this] {
+struct TagReaderWorld : CardWorld {
+    explicit TagReaderWorld(std::uint64_t seed = 0)
+        : CardWorld({{readerCard,
+                      [this] {
                           const auto made = std::make_shared<NFCTagReaderMainController>();
                           card = made;
                           cardQueue = Program::current().mainQueue;
                           return made;
-                      }}}) {}
-    ~TagReader() override { letGo(); }
+                      }}},
+                    seed) {}
+    ~TagReaderWorld() { letGo(); }
 
     void ask(const SFNFCTagReaderUIController::Options& options = {}) {
         phone.app.run([&] {
@@ -40,6 +45,8 @@ struct TagReader : testing::Test, CardWorld {
     std::optional<SFNFCTagReaderUIController> sheet;
     std::vector<std::int64_t> ends;
 };
+
+struct TagReader : testing::Test, TagReaderWorld {};
 
 TEST_F(TagReader, ShowsEachReadUntilDone) {
     ask({.purpose = "Check your ticket."});
@@ -134,6 +141,34 @@ TEST_F(TagReader, EveryWayOut) {
     expectEveryWayOut({.className = readerCard,
                        .userInfo = {{"purpose", "Check your ticket."}, {"mode", 20}},
                        .ignored = {WayOut::tapBeside, WayOut::swipe}});
+}
+
+// The seed decides the mode, and when tags come, the user acts and the client goes.
+TEST(TagReaderInAnyOrder, TheCardEndsAndAClientThatStaysHearsItOnce) {
+    const Seeds seeds(4);
+    for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
+        TagReaderWorld reader(seed);
+        std::mt19937_64 random(seed);
+        for (int round = 0; round < 10; ++round) {
+            SCOPED_TRACE(formatText("seed %d, round %d", seed, round));
+            const auto pause = [&] { reader.world.advance(random() % 300 * 1ms); };
+            reader.ends.clear();
+            reader.ask({.mode = random() % 2 ? kSFNFCTagReaderModeOnce : 0});
+            for (auto reads = random() % 4; reads > 0; --reads) {
+                reader.scan();
+                pause();
+            }
+            const bool clientGoes = random() % 2, userActs = !clientGoes || random() % 2;
+            if (clientGoes) reader.letGo();
+            pause();
+            if (userActs) std::ignore = random() % 2 ? reader.screen.tap("Close") : reader.screen.pressHomeButton();
+            reader.world.advance(4s);
+
+            EXPECT_EQ(reader.ends, std::vector<std::int64_t>(clientGoes ? 0 : 1, 0));
+            EXPECT_THAT(reader.screen.alerts(), testing::IsEmpty());
+            ASSERT_EQ(reader.controllersAlive(), 0u);
+        }
+    }
 }
 
 }  // namespace

@@ -62,8 +62,8 @@ void NFCTagReaderScanViewController::nfcTagScanned() {
                   }));
 
     if (closesAfterRead_) {
-        titleLabel_.setHidden(true);
-        mainButton_.setHidden(true);
+        titleLabel_.setAlpha(0);  // they keep their room, and the glyph its place
+        mainButton_.setAlpha(0);
         main->dismissing = true;
         timer_.arm(readShownTime);
     } else {

@@ -60,7 +60,9 @@ void StartPage::handleTapOutsideView() {
 
 void StartPage::handleDeviceSetupNotification(const Dictionary& userInfo) {
     const auto main = mainController();
-    if (started_ || !main || userInfo.get("needsSetup", 0) != 0) return;
+    if (started_ || !main) return;
+    log().info("DeviceSetup notification 'com.velmar.sharing.DeviceSetup', %@", CSGWithoutSecrets(userInfo));
+    if (userInfo.get("needsSetup", 0) != 0) return;
     if (!main->deviceIdentifier || main->deviceIdentifier != Uuid::parse(userInfo.get("deviceID", ""))) return;
     log().info("Auto-dismissing on setup started");
     main->dismiss(*values_.whenSetupStartsElsewhere);

@@ -10,8 +10,14 @@ from device import wait_for
 
 class SmallCards(CardTest):
     def read_tags(self, *options):
-        reader = self.phone.spawn("device", "nfc", "read", *options)
-        reader.wait_for_output("Ready for tags")
+        """conveyd hears of the last card's end a moment after the screen, and refuses until then."""
+        def started():
+            reader = self.phone.spawn("device", "nfc", "read", *options)
+            reader.wait_for_output("\n")
+            return "another card is up" not in reader.output() and reader
+
+        reader = wait_for(started, "the sheet")
+        self.assertIn("Ready for tags", reader.output())
         return reader
 
     def test_a_payment_card_is_activated(self):

@@ -37,6 +37,7 @@ private:
 Error inPlainWords(const Error& sheetError) {
     if (sheetError.domain == kondu::errorDomain) return posixError(posix::notConnected, "conveyd does not answer");
     if (sheetError.code == kSFStatusInUse) return posixError(posix::busy, "another card is up");
+    if (sheetError.code == kSFStatusUnknown) return posixError(posix::notConnected, "the device shows no cards");
     return sheetError;
 }
 
