@@ -68,6 +68,6 @@ struct SFDeviceRepairProvider {
     virtual std::unique_ptr<SFDeviceRepairSession> makeSession() = 0;
 };
 
-// The real ends, which talk over the nearby link; of the library vuvidir_setup_sessions. They need
+// The real ends, which talk over the nearby link; of the library vuvidir_dialogue. They need
 // kSFEntitlementSession.
 std::shared_ptr<SFDeviceRepairProvider> SFDeviceRepairProviderCreate();

@@ -70,7 +70,8 @@ std::vector<Kind> DeviceSearch::types() const {
 bool DeviceSearch::fits(const SFBLEDevice& sighting) const {
     if (settings_.type || sighting.advertisementType == Kind::accessory) return true;
     if (sighting.advertisementType == Kind::nearbyInfo)
-        return sightings_.knownDevices.ownOrPaired(sighting.identifier).has_value();
+        return sightings_.knownDevices.ownOrPaired(sighting.identifier) ||
+               sightings_.knownDevices.isPairedThing(sighting.identifier);
     return wantsAction(settings_.discoveryFlags, sighting.advertisementFields);
 }
 

@@ -2,7 +2,6 @@
 
 #include <deque>
 #include <filesystem>
-#include <map>
 
 #include "platform/queues/Lifetime.h"
 #include "platform/queues/Queue.h"
@@ -10,9 +9,9 @@
 
 struct AffinorFileTransferItem {
     std::filesystem::path itemURL;  // of a file to send; the peer learns only its last part
-    std::string filename;           // these three of a file that was received
+    std::string filename;           // these two of one that was received, or that lies in memory
     Bytes content;
-    std::function<void(const Error&)> completionHandler;  // to be called once; the sender waits for it
+    std::function<void(const Error&)> completionHandler;  // of one that was received; the sender waits for it
 
     std::string description() const;
 };
@@ -38,6 +37,7 @@ public:
     explicit AffinorFileTransferSession(std::shared_ptr<Queue> queue, Channel channel = {})
         : queue_(std::move(queue)), channel_(std::move(channel)) {}
 
+    std::size_t itemSizeMax = totalSizeMax;
     std::string targetID;
     Bytes peerPublicKey, selfPublicKey;  // empty in a channel that a code has secured
 
@@ -60,15 +60,17 @@ public:
 private:
     enum class Stage { idle, running, over };
 
+    void advanceLater();
     void advance();
     void sendPiece(std::size_t offset);
     void report(AffinorFileTransferProgress::Type type);
     void complete(const Error& error);
 
     const std::shared_ptr<Queue> queue_;
-    Channel channel_;
+    const Channel channel_;
+    Error channelError_;
     Stage stage_ = Stage::idle;
-    std::deque<std::filesystem::path> waiting_;
+    std::deque<AffinorFileTransferItem> waiting_;
     std::optional<AffinorFileTransferItem> sending_, arriving_;
     bool finished_ = false;
     AffinorFileTransferProgress sent_, received_;

@@ -35,6 +35,11 @@ Locale Locale::current() { return Locale(Facts().get(facts::language)); }
 
 std::string Locale::languageCode() const { return icu::Locale(language_.c_str()).getLanguage(); }
 
+std::string Locale::englishName() const {
+    icu::UnicodeString name;
+    return fromICU(icu::Locale(language_.c_str()).getDisplayName(icu::Locale::getEnglish(), name));
+}
+
 bool Locale::isRightToLeft() const { return icu::Locale(language_.c_str()).isRightToLeft(); }
 
 std::string Locale::percent(double fraction) const {

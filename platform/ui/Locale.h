@@ -14,6 +14,7 @@ public:
     static Locale current();  // by the fact `language`
 
     std::string languageCode() const;  // "ar" of "ar_EG"
+    std::string englishName() const;   // "Arabic (Egypt)"
     bool isRightToLeft() const;
     std::string percent(double fraction) const;     // "80%"
     std::string duration(Duration duration) const;  // in its largest unit, rounded: "5 minutes"

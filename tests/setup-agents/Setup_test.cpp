@@ -78,7 +78,7 @@ TEST_F(SetupAgent, ASpeakerGetsOneCardAndTheNextNoneUntilTheScreenWasOff) {
                                          {"deviceActionType", 11u},
                                          {"deviceIdentifier", kitchen.identifier.text()},
                                          {"name", "Kitchen"},
-                                         {"osVersion", 5u},
+                                         {"osVersion", 10u},
                                          {"rssi", -45},
                                          {"triggerSecs", 0.0}}));
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "platform/values/RecordFields.h"
-#include "vuvidir/Localized.h"
+#include "vuvidir/SetupNames.h"
 #include "vuvidir/setup/SetupFacts.h"
 
 namespace {
@@ -60,9 +60,8 @@ std::vector<SFHomeAccessory> SFHome::speakersIn(std::string_view room) const {
 std::vector<std::string> SFHome::roomChoices() const {
     std::vector<std::string> names;
     for (const Room& room : rooms) names.push_back(room.name);
-    for (const std::string_view key : kSFRoomSuggestionKeys)
-        if (std::string name = SFLocalizedStringForKey(key); std::ranges::count(names, name) == 0)
-            names.push_back(std::move(name));
+    for (const std::string& name : SFSuggestedRoomNames())
+        if (std::ranges::count(names, name) == 0) names.push_back(name);
     return names;
 }
 

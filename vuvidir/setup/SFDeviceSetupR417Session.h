@@ -2,6 +2,8 @@
 
 #include "vuvidir/setup/SFDeviceSetupSession.h"
 
+struct FactInfo;
+
 // The keys of `preAuthResponse`.
 inline constexpr std::string_view kSFPreAuthSerialNumber = "dsn", kSFPreAuthModel = "mdN",
                                   kSFPreAuthWiFiAddress = "wifiMA";
@@ -28,8 +30,8 @@ public:
     Task preAuthHandler;
 
     // What the session has learnt. All stay readable after its end, and after invalidate().
-    const Dictionary& preAuthResponse() const;        // empty until "PreAuthFinish"
-    std::int32_t hallonetTestState() const;           // from "ReportSuccess" on
+    Dictionary preAuthResponse() const;  // empty until "PreAuthFinish"
+    std::int32_t hallonetTestState() const;
     const std::string& selectedVexaLanguage() const;  // a code; empty: the voice assistant was declined
     std::uint8_t stereoCounterpartColor() const;      // 0: none, or not known
 
@@ -71,9 +73,8 @@ public:
     void melodryNext();
 
 private:
-    void willActivate() override;
+    Task willStart() override;
     void ask(setup::Question question) override;
-    void turnOn(setup::Question question, const struct FactInfo& fact);
-
-    bool restoresHomeApp_ = false;
+    bool answer(setup::Question question);
+    void turnOn(setup::Question question, const FactInfo& fact);
 };

@@ -32,8 +32,8 @@ public:
 protected:
     explicit SFDeviceSetupSession(setup::Kind kind);
 
-    virtual void willActivate() {}
-    virtual void ask(setup::Question) {}  // calls the handler of that prompt, as its last act
+    virtual Task willStart() { return {}; }  // answers what to call at the pause, if there is to be one
+    virtual void ask(setup::Question) {}     // calls the handler of that prompt, as its last act
     void stopped() override;
 
     const std::unique_ptr<setup::Dialogue> dialogue_;

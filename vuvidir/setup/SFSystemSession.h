@@ -1,7 +1,9 @@
 #pragma once
 
+#include "platform/affinor/AffinorFileTransferSession.h"
 #include "vuvidir/SFSession.h"
 
+inline constexpr std::string_view SFServiceIdentifierSystem = "com.velmar.sharing.System";
 inline constexpr std::size_t SFProfileSizeMax = 1 << 20;
 
 // Manages a TV box or speaker that is set up already. Set the peer, then activate. Needs kSFEntitlementSession.
@@ -15,12 +17,9 @@ public:
     void installProfileWithData(Bytes profile, Completion completion);
 
 private:
-    void sendPiece(std::size_t offset);
-    void complete(const Error& error);
-    void stopped() override { session_.invalidate(); }
+    void stopped() override;
 
     SFSession session_;
-    Error failure_;  // of the session
-    Bytes profile_;
-    std::optional<Completion> installed_;  // while one is sent
+    Error failure_;  // why the session did not begin, or has ended
+    std::optional<AffinorFileTransferSession> transfer_;
 };

@@ -3,7 +3,9 @@
 #include "Daemon/setup-agents/AgentOrder.h"
 #include "Daemon/setup-agents/setup/SDSetupAgent.h"
 #include "Daemon/setup-agents/setup/SetupTestCards.h"
+#include "platform/queues/Program.h"
 #include "vuvidir/Names.h"
+#include "vuvidir/SFDeviceRepair.h"
 
 namespace {
 
@@ -21,6 +23,9 @@ constexpr std::pair<std::string_view, std::string_view> setupRequestLabels[] = {
 }  // namespace
 
 void addSetupAgentRows(CoreRegistry& registry) {
+    if (!Program::current().find<SFDeviceRepairProvider>())
+        Program::current().publish<SFDeviceRepairProvider>(SFDeviceRepairProviderCreate());
+
     const auto agent = SDSetupAgent::sharedSetupAgent();
     registry.features.push_back(
         {.name = "setup", .phase = Phase::serverAgent, .order = startOrder::setupAgent, .make = [=] { return agent; }});

@@ -14,17 +14,18 @@ namespace things {
 namespace {
 
 // clang-format off
+#define SETUP_OPTIONS "[--colour N] [--action N] [--save FILE] [--fail STATUS [--at EVENT]]"
 constexpr Kind allKinds[] = {
     {"stylus", "Stylus", "[--data HEX] [--battery PERCENT]", "detach, attach", makeStylus},
     {"earbuds", "Earbuds", "[--paired] [--mismatch] [--product N] [--colour N] [--battery LEFT,RIGHT,CASE]", "open, close, battery", makeEarbuds},
     {"headphones", "Headphones", "[--paired] [--product N] [--colour N] [--battery PERCENT]", "open, close, battery", makeHeadphones},
     {"guest", "Guest", "--wants NETWORK --as ADDRESS [--server URL --anchor FILE [--account NAME]] [--save FILE]", "done, again", makeGuest},
-    {"speaker", "Speaker", "[--colour N] [--action N]", "done, again", makeSpeaker},
-    {"home-audio", "Home Audio", "[--colour N] [--action N]", "done, again", makeHomeAudio},
-    {"new-phone", "New Phone", "[--colour N] [--action N]", "done, again", makeNewPhone},
+    {"speaker", "Speaker", SETUP_OPTIONS " [--code spoken|audio|printed] [--no-peer-to-peer] | --ready", "done, again", makeSpeaker},
+    {"home-audio", "Home Audio", SETUP_OPTIONS, "done, again", makeHomeAudio},
+    {"new-phone", "New Phone", SETUP_OPTIONS " [--no-scan] [--migrate]", "done, again, stop, manual", makeNewPhone},
     {"new-watch", "New Watch", "", "done, again", makeNewWatch},
 
-    {"tv-box", "TV Box", "[--colour N] [--action N] | --pair | --ask-password URL [--scan]", "done (or cancel), again", makeTVBox},
+    {"tv-box", "TV Box", SETUP_OPTIONS " | --ready | --pair | --ask-password URL [--scan]", "done (or cancel), again", makeTVBox},
     {"tv-remote", "TV Remote", "", "", makeTVRemote},
 };
 // clang-format on

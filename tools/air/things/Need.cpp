@@ -11,12 +11,15 @@ Need::Need(Body& body, std::string what, Dictionary fields)
     body.onLine("again", [this] { return renew(); });
 }
 
-bool Need::stands() const { return fields_.get(adField::needsSetup, false); }
+Result<void> Need::advertise(Stage stage) {
+    stage_ = stage;
+    fields_[adField::needsSetup] = stage == Stage::open;
+    return body_.advertise(bluetooth::Kind::action, fields_);
+}
 
-Result<void> Need::advertise(bool needs) {
-    fields_[adField::needsSetup] = needs;
-    TRY(body_.advertise(bluetooth::Kind::action, fields_));
-    body_.say(needs ? "needs " + what_ + "." : "needs nothing.");
+Result<void> Need::announce(Stage stage) {
+    TRY(advertise(stage));
+    body_.say(stage == Stage::open ? "needs " + what_ + "." : "needs nothing.");
     return {};
 }
 

@@ -1,0 +1,5 @@
+#pragma once
+
+#include "platform/log/Log.h"
+
+inline constexpr Log setupSessionLog{"setup_session"};
