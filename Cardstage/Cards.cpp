@@ -8,6 +8,7 @@
 #include "Cardstage/PasswordSharing/PasswordSharingViewControllerProxy.h"
 #include "Cardstage/PlazettaActivation/PlazettaActivationMainController.h"
 #include "Cardstage/ProximityAutoFill/ProximityAutoFillMainController.h"
+#include "Cardstage/ProximityPairing/ProximityCards.h"
 #include "Cardstage/common/AppDelegate.h"
 
 ui::CardClasses allCards() {
@@ -18,6 +19,7 @@ ui::CardClasses allCards() {
         passwordSharingCards(),
         proximityAutoFillCards(),
         pinPairCards(),
+        proximityCards(),
         tagReaderCards(),
         watchSetupCards(),
     });

@@ -9,7 +9,7 @@ namespace bluetooth {
 
 inline constexpr std::string_view peripheralPort = "com.velmar.peripheral";
 
-enum class PairingType : std::uint8_t { passkeyEntry = 2, outOfBand = 5 };
+enum class PairingType : std::uint8_t { justWorks = 0, passkeyEntry = 2, outOfBand = 5 };
 
 struct PairingKey {
     Bytes temporaryKey;
@@ -23,8 +23,9 @@ struct PeripheralPacket {
     PairingType type = PairingType::passkeyEntry;  // of `pair` and `request`
     Bytes challenge;                               // of `request` and `answer`
     Bytes proof;                                   // of `answer` and `paired`: over the other side's challenge
-    std::string name;                              // of `paired`
-    std::uint32_t productID = 0;
+    std::string name;                              // of `paired`; of `pair` without a key
+    std::uint32_t productID = 0, colorCode = 0;
+    std::uint32_t senders = 1;  // as how many it is heard: see identifierOfPart()
 
     Bytes encode() const;
     static PeripheralPacket decode(ByteView packet);  // of a malformed one the step is `none`
@@ -39,6 +40,8 @@ struct PeripheralPacket {
         field("proof", packet.proof);
         field("name", packet.name);
         field("product", packet.productID);
+        field("colour", packet.colorCode);
+        field("senders", packet.senders);
     }
 };
 

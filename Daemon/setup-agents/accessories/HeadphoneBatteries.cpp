@@ -4,7 +4,7 @@
 #include <cfloat>
 #include <cmath>
 
-#include "Daemon/setup-agents/accessories/HeadphoneCards.h"
+#include "platform/bluetooth/Address.h"
 #include "Daemon/setup-agents/accessories/ProximityPreferences.h"
 #include "platform/log/TracePoint.h"
 #include "platform/plugins/Resources.h"

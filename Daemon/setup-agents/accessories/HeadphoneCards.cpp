@@ -4,37 +4,28 @@
 #include "Daemon/metrics/ProximityRecords.h"
 #include "Daemon/nearby/SDNearbyAgent.h"
 #include "Daemon/setup-agents/accessories/ProximityPreferences.h"
-#include "Daemon/status/SmallUtilities.h"
+#include "platform/bluetooth/Address.h"
 #include "platform/metrics/Metrics.h"
 #include "platform/queues/Device.h"
-#include "platform/values/Text.h"
+#include "platform/values/RecordFields.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/HeadphoneProducts.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
+#include "vuvidir/nearby/BatteryLevels.h"
 
 namespace {
 
-constexpr std::size_t bluetoothAddressSize = 6;
-
-// What both cards are told. A battery that does not charge has a negative level, and one that is not there has 0.
+// What both cards are told.
 Dictionary commonUserInfo(const SFDevice& device) {
     const Dictionary& advertised = device.bleDevice.advertisementFields;
-    Dictionary info{{"batteryLevelLeft", 0.0},
-                    {"batteryLevelRight", 0.0},
-                    {"batteryLevelCase", 0.0},
-                    {"caseLEDColor", advertised.get("csLC", std::uint8_t{0})},
+    Dictionary info{{"caseLEDColor", advertised.get("csLC", std::uint8_t{0})},
                     {"caseVers", advertised.get("csVs", std::uint8_t{0})},
                     {"colorCode", advertised.get(adField::colour, std::uint8_t{0})},
                     {"deviceIdentifier", device.identifier.text()},
                     {"model", device.model},
                     {"pid", advertised.get("pid", 0u)},
                     {"sessionUUID", Device::current().random.uuid().text()}};
-    for (const SFBatteryInfo& battery : device.batteryInfo) {
-        const char* key = battery.batteryType == SFBatteryInfo::typeLeft    ? "batteryLevelLeft"
-                          : battery.batteryType == SFBatteryInfo::typeRight ? "batteryLevelRight"
-                                                                            : "batteryLevelCase";
-        info[key] = battery.batteryState == SFBatteryInfo::charging ? battery.batteryLevel : -battery.batteryLevel;
-    }
+    info.merge(recordFields::encode(BatteryLevels::of(device)));
     return info;
 }
 
@@ -99,11 +90,6 @@ Error raiseHeadphoneCard(CardSlot& slot, const HeadphoneCard& card, const SFDevi
 bool isSupportedHeadphones(const SFDevice& device) {
     const SFHeadphoneProduct* product = headphones::productWithModel(device.model);
     return product && product->isSupported;
-}
-
-std::optional<std::string> formattedBluetoothAddress(ByteView address) {
-    if (address.size() != bluetoothAddressSize) return {};
-    return upperAscii(*colonSeparatedHexPairs(toHex(address)));
 }
 
 HeadphoneCards::HeadphoneCards(const std::shared_ptr<Queue>& queue)

@@ -24,4 +24,3 @@ private:
 };
 
 bool isSupportedHeadphones(const SFDevice& device);
-std::optional<std::string> formattedBluetoothAddress(ByteView address);  // nothing unless it has six bytes

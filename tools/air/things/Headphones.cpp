@@ -1,11 +1,15 @@
 #include "tools/air/things/Headphones.h"
 
+#include "platform/bluetooth/Link.h"
+#include "platform/bluetooth/PeripheralPackets.h"
 #include "vuvidir/HeadphoneProducts.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
 
 namespace things {
 
 namespace {
+
+using bluetooth::PeripheralPacket;
 
 struct Build {
     std::uint8_t senders;
@@ -35,7 +39,7 @@ public:
     struct Options {
         std::uint32_t product = 0;
         std::uint8_t colour = 0;
-        bool paired = false, mismatched = false;
+        bool paired = false, pairedElsewhere = false, mismatched = false, refuses = false;
         Dictionary batteries;
     };
 
@@ -43,11 +47,16 @@ public:
         : body_(body), build_(std::move(build)), options_(std::move(options)) {
         body.onLine("open", [this] { return moveLid(Lid::open); });
         body.onLine("close", [this] { return moveLid(Lid::closed); });
+        body.onLine("hold", [this] { return holdButton(); });
         body.onLine("battery", [this](const Arguments& words) { return changeBatteries(join(words, "")); });
     }
 
     Result<void> start() override {
         if (options_.paired) TRY(body_.setting.enterAsPaired(pairedThings()));
+        host_ = readFile(hostFile()).valueOr({});
+        paired_ = options_.paired || options_.pairedElsewhere || !host_.empty();
+        listener_.emplace(body_.queue, bluetooth::peripheralPort, [this](auto link) { accept(std::move(link)); });
+        TRY(presence_.start(body_.address, advertisingInterval));
         return moveLid(Lid::open);
     }
 
@@ -55,7 +64,8 @@ private:
     enum class Lid { closed, open };
 
     Uuid identifierOfBud(std::uint8_t bud) const { return bluetooth::identifierOfPart(body_.identifier, bud); }
-    bool needsSetup() const { return !options_.paired && !options_.mismatched; }
+    bool needsSetup() const { return !paired_ && !options_.mismatched; }
+    Path hostFile() const { return body_.device.folder / "paired"; }
 
     std::vector<bluetooth::PairedThing> pairedThings() const {
         std::vector<bluetooth::PairedThing> buds;
@@ -75,6 +85,47 @@ private:
         else
             body_.say(lid == Lid::open ? std::string("lid open, ") + state + "." : "lid closed.");
         return {};
+    }
+
+    Result<void> holdButton() {
+        TRY(storeHost({}));
+        paired_ = false;
+        return moveLid(Lid::open);
+    }
+
+    Result<void> storeHost(Bytes host) {
+        TRY(makeFolders(body_.device.folder));
+        TRY(replaceFile(hostFile(), host));
+        host_ = std::move(host);
+        return {};
+    }
+
+    void accept(std::unique_ptr<bluetooth::Link> link) {
+        link_ = std::move(link);
+        link_->setHandlers({.received = [this](const Bytes& packet) { received(PeripheralPacket::decode(packet)); }});
+    }
+
+    void received(const PeripheralPacket& request) {
+        if (request.step != PeripheralPacket::Step::pair) return;
+        const std::string asker = request.name.empty() ? "a device" : withoutControlCharacters(request.name);
+        if (!pairWith(Bytes(link_->peer().bytes.begin(), link_->peer().bytes.end()))) {
+            link_->send(PeripheralPacket{PeripheralPacket::Step::refused}.encode());
+            return body_.say("refused to pair with " + asker + ".");
+        }
+        link_->send(PeripheralPacket{.step = PeripheralPacket::Step::paired,
+                                     .name = body_.name,
+                                     .productID = options_.product,
+                                     .colorCode = options_.colour,
+                                     .senders = build_.senders}
+                        .encode());
+        body_.say("Paired with " + asker + ".");
+    }
+
+    // Its own device may ask again: that one may have missed the answer.
+    bool pairWith(const Bytes& host) {
+        if (options_.refuses || lid_ == Lid::closed || !(needsSetup() || host == host_) || !storeHost(host)) return false;
+        paired_ = true;
+        return !advertise().error();
     }
 
     Result<void> changeBatteries(const std::string& text) {
@@ -113,6 +164,11 @@ private:
     const Build build_;
     Options options_;
     Lid lid_ = Lid::closed;
+    bool paired_ = false;
+    Bytes host_;  // the identifier of the device that has paired with it
+    bluetooth::Advertiser presence_{body_.queue, bluetooth::Kind::peripheral};
+    std::optional<bluetooth::LinkListener> listener_;
+    std::unique_ptr<bluetooth::Link> link_;
     // A new run is a new opening to a device that remembers the last.
     std::uint32_t openings_ = static_cast<std::uint16_t>(body_.device.random.number());
 };
@@ -122,7 +178,9 @@ Made makeWith(Body& body, Arguments& given, Build build) {
         .product = TRY(takeNumber(given, "--product", build.usualProduct)),
         .colour = TRY(takeNumber<std::uint8_t>(given, "--colour", 0)),
         .paired = takeFlag(given, "--paired"),
+        .pairedElsewhere = takeFlag(given, "--paired-elsewhere"),
         .mismatched = build.senders == 2 && takeFlag(given, "--mismatch"),
+        .refuses = takeFlag(given, "--refuse"),
         .batteries = TRY(batteryFields(build, takeOption(given, "--battery").value_or(build.usualCharge)))};
     return std::make_unique<Headphones>(body, std::move(build), std::move(options));
 }

@@ -17,8 +17,8 @@ namespace {
 #define SETUP_OPTIONS "[--colour N] [--action N] [--save FILE] [--fail STATUS [--at EVENT]]"
 constexpr Kind allKinds[] = {
     {"stylus", "Stylus", "[--data HEX] [--battery PERCENT]", "detach, attach", makeStylus},
-    {"earbuds", "Earbuds", "[--paired] [--mismatch] [--product N] [--colour N] [--battery LEFT,RIGHT,CASE]", "open, close, battery", makeEarbuds},
-    {"headphones", "Headphones", "[--paired] [--product N] [--colour N] [--battery PERCENT]", "open, close, battery", makeHeadphones},
+    {"earbuds", "Earbuds", "[--paired] [--paired-elsewhere] [--refuse] [--mismatch] [--product N] [--colour N] [--battery LEFT,RIGHT,CASE]", "open, close, hold, battery", makeEarbuds},
+    {"headphones", "Headphones", "[--paired] [--paired-elsewhere] [--refuse] [--product N] [--colour N] [--battery PERCENT]", "open, close, hold, battery", makeHeadphones},
     {"guest", "Guest", "--wants NETWORK --as ADDRESS [--server URL --anchor FILE [--account NAME]] [--save FILE]", "done, again", makeGuest},
     {"speaker", "Speaker", SETUP_OPTIONS " [--code spoken|audio|printed] [--no-peer-to-peer] | --ready", "done, again", makeSpeaker},
     {"home-audio", "Home Audio", SETUP_OPTIONS, "done, again", makeHomeAudio},

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Cardstage/ProximityPairing/AccessoryCardUserInfo.h"
+#include "platform/log/Log.h"
+#include "vuvidir/SFDeviceDiscovery.h"
+
+// Follows the advertisements of one accessory for as long as it lives. Without an identifier it takes that of the first
+// device which has the accessory's address and needs no setup. On the main queue; its handlers may destroy it.
+class AccessoryTracker {
+public:
+    using Handler = std::function<void(const SFDevice&)>;
+    struct Handlers {
+        Handler sighted, lost;
+        Handler anySighted;  // if set, it hears of every accessory, and `sighted` of none
+    };
+
+    AccessoryTracker(const Log& log, const AccessoryCardUserInfo& accessory, Handlers handlers);
+
+    void forgetIdentifier() { identifier_.reset(); }
+
+private:
+    void _deviceFound(const SFDevice& device);
+
+    const Log log_;
+    const Handlers handlers_;
+    const std::optional<Bytes> address_;
+    std::optional<Uuid> identifier_;
+    SFDeviceDiscovery discovery_;
+};
+
+bool lidIsClosed(const SFDevice& device);

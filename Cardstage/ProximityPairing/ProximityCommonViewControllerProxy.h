@@ -1,0 +1,47 @@
+#pragma once
+
+#include "Cardstage/ProximityPairing/AccessoryCardUserInfo.h"
+#include "Cardstage/ProximityPairing/ProximityPage.h"
+#include "Cardstage/ProximityPairing/ProximityViewType.h"
+#include "Cardstage/kit/CSGBaseMainController.h"
+#include "vuvidir/SFDeviceAssetManager.h"
+
+class ProximityStatusViewController;
+
+// The base of the two accessory cards: one page at a time, and the status page that fits the batteries. Which page
+// comes first depends on the request, so it presents its pages by itself. On the main queue.
+class ProximityCommonViewControllerProxy : public CSGBaseMainController {
+public:
+    enum class Refind { no, yes };  // yes: the page finds the accessory by its address
+
+    using CSGBaseMainController::CSGBaseMainController;
+
+    void viewDidAppear() override;
+    void viewDidDisappear() override;
+
+    // False: the page stays, and is the caller's to update.
+    bool updateViewForLevels(const BatteryLevels& levels, Refind refind = Refind::no);
+
+    AccessoryCardUserInfo accessory;
+    ProximityViewType viewType = ProximityViewType::None;
+    std::optional<SFDeviceAssetBundle> assetBundle;  // with its product's name, for the pages that follow
+    std::string localizedName;
+    bool didDisappear = false, statusBarHidden = false;
+
+protected:
+    enum class Fade { no, yes };
+
+    void configure(const PLSRemoteAlertConfigurationContext& context) override;
+    void willDismiss(CSGDismissReason reason) override;
+    void stop() override;
+    virtual void _testHandler(const Dictionary& words) = 0;
+
+    // The first page is presented; a later one takes the place of the one before, which is detached.
+    void showPage(std::shared_ptr<ProximityPage> page, Fade fade = Fade::yes);
+    ui::Page loadPage(const char* pagebook, const char* identifier) const;  // its compact variant where that is due
+    std::shared_ptr<ProximityStatusViewController> statusViewController() const;
+
+private:
+    std::shared_ptr<ProximityPage> page_;
+    Subscription testNotifications_;
+};
