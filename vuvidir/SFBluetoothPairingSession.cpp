@@ -23,13 +23,14 @@ void SFBluetoothPairingSession::activate() {
 }
 
 void SFBluetoothPairingSession::found(const bluetooth::Sighting& sighting) {
-    link_ = bluetooth::Link::connect(dispatchQueue, sighting.sender, bluetooth::peripheralPort, bluetooth::Encryption::no,
-                                     {.received = [this](const Bytes& packet) { complete(answered(packet).error()); },
-                                      .ended = [this](const Error&) { complete(SFStatusError(kSFStatusEnded)); }});
+    link_ =
+        bluetooth::Link::connect(dispatchQueue, sighting.sender, bluetooth::peripheralPort, bluetooth::Encryption::no,
+                                 {.received = [this](const Bytes& packet) { complete(answered(packet).error()); },
+                                  .ended = [this](const Error&) { complete(SFStatusError(kSFStatusEnded)); }});
     const std::string ownName = toUtf8(toCodePoints(Facts().get(facts::deviceName)).substr(0, 63));
-    link_->send(
-        PeripheralPacket{.step = PeripheralPacket::Step::pair, .type = bluetooth::PairingType::justWorks, .name = ownName}
-            .encode());
+    link_->send(PeripheralPacket{
+        .step = PeripheralPacket::Step::pair, .type = bluetooth::PairingType::justWorks, .name = ownName}
+                    .encode());
     scanner_.reset();
 }
 

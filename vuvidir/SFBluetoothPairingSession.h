@@ -3,6 +3,7 @@
 #include "platform/bluetooth/Link.h"
 #include "platform/bluetooth/Scanner.h"
 #include "platform/queues/Timer.h"
+#include "platform/values/Result.h"
 #include "vuvidir/SFNearbyClient.h"
 
 // Pairs headphones or earbuds, which need no code, and enters them in the device's list of paired things. The accessory

@@ -26,7 +26,8 @@ AccessoryTracker::AccessoryTracker(const Log& log, const AccessoryCardUserInfo& 
 void AccessoryTracker::_deviceFound(const SFDevice& device) {
     if (const Handler anySighted = handlers_.anySighted) return anySighted(device);
     if (!identifier_ && !device.needsSetup && device.bleDevice.bluetoothAddress() == address_) {
-        log_.info("Matched BD ADDR %@ to UUID %@ -> %@", *formattedBluetoothAddress(*address_), device.identifier, device);
+        log_.info("Matched BD ADDR %@ to UUID %@ -> %@", *formattedBluetoothAddress(*address_), device.identifier,
+                  device);
         identifier_ = device.identifier;
     }
     if (device.identifier == identifier_) Handler{handlers_.sighted}(device);

@@ -41,8 +41,13 @@ void PairingResult::reportOnce(const std::optional<std::string>& sessionUUID) {
     record.errorCode = pairErrorCode_;
     record.pairingMs = pairMs;
     SFQMTSubmit(metricID::proximityPairingResult, record);
-    SFDashboardLogJSON({{"_cat", "PP"}, {"_op", "PairResult"}, {"sid", session}, {"accept", userAccepted},
-                        {"error", pairErrorCode_}, {"userMs", userMs}, {"pairMs", pairMs}});
+    SFDashboardLogJSON({{"_cat", "PP"},
+                        {"_op", "PairResult"},
+                        {"sid", session},
+                        {"accept", userAccepted},
+                        {"error", pairErrorCode_},
+                        {"userMs", userMs},
+                        {"pairMs", pairMs}});
     gLogCategory_ProxPairUI.warning("PP: PairResult, ID %{public}@, accept %d, error %d, userMs %u, pairMs %u", session,
                                     int{userAccepted}, pairErrorCode_, userMs, pairMs);
 }

@@ -3,8 +3,9 @@
 #include "platform/log/Log.h"
 #include "platform/ui/Player.h"
 
-// The films of one page. While pairing is offered the intro plays once and the pair loop for ever; for the batteries the
-// status loop does. A film that cannot be loaded is logged, and nothing plays. On the main queue; it stops with its end.
+// The films of one page. While pairing is offered the intro plays once and the pair loop for ever; for the batteries
+// the status loop does. A film that cannot be loaded is logged, and nothing plays. On the main queue; it stops with its
+// end.
 class ProductMovie {
 public:
     struct Files {

@@ -1,6 +1,7 @@
 #include "Cardstage/ProximityPairing/ProximityCards.h"
 
 #include <cmath>
+#include <random>
 
 #include "Cardstage/ProximityPairing/ProximityViewType.h"
 #include "Cardstage/common/CardRecords.h"
@@ -8,6 +9,7 @@
 #include "platform/keystore/DeviceLock.h"
 #include "platform/notices/DistributedCenter.h"
 #include "platform/plinthos/HomeFacts.h"
+#include "platform/plugins/Resources.h"
 #include "platform/settings/AssistantFacts.h"
 #include "platform/settings/Defaults.h"
 #include "platform/settings/DeviceFacts.h"
@@ -15,7 +17,6 @@
 #include "platform/testing/Seeds.h"
 #include "platform/ui/Drawings.h"
 #include "platform/ui/Film.h"
-#include "platform/plugins/Resources.h"
 #include "tests/cards/CardWorld.h"
 
 namespace {
@@ -60,15 +61,36 @@ struct ProximityWorld : CardWorld {
     template <class Record>
     std::vector<int> column(std::uint32_t metric, std::string_view field) {
         std::vector<int> values;
-        for (const Dictionary& record : RecordedMetrics(phone.device.folder()).records<Record>(metric))
+        for (const Dictionary& record : RecordedMetrics(phone.device.folder).records<Record>(metric))
             values.push_back(record.get(field, 999));
         return values;
     }
-    auto errorCodes() { return column<QMTSharingProximityPairingResult>(metricID::proximityPairingResult, "errorCode"); }
-    auto dismissTypes() { return column<QMTSharingProximityStatusResult>(metricID::proximityStatusResult, "dismissType"); }
+    auto errorCodes() {
+        return column<QMTSharingProximityPairingResult>(metricID::proximityPairingResult, "errorCode");
+    }
+    auto dismissTypes() {
+        return column<QMTSharingProximityStatusResult>(metricID::proximityStatusResult, "dismissType");
+    }
 };
 
 struct Earbuds : testing::Test, ProximityWorld {};
+
+TEST_F(Earbuds, WithoutAssetsTheCardComesLateWithAPicture) {
+    phone.device.setFact(facts::assets, "silent");
+    const SimulatedThing buds = simulate(phone, {"earbuds"});
+    world.advance(4s);
+    EXPECT_EQ(screen.topPage(), "");
+    ASSERT_TRUE(waitFor("Pair", 4s));
+    EXPECT_EQ(screen.element("imageView").properties.at("name"), "Budling-Case-Open-Y613.png");
+    world.advance(1s);
+    std::ignore = screen.tap("Connect");  // answered only after another wait for the assets
+    ASSERT_TRUE(waitFor("StatusCombinedCase"));
+    buds.type("close");
+    ASSERT_TRUE(cardEnds());
+    buds.type("open");
+    ASSERT_TRUE(waitFor("StatusMovie"));
+    EXPECT_EQ(screen.element("picturesView").kind, "row");
+}
 
 TEST_F(Earbuds, NewOnesPairShowTheirBatteriesAndGetTheStatusCardNextTime) {
     const SimulatedThing buds = simulate(phone, {"earbuds", "--name", "Ada's Buds", "--colour", "3"});
@@ -129,12 +151,13 @@ TEST_F(Earbuds, AnAccessoryThatIsNotThereFailsInTime) {
 }
 
 TEST_F(Earbuds, WhileConnectingOnlyTheCrossAndTheHomeButtonClose) {
-    const auto buds = addThingBeside(phone, bluetooth::Kind::accessory,
-                                     {{"setup", true}, {"model", "Budlet1,1"}, {"pid", 0x6012}, {"bdAddr", Bytes(6, 1)}});
+    TestThing buds =
+        addThingBeside(phone, bluetooth::Kind::accessory,
+                       {{"setup", true}, {"model", "Budlet1,1"}, {"pid", 0x6012}, {"bdAddr", Bytes(6, 1)}});
     press("Connect");
     screen.savePage("connecting");
     EXPECT_THAT(screen.look().layers.back().info.awakeReasons, ElementsAre("com.velmar.Cardstage.ProximityPairing"));
-    buds.advertise(bluetooth::Kind::accessory, {{"setup", true}, {"model", "Budlet1,1"}, {"lc", 1}});
+    buds.say({{"setup", true}, {"model", "Budlet1,1"}, {"lc", 1}});
     world.advance(5s);
     EXPECT_TRUE(screen.shows("Connecting…"));
     press("Close");
@@ -162,7 +185,7 @@ TEST_F(Earbuds, EachWayOutHasItsRecord) {
     world.advance(1500ms);
     *screen.tapBeside();
     ASSERT_TRUE(cardEnds());
-    EXPECT_EQ(toHex(*RecordedMetrics(phone.device.folder()).entries().at(0).record),
+    EXPECT_EQ(toHex(RecordedMetrics(phone.device.folder).entries().at(0).record.value()),
               "12025331180020dc0b28bdcbffffffffffffff013000");
 
     expectEveryWayOut({pairingCard, request(), [] {}});
@@ -176,7 +199,7 @@ TEST_F(Earbuds, EveryWayOutOfEveryPage) {
     const WaysOut cards[] = {
         {pairingCard, request()},
         {pairingCard, request(), connect},
-        {pairingCard, request({{"pid", 0x6016}}), connect},
+        {pairingCard, request({{"pid", 0x6016}, {"batteryLevelLeft", 0}, {"batteryLevelRight", 0}}), connect},
         {pairingCard, request({{"pid", 0x601F}}), connect},
         {pairingCard, request({{"deviceIdentifier", failsInTest}}), connect, {WayOut::swipe}},
         {pairingCard, request({{"repairMode", true}}), connect},
@@ -196,8 +219,18 @@ TEST_F(Earbuds, WhatFollowsThePairingDependsOnTheProduct) {
     };
     const Dictionary single{{"batteryLevelLeft", 0.0}, {"batteryLevelRight", 0.0}};
     const Case cases[] = {
-        {"newer case", {{"caseVers", 1}}, false, "Pair", "budsBatteryView", "10000/fallback/ProxCard_loop-charged.movie"},
-        {"one battery", {{"pid", 0x6013}, {"caseVers", 1}}, false, "Pair", "mainBatteryView", "6013/fallback/ProxCard_loop.movie"},
+        {"newer case",
+         {{"caseVers", 1}},
+         false,
+         "Pair",
+         "budsBatteryView",
+         "10000/fallback/ProxCard_loop-charged.movie"},
+        {"one battery",
+         {{"pid", 0x6013}, {"caseVers", 1}},
+         false,
+         "Pair",
+         "mainBatteryView",
+         "6013/fallback/ProxCard_loop.movie"},
         {"no film", {{"pid", 0x6016}}, false, "StatusSingle", "caseBatteryView", ""},
         {"second", {{"pid", 0x601F}}, false, "Training", "infoLabel", ""},
         {"second, trained", {{"pid", 0x601F}}, true, "Pair", "caseBatteryView", "6012/fallback/ProxCard_loop.movie"},
@@ -210,7 +243,7 @@ TEST_F(Earbuds, WhatFollowsThePairingDependsOnTheProduct) {
         if (info.at("pid") == 0x6013 || info.at("pid") == 0x6016) info.merge(single);
         raise(pairingCard, info);
         world.advance(3s);
-        screen.savePage(c.name + std::string(" offered"));
+        if (info.at("pid") != 0x6012 && info.at("pid") != 0x601F) screen.savePage(c.name + std::string(" offered"));
         press("Connect");
         world.advance(2s);
         EXPECT_EQ(screen.topPage(), c.page);
@@ -231,8 +264,7 @@ TEST_F(Earbuds, TheTrainingLeadsToTheStatusPage) {
         ASSERT_TRUE(waitFor("your Sport Earbuds"));
         press("About Vexa and privacy");
         ASSERT_TRUE(waitFor("VexaPrivacy"));
-        world.advance(1s);
-        *screen.tap("doneButton");
+        press("Done");
         press(button);
         ASSERT_TRUE(waitFor("StatusCombinedCase"));
         screen.savePage("sport");
@@ -245,7 +277,8 @@ TEST_F(Earbuds, TheTrainingLeadsToTheStatusPage) {
 
 TEST_F(Earbuds, ThoseOfAnotherDevicePairOnceTheirButtonIsHeldCloseBy) {
     for (const char* product : {"0x6012", "0x601B"}) {
-        const SimulatedThing buds = simulate(phone, {"earbuds", "--name", product, "--product", product, "--paired-elsewhere"});
+        const SimulatedThing buds =
+            simulate(phone, {"earbuds", "--name", product, "--product", product, "--paired-elsewhere"});
         ASSERT_TRUE(waitFor("to this phone instead"));
         screen.savePage(product);
         press("Connect");
@@ -280,23 +313,6 @@ TEST_F(Earbuds, AnUnknownProductOffersAnUpdateAndPairsAllTheSame) {
     press("Check for Update");
     EXPECT_TRUE(waitFor("settings:page=UPDATE"));
     EXPECT_THAT(screen.alerts(), IsEmpty());
-}
-
-TEST_F(Earbuds, WithoutAssetsTheCardComesLateWithAPicture) {
-    phone.device.setFact(facts::assets, "silent");
-    const SimulatedThing buds = simulate(phone, {"earbuds"});
-    world.advance(4s);
-    EXPECT_EQ(screen.topPage(), "");
-    ASSERT_TRUE(waitFor("Pair", 4s));
-    EXPECT_EQ(screen.element("imageView").properties.at("name"), "Budling-Case-Open-Y613.png");
-    press("Connect");
-    ASSERT_TRUE(waitFor("StatusCombinedCase"));
-    buds.type("close");
-    ASSERT_TRUE(cardEnds());
-    buds.type("open");
-    ASSERT_TRUE(waitFor("StatusMovie"));
-    EXPECT_EQ(screen.element("picturesView").kind, "row");
-    screen.savePage("still");
 }
 
 TEST_F(Earbuds, OnALockedScreenConnectAsksForThePasscode) {
@@ -339,8 +355,10 @@ TEST_F(Earbuds, TheStatusCardFollowsTheBatteriesAndReportsOnce) {
     ASSERT_TRUE(waitFor("StatusMovie"));
     EXPECT_EQ(textOf("bothBatteryView"), "45%");
     EXPECT_EQ(textOf("titleLabel"), "Earbuds");
+    EXPECT_THAT(film(), EndsWith("ProxCard_loop.movie"));
+    screen.savePage("playing");
     const std::pair<const char*, const char*> steps[] = {
-        {"50,20,80", "StatusSplitCase"},  {"50,50,80", "StatusCombinedCase"}, {"50,0,0", "StatusSplitNoCase"},
+        {"50,20,80", "StatusSplitCase"},   {"50,50,80", "StatusCombinedCase"}, {"50,0,0", "StatusSplitNoCase"},
         {"9,9,0", "StatusCombinedNoCase"}, {"0,0,30", "StatusSingle"},
     };
     for (const auto& [levels, page] : steps) {
@@ -390,6 +408,44 @@ TEST_F(Earbuds, TheTestNotificationChangesThePage) {
     post({{"B", 0.3}});
     EXPECT_EQ(screen.topPage(), "StatusCombinedNoCase");
     EXPECT_EQ(textOf("bothBatteryView"), "30%");
+}
+
+TEST(EarbudsAnyOrder, TheCardEndsWithOneRecordThatIsTrue) {
+    const Seeds seeds(12);
+    std::set<int> outcomes;
+    for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        ProximityWorld w(seed);
+        std::mt19937_64 random(seed);
+        const SimulatedThing buds = w.simulate(w.phone, {"earbuds", "--product", seed % 3 ? "0x6012" : "0x601F"});
+        ASSERT_TRUE(w.waitFor("Pair"));
+        w.world.advance(1s);
+        const Task connect = [&] { std::ignore = w.screen.tap("connectButton"); };
+        const Task steps[] = {connect,
+                              connect,
+                              [&] { std::ignore = w.screen.drag(60); },
+                              [&] { std::ignore = w.screen.drop(); },
+                              [&] { std::ignore = w.screen.tapBeside(); },
+                              [&] { std::ignore = w.screen.tap("Continue"); },
+                              [&] { buds.type(random() % 2 ? "battery 50,20,80" : "battery 50,50,80"); },
+                              [&] { buds.type("close"); }};
+        for (int step = 0; step < 6; ++step) {
+            steps[random() % std::size(steps)]();
+            w.world.advance(1ms * (random() % 400));
+        }
+        std::ignore = w.screen.drop();
+        buds.program.kill();
+        ASSERT_TRUE(w.cardEnds()) << w.screen.text();
+
+        ASSERT_EQ(w.errorCodes().size(), 1u);
+        EXPECT_EQ(w.errorCodes()[0] == 0, w.pairedThings().size() == 2);
+        EXPECT_LE(w.dismissTypes().size(), 1u);
+        EXPECT_EQ(w.controllersAlive(), 0u);
+        outcomes.insert(w.errorCodes()[0]);
+    }
+    if (seeds.enoughForAllEnds) {
+        EXPECT_THAT(outcomes, testing::IsSupersetOf({0, 1, -6723}));
+    }
 }
 
 TEST(StatusPageRule, FollowsTheLevels) {

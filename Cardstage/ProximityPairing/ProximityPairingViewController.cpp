@@ -33,7 +33,8 @@ bool isLockedWithPasscode() {
 // The identifier that is all zeros pairs without an accessory, and the one after it fails.
 std::optional<Error> simulatedOutcomeFor(const std::optional<Uuid>& identifier) {
     if (identifier == Uuid()) return Error();
-    if (identifier == Uuid::parse("00000000-0000-0000-0000-000000000001")) return SFStatusError(simulatedPairingFailure);
+    if (identifier == Uuid::parse("00000000-0000-0000-0000-000000000001"))
+        return SFStatusError(simulatedPairingFailure);
     return {};
 }
 
@@ -81,8 +82,9 @@ void ProximityPairingViewController::viewWillAppear() {
     logAppearanceAndHideStatusBar();
     for (const char* side : {"left", "right"}) updateIndicator(side, /*isAmiss=*/true);
 
-    AccessoryTracker::Handlers handlers{.sighted = [this](const SFDevice& device) { _deviceFound(device); },
-                                        .lost = [this](const SFDevice&) { dismissWithType(CSGDismissReasonDeviceLost); }};
+    AccessoryTracker::Handlers handlers{
+        .sighted = [this](const SFDevice& device) { _deviceFound(device); },
+        .lost = [this](const SFDevice&) { dismissWithType(CSGDismissReasonDeviceLost); }};
     if (type_ == ProximityViewType::RepairInstructions)
         handlers.anySighted = [this](const SFDevice& device) { considerForRepair(device); };
     tracker_.emplace(pairLog, userInfo_, std::move(handlers));
@@ -141,8 +143,8 @@ void ProximityPairingViewController::startMovie(const CSGBluetoothDeviceUIInfo& 
     };
     setAlphas(0);
     SFMainQueue()->after(800ms, whileAttached([setAlphas] {
-        ui::animate({.duration = 1500ms, .curve = ui::Curve::easeIn}, [&] { setAlphas(1); });
-    }));
+                             ui::animate({.duration = 1500ms, .curve = ui::Curve::easeIn}, [&] { setAlphas(1); });
+                         }));
 }
 
 void ProximityPairingViewController::showTexts(const CSGBluetoothDeviceUIInfo& info) const {
@@ -225,8 +227,10 @@ void ProximityPairingViewController::_showFailed() {
 
 void ProximityPairingViewController::_transitionToPostPair() {
     connectButton_.setTitle(CSGLocalizedString("DONE"));
-    const bool hearsWakePhrase = userInfo_.pid == headphones::sportEarbuds || userInfo_.pid == headphones::secondEarbuds;
-    if (hearsWakePhrase && (Defaults(sharingPreferencesDomain).text("ppHS") || TriggerPhraseTrainingPage::trainingNeeded()))
+    const bool hearsWakePhrase =
+        userInfo_.pid == headphones::sportEarbuds || userInfo_.pid == headphones::secondEarbuds;
+    if (hearsWakePhrase &&
+        (Defaults(sharingPreferencesDomain).text("ppHS") || TriggerPhraseTrainingPage::trainingNeeded()))
         _transitionToTraining();
     else if (movie_)
         _transitionToStatusStart();
@@ -235,10 +239,11 @@ void ProximityPairingViewController::_transitionToPostPair() {
 }
 
 void ProximityPairingViewController::fadeMovieOut(Task completion) {
-    ui::animate(postPairFadeOut, [&] { avView_.setAlpha(0); }, whileAttached([this, completion] {
-        movie_->stop();
-        cancelProxCardDraggingWithCompletion(whileAttached(completion));
-    }));
+    ui::animate(
+        postPairFadeOut, [&] { avView_.setAlpha(0); }, whileAttached([this, completion] {
+            movie_->stop();
+            cancelProxCardDraggingWithCompletion(whileAttached(completion));
+        }));
 }
 
 void ProximityPairingViewController::_transitionToTraining() {
@@ -250,8 +255,9 @@ void ProximityPairingViewController::_transitionToTraining() {
 void ProximityPairingViewController::_transitionToStatusStart() {
     const Task fadeIn = whileAttached([this] { _transitionToStatusFadeIn(); });
     if (userInfo_.hasCase()) return fadeMovieOut(fadeIn);
-    ui::animate(postPairFadeOut, [&] { infoLabel_.setAlpha(0); },
-                whileAttached([this, fadeIn] { cancelProxCardDraggingWithCompletion(fadeIn); }));
+    ui::animate(
+        postPairFadeOut, [&] { infoLabel_.setAlpha(0); },
+        whileAttached([this, fadeIn] { cancelProxCardDraggingWithCompletion(fadeIn); }));
 }
 
 void ProximityPairingViewController::_transitionToStatusFadeIn() {
@@ -269,8 +275,12 @@ void ProximityPairingViewController::_transitionToStatusFadeIn() {
         view.setAlpha(0);
         view.setHidden(false);
     }
-    ui::animate(postPairFadeIn, [&] { for (const ui::View& view : coming) view.setAlpha(1); },
-                whileAttached([this] { containerView.setSwipeDismissible(true); }));
+    ui::animate(
+        postPairFadeIn,
+        [&] {
+            for (const ui::View& view : coming) view.setAlpha(1);
+        },
+        whileAttached([this] { containerView.setSwipeDismissible(true); }));
 }
 
 void ProximityPairingViewController::_updateBatteryUI() const {
@@ -294,7 +304,8 @@ void ProximityPairingViewController::_deviceFound(const SFDevice& device) {
 void ProximityPairingViewController::considerForRepair(const SFDevice& device) {
     constexpr std::uint32_t inOpenCase = headphones::ready | headphones::lidOpen;
     const SFBLEDevice& sighting = device.bleDevice;
-    const bool isClose = userInfo_.repairRSSI < 0 && sighting.rssiFloor < 0 && sighting.rssiFloor >= userInfo_.repairRSSI;
+    const bool isClose =
+        userInfo_.repairRSSI < 0 && sighting.rssiFloor < 0 && sighting.rssiFloor >= userInfo_.repairRSSI;
     const bool isReady = (sighting.advertisementFields.get("hsStatus", 0u) & inOpenCase) == inOpenCase;
     if (!device.needsSetup || !isClose || !isReady || lidIsClosed(device)) return;
     pairLog.info("Triggering auto-pair for repair: %@", sighting);

@@ -77,7 +77,8 @@ void ProximityPairingViewControllerProxy::showRepairConnect(const SFBLEDevice& s
     const Bytes address = sighting.bluetoothAddress();
     const std::optional<std::string> text = formattedBluetoothAddress(address);
     if (!text) {
-        flow.log.error(address.empty() ? "### No device address for %@" : "### Bad device address size for %@", sighting);
+        flow.log.error(address.empty() ? "### No device address for %@" : "### Bad device address size for %@",
+                       sighting);
         return flow.log.error("### ShowRepairConnect failed: %{public}@, %@",
                               SFStatusError(address.empty() ? kSFStatusMissingValue : kSFStatusBadSize), sighting);
     }
@@ -110,7 +111,8 @@ void ProximityPairingViewControllerProxy::_trainingStart() {
         .skipSetup = step("SkipSetup", [this] { showStatus({}); }),
         .continueSetup = step("ContinueSetup", [this] { showStatus({}); }),
         .showLearnMore = step("ShowLearnMore", [this] { presentPrivacySplash(*vcNav, privacyOfVexa); })};
-    showPage(std::make_shared<TriggerPhraseTrainingPage>(loadPage(pairingPagebook, "Training"), localizedName, delegate));
+    showPage(
+        std::make_shared<TriggerPhraseTrainingPage>(loadPage(pairingPagebook, "Training"), localizedName, delegate));
 }
 
 void ProximityPairingViewControllerProxy::_testHandler(const Dictionary& words) {

@@ -29,10 +29,10 @@ void ProximityStatusViewController::viewWillAppear() {
     const auto main = mainController<ProximityCommonViewControllerProxy>();
     if (!main) return;
     logAppearanceAndHideStatusBar();
-    tracker_.emplace(statusLog, userInfo_,
-                     AccessoryTracker::Handlers{
-                         .sighted = [this](const SFDevice& device) { _deviceFound(device); },
-                         .lost = [this](const SFDevice&) { dismissWithType(CSGDismissReasonDeviceLost); }});
+    tracker_.emplace(
+        statusLog, userInfo_,
+        AccessoryTracker::Handlers{.sighted = [this](const SFDevice& device) { _deviceFound(device); },
+                                   .lost = [this](const SFDevice&) { dismissWithType(CSGDismissReasonDeviceLost); }});
     showProduct(*main);
     _updateBatteryLevels(userInfo_.levels);
 }
@@ -152,8 +152,12 @@ void ProximityStatusViewController::reportResult(CSGDismissReason reason) const 
     record.dismissType = dismissType;
     record.visibleMs = visibleMs;
     SFQMTSubmit(metricID::proximityStatusResult, record);
-    SFDashboardLogJSON({{"_cat", "PP"}, {"_op", "StatusResult"}, {"sid", session}, {"rssi", lastSmoothedRSSI_},
-                        {"dismissType", dismissType}, {"visibleMs", visibleMs}});
+    SFDashboardLogJSON({{"_cat", "PP"},
+                        {"_op", "StatusResult"},
+                        {"sid", session},
+                        {"rssi", lastSmoothedRSSI_},
+                        {"dismissType", dismissType},
+                        {"visibleMs", visibleMs}});
     statusLog.warning("PP: StatusResult, ID %{public}@, RSSI %ld, dismissType %d, visibleMs %u", session,
                       lastSmoothedRSSI_, dismissType, visibleMs);
 }

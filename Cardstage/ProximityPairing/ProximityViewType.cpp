@@ -3,8 +3,16 @@
 #include <cmath>
 
 const char* pageIdentifierOf(ProximityViewType type) {
-    constexpr const char* identifiers[] = {"", "Pair", "StatusCombinedCase", "StatusCombinedNoCase", "StatusSplitCase",
-        "StatusSplitNoCase", "StatusSingle", "RepairConnect", "RepairInstructions", "StatusMovie"};
+    constexpr const char* identifiers[] = {"",
+                                           "Pair",
+                                           "StatusCombinedCase",
+                                           "StatusCombinedNoCase",
+                                           "StatusSplitCase",
+                                           "StatusSplitNoCase",
+                                           "StatusSingle",
+                                           "RepairConnect",
+                                           "RepairInstructions",
+                                           "StatusMovie"};
     return identifiers[static_cast<std::size_t>(type)];
 }
 

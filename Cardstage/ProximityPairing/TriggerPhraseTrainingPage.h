@@ -10,8 +10,7 @@ public:
         Task dismissSetup, skipSetup, continueSetup, showLearnMore;
     };
 
-    TriggerPhraseTrainingPage(ui::Page page, const std::string& audioProductName,
-                              Delegate delegate);
+    TriggerPhraseTrainingPage(ui::Page page, const std::string& audioProductName, Delegate delegate);
 
     // The wake phrase is not in use yet, and the voice assistant speaks the user's language.
     static bool trainingNeeded();

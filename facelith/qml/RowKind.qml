@@ -14,6 +14,7 @@ Kind {
 
         width: kind.width
         spacing: Theme.step
+        LayoutMirroring.enabled: Theme.look.rightToLeft && !Theme.hasStyle(kind.p, "unmirrored")
 
         Repeater {
             model: kind.element.items

@@ -29,14 +29,14 @@ constexpr ElementKind elementKinds[] = {
     {"code", "secure digits length"},
     {"gauge", "name", "level shell charge percent"},
     {"item", "name text detail", "icon detail"},
-    {"row", "children"},
+    {"row", "children style"},
     {"column", "children style"},
     {"overlay", "children"},
     {"close", "disabled"},
 };
 constexpr std::string_view commonKeys = "kind outlet parts action hidden label";
 constexpr std::string_view textKeys = "text detail placeholder label", flagKeys = "hidden disabled secure digits";
-constexpr std::string_view elementStyles = "quiet small strong leading plain panel";
+constexpr std::string_view elementStyles = "quiet small strong leading plain panel unmirrored";
 constexpr std::string_view pageStyles = "card full notification pill";
 
 bool isAmong(std::string_view words, std::string_view word) {

@@ -4,8 +4,8 @@
 #include <cfloat>
 #include <cmath>
 
-#include "platform/bluetooth/Address.h"
 #include "Daemon/setup-agents/accessories/ProximityPreferences.h"
+#include "platform/bluetooth/Address.h"
 #include "platform/log/TracePoint.h"
 #include "platform/plugins/Resources.h"
 #include "platform/values/Json.h"

@@ -123,7 +123,8 @@ private:
 
     // Its own device may ask again: that one may have missed the answer.
     bool pairWith(const Bytes& host) {
-        if (options_.refuses || lid_ == Lid::closed || !(needsSetup() || host == host_) || !storeHost(host)) return false;
+        if (options_.refuses || lid_ == Lid::closed || !(needsSetup() || host == host_) || !storeHost(host))
+            return false;
         paired_ = true;
         return !advertise().error();
     }
