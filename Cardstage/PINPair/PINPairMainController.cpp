@@ -79,7 +79,7 @@ private:
                 .tryCode = guard([this](const std::string& pin) {
                     if (pairingSession_) pairingSession_->clientTryPIN(pin);
                 }),
-                .testCodeAccepted = guard([this] { showDoneUI(testFlags & testFlagFail ? kSFStatusTimeout : 0); }),
+                .testCodeAccepted = guard([this] { showDoneUI(testFlags & testFlagFail ? int{kSFStatusTimeout} : 0); }),
             });
     }
 
