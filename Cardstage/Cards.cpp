@@ -9,6 +9,7 @@
 #include "Cardstage/PlazettaActivation/PlazettaActivationMainController.h"
 #include "Cardstage/ProximityAutoFill/ProximityAutoFillMainController.h"
 #include "Cardstage/ProximityPairing/ProximityCards.h"
+#include "Cardstage/R417Setup/R417SetupMainController.h"
 #include "Cardstage/common/AppDelegate.h"
 
 ui::CardClasses allCards() {
@@ -20,6 +21,7 @@ ui::CardClasses allCards() {
         proximityAutoFillCards(),
         pinPairCards(),
         proximityCards(),
+        speakerSetupCards(),
         tagReaderCards(),
         watchSetupCards(),
     });

@@ -48,7 +48,7 @@ void CodePage::_handlePINEntered() {
     pinEntryView_.takesInput = false;
     if (values_.hidesInfoWhileChecking) infoLabel_.setAlpha(0);
     checkingDidChange();
-    main->testFlags ? testTimer_.arm(1s) : values_.tryCode(pinEntryView_.text());
+    main->isInTestMode() ? testTimer_.arm(1s) : values_.tryCode(pinEntryView_.text());
 }
 
 void CodePage::checkTestCode() {

@@ -37,6 +37,8 @@ public:
     // Only the first call acts. Its completion runs when the card has left the screen.
     void dismiss(CSGDismissReason reason, Task completion = {});
     bool dismissed() const { return dismissed_; }
+    // The pages then play what the card's session would do.
+    virtual bool isInTestMode() const { return testFlags != 0; }
     void setIdleTimerDisabled(bool disabled);
 
     const CardFlow flow;

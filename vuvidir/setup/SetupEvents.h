@@ -71,7 +71,10 @@ enum SFSetupStatus : std::int32_t {
     kSFSetupStatusNoHomeCloud = 301010,
     kSFSetupStatusNoKeychain = 301011,
     kSFSetupStatusAccountMismatch = 301015,
+    kSFSetupStatusNoHomeApp = 301019,
     kSFSetupStatusWiFiConnectFailed = 301021,
+    kSFSetupStatusNoLocation = 301022,
+    kSFSetupStatusNoVoiceAssistant = 301023,
     kSFSetupStatusNotHomeOwner = 301018,  // with these two in its user info:
 };
 inline constexpr std::string_view SFErrorKeyHomeName = "SFErrorKeyHomeName",

@@ -23,11 +23,15 @@ std::optional<UsageRecords::Written> UsageRecords::done(std::int64_t status, Dic
 UsageRecords::Written UsageRecords::write(const char* operation, Dictionary record) const {
     Written written = common_;
     if (viewAppearedTicks_) written.ms = (Program::current().engine.now() - *viewAppearedTicks_) / 1ms;
-    record["_cat"] = category_;
-    record["_op"] = operation;
     record["sid"] = written.sid;
     record["rssi"] = written.rssi;
     record["ms"] = written.ms;
+    if (destination_ == Destination::metricsEvents) {
+        SFMetricsLog(category_ + operation, record);
+        return written;
+    }
+    record["_cat"] = category_;
+    record["_op"] = operation;
     SFDashboardLogJSON(record);
     return written;
 }
