@@ -105,6 +105,7 @@ Result<Dictionary> AccountService::signIn(const AccountHolder& sender) const {
     const std::string token = TRY(directory_.token(sender, accountService));
     return Dictionary{{"qsId", sender.qsID},
                       {"accountToken", token},
+                      {"firstName", sender.firstName},
                       {"validatedEmails", toArray(sender.emails)},
                       {"validatedPhones", toArray(sender.phones)}};
 }

@@ -48,7 +48,7 @@ Item {
 
     Loader {
         anchors.fill: parent
-        active: !!slot.p.pressable
+        active: !!slot.p.pressable && !slot.item?.takesTaps
         sourceComponent: Control {
             element: slot.element
             body: slot.body

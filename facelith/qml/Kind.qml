@@ -7,4 +7,5 @@ Item {
     required property string place
     readonly property var p: element.p
     property bool isEmpty: false // it takes no room
+    property bool takesTaps: false // it has a Control of its own
 }

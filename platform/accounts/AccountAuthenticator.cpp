@@ -87,8 +87,12 @@ Result<void> signInAccount(const std::string& username, std::string_view passwor
     done.wait();
 
     const Dictionary answer = TRY(*answered);
-    const Account account{username, answer.get("qsId", ""), answer.get("altQsId", ""),
-                          textsIn(answer.at("validatedEmails")), textsIn(answer.at("validatedPhones"))};
+    const Account account{.username = username,
+                          .identifier = answer.get("qsId", ""),
+                          .altQSID = answer.get("altQsId", ""),
+                          .emailAddresses = textsIn(answer.at("validatedEmails")),
+                          .phoneNumbers = textsIn(answer.at("validatedPhones")),
+                          .firstName = answer.get("firstName", "")};
     const std::string token = answer.get("accountToken", "");
     if (account.altQSID.empty() || token.empty())
         return failure(authenticationError::badAnswer, "the account server's answer is incomplete");

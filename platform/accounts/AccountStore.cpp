@@ -10,7 +10,8 @@ std::optional<Account> AccountStore::primaryAccount() const {
                         facts_.get(facts::accountAltQSID),
                         textsIn(facts_.value(facts::accountEmails)),
                         textsIn(facts_.value(facts::accountPhones)),
-                        facts_.get(facts::accountManaged)};
+                        facts_.get(facts::accountManaged),
+                        facts_.get(facts::accountFirstName)};
         username = facts_.get(facts::accountName);
         if (username == account.username) return account;
     }
@@ -25,6 +26,7 @@ Result<void> AccountStore::setPrimaryAccount(const std::optional<Account>& accou
     TRY(facts_.set(facts::accountEmails, toArray(next.emailAddresses)));
     TRY(facts_.set(facts::accountPhones, toArray(next.phoneNumbers)));
     TRY(facts_.set(facts::accountManaged, next.managed));
+    TRY(facts_.set(facts::accountFirstName, next.firstName));
     return facts_.set(facts::accountName, next.username);
 }
 
@@ -34,7 +36,8 @@ Subscription AccountStore::observe(const std::shared_ptr<Queue>& queue, Task cha
         if (const auto now = store.primaryAccount(); std::exchange(*last, now) != now) changed();
     };
     const FactInfo* const parts[] = {&facts::accountName,   &facts::accountIdentifier, &facts::accountAltQSID,
-                                     &facts::accountEmails, &facts::accountPhones,     &facts::accountManaged};
+                                     &facts::accountEmails, &facts::accountPhones,     &facts::accountManaged,
+                                     &facts::accountFirstName};
     const auto observers = std::make_shared<std::vector<Subscription>>();
     for (const FactInfo* fact : parts) observers->push_back(facts_.observe(*fact, queue, look));
     return Subscription([observers] {});

@@ -9,6 +9,7 @@ struct Account {
     std::vector<std::string> emailAddresses;  // the primary one first
     std::vector<std::string> phoneNumbers;
     bool managed = false;
+    std::string firstName;  // of its owner
 
     bool operator==(const Account&) const = default;
 };

@@ -9,6 +9,7 @@
     FACT(accountAltQSID, "account-alt-id", std::string, "", always, "Its alternate directory identifier") \
     FACT(accountEmails, "account-emails", Array, {}, always, "Its e-mail addresses, the primary one first") \
     FACT(accountPhones, "account-phones", Array, {}, always, "Its phone numbers") \
+    FACT(accountFirstName, "account-first-name", std::string, "", always, "Its owner's first name") \
     FACT(accountNeedsPassword, "account-needs-password", bool, false, always, "Its services want its password again") \
     FACT(accountMustAcceptTerms, "account-must-accept-terms", bool, false, always, "It has yet to accept the cloud's terms; a reported agreement ends that") \
     FACT(accountManaged, "account-managed", bool, false, always, "It belongs to a school or a firm") \

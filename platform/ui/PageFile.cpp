@@ -20,6 +20,7 @@ constexpr ElementKind elementKinds[] = {
     {"image", "name style"},
     {"button", "text name style disabled"},
     {"link", "text disabled"},
+    {"disc", "text detail disabled"},
     {"progress", "text", "spinner"},
     {"film", ""},
     {"bar", ""},
