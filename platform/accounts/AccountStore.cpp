@@ -35,8 +35,8 @@ Subscription AccountStore::observe(const std::shared_ptr<Queue>& queue, Task cha
     const Task look = [store = *this, last, changed = std::move(changed)] {
         if (const auto now = store.primaryAccount(); std::exchange(*last, now) != now) changed();
     };
-    const FactInfo* const parts[] = {&facts::accountName,   &facts::accountIdentifier, &facts::accountAltQSID,
-                                     &facts::accountEmails, &facts::accountPhones,     &facts::accountManaged,
+    const FactInfo* const parts[] = {&facts::accountName,     &facts::accountIdentifier, &facts::accountAltQSID,
+                                     &facts::accountEmails,   &facts::accountPhones,     &facts::accountManaged,
                                      &facts::accountFirstName};
     const auto observers = std::make_shared<std::vector<Subscription>>();
     for (const FactInfo* fact : parts) observers->push_back(facts_.observe(*fact, queue, look));

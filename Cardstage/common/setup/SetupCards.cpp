@@ -2,6 +2,7 @@
 
 #include "platform/launch/NotifyName.h"
 #include "platform/queues/Program.h"
+#include "platform/sensors/SystemFacts.h"
 #include "platform/values/Archive.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/setup/SetupEvents.h"
@@ -30,6 +31,11 @@ ResultRow wifiNotConnectedRow(std::string_view detailKey) {
 
 ResultRow wifiIncompatibleRow(std::string_view detailKey) {
     return wifiRow(kSFSetupStatusWiFiIncompatible, "WIFI_INCOMPATIBLE_TITLE", detailKey);
+}
+
+std::string currentNetworkName() {
+    const std::string network = Facts().get(facts::wifiNetwork);
+    return network.empty() ? "?" : network;
 }
 
 ProblemReport setupProblemReport(std::string title) { return {std::move(title), "Devedizev Izori"}; }

@@ -13,6 +13,8 @@ Error setupFailureIn(const Dictionary& info);
 ResultRow wifiNotConnectedRow(std::string_view detailKey);
 ResultRow wifiIncompatibleRow(std::string_view detailKey);
 
+std::string currentNetworkName();  // "?": there is none
+
 ProblemReport setupProblemReport(std::string title);
 
 // Dismisses the card with 11 when "com.velmar.sharing.ProxCard.dismiss" is posted.
