@@ -75,6 +75,8 @@ int main() {
         small.runQueries();
         large.runQueries();
     }
-    std::printf("query: %.3f ms and %.3f ms, ratio %.2f\n", small.queryMillis, large.queryMillis,
-                large.queryMillis / small.queryMillis);
+    const double ratio = large.queryMillis / small.queryMillis;
+    std::printf("a query: %.3f ms and %.3f ms, ratio %.2f (aim: at most 1.2)%s\n", small.queryMillis, large.queryMillis, ratio,
+                ratio <= 1.2 ? "" : "  MISSED");
+    return ratio <= 1.2 ? 0 : 1;
 }
