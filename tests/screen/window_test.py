@@ -170,8 +170,8 @@ class QmlTest(unittest.TestCase):
             self.assertEqual(len(re.findall(r"\bText(Edit)? {", source)), source.count(".PlainText"), file.name)
 
     def test_lint(self):
-        done = subprocess.run(["/usr/lib/qt6/bin/qmllint", "--unqualified", "disable", *(ROOT / "facelith/qml").glob("*.qml")],
-                              capture_output=True, text=True)
+        done = subprocess.run(["/usr/lib/qt6/bin/qmllint", "-I", ROOT / "tests/screen/lint", "--unqualified", "disable",
+                               *(ROOT / "facelith/qml").glob("*.qml")], capture_output=True, text=True)
         misjudged = '"callLater"', '"QVariantList"'  # by this version
         findings = [line for line in done.stderr.splitlines() if line.startswith(("Warning", "Error"))]
         self.assertEqual([line for line in findings if not any(word in line for word in misjudged)], [])
