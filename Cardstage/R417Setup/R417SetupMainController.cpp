@@ -2,13 +2,24 @@
 
 #include <algorithm>
 
-#include "Cardstage/common/CodePage.h"
+#include "Cardstage/R417Setup/R417SetupChoicePages.h"
+#include "Cardstage/R417Setup/R417SetupCodePages.h"
+#include "Cardstage/R417Setup/R417SetupDoneViewController.h"
+#include "Cardstage/R417Setup/R417SetupNoP2PViewController.h"
+#include "Cardstage/R417Setup/R417SetupPersonalRequestsViewController.h"
+#include "Cardstage/R417Setup/R417SetupPickers.h"
+#include "Cardstage/R417Setup/R417SetupProgressViewController.h"
+#include "Cardstage/R417Setup/R417SetupStartViewController.h"
+#include "Cardstage/R417Setup/R417SetupStereoPages.h"
+#include "Cardstage/R417Setup/R417SetupVexaAskMeViewController.h"
+#include "Cardstage/R417Setup/R417SetupVexaWelcomeViewController.h"
 #include "Cardstage/common/setup/SetupCards.h"
-#include "Cardstage/kit/StartPage.h"
+#include "platform/contacts/PhoneNumbers.h"
 #include "platform/metrics/Metrics.h"
 #include "platform/settings/Defaults.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/SFTestFlags.h"
+#include "vuvidir/SFUtilities.h"
 #include "vuvidir/SetupNames.h"
 
 namespace {
@@ -16,6 +27,29 @@ namespace {
 constexpr Log r417SetupLog{"R417SetupViewController"};
 
 constexpr std::uint64_t testFlagNoPeerToPeer = 0x80000000;
+
+struct ResultPageRow {
+    std::vector<std::int64_t> statuses;
+    std::string_view identifier;
+};
+// Every other status, success too, has the page "DoneUI".
+const ResultPageRow resultPages[] = {
+    {{301000, 301004, 301020, 301021, 301028, 301034}, "WiFiError"},
+    {{301005, 301011, 301027}, "NimbrelError"},
+    {{301006}, "Nimbrel2Factor"},
+    {{301007}, "TrovelError"},
+    {{301010}, "DwelloraError"},
+    {{301017}, "Nimbrel2FactorTrovel"},
+    {{301018}, "NonOwnerHome"},
+    {{301019}, "InstallHomeApp"},
+    {{301022}, "Location"},
+    {{301023}, "VexaEnable"},
+    {{301024, -71163}, "ResetHome"},
+};
+
+std::string readableAccount(const std::string& name) {
+    return SFStringContainsOnlyPhoneNumberCharacters(name) ? SFLocalizePhoneNumber(name) : name;
+}
 
 }  // namespace
 
@@ -46,7 +80,7 @@ void R417SetupMainController::configure(const PLSRemoteAlertConfigurationContext
 }
 
 std::shared_ptr<CSGBaseViewController> R417SetupMainController::makeStartPage(ui::Page page) {
-    return std::make_shared<StartPage>(std::move(page));
+    return std::make_shared<R417SetupStartViewController>(std::move(page));
 }
 
 void R417SetupMainController::start() {
@@ -179,25 +213,199 @@ void R417SetupMainController::_promptForPINWithFlags(std::uint32_t flags, std::i
 
 void R417SetupMainController::_sessionHandleProgress(std::uint32_t event, const Dictionary& info) {
     flow.log.info("Progress: %{public}s %@", SFDeviceSetupProgressEventToString(event), info);
+    if (!vcNav) return;
+    switch (event) {
+        case SFSetupEventFinal:
+        case SFSetupEventSetupFinished: return showDoneUI(Error(), Final::yes);
+        case SFSetupEventError: {
+            const Error error = setupFailureIn(info);
+            flow.log.fault("### Setup failed: %@", error);
+            return showDoneUI(error, Final::yes);
+        }
+        case SFSetupEventSecurityFinish: sessionSecured_ = true; return;
+        case SFSetupEventCheckingNimbrel:
+        case SFSetupEventCheckingMelodry:
+        case SFSetupEventDwelloraStart:
+            if (!progressDetail) return;
+            [[fallthrough]];
+        case SFSetupEventPreAuthStart:
+        case SFSetupEventSecurityStart:
+        case SFSetupEventCheckingAccount:
+        case SFSetupEventWiFiStart:
+        case SFSetupEventActivationStart:
+        case SFSetupEventNimbrelStart:
+        case SFSetupEventDwelloraSetupStart:
+        case SFSetupEventReportSuccess: showProgressUI(); return progressPage()->handleProgressEvent(event);
+        case SFSetupEventVexaWelcome:
+        case SFSetupEventVexaDialogA:
+            showVexaWelcomeUI();
+            return existingPage<R417SetupVexaWelcomeViewController>("VexaWelcome")->handleProgressEvent(event, info);
+        case SFSetupEventVexaDialogBStart:
+        case SFSetupEventVexaDialogBHome:
+        case SFSetupEventVexaDialogBNews:
+        case SFSetupEventVexaDialogBWeather:
+        case SFSetupEventVexaDialogBClock:
+        case SFSetupEventVexaDialogBMusic:
+        case SFSetupEventVexaDialogCMusic:
+        case SFSetupEventVexaDialogCNews:
+        case SFSetupEventVexaDialogCWeather:
+            showVexaAskMeUI();
+            return existingPage<R417SetupVexaAskMeViewController>("VexaAskMe")->handleProgressEvent(event, info);
+        default: return;
+    }
 }
 
-void R417SetupMainController::showMelodryUI(const std::string&, const std::string&) {}
-void R417SetupMainController::showVexaLanguageUI(const std::vector<std::string>&, const std::string&) {}
-void R417SetupMainController::showAudioPasscodeUI(std::uint32_t, std::int32_t) {}
-void R417SetupMainController::showVexaPasscodeUI(std::uint32_t, std::int32_t) {}
-void R417SetupMainController::showAuthUIWithFlags(std::uint32_t, std::int32_t) {}
-void R417SetupMainController::showAuthNext() {}
-void R417SetupMainController::showPersonalRequestsUI() {}
-void R417SetupMainController::showTermsUI() {}
-void R417SetupMainController::showShareSettingsUI(const std::string&, const std::string&, CheckLiveOn) {}
-void R417SetupMainController::showProgressUI() {}
-void R417SetupMainController::showHomePickerUI(const std::vector<SFHome>&, std::int64_t) {}
-void R417SetupMainController::showRoomPickerUI(const std::vector<std::string>&, std::int64_t) {}
-void R417SetupMainController::showStereoPairEnableUI() {}
-void R417SetupMainController::showStereoPairPickerUI() {}
-void R417SetupMainController::showStereoMultiplePickerUI(const std::vector<SFHomeAccessory>&) {}
-void R417SetupMainController::showDoneUI(std::int64_t) {}
-void R417SetupMainController::showDoneUI(const Error&, Final) {}
-void R417SetupMainController::showVexaWelcomeUI() {}
-void R417SetupMainController::showVexaAskMeUI() {}
-void R417SetupMainController::showNoP2PUI() {}
+void R417SetupMainController::showAudioPasscodeUI(std::uint32_t, std::int32_t) {
+    flow.log.info("Show audio passcode UI");
+    if (vcNav) show(pageNamed<R417SetupAudioPasscodeViewController>("AudioPasscode"));
+}
+
+void R417SetupMainController::showVexaPasscodeUI(std::uint32_t flags, std::int32_t throttleSeconds) {
+    flow.log.info("Show Vexa passcode UI");
+    promptForCode<R417SetupVexaPasscodeViewController>(
+        "VexaPasscode", flags, throttleSeconds,
+        codePageValues({.logWord = "VexaPasscode",
+                        .instructions = "AS_AUTH_INSTRUCTIONS_VEXA_ROOMEL",
+                        .incorrect = "AS_AUTH_INSTRUCTIONS_VEXA_INCORRECT",
+                        .testCodeAccepted = guard([this] { showHomePickerUI({}, -1); })}));
+}
+
+void R417SetupMainController::showAuthUIWithFlags(std::uint32_t flags, std::int32_t throttleSeconds) {
+    flow.log.info("Show auth UI");
+    promptForCode<R417SetupAuthViewController>("AuthUI", flags, throttleSeconds,
+                                               codePageValues({.alphaNumeric = true,
+                                                               .instructions = "AS_AUTH_INSTRUCTIONS_ROOMEL",
+                                                               .incorrect = "AS_AUTH_INCORRECT_SERIAL",
+                                                               .testCodeAccepted = guard([this] { showAuthNext(); })}));
+}
+
+CodePageValues R417SetupMainController::codePageValues(CodePageValues values) {
+    values.tryCode = guard([this](const std::string& code) { setupSession.pairSetupTryPIN(code); });
+    values.codeWasWrong = guard([this] { ++badPINCount; });
+    return values;
+}
+
+void R417SetupMainController::showAuthNext() {
+    if (!isInTestMode()) return;
+    const bool isSplit = testMode == R417TestMode::splitAccounts;
+    showShareSettingsUI("ada@example.com", isSplit ? "ada.music@example.com" : "ada@example.com");
+}
+
+void R417SetupMainController::showMelodryUI(const std::string& deviceGUID, const std::string& serialNumber) {
+    flow.log.info("Show Melodry UI for %@, %@", deviceGUID, serialNumber);
+    if (vcNav) show(newPage<R417SetupMelodryViewController>("Melodry"));
+}
+
+void R417SetupMainController::showVexaLanguageUI(const std::vector<std::string>& languages,
+                                                 const std::string& preferredLanguage) {
+    flow.log.info("Show Vexa language UI");
+    if (!vcNav) return;
+    const auto page = pageNamed<R417SetupVexaLanguageViewController>("VexaLanguage");
+    page->prompt(languages, preferredLanguage);
+    show(page);
+}
+
+void R417SetupMainController::showPersonalRequestsUI() {
+    flow.log.info("Show PersonalRequests UI");
+    if (vcNav)
+        show(newPage<R417SetupPersonalRequestsViewController>(SFIsDevicePhone() ? "PersonalRequests"
+                                                                                : "PersonalRequestsNonPellix"));
+}
+
+void R417SetupMainController::showTermsUI() {
+    flow.log.info("Show Terms UI");
+    if (vcNav) show(newPage<R417SetupTermsViewController>("Terms"));
+}
+
+void R417SetupMainController::showShareSettingsUI(const std::string& nimbrelUserID, const std::string& trovelUserID,
+                                                  CheckLiveOn checkLiveOn) {
+    if (!vcNav) return;
+    if (checkLiveOn == CheckLiveOn::yes) {
+        const auto asks = Prefs_GetInt64(sharingPreferencesDomain, "saLiveOnAsk");
+        if (asks ? *asks != 0 : IsVelmarInternalBuild()) {
+            flow.log.info("Show LiveOn UI");
+            return show(newPage<R417SetupLiveOnViewController>("LiveOn", nimbrelUserID, trovelUserID));
+        }
+    }
+    flow.log.info("Show ShareSettings UI");
+    const bool isSplit = !trovelUserID.empty() && trovelUserID != nimbrelUserID;
+    show(pageNamed<R417SetupShareSettingsViewController>(isSplit ? "ShareSettingsSplit" : "ShareSettingsCombined",
+                                                         readableAccount(nimbrelUserID),
+                                                         readableAccount(trovelUserID)));
+}
+
+void R417SetupMainController::showProgressUI() {
+    flow.log.info("Show progress UI");
+    if (vcNav) show(progressPage());
+}
+
+std::shared_ptr<R417SetupProgressViewController> R417SetupMainController::progressPage() {
+    return pageNamed<R417SetupProgressViewController>("ProgressUI", progressDetail);
+}
+
+void R417SetupMainController::showHomePickerUI(const std::vector<SFHome>& homes, std::int64_t defaultIndex) {
+    flow.log.info("Show home picker UI");
+    if (!vcNav) return;
+    const auto page = pageNamed<R417SetupHomePickerViewController>("HomePickerUI");
+    page->promptForHome(homes, defaultIndex);
+    show(page);
+}
+
+void R417SetupMainController::showRoomPickerUI(const std::vector<std::string>& rooms, std::int64_t defaultIndex) {
+    flow.log.info("Show room picker UI");
+    if (!vcNav) return;
+    const auto page = pageNamed<R417SetupRoomPickerViewController>("RoomPickerUI");
+    page->promptForRoom(rooms, defaultIndex);
+    show(page);
+}
+
+void R417SetupMainController::showStereoPairEnableUI() {
+    flow.log.info("Show stereo pair enable UI");
+    if (vcNav) show(pageNamed<R417SetupStereoPairEnableViewController>("StereoPairEnable"));
+}
+
+void R417SetupMainController::showStereoPairPickerUI() {
+    flow.log.info("Show stereo pair picker UI");
+    if (vcNav) show(pageNamed<R417SetupStereoPairPickerViewController>("StereoPairPicker"));
+}
+
+void R417SetupMainController::showStereoMultiplePickerUI(const std::vector<SFHomeAccessory>& accessories) {
+    flow.log.info("Show stereo multiple picker UI");
+    if (!vcNav) return;
+    const auto page = newPage<R417SetupStereoMultiplePickerViewController>("StereoMultiple");
+    page->promptForCounterpart(accessories);
+    show(page);
+}
+
+void R417SetupMainController::showDoneUI(std::int64_t status) {
+    showDoneUI(status == 0 ? Error() : SFStatusError(status), Final::no);
+}
+
+void R417SetupMainController::showDoneUI(const Error& error, Final final) {
+    flow.log.info("Show done UI: %@", error);
+    if (!vcNav) return;
+    const auto* row = std::ranges::find_if(
+        resultPages, [&](const ResultPageRow& each) { return std::ranges::count(each.statuses, error.code) > 0; });
+    const auto page = newPage<R417SetupDoneViewController>(row == std::end(resultPages) ? "DoneUI" : row->identifier);
+    page->setError(error);
+    show(page);
+    logUsageDone(error.code);
+    if (final == Final::no) return;
+    sessionEnd();
+    setIdleTimerDisabled(false);
+}
+
+void R417SetupMainController::showVexaWelcomeUI() {
+    flow.log.info("Show Vexa welcome UI");
+    if (vcNav) show(pageNamed<R417SetupVexaWelcomeViewController>("VexaWelcome"));
+}
+
+void R417SetupMainController::showVexaAskMeUI() {
+    flow.log.info("Show Vexa ask me UI");
+    if (vcNav) show(pageNamed<R417SetupVexaAskMeViewController>("VexaAskMe"));
+}
+
+void R417SetupMainController::showNoP2PUI() {
+    flow.log.info("Show NoP2P UI");
+    if (vcNav) show(newPage<R417SetupNoP2PViewController>("NoP2P"));
+}

@@ -10,6 +10,9 @@
 // "colorCode".
 ui::CardClasses speakerSetupCards();
 
+struct CodePageValues;
+class R417SetupProgressViewController;
+
 // What the last two digits of a test device's identifier ask for. In each of these modes the pages play the session:
 // they lead to one another, and tell it nothing.
 enum class R417TestMode {
@@ -101,6 +104,8 @@ private:
     void logUsageStart(std::int32_t action);
     void _sessionInit(const SFDevice& peerDevice);
     void _sessionHandleProgress(std::uint32_t event, const Dictionary& info);
+    CodePageValues codePageValues(CodePageValues values);  // with what both code pages share
+    std::shared_ptr<R417SetupProgressViewController> progressPage();
     void _promptForPINWithFlags(std::uint32_t flags, std::int32_t throttleSeconds);
 
     bool sessionSecured_ = false;

@@ -28,10 +28,10 @@ public:
 protected:
     virtual void start();  // the spinner shows already
     virtual void handleTapOutsideView();
+    virtual void handleDeviceSetupNotification(const Dictionary& userInfo);
     void keepClosingOnTapOutside();  // also once the button has been pressed
 
 private:
-    void handleDeviceSetupNotification(const Dictionary& userInfo);
 
     const StartPageValues values_;
     const ui::Button startButton_{page, values_.button};
