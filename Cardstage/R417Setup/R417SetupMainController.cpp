@@ -227,8 +227,10 @@ void R417SetupMainController::_sessionHandleProgress(std::uint32_t event, const 
         case SFSetupEventCheckingMelodry:
         case SFSetupEventDwelloraStart:
             if (!progressDetail) return;
-            [[fallthrough]];
+            break;
         case SFSetupEventPreAuthStart:
+            if (setupSession.pauseAfterPreAuth) return;  // the start page waits for the speaker's label
+            break;
         case SFSetupEventSecurityStart:
         case SFSetupEventCheckingAccount:
         case SFSetupEventWiFiStart:
@@ -253,6 +255,8 @@ void R417SetupMainController::_sessionHandleProgress(std::uint32_t event, const 
             return existingPage<R417SetupVexaAskMeViewController>("VexaAskMe")->handleProgressEvent(event, info);
         default: return;
     }
+    showProgressUI();
+    progressPage()->handleProgressEvent(event);
 }
 
 void R417SetupMainController::showAudioPasscodeUI(std::uint32_t, std::int32_t) {

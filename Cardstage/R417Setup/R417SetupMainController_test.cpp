@@ -1,16 +1,281 @@
 #include "Cardstage/R417Setup/R417SetupMainController.h"
 
+#include "platform/settings/AssistantFacts.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/testing/RecordedMetrics.h"
+#include "platform/values/Files.h"
+#include "platform/values/Json.h"
 #include "tests/cards/CardWorld.h"
+#include "vuvidir/setup/SetupFacts.h"
 
 namespace {
 
-struct SpeakerSetup : testing::Test, CardWorld {
-    SpeakerSetup() : CardWorld(speakerSetupCards()) {}
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+constexpr const char* speakerCard = "R417SetupMainController";
+
+struct SpeakerWorld : CardWorld {
+    explicit SpeakerWorld(std::uint64_t seed = 0)
+        : CardWorld(speakerSetupCards(), seed, {.account = "ada@example.com"}) {
+        connectWiFi(phone.device);
+    }
+
+    // The card rises for it, though another has had one before.
+    SimulatedThing bringSpeaker(const std::string& name, Arguments arguments = {}) {
+        phone.turnScreenOffAndOn();
+        arguments.insert(arguments.begin(), {"speaker", "--name", name, "--save", (folder.path() / name).native()});
+        return simulate(phone, arguments);
+    }
+    Dictionary savedBy(const std::string& name) const {
+        const Result<Bytes> text = readFile(folder.path() / name);
+        return text ? *json::readDictionary(asText(*text)) : Dictionary();
+    }
+    void press(std::string_view button) {
+        ASSERT_TRUE(waitFor(button));
+        world.advance(1s);  // the start page's button comes in late
+        ASSERT_TRUE(screen.tap(button)) << button << "\n" << screen.text();
+    }
+    // Presses these buttons one after the other, each when its page has come.
+    void walk(std::initializer_list<std::pair<const char*, const char*>> pagesAndButtons) {
+        for (const auto& [page, button] : pagesAndButtons) {
+            SCOPED_TRACE(page);
+            ASSERT_TRUE(waitFor(page));
+            press(button);
+        }
+    }
+    void typeCodeOf(const SimulatedThing& speaker) {
+        ASSERT_TRUE(waitFor("VexaPasscode"));
+        world.advance(1s);
+        ASSERT_TRUE(screen.type(numberAfter(speaker, "says the code ")));
+    }
+    std::vector<std::pair<std::string, Dictionary>> metricsEvents() {
+        std::vector<std::pair<std::string, Dictionary>> events;
+        for (const Dictionary& line : RecordedMetrics(phone.device.folder).lines(metrics::eventsFile))
+            events.emplace_back(line.get("event", ""), line.get("fields", Dictionary()));
+        return events;
+    }
+
+    TemporaryFolder folder;
 };
 
-TEST_F(SpeakerSetup, Starts) {
-    raise("R417SetupMainController");
-    EXPECT_TRUE(screen.shows("Set Up")) << screen.text();
+struct SpeakerSetup : testing::Test, SpeakerWorld {
+    // Raises the card in a test mode, or with test flags, and presses its button.
+    void startTest(int mode, const std::string& flags = "") {
+        raise(speakerCard, {{"deviceIdentifier", formatText("00000000-0000-0000-0000-0000000000%02X", mode)},
+                            {"testParams", flags},
+                            {"osVersion", 11}});
+        press("Set Up");
+        world.advance(1s);
+    }
+    void endCard() {
+        phone.device.post("com.velmar.sharing.ProxCard.dismiss");
+        world.advance(2s);
+        EXPECT_THAT(screen.alerts(), IsEmpty());
+    }
+};
+
+TEST_F(SpeakerSetup, APersonSetsUpOneAndASecondMakesAPairWithIt) {
+    phone.device.setFact(facts::locationServices, false);
+    const SimulatedThing first = bringSpeaker("First");
+    walk({{"Start", "Speaker Details"}, {"Serial number", "Set Up"}});
+
+    ASSERT_TRUE(waitFor("VexaPasscode"));
+    screen.savePage("speaking");
+    world.advance(3s);
+    press("Say it again");
+    world.advance(3s);
+    const std::string code = numberAfter(first, "says the code ");
+    *screen.type(code == "0000" ? "0001" : "0000");
+    ASSERT_TRUE(waitFor("That code is wrong"));
+    screen.savePage("wrong");
+    *screen.tap("Close");
+    press("Cancel");
+    world.advance(1s);
+    *screen.type(code);
+
+    walk({{"Location", "Turn On"},
+          {"HomePickerUI", "Continue"},
+          {"RoomPickerUI", "Choose Another Home"},
+          {"HomePickerUI", "Continue"},
+          {"RoomPickerUI", "Continue"},
+          {"PersonalRequests", "Turn On"},
+          {"Terms", "Agree"},
+          {"ShareSettingsCombined", "Agree"}});
+    ASSERT_TRUE(waitFor("VexaWelcome"));
+    ASSERT_TRUE(waitFor("VexaAskMe"));
+    ASSERT_TRUE(waitFor("DoneUI"));
+    press("Done");
+    world.advance(1s);
+    EXPECT_THAT(screen.alerts(), IsEmpty());
+    const Dictionary saved = savedBy("First");
+    EXPECT_EQ(saved.get("account", ""), "ada@example.com");
+    EXPECT_EQ(saved.get("key", ""), wifiKey);
+    EXPECT_TRUE(saved.get("personalRequests", false));
+    const auto events = metricsEvents();
+    ASSERT_EQ(events.size(), 2u);
+    EXPECT_EQ(events[0].second.get("action", 0), 9);
+    EXPECT_EQ(events[1].second.get("error", -1), 301022) << "the first result page counts, also one that is answered";
+    EXPECT_EQ(events[1].second.get("badPIN", 0), 1);
+    EXPECT_TRUE(events[1].second.get("secured", false));
+
+    const SimulatedThing second = bringSpeaker("Second");
+    press("Set Up");
+    typeCodeOf(second);
+    walk({{"HomePickerUI", "Continue"},
+          {"RoomPickerUI", "Basement"},
+          {"RoomPickerUI", "Continue"},
+          {"StereoPairEnable", "Use as a Stereo Pair"},
+          {"StereoPairPicker", "Left"},
+          {"PersonalRequests", "Not Now"},
+          {"Terms", "Agree"},
+          {"ShareSettingsCombined", "Agree"}});
+    ASSERT_TRUE(waitFor("DoneUI"));
+    EXPECT_EQ(savedBy("Second").get("stereo", ""), "left");
+    EXPECT_FALSE(savedBy("Second").get("personalRequests", true));
+}
+
+TEST_F(SpeakerSetup, EachWayToGiveTheCodeHasItsPage) {
+    const SimulatedThing hears = bringSpeaker("Hears", {"--code", "audio"});
+    walk({{"Start", "Set Up"}, {"AudioPasscode", "Try Again"}});
+    ASSERT_TRUE(waitFor("ProgressUI"));
+    walk({{"AudioPasscode", "Type a Code"}});
+    typeCodeOf(hears);
+    ASSERT_TRUE(waitFor("HomePickerUI"));
+    endCard();
+    hears.program.kill();
+
+    const SimulatedThing label = bringSpeaker("Label", {"--code", "printed"});
+    press("Set Up");
+    ASSERT_TRUE(waitFor("AuthUI"));
+    const std::string& said = saidBy(label);
+    const std::size_t start = said.rfind("the code ") + 9;
+    std::string code = said.substr(start, 4);
+    for (char& letter : code) letter = static_cast<char>(std::tolower(letter));
+    *screen.type(code);
+    EXPECT_TRUE(waitFor("HomePickerUI"));
+}
+
+TEST_F(SpeakerSetup, TestModesAndFlagsLeadToTheirPages) {
+    struct Case {
+        int mode;
+        const char *flags, *page, *text;
+    };
+    const Case cases[] = {
+        {2, "-fail", "DoneUI", "-6722"},
+        {4, "-nowifi", "WiFiError", "Wi-Fi is needed"},
+        {5, "-badwifi", "WiFiError", "sign-in page"},
+        {6, "-nonimbrel", "NimbrelError", "Sign in"},
+        {7, "-nodxa2", "Nimbrel2Factor", "second factor"},
+        {8, "-notrovel", "TrovelError", "store"},
+        {9, "-nohome", "DwelloraError", "home"},
+        {10, "-nokeychain", "NimbrelError", "keychain"},
+        {12, "-audio", "AudioPasscode", "hear"},
+        {13, "-vexa", "VexaPasscode", "digits"},
+        {14, "-Melodry", "Melodry", "Music"},
+        {15, "-WiFiBadEnterprise", "WiFiError", "a firm"},
+        {1, "0x2000", "StereoPairEnable", "Living Room"},
+        {1, "0x4000", "StereoPairPicker", "Left"},
+        {1, "0x10000000", "StereoMultiple", "Speaker 1"},
+        {1, "0x240", "Nimbrel2FactorTrovel", "Two"},
+        {1, "0x200", "Nimbrel2Factor", "second factor"},
+        {1, "0x8000", "NonOwnerHome", "Beach House"},
+        {1, "0x10000", "InstallHomeApp", "Home app"},
+        {1, "0x20000000", "ResetHome", "reset"},
+        {1, "0x20000", "PersonalRequests", "messages"},
+        {1, "0x40000", "Terms", "Agree"},
+        {1, "0x100000", "VexaWelcome", "Hello"},
+        {1, "0x80000", "VexaAskMe", "asking"},
+        {1, "0x200000", "ShareSettingsCombined", "ada@example.com"},
+        {1, "0x400", "ShareSettingsSplit", "ada.music@example.com"},
+        {1, "0x4000000", "Location", "location services"},
+        {1, "0x8000000", "VexaEnable", "Hey Vexa"},
+        {1, "0x2000000", "WiFiError", "Cabin"},
+        {1, "0x40000000", "WiFiError", "Cabin"},
+        {1, "0x80000000", "DoneUI", "Continue"},
+        {0, "0x400", "ShareSettingsSplit", "ada.music@example.com"},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.flags);
+        startTest(c.mode, c.flags);
+        EXPECT_EQ(screen.topPage(), c.page);
+        EXPECT_THAT(screen.text(), HasSubstr(c.text));
+        screen.savePage(c.flags);
+        endCard();
+    }
+    phone.device.setPreference("testParams", "0x40000");
+    startTest(0);
+    EXPECT_EQ(screen.topPage(), "Terms") << "the preference counts too";
+}
+
+TEST_F(SpeakerSetup, ATestRunWalksThroughThePagesWithoutASpeaker) {
+    phone.diagnose("r417ui");
+    walk({{"Start", "Set Up"},
+          {"HomePickerUI", "Continue"},
+          {"RoomPickerUI", "Continue"},
+          {"StereoPairEnable", "Use Separately"},
+          {"VexaLanguage", "Continue"},
+          {"Terms", "Agree"},
+          {"ShareSettingsCombined", "Agree"},
+          {"DoneUI", "Done"}});
+    world.advance(1s);
+    const auto events = metricsEvents();
+    ASSERT_EQ(events.size(), 2u);
+    EXPECT_EQ(events[0].first, "com.velmar.sharing.HomeSetupSetupDone");
+    EXPECT_EQ(events[0].second.get("error", -1), 0);
+    EXPECT_EQ(events[1].first, "com.velmar.sharing.HomeSetupSetupStart");
+    EXPECT_EQ(events[1].second.get("action", -1), 5);
+
+    startTest(13);
+    *screen.type("1234");
+    ASSERT_TRUE(waitFor("That code is wrong", 1s));
+    *screen.type("7315");
+    EXPECT_TRUE(waitFor("HomePickerUI", 1s));
+}
+
+TEST_F(SpeakerSetup, ForPersonalRequestsThisPhoneMustShareTheLocationAndHaveTheAssistantOn) {
+    struct Case {
+        const char* meDevice;
+        bool voiceAssistant, wakePhrase;
+        std::vector<const char*> buttons;
+        bool enabled;
+    };
+    const Case cases[] = {
+        {"", false, true, {}, true},
+        {"", false, false, {"Don’t Turn On"}, false},
+        {"Old Phone", false, false, {"Use This Phone", "Turn On"}, true},
+        {"Old Phone", true, false, {"Don’t Turn On"}, false},
+        {"none", true, false, {"Use This Phone"}, true},
+        {"unreachable", true, false, {}, false},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.meDevice);
+        phone.device.setFact(facts::homes, facts::oneEmptyHome());
+        phone.device.setFact(facts::meDevice, c.meDevice);
+        phone.device.setFact(facts::voiceAssistant, true);  // else the session asks for it
+        phone.device.setFact(facts::wakePhrase, c.wakePhrase);
+        const SimulatedThing speaker = bringSpeaker("Speaker");
+        press("Set Up");
+        typeCodeOf(speaker);
+        walk({{"HomePickerUI", "Continue"}, {"RoomPickerUI", "Continue"}});
+        phone.device.setFact(facts::voiceAssistant, c.voiceAssistant);
+        walk({{"PersonalRequests", "Turn On"}});
+        for (const char* button : c.buttons) press(button);
+        walk({{"Terms", "Agree"}, {"ShareSettingsCombined", "Agree"}, {"DoneUI", "Done"}});
+        EXPECT_EQ(savedBy("Speaker").get("personalRequests", !c.enabled), c.enabled);
+        speaker.program.kill();
+    }
+    EXPECT_EQ(phone.device.run([] { return Facts().get(facts::meDevice); }), "unreachable");
+}
+
+TEST_F(SpeakerSetup, EveryWayOut) {
+    expectEveryWayOut({.className = speakerCard, .userInfo = {{"osVersion", 11}, {"colorCode", 1}}});
+    expectEveryWayOut({.className = speakerCard,
+                       .userInfo = {{"deviceIdentifier", "00000000-0000-0000-0000-00000000000D"}},
+                       .walk = [&] { press("Set Up"), world.advance(1s); },
+                       .ignored = {WayOut::closeButton, WayOut::tapBeside, WayOut::swipe, WayOut::homeButton}});
 }
 
 }  // namespace
