@@ -1,6 +1,6 @@
 #include "Cardstage/R417Setup/R417SetupStartViewController.h"
 
-#include "Cardstage/R417Setup/TestHooks.h"
+#include "Cardstage/R417Setup/PageShortcuts.h"
 #include "Cardstage/kit/CSGDeviceInfo.h"
 #include "Cardstage/kit/CSGLocalized.h"
 #include "platform/plinthos/Display.h"
@@ -82,7 +82,7 @@ void R417SetupStartViewController::start() {
                                             showProgressInPlaceOf(startButton_);
                                         }));
     const auto main = mainController();
-    if (!main || r417::playTestHook(*main)) return;
+    if (!main || r417::takeShortcut(*main)) return;
     log().info("Wake phrase is bypassed for 300 s");
     main->sessionStart();
 }

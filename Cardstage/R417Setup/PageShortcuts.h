@@ -6,6 +6,6 @@ namespace r417 {
 
 // What the start button shows in place of a setup, by the card's test mode and flags. False: nothing, and the setup is
 // to start.
-bool playTestHook(R417SetupMainController& main);
+bool takeShortcut(R417SetupMainController& main);
 
 }  // namespace r417

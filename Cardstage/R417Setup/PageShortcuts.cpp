@@ -1,4 +1,4 @@
-#include "Cardstage/R417Setup/TestHooks.h"
+#include "Cardstage/R417Setup/PageShortcuts.h"
 
 #include "Cardstage/R417Setup/R417SetupMainController.h"
 
@@ -6,7 +6,7 @@ namespace r417 {
 
 namespace {
 
-using Hook = void (*)(R417SetupMainController& main);
+using Shortcut = void (*)(R417SetupMainController& main);
 
 template <std::int64_t status>
 void done(R417SetupMainController& main) {
@@ -17,7 +17,7 @@ void homePicker(R417SetupMainController& main) { main.showHomePickerUI({}, -1); 
 
 struct ModeRow {
     R417TestMode mode;
-    Hook hook;
+    Shortcut shortcut;
 };
 constexpr ModeRow modeRows[] = {
     {R417TestMode::fails, done<-6722>},
@@ -38,7 +38,7 @@ constexpr ModeRow modeRows[] = {
 // The first row whose flags are all set counts.
 struct FlagRow {
     std::uint64_t flags;
-    Hook hook;  // none: the setup starts
+    Shortcut shortcut;  // none: the setup starts
 };
 constexpr FlagRow flagRows[] = {
     {0x1000000, nullptr},
@@ -74,16 +74,16 @@ constexpr FlagRow flagRows[] = {
 
 }  // namespace
 
-bool playTestHook(R417SetupMainController& main) {
-    const auto play = [&](Hook hook) {
-        if (hook) hook(main);
-        return hook != nullptr;
+bool takeShortcut(R417SetupMainController& main) {
+    const auto play = [&](Shortcut shortcut) {
+        if (shortcut) shortcut(main);
+        return shortcut != nullptr;
     };
     for (const ModeRow& row : modeRows)
-        if (row.mode == main.testMode) return play(row.hook);
+        if (row.mode == main.testMode) return play(row.shortcut);
     if (main.isInTestMode() && main.testFlags <= 1) return play(homePicker);
     for (const FlagRow& row : flagRows)
-        if ((main.testFlags & row.flags) == row.flags) return play(row.hook);
+        if ((main.testFlags & row.flags) == row.flags) return play(row.shortcut);
     return false;
 }
 
