@@ -10,11 +10,15 @@
 #include "Cardstage/ProximityAutoFill/ProximityAutoFillMainController.h"
 #include "Cardstage/ProximityPairing/ProximityCards.h"
 #include "Cardstage/R417Setup/R417SetupMainController.h"
+#include "Cardstage/QRASetup/QRASetupMainController.h"
+#include "Cardstage/Repair/RepairMainController.h"
+#include "Cardstage/TelvaneSetup/TelvaneSetupMainController.h"
 #include "Cardstage/common/AppDelegate.h"
 
 ui::CardClasses allCards() {
     return ui::CardClasses::joined({
         cardActivationCards(),
+        homeAudioSetupCards(),
         messageComposeCards(),
         passwordPickerCards(),
         passwordSharingCards(),
@@ -22,7 +26,9 @@ ui::CardClasses allCards() {
         pinPairCards(),
         proximityCards(),
         speakerSetupCards(),
+        repairCards(),
         tagReaderCards(),
+        tvBoxSetupCards(),
         watchSetupCards(),
     });
 }

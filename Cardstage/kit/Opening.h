@@ -1,10 +1,14 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "platform/log/Log.h"
 
 // Leaving a card for another app. On the main queue.
+
+// The settings, for a program that has no page of its own there.
+inline constexpr std::string_view CSGSettingsURL = "settings:";
 
 // As a sensitive URL. A failure is only logged.
 void CSGOpenSettings(const Log& log, const std::string& url);

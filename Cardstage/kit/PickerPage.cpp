@@ -19,6 +19,10 @@ void PickerPage::prompt(const std::vector<std::string>& rows, std::int64_t defau
     didSelectRow();
 }
 
+void PickerPage::slantRowsFrom(std::int64_t firstRow) const {
+    pickerView.set("slantedFrom", firstRow < 0 ? Value() : Value(firstRow));
+}
+
 void PickerPage::handleChooseButton() {
     log().info("%{public}s Choose button", logWord);
     const Chosen chosen = std::exchange(chosen_, nullptr);

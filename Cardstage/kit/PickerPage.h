@@ -12,6 +12,7 @@ public:
 
     // A default that is no row leaves the first one chosen.
     void prompt(const std::vector<std::string>& rows, std::int64_t defaultRow, Chosen chosen);
+    void slantRowsFrom(std::int64_t firstRow) const;  // to the last one; negative: none
 
 protected:
     virtual void didSelectRow() {}  // also for the default

@@ -5,6 +5,16 @@
 #include "Cardstage/kit/CSGLocalized.h"
 #include "platform/settings/DeviceFacts.h"
 
+const ResultRow& resultRowFor(std::int64_t status, const std::vector<ResultRow>& rows) {
+    static const ResultRow asInTheFile;
+    const ResultRow* other = &asInTheFile;
+    for (const ResultRow& row : rows) {
+        if (std::ranges::count(row.statuses, status)) return row;
+        if (row.statuses.empty() && status != 0) other = &row;
+    }
+    return *other;
+}
+
 ResultPage::ResultPage(ui::Page page, std::vector<ResultRow> rows, ProblemReport report, std::string logWord)
     : CSGBaseViewController(std::move(page), std::move(logWord)), rows_(std::move(rows)), report_(std::move(report)) {
     this->page.on("handleActionButton", [this] { handleActionButton(); });
@@ -21,16 +31,6 @@ void ResultPage::setError(Error error) {
 void ResultPage::viewWillAppear() {
     CSGBaseViewController::viewWillAppear();
     fill();
-}
-
-const ResultRow& ResultPage::row() const {
-    static const ResultRow asInTheFile;
-    const ResultRow* other = &asInTheFile;
-    for (const ResultRow& each : rows_) {
-        if (std::ranges::count(each.statuses, status())) return each;
-        if (each.statuses.empty() && status() != 0) other = &each;
-    }
-    return *other;
 }
 
 void ResultPage::fill() {

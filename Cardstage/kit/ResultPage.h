@@ -7,6 +7,7 @@
 // as the page's file has it.
 struct ResultRow {
     std::vector<std::int64_t> statuses;  // none: every other failure
+    std::string_view page = "Done";      // its identifier, for a card with several result pages
     std::string_view title, info, button;
     ui::Image image;
     // What "handleActionButton" does: it dismisses, and then opens the address if there is one.
@@ -15,6 +16,9 @@ struct ResultRow {
     bool swipeDismissible = true;
     bool showsInternals = false;  // as the row for every other failure does
 };
+
+// The row of a status.
+const ResultRow& resultRowFor(std::int64_t status, const std::vector<ResultRow>& rows);
 
 // The last page of a card. Its outlets are titleLabel, infoLabel, imageView and doneButton, and on an internal
 // build, for a failure that has no row of its own, internalErrorLabel and reportBugButton.
@@ -35,7 +39,7 @@ public:
     void viewWillAppear() override;
 
 protected:
-    const ResultRow& row() const;
+    const ResultRow& row() const { return resultRowFor(status(), rows_); }
     virtual void fill();
     virtual void handleActionButton();
     virtual void handleReportBugButton();

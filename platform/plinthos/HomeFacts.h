@@ -12,6 +12,7 @@
     FACT(textSize, "text-size", std::int64_t, 100, always, "The size of text in percent, up to 200") \
     FACT(lessMotion, "less-motion", bool, false, always, "Nothing slides or spins") \
     FACT(homeButtonType, "home-button-type", std::int64_t, 0, always, "3: the device has no home button that cards could ask for") \
+    FACT(quorlin, "quorlin", bool, false, always, "The passcode is set where Quorlin is, and not with the fingerprints") \
     FACT(assets, "assets", std::string, "present", always, "What a request for a product's pictures gets: present, fallback, error or silent") \
     FACT(appRestore, "app-restore", bool, true, always, "A removed system app can be installed again")
 // clang-format on

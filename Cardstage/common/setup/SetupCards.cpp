@@ -11,6 +11,7 @@ namespace {
 
 ResultRow wifiRow(std::int64_t status, std::string_view titleKey, std::string_view detailKey) {
     return {.statuses = {status},
+            .page = "WiFiError",
             .title = titleKey,
             .info = detailKey,
             .image = ui::Image::named("WiFiAppIcon.png").asAppIcon(),

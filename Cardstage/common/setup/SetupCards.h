@@ -9,7 +9,7 @@
 // pass for success, is -6700.
 Error setupFailureIn(const Dictionary& info);
 
-// The rows for the two failures that lead to the Wi-Fi settings.
+// The rows for the two failures that lead to the Wi-Fi settings, on the page "WiFiError".
 ResultRow wifiNotConnectedRow(std::string_view detailKey);
 ResultRow wifiIncompatibleRow(std::string_view detailKey);
 

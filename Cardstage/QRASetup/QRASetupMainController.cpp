@@ -1,0 +1,187 @@
+#include "Cardstage/QRASetup/QRASetupMainController.h"
+
+#include "Cardstage/common/setup/HomeSetupMainController.h"
+#include "Cardstage/common/setup/SetupCards.h"
+#include "Cardstage/common/setup/UsageRecords.h"
+#include "Cardstage/kit/CSGLocalized.h"
+#include "Cardstage/kit/StartPage.h"
+#include "platform/plinthos/PlinthosServices.h"
+#include "vuvidir/Errors.h"
+#include "vuvidir/SetupNames.h"
+
+namespace {
+
+constexpr Log qraSetupLog{"QRASetupViewController"};
+
+// The test modes by their numbers. The first one succeeds, the next two time out; each further one fails at once.
+constexpr SFSetupStatus failuresAtStart[] = {
+    kSFSetupStatusNoWiFi,          kSFSetupStatusWiFiIncompatible,
+    kSFSetupStatusNoAccount,       kSFSetupStatusAccountIncompatible,
+    kSFSetupStatusNoStoreAccount,  kSFSetupStatusNoHomeCloud,
+    kSFSetupStatusAccountMismatch, kSFSetupStatusNoKeychain,
+};
+constexpr std::uint64_t modeSuccess = 1, firstFailureAtStart = 4, lastMode = 11;
+
+HomeSetupPages pages() {
+    return {.code = "AuthUI",
+            .progress = "ProgressUI",
+            .progressRows = {{{SFSetupEventWiFiStart}, "SETTING_UP_WIFI"},
+                             {{SFSetupEventActivationStart}, "ACTIVATING"},
+                             {{SFSetupEventNimbrelStart}, "SETTING_UP_NIMBREL"},
+                             {{SFSetupEventDwelloraStart}, "SETTING_UP_DWELLORA"}},
+            .slantsSuggestedRooms = true};
+}
+
+// A failure that leads to a page of the account's settings.
+ResultRow accountRow(SFSetupStatus status, std::string_view page, const char* icon, std::string_view opens) {
+    return {.statuses = {status},
+            .page = page,
+            .image = ui::Image::named(icon).asAppIcon(),
+            .reason = CSGDismissReasonOpenAccountSettings,
+            .opens = opens};
+}
+
+std::vector<ResultRow> results() {
+    constexpr std::string_view cloudSettings = "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE";
+    ResultRow incompatible =
+        accountRow(kSFSetupStatusAccountIncompatible, "NimbrelError", "NimbrelIcon", cloudSettings);
+    incompatible.title = "NIMBREL_INCOMPATIBLE_TITLE";
+    incompatible.info = "NIMBREL_INCOMPATIBLE_DETAIL_QRA";
+    ResultRow noStoreAccount =
+        accountRow(kSFSetupStatusNoStoreAccount, "TrovelError", "TrovelIcon", "settings:page=STORE");
+    noStoreAccount.reason = CSGDismissReasonUserClosed;
+    return {
+        {.statuses = {0}, .page = "DoneUI", .title = "QRA_SUCCESS_TITLE", .button = "DONE"},
+        wifiNotConnectedRow("WIFI_NOT_CONNECTED_DETAIL_QRA"),
+        wifiIncompatibleRow("WIFI_INCOMPATIBLE_DETAIL_QRA"),
+        accountRow(kSFSetupStatusNoAccount, "NimbrelError", "NimbrelIcon", cloudSettings),
+        incompatible,
+        noStoreAccount,
+        accountRow(kSFSetupStatusNoHomeCloud, "DwelloraError", "DwelloraIcon",
+                   "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE/com.velmar.Datakind.Home"),
+        accountRow(kSFSetupStatusNoKeychain, "NimbrelKeychainError", "NimbrelIcon",
+                   "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE/com.velmar.Datakind.KeychainSync"),
+        accountRow(kSFSetupStatusAccountMismatch, "NimbrelMismatch", "NimbrelIcon", cloudSettings),
+        {.page = "DoneUI",
+         .title = "SETUP_FAILED_FORMAT",
+         .info = "SETUP_FAILED_DETAIL_QRA",
+         .button = "OK_BUTTON_TITLE",
+         .image = ResultPage::failureSign()},
+    };
+}
+
+class QRASetupStartViewController final : public StartPage {
+public:
+    using StartPage::StartPage;
+
+    void viewWillAppear() override {
+        StartPage::viewWillAppear();
+        const auto [locked, passcodeSet] = PLSGetScreenLockStatus();
+        ui::Button(page, "startButton")
+            .setTitle(CSGLocalizedString(locked && passcodeSet ? "UNLOCK_TO_CONNECT" : "CONNECT"));
+        if (const auto main = mainController(); main && main->userInfo.get("autoStart", 0) != 0) handleStartButton();
+    }
+};
+
+class QRASetupMainController final : public HomeSetupMainController {
+public:
+    QRASetupMainController()
+        : HomeSetupMainController({.log = qraSetupLog,
+                                   .pagebook = "QRASetup",
+                                   .name = "QRASetup",
+                                   .animatesSwipedAway = true,
+                                   .ignoresFirstHomePress = true},
+                                  pages()) {}
+
+    void viewDidAppear() override {
+        usage_.viewDidAppear(userInfo);
+        HomeSetupMainController::viewDidAppear();
+    }
+
+private:
+    void configure(const PLSRemoteAlertConfigurationContext&) override { testFlags = testModeIn(userInfo, lastMode); }
+
+    std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override {
+        return std::make_shared<QRASetupStartViewController>(
+            std::move(page), StartPageValues{.started = guard([this] { startSetup(); })});
+    }
+
+    void start() override { externalDismissal_ = dismissOnExternalRequest(*this); }
+
+    void stop() override {
+        externalDismissal_.cancel();
+        HomeSetupMainController::stop();
+    }
+
+    void willDismiss(CSGDismissReason reason) override { logUsageStart(reason); }
+
+    void startSetup() {
+        if (testFlags >= firstFailureAtStart)
+            return showDoneUI(SFStatusError(failuresAtStart[testFlags - firstFailureAtStart]));
+        if (testFlags) return afterTestDelay(*this, 1s, [this] { showAuthUIWithFlags(0, -1); });
+        if (!deviceIdentifier)
+            return qraSetupLog.fault("### Bad device identifier: '%@'", userInfo.get("deviceIdentifier", ""));
+        _sessionStart(std::make_unique<SFDeviceSetupQRASession>());
+        logUsageStart(UsageRecords::actionStarted);
+    }
+
+    void _sessionHandleProgress(std::uint32_t event, const Dictionary& info) override {
+        qraSetupLog.info("Progress: %s %@", SFDeviceSetupProgressEventToString(event), info);
+        switch (event) {
+            case SFSetupEventWiFiStart:
+            case SFSetupEventActivationStart:
+            case SFSetupEventNimbrelStart:
+            case SFSetupEventDwelloraStart:
+                if (const auto progress = existingPage<ProgressPage>("ProgressUI"))
+                    progress->handleProgressEvent(event);
+                return;
+            case SFSetupEventSecurityFinish: return showProgressUI();
+            case SFSetupEventFinal: setIdleTimerDisabled(false); return showDoneUI({});
+            case SFSetupEventError:
+                qraSetupLog.error("### Setup failed: %@", setupFailureIn(info));
+                return showDoneUI(setupFailureIn(info));
+        }
+    }
+
+    void showDoneUI(const Error& error) {
+        qraSetupLog.info("Show done UI: %@", error);
+        setupSession_ = nullptr;
+        const std::vector<ResultRow> rows = results();
+        if (!vcDone_)
+            vcDone_ = newPage<ResultPage>(resultRowFor(error.code, rows).page, rows,
+                                          setupProblemReport("QRASetup: Devedizev Izori Failed"));
+        vcDone_->setError(error);
+        show(vcDone_);
+        if (const auto written = usage_.done(error.code, {{"badPIN", badPINCount_}}))
+            qraSetupLog.warning("QRASetup: Done, ID %@, RSSI %d, error %lld, totalMs %llu, badPIN %u", written->sid,
+                                written->rssi, error.code, written->ms, badPINCount_);
+    }
+
+    void logUsageStart(std::int32_t action) {
+        if (const auto written = usage_.start(action))
+            qraSetupLog.warning("QRASetup: Start, ID %@, RSSI %d, action %d, userMs %llu, badPIN %u", written->sid,
+                                written->rssi, action, written->ms, badPINCount_);
+    }
+
+    void testCodeAccepted() override {
+        showProgressUI();
+        afterTestDelay(*this, 1s, [this] {
+            if (testFlags == modeSuccess)
+                showTestHomes();
+            else
+                showDoneUI(SFStatusError(kSFStatusTimeout));
+        });
+    }
+
+    void testRoomChosen() override { showDoneUI({}); }
+
+    UsageRecords usage_{"QRASetup"};
+    std::shared_ptr<ResultPage> vcDone_;
+    Subscription externalDismissal_;
+};
+
+}  // namespace
+
+ui::CardClasses homeAudioSetupCards() {
+    return {ui::CardClasses::row<QRASetupMainController>("QRASetupMainController")};
+}

@@ -1,0 +1,138 @@
+#include "Cardstage/Repair/RepairMainController.h"
+
+#include "Cardstage/common/setup/ProgressPage.h"
+#include "Cardstage/common/setup/SetupCards.h"
+#include "Cardstage/common/setup/UsageRecords.h"
+#include "Cardstage/kit/CSGDeviceInfo.h"
+#include "Cardstage/kit/StartPage.h"
+#include "vuvidir/Errors.h"
+#include "vuvidir/SFDeviceModel.h"
+#include "vuvidir/SFDeviceRepair.h"
+
+namespace {
+
+constexpr Log repairLog{"RepairViewController"};
+
+enum TestMode { none, succeeds, fails, hasNoWiFi, hasUnfitWiFi };
+
+class RepairMainController final : public CSGBaseMainController {
+public:
+    RepairMainController()
+        : CSGBaseMainController(
+              {.log = repairLog, .pagebook = "Repair", .name = "Repair", .animatesSwipedAway = true}) {}
+
+    void viewDidAppear() override {
+        usage_.viewDidAppear(userInfo);
+        CSGBaseMainController::viewDidAppear();
+    }
+
+private:
+    enum class Final { no, yes };
+
+    void configure(const PLSRemoteAlertConfigurationContext&) override {
+        testMode_ = testModeIn(userInfo, hasUnfitWiFi);
+        deviceImage_ = CSGDeviceImage(SFDeviceClassSpeaker, 0, userInfo.get("colorCode", std::uint8_t{0}));
+    }
+
+    std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override {
+        ui::ImageView(page, "imageView").setImage(deviceImage_);
+        return std::make_shared<StartPage>(
+            std::move(page), StartPageValues{.whenSetupStartsElsewhere = CSGDismissReasonSetupStartedElsewhere,
+                                             .started = guard([this] { startRepair(); })});
+    }
+
+    void stop() override { sfSession_ = nullptr; }
+
+    void willDismiss(CSGDismissReason reason) override { logUsageStart(reason); }
+
+    void startRepair() {
+        if (testMode_ == hasNoWiFi) return showDoneUI(SFStatusError(kSFSetupStatusNoWiFi));
+        if (testMode_ == hasUnfitWiFi) return showDoneUI(SFStatusError(kSFSetupStatusWiFiIncompatible));
+        logUsageStart(UsageRecords::actionStarted);
+        showProgressUI();
+        if (testMode_ == none) return _sessionStart();
+        afterTestDelay(*this, 3s,
+                       [this] { showDoneUI(testMode_ == fails ? SFStatusError(kSFSetupStatusUnexplained) : Error()); });
+    }
+
+    void _sessionStart() {
+        repairLog.info("Start repair of %@", deviceIdentifier.value_or(Uuid()));
+        sfSession_ = SFDeviceRepairProviderCreate()->makeSession();
+        sfSession_->peerDevice.identifier = deviceIdentifier.value_or(Uuid());
+        sfSession_->repairFlags = userInfo.get("repairFlags", std::uint32_t{0});
+        sfSession_->progressHandler =
+            guard([this](std::uint32_t event, const Dictionary& info) { _sessionHandleProgress(event, info); });
+        sfSession_->activate();
+        setIdleTimerDisabled(true);
+    }
+
+    void _sessionHandleProgress(std::uint32_t event, const Dictionary& info) {
+        switch (event) {
+            case SFSetupEventSetupFinished: repairLog.info("Repair completed"); return showDoneUI({});
+            case SFSetupEventFinal: repairLog.info("Repair Finalized"); return showDoneUI({}, Final::yes);
+            case SFSetupEventError:
+                repairLog.error("### Setup failed: %@", setupFailureIn(info));
+                return showDoneUI(setupFailureIn(info), Final::yes);
+            default: progressPage()->handleProgressEvent(event);
+        }
+    }
+
+    std::shared_ptr<ProgressPage> progressPage() {
+        return pageNamed<ProgressPage>("Progress",
+                                       std::vector<ProgressRow>{{{SFSetupEventWiFiStart}, "SETTING_UP_WIFI"},
+                                                                {{SFSetupEventNimbrelStart}, "SETTING_UP_NIMBREL"},
+                                                                {{SFSetupEventDwelloraStart}, "SETTING_UP_DWELLORA"}});
+    }
+
+    void showProgressUI() {
+        repairLog.info("ShowProgressUI");
+        const auto progress = progressPage();
+        ui::ImageView(progress->page, "imageView").setImage(deviceImage_);
+        show(progress);
+    }
+
+    // The first result stays.
+    void showDoneUI(const Error& error, Final final = Final::no) {
+        if (!std::exchange(isDone_, true)) {
+            repairLog.info("ShowDoneUI: %@", error);
+            const std::vector<ResultRow> rows{{.statuses = {0}, .image = deviceImage_},
+                                              wifiNotConnectedRow("AS_WIFI_NOT_CONNECTED_DETAIL"),
+                                              wifiIncompatibleRow("AS_WIFI_INCOMPATIBLE_DETAIL"),
+                                              {.title = "REPAIR_FAILED_TITLE_FORMAT",
+                                               .info = "REPAIR_FAILED_INFO",
+                                               .button = "OK_BUTTON_TITLE",
+                                               .image = deviceImage_}};
+            ProblemReport report = setupProblemReport("TTF: Failed");
+            report.keywords = "1002";
+            const auto done = pageNamed<ResultPage>(resultRowFor(error.code, rows).page, rows, report);
+            done->setError(error);
+            show(done);
+            logUsageDone(error.code);
+        }
+        if (final == Final::no) return;
+        repairLog.info("Invalidating session");
+        sfSession_ = nullptr;
+        setIdleTimerDisabled(false);
+    }
+
+    void logUsageStart(std::int32_t action) {
+        if (const auto written = usage_.start(action))
+            repairLog.warning("Repair: Start, ID %@, RSSI %d, action %d, userMs %llu", written->sid, written->rssi,
+                              action, written->ms);
+    }
+    void logUsageDone(std::int64_t status) {
+        if (const auto written = usage_.done(status))
+            repairLog.warning("Repair: Done, ID %@, RSSI %d, error %lld, totalMs %llu", written->sid, written->rssi,
+                              status, written->ms);
+    }
+
+    int testMode_ = none;
+    ui::Image deviceImage_;
+    std::unique_ptr<SFDeviceRepairSession> sfSession_;
+    UsageRecords usage_{"Repair"};
+    bool isDone_ = false;
+};
+
+}  // namespace
+
+ui::CardClasses repairCards() { return {ui::CardClasses::row<RepairMainController>("RepairMainController")}; }
