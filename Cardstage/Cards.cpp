@@ -9,8 +9,8 @@
 #include "Cardstage/PlazettaActivation/PlazettaActivationMainController.h"
 #include "Cardstage/ProximityAutoFill/ProximityAutoFillMainController.h"
 #include "Cardstage/ProximityPairing/ProximityCards.h"
-#include "Cardstage/R417Setup/R417SetupMainController.h"
 #include "Cardstage/QRASetup/QRASetupMainController.h"
+#include "Cardstage/R417Setup/R417SetupMainController.h"
 #include "Cardstage/Repair/RepairMainController.h"
 #include "Cardstage/TelvaneSetup/TelvaneSetupMainController.h"
 #include "Cardstage/common/AppDelegate.h"
@@ -25,8 +25,8 @@ ui::CardClasses allCards() {
         proximityAutoFillCards(),
         pinPairCards(),
         proximityCards(),
-        speakerSetupCards(),
         repairCards(),
+        speakerSetupCards(),
         tagReaderCards(),
         tvBoxSetupCards(),
         watchSetupCards(),
