@@ -212,17 +212,26 @@ TEST_F(Enabling, KeysThatCannotBeSavedFailTheExchange) {
     EXPECT_TRUE(cycle());
 }
 
-TEST_F(Enabling, AnUnreadableKeyFileCostsTheWatchNothing) {
+TEST_F(Enabling, AnUnreadableFileOnOneSideCostsTheOtherNothing) {
+    const Path bag = watch.device.device.libraryFolder() / "KeyStore" / "bag.plist";
+    const std::pair<UnlockingDevice*, Path> files[] = {
+        {&phone, phone.keyFile()}, {&watch, watch.keyFile()}, {&watch, bag}};
     enable();
-    {
-        const Subscription obstacle = obstruct(phone.keyFile());
-        phone.daemon.restart();
-        EXPECT_FALSE(cycle());
-        watch.unlock();
-        EXPECT_FALSE(phone.askState()->flag);
-        EXPECT_THAT(takeTypes(), testing::Not(testing::Contains(2)));
+    for (const auto& [side, file] : files) {
+        SCOPED_TRACE(file);
+        watch.lock();
+        phone.lock();
+        {
+            const Subscription obstacle = obstruct(file);
+            side->daemon.restart();
+            takeMessages();
+            phone.unlock();
+            EXPECT_TRUE(watch.isLocked());
+            EXPECT_FALSE(phone.askState()->flag);
+            EXPECT_THAT(takeTypes(), testing::Not(testing::Contains(2)));
+        }
+        EXPECT_TRUE(cycle());
     }
-    EXPECT_TRUE(cycle());
 }
 
 TEST_F(Enabling, DisablingSaysWhenTheRecordStaysAndTellsThePhoneAllTheSame) {
@@ -325,6 +334,22 @@ TEST_F(Enabling, EachWatchHasItsOwnSecretAndOnlyTheActiveOneOpens) {
     EXPECT_TRUE(cycle());
 }
 
+TEST_F(Enabling, TheLateFailureOfASendToAFormerWatchLeavesTheActiveOneOn) {
+    UnlockingDevice& second = add("Second", {"watch"});
+    ASSERT_FALSE(pair(phone.device, second.device));
+    ASSERT_TRUE(second.enable()->flag);
+    ASSERT_FALSE(changePairing(phone.device, watch.device, &pairing::Control::activate));
+    watch.stopHearing();
+    watch.enable();
+    phone.stopHearing();
+    watch.hearAgain();
+    cut(phone.device, watch.device);
+    phone.hearAgain();  // and its answer stays on the way
+    ASSERT_FALSE(changePairing(phone.device, second.device, &pairing::Control::activate));
+    world.advance(1min);
+    EXPECT_TRUE(phone.saysOn());
+}
+
 // What earlier versions kept for the whole phone.
 struct Migration : PairedDevices {
     Migration() {
@@ -416,9 +441,18 @@ TEST_F(Pairing, EnablingMeanwhileCarriesTheKeysItself) {
     takeMessages();
     EXPECT_TRUE(watch.enable()->flag);
     EXPECT_EQ(takeTypes(), (Types{1002, 101, 1003, 102}));
-    EXPECT_FALSE(watch.device.log->contains("Removed reason to prevent locale change exit (reason SDUnlockSetup"));
+    phone.stopHearing();
+    const auto next = watch.enable();
+    world.advance(10s);
+    const auto exitIsAllowed = [&] {
+        return watch.device.log->contains("Removed reason to prevent locale change exit (reason SDUnlockSetup");
+    };
+    EXPECT_FALSE(exitIsAllowed());
+    phone.hearAgain();
+    EXPECT_TRUE(next->flag);
+    EXPECT_FALSE(exitIsAllowed());
     world.advance(2s);
-    EXPECT_TRUE(watch.device.log->contains("Removed reason to prevent locale change exit (reason SDUnlockSetup"));
+    EXPECT_TRUE(exitIsAllowed());
 }
 
 TEST(PairingWithoutAnswer, IsAbortedOnlyForAnOldWatch) {

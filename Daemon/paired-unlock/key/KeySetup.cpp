@@ -19,6 +19,7 @@ void KeySetup::answer(SDUnlockMessageType type, Message message, std::uint32_t s
 }
 
 void KeySetup::closeSession() {
+    lastSend_.forget();
     sessionTimer_.cancel();
     manager_.resetSetupState();
 }

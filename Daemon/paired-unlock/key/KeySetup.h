@@ -11,6 +11,7 @@ public:
     void handleClassALongTermKeyRequest(ByteView data);
     void handleSetupRequest(ByteView data);
     void handleCreateEscrowSecret(ByteView data);
+    void closeSession();  // of a watch that is no longer the active one, too
 
 private:
     Result<void> requireUnlocked(const std::string& textSuffix = {}) const;
@@ -22,7 +23,6 @@ private:
 
     template <class Message>
     void answer(SDUnlockMessageType type, Message message, std::uint32_t sessionID, const Error& error);
-    void closeSession();
 
     SDUnlockSessionManager& manager_;
     const Task enabled_;

@@ -167,6 +167,7 @@ void SDUnlockKeyManager::pairingEnded(const Notification& notification, std::str
 
 void SDUnlockKeyManager::handleActiveDeviceUpdated() {
     unlock_.remoteDeviceLocked = true;
+    setup_.closeSession();
     resetAndClearState();
     dropSecurityManager();
     updateSecurityManager();

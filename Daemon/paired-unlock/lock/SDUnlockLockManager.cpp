@@ -24,12 +24,16 @@ void SDUnlockLockManager::enableUnlockWithDevice(std::string_view device, Secure
     enabling_.enableUnlockWithDevice(device, std::move(passcode), std::move(reply));
 }
 
+bool SDUnlockLockManager::unlockEnabled() { return escrowRecordPresence() == Presence::present; }
+
 // Only by opening a session does one learn of a record. One that is not available just now counts.
-bool SDUnlockLockManager::unlockEnabled() {
-    if (!SDUnlockSessionManager::unlockEnabled()) return false;
+Presence SDUnlockLockManager::escrowRecordPresence() {
+    if (const Presence keys = securityManager()->keys.presence(); keys != Presence::present) return keys;
     const UnlockAuthSession probe = securityManager()->unlockSessionAsOriginator(
         SDUnlockSecurityManager::Role::responder, SDUnlockSecurityManager::UsingEscrow::yes);
-    return probe.handle() != UnlockAuthSession::none;
+    if (probe.handle() != UnlockAuthSession::none) return Presence::present;
+    const vkx::Status refusal = probe.errorCode();
+    return refusal == vkx::status::notFound || meansRefusedKeys(refusal) ? Presence::absent : Presence::unknown;
 }
 
 std::vector<std::string> SDUnlockLockManager::generateDebugInfo() {
@@ -67,8 +71,10 @@ void SDUnlockLockManager::handleStartLTK() {
     transfer_.handleStartLTK();
 }
 
+// A Disable costs the phone its secret, so none is sent for what merely cannot be read just now. Nor does the answer to
+// a state request then say that unlocking is off.
 void SDUnlockLockManager::handleSessionKeyExchangeRequest(ByteView data) {
-    if (!unlockEnabled()) {
+    if (escrowRecordPresence() == Presence::absent) {
         paired_unlock_log.notice("Unlock pairing is disabled");
         return sendDisableMessage();
     }
@@ -87,7 +93,8 @@ void SDUnlockLockManager::handleSessionAuthToken(ByteView data) {
 void SDUnlockLockManager::handleUnlockStateRequest(ByteView data) {
     parse<SDUnlockStateRequest>(data);
     SDUnlockStateResponse response;
-    response.unlockEnabled = unlockEnabled();
+    if (const Presence record = escrowRecordPresence(); record != Presence::unknown)
+        response.unlockEnabled = record == Presence::present;
     response.passcodeEnabled = !monitor->deviceKeyBagDisabled();
     send(SDUnlockMessageType::stateResponse, response,
          [](const Error& error) { paired_unlock_log.error("Failed to send state response with error = %@", error); });

@@ -28,6 +28,7 @@ private:
     void handleSessionAuthToken(ByteView data);
     void handleUnlockStateRequest(ByteView data);
 
+    Presence escrowRecordPresence();
     void checkKeyBagState();
     bool localDeviceLocked() const;
     void sendDeviceLockStateChanged(bool unlocked);
