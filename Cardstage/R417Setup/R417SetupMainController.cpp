@@ -16,6 +16,7 @@
 #include "Cardstage/common/setup/SetupCards.h"
 #include "platform/contacts/PhoneNumbers.h"
 #include "platform/metrics/Metrics.h"
+#include "platform/plinthos/RemoteAlertService.h"
 #include "platform/settings/Defaults.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/SFTestFlags.h"
@@ -77,6 +78,12 @@ void R417SetupMainController::configure(const PLSRemoteAlertConfigurationContext
     peer.identifier = deviceIdentifier.value_or(Uuid());
     peer.osVersion = userInfo.get("osVersion", std::uint8_t{0});
     _sessionInit(peer);
+}
+
+void R417SetupMainController::_willAppearInRemoteViewController() {
+    CSGBaseMainController::_willAppearInRemoteViewController();
+    _remoteViewControllerProxy->setAllowsAlertItems(true);
+    _remoteViewControllerProxy->setAllowsAlertStacking(true);
 }
 
 std::shared_ptr<CSGBaseViewController> R417SetupMainController::makeStartPage(ui::Page page) {

@@ -61,6 +61,7 @@ public:
     bool lacksPeerToPeer() const;  // the speaker, or a test flag plays it
 
     bool isInTestMode() const override { return testMode != R417TestMode::none; }
+    void _willAppearInRemoteViewController() override;
 
     void sessionStart();
     void sessionEnd();

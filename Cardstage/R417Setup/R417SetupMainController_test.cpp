@@ -1,8 +1,13 @@
 #include "Cardstage/R417Setup/R417SetupMainController.h"
 
+#include <random>
+
+#include "platform/sensors/SystemFacts.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/AssistantFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/testing/RecordedMetrics.h"
+#include "platform/testing/Seeds.h"
 #include "platform/values/Files.h"
 #include "platform/values/Json.h"
 #include "tests/cards/CardWorld.h"
@@ -197,17 +202,27 @@ TEST_F(SpeakerSetup, TestModesAndFlagsLeadToTheirPages) {
         {1, "0x80000000", "DoneUI", "Continue"},
         {0, "0x400", "ShareSettingsSplit", "ada.music@example.com"},
     };
+    std::set<std::string> reached;
     for (const Case& c : cases) {
         SCOPED_TRACE(c.flags);
         startTest(c.mode, c.flags);
         EXPECT_EQ(screen.topPage(), c.page);
         EXPECT_THAT(screen.text(), HasSubstr(c.text));
-        screen.savePage(c.flags);
+        if (!reached.insert(c.page).second) screen.savePage(c.flags);
         endCard();
     }
-    phone.device.setPreference("testParams", "0x40000");
+    startTest(1, "0x80000000");
+    press("Continue");
+    EXPECT_TRUE(waitFor("NoP2P"));
+    endCard();
+    phone.device.setPreference("saLiveOnAsk", 1);
+    startTest(1, "0x200000");
+    walk({{"LiveOn", "Live"}, {"ShareSettingsCombined", "Agree"}});
+    endCard();
+    phone.device.setPreference("testParams", "0x20000");
+    phone.device.setFact(facts::deviceClass, "tablet");
     startTest(0);
-    EXPECT_EQ(screen.topPage(), "Terms") << "the preference counts too";
+    EXPECT_EQ(screen.topPage(), "PersonalRequestsNonPellix") << "the preference counts too";
 }
 
 TEST_F(SpeakerSetup, ATestRunWalksThroughThePagesWithoutASpeaker) {
@@ -270,12 +285,123 @@ TEST_F(SpeakerSetup, ForPersonalRequestsThisPhoneMustShareTheLocationAndHaveTheA
     EXPECT_EQ(phone.device.run([] { return Facts().get(facts::meDevice); }), "unreachable");
 }
 
+TEST_F(SpeakerSetup, TheTermsAreReadAndLeavingThemAsksWhetherToEndTheSetup) {
+    phone.device.setFact(facts::accountMustAcceptTerms, true);
+    phone.device.setFact(facts::homes, facts::oneEmptyHome());
+    const SimulatedThing speaker = bringSpeaker("Speaker");
+    press("Set Up");
+    typeCodeOf(speaker);
+    walk({{"HomePickerUI", "Continue"}, {"RoomPickerUI", "Continue"}, {"PersonalRequests", "Not Now"}});
+    walk({{"Terms", "Agree"}, {"could not be fetched", "Disagree"}, {"Exit the setup?", "Cancel"}});
+    world.advance(1s);
+    EXPECT_EQ(screen.topPage(), "Terms");
+    walk({{"Terms", "Read the terms"}, {"could not be fetched", "Agree"}});
+    EXPECT_TRUE(waitFor("ShareSettingsCombined"));
+}
+
+TEST_F(SpeakerSetup, AFailureOfTheSpeakerEndsWithThePageOfItsStatus) {
+    struct Case {
+        const char *status, *page, *text;
+    };
+    const Case cases[] = {
+        {"301020", "WiFiError", "needs a sign-in"},
+        {"301021", "WiFiError", "“Cabin”"},
+        {"301027", "NimbrelError", "needs attention"},
+        {"-71163", "ResetHome", "reset"},
+        {"301015", "DoneUI", "(301015)"},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.status);
+        const SimulatedThing speaker = bringSpeaker("Speaker", {"--fail", c.status, "--at", "60"});
+        press("Set Up");
+        ASSERT_TRUE(waitFor(c.page));
+        EXPECT_THAT(screen.text(), HasSubstr(c.text));
+        screen.savePage(c.status);
+        EXPECT_THAT(screen.text(), Not(HasSubstr("screen awake")));
+        EXPECT_EQ(std::to_string(metricsEvents().back().second.get("error", std::int64_t{0})), c.status);
+        endCard();
+        speaker.program.kill();
+    }
+}
+
+TEST_F(SpeakerSetup, WhenWiFiMustBeMendedTheSettingsOpenOnceTheCardHasGone) {
+    phone.device.setFact(facts::wifiNetwork, "");
+    bringSpeaker("Speaker");
+    press("Set Up");
+    walk({{"WiFiError", "Open Wi-Fi Settings"}});
+    ASSERT_TRUE(waitFor("OK"));
+    EXPECT_THAT(openedURLs(), IsEmpty());
+    press("OK");
+    world.advance(2s);
+    EXPECT_THAT(screen.alerts(), IsEmpty());
+    EXPECT_THAT(openedURLs(), ElementsAre("settings:page=WIFI"));
+    connectWiFi(phone.device);
+    EXPECT_TRUE(waitFor("Set Up")) << "it is offered again";
+}
+
+TEST_F(SpeakerSetup, TheCardClosesWhenAnotherDeviceSetsUpTheSpeakerUnlessItIsInUse) {
+    for (const bool isInUse : {false, true}) {
+        const SimulatedThing speaker = bringSpeaker("Speaker");
+        ASSERT_TRUE(waitFor("Speaker Details"));
+        if (isInUse) walk({{"Start", "Speaker Details"}, {"Serial number", "Hide Details"}});
+        speaker.type("done");
+        world.advance(5s);
+        EXPECT_EQ(screen.alerts().empty(), !isInUse);
+        speaker.program.kill();
+    }
+    EXPECT_EQ(metricsEvents().at(0).second.get("action", 0), 16);
+}
+
 TEST_F(SpeakerSetup, EveryWayOut) {
     expectEveryWayOut({.className = speakerCard, .userInfo = {{"osVersion", 11}, {"colorCode", 1}}});
     expectEveryWayOut({.className = speakerCard,
                        .userInfo = {{"deviceIdentifier", "00000000-0000-0000-0000-00000000000D"}},
                        .walk = [&] { press("Set Up"), world.advance(1s); },
                        .ignored = {WayOut::closeButton, WayOut::tapBeside, WayOut::swipe, WayOut::homeButton}});
+}
+
+TEST(SpeakerSetupInAnyOrder, SuccessIsShownOnlyWhenTheSpeakerHasTheSettings) {
+    const Seeds seeds(10);
+    std::set<std::string> ends;
+    for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        SpeakerWorld w(seed);
+        std::mt19937_64 random(seed);
+        const auto oneIn = [&](unsigned count) { return random() % count == 0; };
+        const unsigned patience = 20 + random() % 100;
+        const SimulatedThing speaker = w.bringSpeaker("Speaker");
+        ASSERT_TRUE(w.waitFor("Set Up"));
+
+        std::string end = "closed";
+        for (int step = 0; step < 80 && !w.screen.alerts().empty(); ++step) {
+            if (w.screen.shows("Your speaker is ready")) {
+                EXPECT_FALSE(w.savedBy("Speaker").empty());
+                end = "ready";
+            } else if (w.screen.shows("Setup failed")) {
+                end = "failed";
+            }
+            if (oneIn(patience)) speaker.program.kill();
+            if (oneIn(patience)) std::ignore = w.screen.tap("Close");
+            if (oneIn(20)) std::ignore = w.screen.drag(60);
+            if (oneIn(3)) std::ignore = w.screen.drop();
+            if (w.screen.topPage() == "VexaPasscode")
+                std::ignore = w.screen.type(oneIn(3) ? "0000" : w.numberAfter(speaker, "says the code "));
+            for (const char* button : {oneIn(2) ? "Cancel" : "Exit Setup", "Set Up", "Agree", "Not Now", "Continue",
+                                       oneIn(9) ? "Choose Another Home" : "Done", "OK"})
+                if (w.screen.tap(button)) break;
+            w.world.advance(1ms * (random() % 3000));
+        }
+        ends.insert(end);
+        std::ignore = w.screen.drop();
+        w.phone.device.post("com.velmar.sharing.ProxCard.dismiss");
+        w.world.advance(2s);
+        EXPECT_THAT(w.screen.alerts(), IsEmpty());
+        EXPECT_EQ(w.metricsEvents().size(), 2u) << "one start and one end";
+        EXPECT_EQ(w.controllersAlive(), 0u);
+    }
+    if (seeds.enoughForAllEnds) {
+        EXPECT_THAT(ends, testing::UnorderedElementsAre("closed", "failed", "ready"));
+    }
 }
 
 }  // namespace

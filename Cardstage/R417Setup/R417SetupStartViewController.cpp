@@ -102,6 +102,7 @@ void R417SetupStartViewController::handleInfoButton() {
     const auto main = mainController();
     if (!main) return;
     if (info_ == Info::known || isInTestMode()) {
+        infoPanel_.fill(main->setupSession.preAuthResponse());
         infoPanel_.toggle();
         infoButton_.setTitle(
             CSGLocalizedString(infoPanel_.isOpen() ? "WIFI_INFO_HIDE_BUTTON" : "WIFI_INFO_SHOW_BUTTON"));
@@ -123,7 +124,7 @@ void R417SetupStartViewController::preAuthFinished() {
     if (!main || !isInWindow()) return;
     log().info("Request PreAuth completed");
     info_ = Info::known;
-    if (!infoPanel_.fill(main->setupSession.preAuthResponse())) log().error("### No WiFi MAC address");
+    if (!main->setupSession.preAuthResponse().contains(kSFPreAuthWiFiAddress)) log().error("### No WiFi MAC address");
     hideProgressInPlaceOf(startButton_);
     handleInfoButton();
 }
