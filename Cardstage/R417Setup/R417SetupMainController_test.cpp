@@ -85,7 +85,10 @@ struct SpeakerSetup : testing::Test, SpeakerWorld {
 TEST_F(SpeakerSetup, APersonSetsUpOneAndASecondMakesAPairWithIt) {
     phone.device.setFact(facts::locationServices, false);
     const SimulatedThing first = bringSpeaker("First");
-    walk({{"Start", "Speaker Details"}, {"Serial number", "Set Up"}});
+    walk({{"Start", "Speaker details"}});
+    ASSERT_TRUE(waitFor("Serial number"));
+    screen.savePage("details");
+    press("Set Up");
 
     ASSERT_TRUE(waitFor("VexaPasscode"));
     screen.savePage("speaking");
@@ -110,7 +113,11 @@ TEST_F(SpeakerSetup, APersonSetsUpOneAndASecondMakesAPairWithIt) {
           {"Terms", "Agree"},
           {"ShareSettingsCombined", "Agree"}});
     ASSERT_TRUE(waitFor("VexaWelcome"));
+    world.advance(2500ms);
+    screen.savePage("words");
     ASSERT_TRUE(waitFor("VexaAskMe"));
+    world.advance(5s);
+    screen.savePage("examples");
     ASSERT_TRUE(waitFor("DoneUI"));
     press("Done");
     world.advance(1s);
@@ -342,8 +349,8 @@ TEST_F(SpeakerSetup, WhenWiFiMustBeMendedTheSettingsOpenOnceTheCardHasGone) {
 TEST_F(SpeakerSetup, TheCardClosesWhenAnotherDeviceSetsUpTheSpeakerUnlessItIsInUse) {
     for (const bool isInUse : {false, true}) {
         const SimulatedThing speaker = bringSpeaker("Speaker");
-        ASSERT_TRUE(waitFor("Speaker Details"));
-        if (isInUse) walk({{"Start", "Speaker Details"}, {"Serial number", "Hide Details"}});
+        ASSERT_TRUE(waitFor("Speaker details"));
+        if (isInUse) walk({{"Start", "Speaker details"}, {"Serial number", "Hide details"}});
         speaker.type("done");
         world.advance(5s);
         EXPECT_EQ(screen.alerts().empty(), !isInUse);

@@ -7,6 +7,7 @@
 SpeakerInfoPanel::SpeakerInfoPanel(const ui::Page& page)
     : infoView_(page, "infoView"),
       mainView_(page, "mainView"),
+      infoLabel_(page, "infoLabel"),
       serialNumber_(page, "infoSerialNumber"),
       model_(page, "infoModel"),
       wifiAddress_(page, "infoWiFiAddress") {}
@@ -23,6 +24,7 @@ void SpeakerInfoPanel::toggle() const {
     const bool opens = !isOpen();
     const ui::View &shown = opens ? infoView_ : mainView_, &hidden = opens ? mainView_ : infoView_;
     hidden.setHidden(true);
+    infoLabel_.setHidden(opens);
     shown.setHidden(false);
     shown.setAlpha(0);
     ui::animate({.duration = 250ms, .curve = ui::Curve::easeOut}, [&] { shown.setAlpha(1); });

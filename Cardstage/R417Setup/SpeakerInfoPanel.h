@@ -2,7 +2,8 @@
 
 #include "platform/ui/Page.h"
 
-// The speaker's serial number, model and Wi-Fi address, on the outlet "infoView". It takes the place of "mainView".
+// The speaker's serial number, model and Wi-Fi address, on the outlet "infoView". It takes the place of "mainView" and
+// "infoLabel".
 class SpeakerInfoPanel {
 public:
     explicit SpeakerInfoPanel(const ui::Page& page);
@@ -13,6 +14,6 @@ public:
     void toggle() const;
 
 private:
-    const ui::View infoView_, mainView_;
+    const ui::View infoView_, mainView_, infoLabel_;
     const ui::Label serialNumber_, model_, wifiAddress_;
 };
