@@ -1,8 +1,8 @@
 #include "Cardstage/R417Setup/R417SetupChoicePages.h"
 
 #include "Cardstage/kit/CSGLocalized.h"
+#include "platform/accounts/AccountTerms.h"
 #include "platform/plinthos/RemoteAlertService.h"
-#include "platform/settings/AccountFacts.h"
 
 namespace {
 
@@ -48,7 +48,7 @@ R417SetupTermsViewController::R417SetupTermsViewController(ui::Page page) : R417
 void R417SetupTermsViewController::handleAgreeButton() {
     log().info("Terms Agree button");
     if (isInTestMode()) return mainController()->showAuthNext();
-    const bool mustVerify = Facts().get(facts::accountMustAcceptTerms);
+    const bool mustVerify = accountTerms::needsToVerifyTerms();
     log().info("Account %{public}s to verify terms", mustVerify ? "needs" : "does not need");
     mustVerify ? handleTermsAndConditionsButton() : handleTermsAgreed();
 }

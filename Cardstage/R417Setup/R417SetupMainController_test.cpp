@@ -86,6 +86,7 @@ TEST_F(SpeakerSetup, APersonSetsUpOneAndASecondMakesAPairWithIt) {
     phone.device.setFact(facts::locationServices, false);
     const SimulatedThing first = bringSpeaker("First");
     walk({{"Start", "Speaker details"}});
+    EXPECT_THAT(screen.element("movieView").properties.get("film", ""), testing::EndsWith("connect-engage.movie"));
     ASSERT_TRUE(waitFor("Serial number"));
     screen.savePage("details");
     press("Set Up");
@@ -113,10 +114,10 @@ TEST_F(SpeakerSetup, APersonSetsUpOneAndASecondMakesAPairWithIt) {
           {"Terms", "Agree"},
           {"ShareSettingsCombined", "Agree"}});
     ASSERT_TRUE(waitFor("VexaWelcome"));
-    world.advance(2500ms);
+    world.advance(3500ms);
     screen.savePage("words");
-    ASSERT_TRUE(waitFor("VexaAskMe"));
-    world.advance(5s);
+    ASSERT_TRUE(waitFor("Do I need an umbrella?"));
+    world.advance(1s);
     screen.savePage("examples");
     ASSERT_TRUE(waitFor("DoneUI"));
     press("Done");
@@ -218,6 +219,13 @@ TEST_F(SpeakerSetup, TestModesAndFlagsLeadToTheirPages) {
         if (!reached.insert(c.page).second) screen.savePage(c.flags);
         endCard();
     }
+    startTest(1, "0x4000000");
+    walk({{"Location", "Location and your privacy"}, {"LocationPrivacy", "Done"}, {"Location", "Not Now"}});
+    EXPECT_TRUE(waitFor("HomePickerUI"));
+    endCard();
+    startTest(1, "0x8000000");
+    walk({{"VexaEnable", "Vexa and your privacy"}, {"VexaPrivacy", "Done"}});
+    endCard();
     startTest(1, "0x80000000");
     press("Continue");
     EXPECT_TRUE(waitFor("NoP2P"));

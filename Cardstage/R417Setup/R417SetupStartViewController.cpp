@@ -45,7 +45,7 @@ void R417SetupStartViewController::viewWillAppear() {
         ui::playSound("RoomelSetupSource1.sound");
 
     if (!speaker.introMoviePath.empty()) showIntro(speaker.introMoviePath);
-    if (main->userInfo.get("osVersion", std::uint8_t{0}) >= firstVersionWithInfo)
+    if (!started() && main->userInfo.get("osVersion", std::uint8_t{0}) >= firstVersionWithInfo)
         infoRevealTimer_.arm(isInTestMode() ? infoRevealDelayInTest : infoRevealDelay);
 }
 

@@ -4,6 +4,7 @@ import json
 import re
 import unittest
 
+from accounts import AccountServer
 from cards import PROGRAMS, CardTest
 from device import wait_for
 
@@ -69,6 +70,22 @@ class SpeakerCard(CardTest):
         self.tap("OK")
         self.wait_until_no_card()
         wait_for(lambda: "settings:page=WIFI" in self.phone.tool("app", "opened"), "the Wi-Fi settings")
+
+    def test_the_terms_come_from_the_account_server(self):
+        server = self.enterContext(AccountServer())
+        server.add("ada@example.com")
+        server.sign_in(self.phone, "ada@example.com", wait=False)
+        self.phone.tool("set", "account-must-accept-terms", "yes")
+        self.phone.set_preference("testParams", "0x40000")
+        self.ui("test", "r417ui")
+        self.tap("Set Up")
+        self.walk(("Terms", "Read the terms"))
+        self.wait_until_shown("A simulated speaker that breaks")
+        self.tap("Agree")
+        self.wait_until_shown("page ShareSettings")
+        self.assertEqual([each["request"] for each in server.requests() if "erms" in each["request"]],
+                         ["terms", "agreeToTerms"])
+        self.assertEqual(self.phone.tool("get", "account-must-accept-terms").strip(), "false")
 
 
 if __name__ == "__main__":
