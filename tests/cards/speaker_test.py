@@ -74,6 +74,7 @@ class SpeakerCard(CardTest):
     def test_the_terms_come_from_the_account_server(self):
         server = self.enterContext(AccountServer())
         server.add("ada@example.com")
+        self.phone.tool("account", "sign-out")
         server.sign_in(self.phone, "ada@example.com", wait=False)
         self.phone.tool("set", "account-must-accept-terms", "yes")
         self.phone.set_preference("testParams", "0x40000")
@@ -85,7 +86,7 @@ class SpeakerCard(CardTest):
         self.wait_until_shown("page ShareSettings")
         self.assertEqual([each["request"] for each in server.requests() if "erms" in each["request"]],
                          ["terms", "agreeToTerms"])
-        self.assertEqual(self.phone.tool("get", "account-must-accept-terms").strip(), "false")
+        self.assertEqual(self.phone.tool("get", "account-must-accept-terms").strip(), "no")
 
 
 if __name__ == "__main__":
