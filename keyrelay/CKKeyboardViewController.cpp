@@ -1,0 +1,37 @@
+#include "keyrelay/CKKeyboardViewController.h"
+
+#include <algorithm>
+
+#include "keyrelay/KeyrelayLog.h"
+#include "platform/ui/Bundle.h"
+
+namespace {
+
+// The pads for numbers, phone numbers, decimals and plain digits. They have no Return.
+constexpr std::int64_t padTypes[] = {TextFieldTraits::keyboardNumberPad, 5, 8, 9};
+
+}  // namespace
+
+CKKeyboardViewController::CKKeyboardViewController(ui::Page givenPage, const CRSessionInfo& sessionInfo,
+                                                   std::shared_ptr<RemoteTextInputSystemSourceSession> sourceSession)
+    : ViewController(std::move(givenPage)) {
+    const ui::ImageView appImageView(page, "appImageView");
+    appImageView.setImage(sessionInfo.appImage);
+    appImageView.setHidden(!sessionInfo.appImage);
+    if (!sessionInfo.placeholderText.empty()) textField_.setPlaceholder(sessionInfo.placeholderText);
+    textField_.onChange([field = textField_, sourceSession] { sourceSession->textDidChange(field.text()); });
+    page.on("doneButtonPressed", [sourceSession] {
+        keyboardLog.info("Done button pressed");
+        sourceSession->returnPressed();
+    });
+}
+
+void CKKeyboardViewController::remoteFieldDidChange(const TextFieldState& state) {
+    const TextFieldTraits& traits = state.documentTraits;
+    const bool needsPad = std::ranges::count(padTypes, traits.keyboardType);
+    textField_.setKeyboard(needsPad ? ui::TextField::Keyboard::digits : ui::TextField::Keyboard::letters);
+    textField_.setAccessoryButton(needsPad ? ui::Bundle::main()->localized("DONE") : "");
+    textField_.setSecure(traits.secureTextEntry);
+    if (state.text) textField_.setText(*state.text);
+    if (const auto& prompt = traits.prompt ? traits.prompt : traits.title) textField_.setPlaceholder(*prompt);
+}

@@ -1,0 +1,5 @@
+#pragma once
+
+#include "platform/log/Log.h"
+
+inline constexpr Log keyboardLog{"KinvaleKeyboard"};

@@ -1,0 +1,185 @@
+#include "keyrelay/Keyrelay.h"
+#include "Cardstage/PasswordPicker/PasswordPickerMainController.h"
+#include "platform/apps/SavedPasswords.h"
+#include "platform/testing/Seeds.h"
+#include "tests/cards/CardWorld.h"
+#include "tests/setup-agents/RemoteWorld.h"
+
+namespace {
+
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::Not;
+using Field = RemoteWorld::Field;
+
+// A phone whose notifications open, and a box of its account that takes text.
+struct KeyrelayWorld : CardWorld {
+    explicit KeyrelayWorld(std::uint64_t seed = 0)
+        : CardWorld(passwordPickerCards(), seed, {.account = kim}, {addRemoteAgentRows}) {
+        phone.device.setPreference("rafRequiresProx", 0);
+        phone.device.setPreference("rafRateLimitDisabled", 1);
+        phone.device.run([] { *savePassword("films.example", "ada", "correct horse"); });
+    }
+
+    TestDevice& addBox() {
+        TestDevice& box = addConveyd("Box", {"tv-box", kim}, {addRemoteAgentRows});
+        box.setPreference("riServerEnabled", 1);
+        return box;
+    }
+    SimulatedThing askingBox() {
+        return simulate(phone, {"tv-box", "--name", "Films", "--ask-password", "https://films.example"});
+    }
+
+    // Just opened: its page may still change.
+    void openNotification() {
+        for (int count = 0; count < 100 && screen.notifications().empty(); ++count) world.advance(100ms);
+        const auto number = screen.notifications().at(0).get("number", std::uint64_t{0});
+        *screen.perform([&](auto& home, auto done) { home.openNotification(number, done); });
+    }
+    bool isOpen() { return screen.shows("NotificationHead"); }
+
+    TestProgram& keyrelay = phone.device.install(builtManifest("com.velmar.Keyrelay"), startKeyrelay);
+};
+
+struct Keyrelay : testing::Test, KeyrelayWorld {};
+
+TEST_F(Keyrelay, TypesIntoASecretFieldOfWhichNoLetterEverShows) {
+    TestDevice& box = addBox();
+    Field field = RemoteWorld::addField(box, {.prompt = "Password", .secureTextEntry = true});
+    field.run([](auto& local) { local.setText("old-"); });
+    openNotification();
+    EXPECT_EQ(screen.topPage(), "Start");
+    world.advance(399ms);
+    EXPECT_EQ(screen.topPage(), "Start");
+    world.advance(1ms);
+    EXPECT_EQ(screen.topPage(), "Keyboard");
+    EXPECT_EQ(textOf("textField"), "••••");
+    EXPECT_EQ(screen.element("textField").properties.at("placeholder"), "Password");
+
+    for (const char* letter : {"h", "é"}) *screen.type(letter);
+    *screen.pressReturn();
+    world.advance(1s);
+    EXPECT_THAT(field.takeEvents(), ElementsAre("old-", "old-h", "old-hé", "return"));
+    *screen.pressBackspace();
+    field.run([](auto& local) { local.setText("there"); });
+    EXPECT_EQ(textOf("textField"), "•••••");
+    EXPECT_EQ(phone.device.log->count("old-"), 0);
+}
+
+TEST_F(Keyrelay, APadForNumbersHasADoneBar) {
+    TestDevice& box = addBox();
+    for (const auto& [type, hasBar] : {std::pair{0, false}, {4, true}, {5, true}, {7, false}, {8, true}, {9, true}}) {
+        SCOPED_TRACE(type);
+        Field field = RemoteWorld::addField(box, {.title = "Channel", .keyboardType = type});
+        openNotification();
+        ASSERT_TRUE(waitFor("Keyboard"));
+        const Dictionary& properties = screen.element("textField").properties;
+        EXPECT_EQ(properties.get("accessory", ""), hasBar ? "Done" : "");
+        EXPECT_EQ(properties.get("digits", false), hasBar);
+        EXPECT_EQ(properties.get("placeholder", ""), "Channel");
+        if (type == 4) screen.savePage("number");
+        field.kill();
+        world.advance(3s);
+        EXPECT_THAT(screen.notifications(), IsEmpty());
+    }
+}
+
+TEST_F(Keyrelay, ClosesASecondAfterTheFieldWasLeftUnlessAnotherIsEntered) {
+    TestDevice& box = addBox();
+    Field field = RemoteWorld::addField(box, {.secureTextEntry = true});
+    field.run([](auto& local) { local.setText("secret"); });
+    openNotification();
+    ASSERT_TRUE(waitFor("Keyboard"));
+    field.kill();
+    world.advance(900ms);
+    EXPECT_EQ(textOf("textField"), "••••••");
+    field = RemoteWorld::addField(box);
+    world.advance(5s);
+    EXPECT_TRUE(isOpen());
+    *screen.type("a");
+    EXPECT_THAT(field.takeEvents(), ElementsAre("a"));
+
+    field.kill();
+    world.advance(900ms);
+    EXPECT_TRUE(isOpen());
+    world.advance(200ms);
+    EXPECT_FALSE(isOpen());
+    world.advance(31s);
+    EXPECT_FALSE(keyrelay.running());
+}
+
+TEST_F(Keyrelay, GivesABoxAPasswordAfterItsPINAndAgainWithoutOne) {
+    const SimulatedThing box = askingBox();
+    openNotification();
+    ASSERT_TRUE(waitFor("AuthEntry"));
+    const std::string pin = numberAfter(box, "shows the PIN ");
+    *screen.type(pin == "0000" ? "0001" : "0000");
+    ASSERT_TRUE(waitFor("That code is wrong"));
+    screen.savePage("wrong");
+    world.advance(700ms);
+    EXPECT_EQ(textOf("passcodeField"), "");
+
+    *screen.type(pin);
+    EXPECT_EQ(screen.element("checkmarkView").properties.get("alpha", 1.0), 1);
+    screen.savePage("paired");
+    EXPECT_TRUE(isOpen());
+    world.advance(400ms);
+    EXPECT_FALSE(isOpen());
+    ASSERT_TRUE(waitFor("Send Password"));
+    *screen.tap("Send Password");
+    world.advance(1s);
+    EXPECT_THAT(saidBy(box), HasSubstr("got the user \"ada\" and the password \"correct horse\""));
+    EXPECT_EQ(phone.device.log->count(pin) + phone.device.log->count("horse"), 0);
+
+    box.program.kill();
+    phone.turnScreenOffAndOn();
+    const SimulatedThing same = askingBox();
+    openNotification();
+    world.advance(1s);
+    EXPECT_FALSE(isOpen());
+    EXPECT_THAT(screen.notifications(), IsEmpty());
+    *screen.tap("Cancel");
+    world.advance(1s);
+    const std::string said = saidBy(same);
+    EXPECT_THAT(said, AllOf(HasSubstr("-6723"), Not(HasSubstr("PIN"))));
+    EXPECT_EQ(said.find("got no password"), said.rfind("got no password"));
+    EXPECT_THAT(screen.alerts(), IsEmpty());
+}
+
+TEST_F(Keyrelay, TheBoxHearsWhenTheNotificationIsLeftAndTheNotificationWhenTheBoxStopsAsking) {
+    const SimulatedThing box = askingBox();
+    openNotification();
+    ASSERT_TRUE(waitFor("AuthEntry"));
+    *screen.tap("Close");
+    world.advance(1s);
+    EXPECT_THAT(saidBy(box), HasSubstr("hides the PIN"));
+
+    openNotification();
+    ASSERT_TRUE(waitFor("AuthEntry"));
+    box.type("cancel");
+    world.advance(2s);
+    EXPECT_FALSE(isOpen());
+}
+
+TEST_F(Keyrelay, TrialsNeedNoDevice) {
+    const auto open = [&](const char* word, const char* page) {
+        *phone.diagnose(word);
+        openNotification();
+        EXPECT_TRUE(waitFor(page, 500ms));
+    };
+    open("kbpost", "Keyboard");
+    *screen.type("a");
+    EXPECT_EQ(textOf("textField"), "a");
+    screen.savePage("trial");
+    *screen.tap("Close");
+    phone.diagnose("kbremove");
+
+    open("afui", "AuthEntry");
+    *screen.type("1234");
+    world.advance(250ms);
+    EXPECT_TRUE(screen.shows("That code is wrong"));
+    world.advance(700ms);
+    *screen.type("7315");
+    world.advance(1s);
+    EXPECT_EQ(screen.element("checkmarkView").properties.get("alpha", 1.0), 1);
+}
+
+}  // namespace
