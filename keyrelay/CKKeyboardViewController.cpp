@@ -19,7 +19,7 @@ CKKeyboardViewController::CKKeyboardViewController(ui::Page givenPage, const CRS
     appImageView.setImage(sessionInfo.appImage);
     appImageView.setHidden(!sessionInfo.appImage);
     if (!sessionInfo.placeholderText.empty()) textField_.setPlaceholder(sessionInfo.placeholderText);
-    textField_.onChange([field = textField_, sourceSession] { sourceSession->textDidChange(field.text()); });
+    textField_.onChange([this, sourceSession] { sourceSession->textDidChange(textField_.text()); });
     page.on("doneButtonPressed", [sourceSession] {
         keyboardLog.info("Done button pressed");
         sourceSession->returnPressed();

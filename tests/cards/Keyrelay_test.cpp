@@ -34,6 +34,11 @@ struct KeyrelayWorld : CardWorld {
         const auto number = screen.notifications().at(0).get("number", std::uint64_t{0});
         *screen.perform([&](auto& home, auto done) { home.openNotification(number, done); });
     }
+    void openNotificationAndReach(std::string_view page) {
+        openNotification();
+        world.advance(1s);
+        EXPECT_EQ(screen.topPage(), page);
+    }
     bool isOpen() { return screen.shows("NotificationHead"); }
 
     TestProgram& keyrelay = phone.device.install(builtManifest("com.velmar.Keyrelay"), startKeyrelay);
@@ -69,8 +74,7 @@ TEST_F(Keyrelay, APadForNumbersHasADoneBar) {
     for (const auto& [type, hasBar] : {std::pair{0, false}, {4, true}, {5, true}, {7, false}, {8, true}, {9, true}}) {
         SCOPED_TRACE(type);
         Field field = RemoteWorld::addField(box, {.title = "Channel", .keyboardType = type});
-        openNotification();
-        ASSERT_TRUE(waitFor("Keyboard"));
+        openNotificationAndReach("Keyboard");
         const Dictionary& properties = screen.element("textField").properties;
         EXPECT_EQ(properties.get("accessory", ""), hasBar ? "Done" : "");
         EXPECT_EQ(properties.get("digits", false), hasBar);
@@ -86,8 +90,7 @@ TEST_F(Keyrelay, ClosesASecondAfterTheFieldWasLeftUnlessAnotherIsEntered) {
     TestDevice& box = addBox();
     Field field = RemoteWorld::addField(box, {.secureTextEntry = true});
     field.run([](auto& local) { local.setText("secret"); });
-    openNotification();
-    ASSERT_TRUE(waitFor("Keyboard"));
+    openNotificationAndReach("Keyboard");
     field.kill();
     world.advance(900ms);
     EXPECT_EQ(textOf("textField"), "••••••");
@@ -108,8 +111,7 @@ TEST_F(Keyrelay, ClosesASecondAfterTheFieldWasLeftUnlessAnotherIsEntered) {
 
 TEST_F(Keyrelay, GivesABoxAPasswordAfterItsPINAndAgainWithoutOne) {
     const SimulatedThing box = askingBox();
-    openNotification();
-    ASSERT_TRUE(waitFor("AuthEntry"));
+    openNotificationAndReach("AuthEntry");
     const std::string pin = numberAfter(box, "shows the PIN ");
     *screen.type(pin == "0000" ? "0001" : "0000");
     ASSERT_TRUE(waitFor("That code is wrong"));
@@ -146,14 +148,12 @@ TEST_F(Keyrelay, GivesABoxAPasswordAfterItsPINAndAgainWithoutOne) {
 
 TEST_F(Keyrelay, TheBoxHearsWhenTheNotificationIsLeftAndTheNotificationWhenTheBoxStopsAsking) {
     const SimulatedThing box = askingBox();
-    openNotification();
-    ASSERT_TRUE(waitFor("AuthEntry"));
+    openNotificationAndReach("AuthEntry");
     *screen.tap("Close");
     world.advance(1s);
     EXPECT_THAT(saidBy(box), HasSubstr("hides the PIN"));
 
-    openNotification();
-    ASSERT_TRUE(waitFor("AuthEntry"));
+    openNotificationAndReach("AuthEntry");
     box.type("cancel");
     world.advance(2s);
     EXPECT_FALSE(isOpen());
@@ -161,9 +161,8 @@ TEST_F(Keyrelay, TheBoxHearsWhenTheNotificationIsLeftAndTheNotificationWhenTheBo
 
 TEST_F(Keyrelay, TrialsNeedNoDevice) {
     const auto open = [&](const char* word, const char* page) {
-        *phone.diagnose(word);
-        openNotification();
-        EXPECT_TRUE(waitFor(page, 500ms));
+        phone.diagnose(word);
+        openNotificationAndReach(page);
     };
     open("kbpost", "Keyboard");
     *screen.type("a");
