@@ -51,8 +51,9 @@ void CKPINEntryViewController::handlePasscodeFieldTextChanged() {
 void CKPINEntryViewController::_handlePairingSucceededWithCompletion(Task completion) {
     keyboardLog.info("Pairing succeeded");
     page.resignFirstResponder();
+    infoLabel_.setText(ui::Bundle::main()->localized("REMOTE_PAIRED_LABEL"));
     const auto change = [this] {
-        for (const ui::View& view : std::initializer_list<ui::View>{infoLabel_, passcodeField_}) view.setAlpha(0);
+        passcodeField_.setAlpha(0);
         checkmarkView_.setAlpha(1);
     };
     ui::animate(checkmarkMotion, change, std::move(completion));

@@ -17,7 +17,8 @@ void saveTopPage(const screen::Screen& screen, std::string_view state) {
     if (!sheets) return;
     for (const screen::Layer* layer : screen.reachable()) {
         const Dictionary& page = layer->scene.top()->properties;
-        if (state.empty() && !page.contains(screen::keys::pagebook)) continue;
+        const bool isPieceOfNotification = layer->info.kind == screen::LayerKind::expanded;
+        if ((state.empty() || isPieceOfNotification) && !page.contains(screen::keys::pagebook)) continue;
         const Path folder = Path(sheets) / page.get(screen::keys::pagebook, "System");
         const std::string name =
             page.get(screen::keys::identifier, "") + (state.empty() ? "" : ",") + std::string(state);
