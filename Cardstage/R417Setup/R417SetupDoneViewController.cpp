@@ -106,12 +106,6 @@ void R417SetupDoneViewController::fill() {
     if (row().statuses.empty()) imageView.setImage(speakerPicture(*card));
     if (const std::string info = infoWithName(); !info.empty()) infoLabel.setText(info);
 
-    const ui::Image cloud = ui::Image::named("NimbrelIcon.png"), twoFactor = ui::Image::named("DXA2_icon_40.png");
-    ui::ImageView(page, "nimbrelIcon").setImage(cloud.asAppIcon());
-    ui::ImageView(page, "item1ImageView").setImage(twoFactor.asAppIcon());
-    ui::ImageView(page, "trovelIcon").setImage(ui::Image::appIcon("com.velmar.Music"));
-    ui::ImageView(page, "homeIcon").setImage(ui::Image::appIcon("com.velmar.Home"));
-
     page.outlet("infoShowHideButton").setHidden(!infoPanel_.fill(card->setupSession.preAuthResponse()));
 }
 

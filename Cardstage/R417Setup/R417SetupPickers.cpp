@@ -17,7 +17,8 @@ std::vector<std::string> namesOf(const auto& things) {
 
 Error notHomeOwnerForTest() {
     Error error = SFStatusError(kSFSetupStatusNotHomeOwner);
-    error.userInfo[std::string(SFErrorKeyHomeOwnerAccount)] = "lee@example.com";
+    error.userInfo = {{std::string(SFErrorKeyHomeName), "Beach House"},
+                      {std::string(SFErrorKeyHomeOwnerAccount), "lee@example.com"}};
     return error;
 }
 

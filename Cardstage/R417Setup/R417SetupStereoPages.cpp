@@ -52,14 +52,13 @@ R417SetupStereoPairPickerViewController::R417SetupStereoPairPickerViewController
 
 void R417SetupStereoPairPickerViewController::viewWillAppear() {
     R417SetupPage::viewWillAppear();
-    chosen_ = false;
     leftButton_.setHighlighted(false);
     rightButton_.setHighlighted(false);
 }
 
 void R417SetupStereoPairPickerViewController::choose(int role) {
     const auto card = mainController();
-    if (!card || std::exchange(chosen_, true)) return;
+    if (!card) return;
     leftButton_.setHighlighted(role == SFStereoRoleLeft);
     rightButton_.setHighlighted(role == SFStereoRoleRight);
     if (role == SFStereoRoleNone) return skipStereoPair(*card);

@@ -11,7 +11,7 @@ public:
     void viewWillAppear() override;
 };
 
-// Asks which side the new speaker stands on. It takes one answer for each appearance.
+// Asks which side the new speaker stands on.
 class R417SetupStereoPairPickerViewController final : public R417SetupBaseViewController {
 public:
     explicit R417SetupStereoPairPickerViewController(ui::Page page);
@@ -22,5 +22,4 @@ private:
     void choose(int role);
 
     const CSGStereoPairButton leftButton_{page, "leftButton"}, rightButton_{page, "rightButton"};
-    bool chosen_ = false;
 };

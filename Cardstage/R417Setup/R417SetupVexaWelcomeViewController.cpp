@@ -33,6 +33,7 @@ void R417SetupVexaWelcomeViewController::viewWillAppear() {
     textAnimator_.emplace();
     textAnimator_->label1 = ui::Label(page, "vexaLabel1");
     textAnimator_->label2 = ui::Label(page, "vexaLabel2");
+    textAnimator_->label1.setFont({.points = 20});
     textAnimator_->setText("");
     if (dialog_) handleVexaDialogA(*dialog_);
 }

@@ -20,6 +20,8 @@ Item {
     enabled: !p.disabled && (p.alpha ?? 1) > 0
     opacity: (p.alpha ?? 1) * (p.disabled ? Theme.disabledOpacity : 1)
     transform: Translate { id: sideways }
+    LayoutMirroring.enabled: p.rightToLeft ?? Theme.look.rightToLeft // it may be in a language of its own
+    LayoutMirroring.childrenInherit: true
     onShakesChanged: if (complete && Theme.slides) shake.restart()
 
     Component.onCompleted: {
