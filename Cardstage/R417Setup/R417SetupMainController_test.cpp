@@ -324,7 +324,7 @@ TEST(SpeakerSetupInAnyOrder, SuccessIsShownOnlyWhenTheSpeakerHasTheSettings) {
 
         std::string end = "closed";
         for (int step = 0; step < 80 && !w.screen.alerts().empty(); ++step) {
-            if (w.screen.shows("Your speaker is ready")) {
+            if (w.screen.shows("Your speaker is ready") || w.screen.topPage() == "VexaAskMe") {
                 EXPECT_FALSE(w.savedBy("Speaker").empty());
                 end = "ready";
             } else if (w.screen.shows("Setup failed")) {
