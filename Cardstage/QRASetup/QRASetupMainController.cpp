@@ -25,6 +25,7 @@ constexpr std::uint64_t modeSuccess = 1, firstFailureAtStart = 4, lastMode = 11;
 HomeSetupPages pages() {
     return {.code = "AuthUI",
             .progress = "ProgressUI",
+            .codeInstructions = "AUTH_INSTRUCTIONS_QRA",
             .progressRows = {{{SFSetupEventWiFiStart}, "SETTING_UP_WIFI"},
                              {{SFSetupEventActivationStart}, "ACTIVATING"},
                              {{SFSetupEventNimbrelStart}, "SETTING_UP_NIMBREL"},
@@ -44,24 +45,24 @@ ResultRow accountRow(SFSetupStatus status, std::string_view page, const char* ic
 std::vector<ResultRow> results() {
     constexpr std::string_view cloudSettings = "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE";
     ResultRow incompatible =
-        accountRow(kSFSetupStatusAccountIncompatible, "NimbrelError", "NimbrelIcon", cloudSettings);
+        accountRow(kSFSetupStatusAccountIncompatible, "NimbrelError", "NimbrelIcon.png", cloudSettings);
     incompatible.title = "NIMBREL_INCOMPATIBLE_TITLE";
     incompatible.info = "NIMBREL_INCOMPATIBLE_DETAIL_QRA";
     ResultRow noStoreAccount =
-        accountRow(kSFSetupStatusNoStoreAccount, "TrovelError", "TrovelIcon", "settings:page=STORE");
+        accountRow(kSFSetupStatusNoStoreAccount, "TrovelError", "TrovelIcon.png", "settings:page=STORE");
     noStoreAccount.reason = CSGDismissReasonUserClosed;
     return {
         {.statuses = {0}, .page = "DoneUI", .title = "QRA_SUCCESS_TITLE", .button = "DONE"},
         wifiNotConnectedRow("WIFI_NOT_CONNECTED_DETAIL_QRA"),
         wifiIncompatibleRow("WIFI_INCOMPATIBLE_DETAIL_QRA"),
-        accountRow(kSFSetupStatusNoAccount, "NimbrelError", "NimbrelIcon", cloudSettings),
+        accountRow(kSFSetupStatusNoAccount, "NimbrelError", "NimbrelIcon.png", cloudSettings),
         incompatible,
         noStoreAccount,
-        accountRow(kSFSetupStatusNoHomeCloud, "DwelloraError", "DwelloraIcon",
+        accountRow(kSFSetupStatusNoHomeCloud, "DwelloraError", "DwelloraIcon.png",
                    "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE/com.velmar.Datakind.Home"),
-        accountRow(kSFSetupStatusNoKeychain, "NimbrelKeychainError", "NimbrelIcon",
+        accountRow(kSFSetupStatusNoKeychain, "NimbrelKeychainError", "NimbrelIcon.png",
                    "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE/com.velmar.Datakind.KeychainSync"),
-        accountRow(kSFSetupStatusAccountMismatch, "NimbrelMismatch", "NimbrelIcon", cloudSettings),
+        accountRow(kSFSetupStatusAccountMismatch, "NimbrelMismatch", "NimbrelIcon.png", cloudSettings),
         {.page = "DoneUI",
          .title = "SETUP_FAILED_FORMAT",
          .info = "SETUP_FAILED_DETAIL_QRA",

@@ -85,6 +85,7 @@ TEST_F(HomeAudioSetup, TheTestModes) {
         if (*opened) {
             EXPECT_EQ(openedURLs().back(), opened);
         }
+        *screen.pressHomeButton();
         EXPECT_THAT(screen.alerts(), IsEmpty());
     }
 
@@ -110,14 +111,11 @@ TEST_F(HomeAudioSetup, WaysOutAndTheirRecords) {
     });
     *screen.perform([](auto& home, auto done) { home.touch(done); });
     const auto locked = raise(card);
-    if (!locked->hasEnded()) {
-        EXPECT_TRUE(screen.shows("Unlock to Connect")) << screen.text();
+    EXPECT_TRUE(screen.shows("Unlock to Connect")) << screen.text();
+    for (const bool ends : {false, true}) {
         *screen.pressHomeButton();
         world.advance(1s);
-        EXPECT_FALSE(locked->hasEnded());
-        *screen.pressHomeButton();
-        world.advance(1s);
-        EXPECT_TRUE(locked->hasEnded());
+        EXPECT_EQ(locked->hasEnded(), ends);
     }
     *phone.device.run([] { return DeviceLock().unlock(asBytes("2580")); });
 

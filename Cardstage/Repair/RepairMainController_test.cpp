@@ -93,6 +93,7 @@ TEST_F(RepairCard, TheTestModes) {
         }
         *screen.tap(mode < 3 ? "doneButton" : "actionButton");
         world.advance(1s);
+        *screen.pressHomeButton();
         EXPECT_THAT(screen.alerts(), IsEmpty());
     }
     EXPECT_EQ(openedURLs().back(), "settings:page=WIFI");

@@ -132,6 +132,7 @@ TEST_F(TVBoxSetup, TestFlagsForceAResult) {
         std::vector<std::string> urls = openedURLs();
         urls.erase(urls.begin(), urls.begin() + static_cast<std::ptrdiff_t>(openedBefore));
         EXPECT_EQ(urls, opened);
+        *screen.pressHomeButton();
         EXPECT_THAT(screen.alerts(), IsEmpty());
     }
 }

@@ -47,7 +47,7 @@ Kind {
 
         anchors.horizontalCenter: parent.horizontalCenter
         visible: !kind.p.ranges
-        text: kind.text
+        text: kind.text.replace(/Wi-Fi/g, "Wi\u2011Fi")  // with a hyphen that ends no line
         color: Theme.color(kind.p.color, Theme.hasStyle(kind.p, "quiet") ? Theme.quiet : Theme.text)
         horizontalAlignment: Theme.hasStyle(kind.p, "leading") ? Text.AlignLeft : Text.AlignHCenter
         lineHeight: kind.element.kind === "title" ? 1 : 1.1

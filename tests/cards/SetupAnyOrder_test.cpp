@@ -70,6 +70,7 @@ TEST(SetupAnyOrder, SuccessIsTrueAndTheCardEndsOnce) {
             [&] { std::ignore = w.screen.drop(); },       [&] { std::ignore = w.screen.tapBeside(); },
             [&] { peer.move(random() % 2 ? 100 : 0.3); }, [&] { std::ignore = w.screen.tap("Close"); },
         };
+        if (random() % 4 == 0) peer.move(100);
         std::ignore = w.screen.tap(kind.startButton);
         bool succeeded = false;
         for (int step = 0; step < 40 && !alert->hasEnded(); ++step) {

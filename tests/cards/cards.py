@@ -2,6 +2,7 @@
 
 import base64
 import functools
+import hashlib
 import re
 import unittest
 
@@ -10,6 +11,10 @@ from device import Device, built_manifests, wait_for
 CARDSTAGE = "com.velmar.Cardstage"
 PROGRAMS = [CARDSTAGE, "com.velmar.conveyd", "com.velmar.courierd", "com.velmar.device", "com.velmar.facelith",
             "com.velmar.notewaved", "com.velmar.plinthos", "com.velmar.wardend"]
+
+
+def key_of(network, password):
+    return hashlib.pbkdf2_hmac("sha1", password.encode(), network.encode(), 4096, 32).hex()
 
 
 class CardTest(unittest.TestCase):

@@ -6,16 +6,12 @@ import re
 import unittest
 
 from accounts import PASSWORD, AccountServer
-from cards import PROGRAMS, CardTest
+from cards import PROGRAMS, CardTest, key_of
 from device import wait_for
 from own_devices import SOURCE
 
 SAM = "sam@example.com"
 PASSCODE = "246810"
-
-
-def key_of(network, password):
-    return hashlib.pbkdf2_hmac("sha1", password.encode(), network.encode(), 4096, 32).hex()
 
 
 class WiFiPassword(CardTest):

@@ -4,10 +4,9 @@ import json
 import re
 import unittest
 
-from cards import PROGRAMS, CardTest
+from cards import PROGRAMS, CardTest, key_of
 from device import built_manifests, wait_for
 from own_devices import KIM, wait_until_acquainted
-from passwords_test import key_of
 from window import Window
 
 PASSWORD = "pine and larch"

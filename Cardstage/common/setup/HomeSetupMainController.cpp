@@ -37,6 +37,7 @@ void HomeSetupMainController::showAuthUIWithFlags(std::uint32_t flags, std::int3
     flow.log.info("Show auth UI");
     promptForCode<CodePage>(pages_.code, flags, throttleSeconds,
                             CodePageValues{
+                                .instructions = pages_.codeInstructions,
                                 .tryCode = guard([this](const std::string& code) {
                                     if (setupSession_) setupSession_->pairSetupTryPIN(code);
                                 }),

@@ -7,6 +7,7 @@
 // The pages of one such card, by their identifiers. The pickers are "HomePickerUI" and "RoomPickerUI".
 struct HomeSetupPages {
     std::string_view code, progress;
+    std::string codeInstructions = "AUTH_INSTRUCTIONS_TELVANE";  // a key
     std::vector<ProgressRow> progressRows;
     bool slantsSuggestedRooms = false;
 };
