@@ -1,5 +1,6 @@
 #include "Cardstage/PINPair/PINPairMainController.h"
 
+#include "platform/testing/Seeds.h"
 #include "tests/cards/CardWorld.h"
 
 namespace {
@@ -90,6 +91,30 @@ TEST_F(PINPair, EveryWayOut) {
                        .userInfo = {{"testParams", "1"}, {"osVersion", 5}},
                        .walk = [&] { *screen.tap("Pair"), world.advance(2s), *screen.type("7315"); },
                        .ignored = {WayOut::tapBeside, WayOut::swipe}});
+}
+
+// The seed decides the order of tasks, and when the box goes, if it does.
+TEST(PINPairInAnyOrder, TheCardSaysPairedWhenTheBoxDoes) {
+    const Seeds seeds(12);
+    for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
+        SCOPED_TRACE(formatText("seed %d", seed));
+        CardWorld all(pinPairCards(), seed);
+        Random random(seed);
+        const SimulatedThing box = all.simulate(all.phone, {"tv-box", "--pair"});
+        ASSERT_TRUE(all.waitFor("Pair"));
+        std::vector<Task> steps{[&] { *all.screen.tap("Pair"), all.world.advance(random.below(900) * 1ms); },
+                                [&] { std::ignore = all.screen.type(all.numberAfter(box, "shows the PIN ")); }};
+        if (random.below(3)) steps.insert(steps.begin() + 1 + random.below(2), [&] { box.type("cancel"); });
+        for (const Task& step : steps) step();
+        all.world.advance(40s);
+
+        const bool isPaired = all.saidBy(box).find("is paired with Phone") != std::string::npos;
+        EXPECT_TRUE(all.screen.shows(isPaired ? "Paired" : "Pairing failed") || all.screen.topPage() == "Auth")
+            << all.screen.text();
+        *all.screen.pressHomeButton();
+        all.world.advance(1s);
+        EXPECT_EQ(all.controllersAlive(), 0u);
+    }
 }
 
 }  // namespace

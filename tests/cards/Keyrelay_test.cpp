@@ -181,4 +181,36 @@ TEST_F(Keyrelay, TrialsNeedNoDevice) {
     EXPECT_EQ(screen.element("checkmarkView").properties.get("alpha", 1.0), 1);
 }
 
+// The seed decides the order of tasks, when the user types the PIN, and who goes how and when.
+TEST(KeyrelayInAnyOrder, NothingStaysAndTheBoxHearsOneOutcome) {
+    const Seeds seeds(12);
+    int pickers = 0;
+    for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
+        SCOPED_TRACE(formatText("seed %d", seed));
+        KeyrelayWorld all(seed);
+        Random random(seed);
+        const SimulatedThing box = all.askingBox();
+        all.openNotification();
+        const Task ends[] = {[&] { std::ignore = all.screen.tap("Close"); }, [&] { *all.screen.pressHomeButton(); },
+                             [&] { box.type("cancel"); }, [&] { box.program.kill(); }};
+        std::vector<Task> steps{[&] { std::ignore = all.screen.type(all.numberAfter(box, "shows the PIN ")); },
+                                ends[random.below(std::size(ends))]};
+        if (random.below(3) == 0) std::swap(steps[0], steps[1]);
+        for (const Task& step : steps) {
+            all.world.advance(random.below(1500) * 1ms);
+            step();
+        }
+        all.world.advance(30s);
+        EXPECT_FALSE(all.isOpen());
+        pickers += !all.screen.alerts().empty();
+        *all.screen.pressHomeButton();
+        all.world.advance(40s);
+        EXPECT_THAT(all.screen.alerts(), IsEmpty());
+        EXPECT_FALSE(all.keyrelay.running());
+        const std::string said = all.saidBy(box);
+        EXPECT_EQ(said.find(": got"), said.rfind(": got"));
+    }
+    EXPECT_GT(pickers, 0);
+}
+
 }  // namespace
