@@ -96,6 +96,7 @@ TEST_F(PINPair, EveryWayOut) {
 // The seed decides the order of tasks, and when the box goes, if it does.
 TEST(PINPairInAnyOrder, TheCardSaysPairedWhenTheBoxDoes) {
     const Seeds seeds(12);
+    int pairings = 0;
     for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
         SCOPED_TRACE(formatText("seed %d", seed));
         CardWorld all(pinPairCards(), seed);
@@ -109,12 +110,13 @@ TEST(PINPairInAnyOrder, TheCardSaysPairedWhenTheBoxDoes) {
         all.world.advance(40s);
 
         const bool isPaired = all.saidBy(box).find("is paired with Phone") != std::string::npos;
-        EXPECT_TRUE(all.screen.shows(isPaired ? "Paired" : "Pairing failed") || all.screen.topPage() == "Auth")
-            << all.screen.text();
+        EXPECT_EQ(all.screen.shows("Paired"), isPaired) << all.screen.text();
+        pairings += isPaired;
         *all.screen.pressHomeButton();
         all.world.advance(1s);
         EXPECT_EQ(all.controllersAlive(), 0u);
     }
+    EXPECT_GT(pairings, 0);
 }
 
 }  // namespace

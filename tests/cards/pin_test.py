@@ -54,6 +54,18 @@ class PINCard(ScreenReader, CardTest):
         self.press("Return")
         self.wait_until_no_card()
 
+    def test_the_test_mode_with_keys_alone(self):
+        self.phone = self.add("Phone", facts={"less-motion": True}, environment={"DISPLAY": self.start_display()})
+        self.ui("test", "ppui", "1")
+        self.focus_window()
+        self.repeat_until_logged("Pair button", "key", "Return")
+        self.wait_until_shown("page Auth")
+        for code, answer in ("1234", "That code is wrong"), ("7315", "Paired"):
+            self.press(*code)
+            self.wait_until_shown(answer)
+        self.press("Return")
+        self.wait_until_no_card()
+
     def test_through_a_screen_reader(self):
         self.phone = self.add("Phone", environment=self.start_screen_reader())
         self.bring_box()
