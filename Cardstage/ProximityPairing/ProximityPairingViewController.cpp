@@ -6,15 +6,13 @@
 #include "Cardstage/ProximityPairing/ProximityLogs.h"
 #include "Cardstage/ProximityPairing/ProximityPairingViewControllerProxy.h"
 #include "Cardstage/ProximityPairing/TriggerPhraseTrainingPage.h"
+#include "Cardstage/common/UnlockRequest.h"
 #include "Cardstage/kit/CSGDeviceInfo.h"
 #include "Cardstage/kit/CSGLocalized.h"
 #include "Cardstage/kit/Opening.h"
-#include "platform/plinthos/BackgroundTask.h"
-#include "platform/plinthos/PlinthosServices.h"
 #include "platform/settings/Defaults.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/HeadphoneProducts.h"
-#include "vuvidir/SFClient.h"
 #include "vuvidir/SFUtilities.h"
 #include "vuvidir/SetupRequests.h"
 
@@ -25,37 +23,12 @@ constexpr ui::Motion postPairFadeOut{.duration = 250ms, .curve = ui::Curve::ease
     postPairFadeIn{.duration = 250ms, .curve = ui::Curve::easeIn};
 constexpr int simulatedPairingFailure = -6700;
 
-bool isLockedWithPasscode() {
-    const auto [locked, passcodeSet] = PLSGetScreenLockStatus();
-    return locked && passcodeSet;
-}
-
 // The identifier that is all zeros pairs without an accessory, and the one after it fails.
 std::optional<Error> simulatedOutcomeFor(const std::optional<Uuid>& identifier) {
     if (identifier == Uuid()) return Error();
     if (identifier == Uuid::parse("00000000-0000-0000-0000-000000000001"))
         return SFStatusError(simulatedPairingFailure);
     return {};
-}
-
-// After the unlock conveyd puts a new card in this one's place, so nothing here may depend on the page.
-void unlockAndRetrigger(std::weak_ptr<CSGBaseMainController> card) {
-    pairLog.info("Connect button requesting unlock");
-    const auto task = std::make_shared<Subscription>(
-        beginBackgroundTask("Unlock", [] { pairLog.info("Unlock background task expired"); }));
-    PLSRequestPasscodeUnlockUI([card, task](bool unlocked) {
-        if (!unlocked && isLockedWithPasscode()) {
-            pairLog.info("Connect button unlock canceled");
-            if (const auto main = card.lock()) main->dismiss(CSGDismissReasonUnlockRequired);
-            return task->cancel();
-        }
-        pairLog.info("Connect button asking daemon to restart us after unlock");
-        const auto client = std::make_shared<SFClient>();
-        client->headphones().retriggerProximityPairing([client, task](const Error& error) {
-            pairLog.info("Retrigger completed: %{public}@", error);
-            SFMainQueue()->async([client, task] { task->cancel(); });
-        });
-    });
 }
 
 }  // namespace
@@ -170,7 +143,10 @@ void ProximityPairingViewController::_handleConnectButton(Sender sender) {
     if (state_ != State::idle) return;
     containerView.setSwipeDismissible(false);
     if (userInfo_.repairMode) return card()->showRepairInstructions();
-    if (sender == Sender::button && isLockedWithPasscode()) return unlockAndRetrigger(card());
+    if (sender == Sender::button && isLockedWithPasscode())
+        return unlockAndRetrigger(card(), "Connect", [](SFClient& client, auto done) {
+            client.headphones().retriggerProximityPairing(done);
+        });
 
     pairLog.info("Connect button starting");
     card()->setIdleTimerDisabled(true);

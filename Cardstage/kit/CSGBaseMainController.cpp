@@ -114,7 +114,7 @@ std::string CSGBaseMainController::compactVariant(std::string identifier) {
     return isCompact ? identifier + "Small" : identifier;
 }
 
-std::string CSGTestPIN() {
+std::string CSGTestPIN(std::string_view preference, std::int64_t unlessSet) {
     const Defaults preferences(sharingPreferencesDomain);
-    return preferences.text("testPIN").value_or(std::to_string(preferences.integer("testPIN").value_or(7315)));
+    return preferences.text(preference).value_or(std::to_string(preferences.integer(preference).value_or(unlessSet)));
 }

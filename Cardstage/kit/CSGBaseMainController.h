@@ -74,7 +74,10 @@ protected:
         const auto existing = existingPage<Page>(identifier);
         return existing ? existing : newPage<Page>(identifier, std::forward<Arguments>(arguments)...);
     }
-    void show(std::shared_ptr<CSGBaseViewController> page) { CSGTransitionToViewController(vcNav, std::move(page)); }
+    void show(std::shared_ptr<CSGBaseViewController> page, ui::Animated fades = ui::Animated::yes) {
+        CSGTransitionToViewControllerEx(vcNav, std::move(page),
+                                        fades == ui::Animated::yes ? 0 : +CSGTransitionWithoutFade);
+    }
     // Brings a code page to the top. The flags of the prompt that makes it never show.
     template <class Page, class... Arguments>
     void promptForCode(std::string_view identifier, std::uint32_t flags, std::int32_t throttleSeconds,
@@ -101,5 +104,5 @@ private:
     bool dismissed_ = false, homePressed_ = false;
 };
 
-// The code that the code pages take in their test modes: the preference "testPIN".
-std::string CSGTestPIN();
+// The code that the code pages take in their test modes, which a preference may change.
+std::string CSGTestPIN(std::string_view preference = "testPIN", std::int64_t unlessSet = 7315);

@@ -50,6 +50,7 @@ std::string Locale::duration(Duration duration) const {
     const auto in = [&](Duration length, const icu::MeasureUnit& unit) {
         return formatWhole(toSeconds(duration) / toSeconds(length), unit, UNUM_UNIT_WIDTH_FULL_NAME, language_);
     };
+    if (duration >= 23h + 30min) return in(24h, icu::MeasureUnit::getDay());
     if (duration >= 59min + 30s) return in(1h, icu::MeasureUnit::getHour());
     return duration >= 59500ms ? in(1min, icu::MeasureUnit::getMinute()) : in(1s, icu::MeasureUnit::getSecond());
 }

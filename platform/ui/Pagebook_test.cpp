@@ -133,6 +133,7 @@ TEST(Locale, FormatsAndSorts) {
     EXPECT_EQ(ui::Locale("de").percent(1), "100\u00a0%");
     EXPECT_EQ(english.duration(290s), "5 minutes");
     EXPECT_EQ(english.duration(3590s), "1 hour");
+    EXPECT_EQ(english.duration(47h), "2 days");
     EXPECT_TRUE(english.sortsBefore("box 9", "Box 10"));
     EXPECT_TRUE(ui::Locale("ar_EG").isRightToLeft());
     EXPECT_EQ(ui::upperCased("iß"), "ISS");
