@@ -66,7 +66,7 @@ TEST_F(ProfilePicker, AChosenDeviceGetsTheProfile) {
         press(c.flags == 3 ? "Kitchen 10" : "Cancel");
     }
     ASSERT_TRUE(waitFor("Profile installed"));
-    screen.savePage("installed");
+    screen.savePage("profile, installed");
     EXPECT_THAT(saidBy(box), HasSubstr("keeps a profile of 200000 bytes"));
     press("OK");
     EXPECT_THAT(screen.alerts(), IsEmpty());
@@ -77,7 +77,7 @@ TEST_F(ProfilePicker, AChosenDeviceGetsTheProfile) {
 TEST_F(ProfilePicker, EveryFailureIsToldOnce) {
     pick(0);
     EXPECT_TRUE(screen.shows("No device found"));
-    screen.savePage("none");
+    screen.savePage("profile, none");
     press("OK");
     const SimulatedThing box = simulate(phone, {"tv-box", "--ready", "--name", "Box"});
     world.advance(3s);
@@ -85,7 +85,7 @@ TEST_F(ProfilePicker, EveryFailureIsToldOnce) {
     pick(1, std::nullopt);
     press("Box");
     EXPECT_TRUE(screen.shows("(Error -6745)"));
-    screen.savePage("failed");
+    screen.savePage("profile, failed");
     press("OK");
 
     pick(1);

@@ -9,8 +9,7 @@
 #include "platform/settings/ScreenFacts.h"
 #include "platform/testing/RecordedMetrics.h"
 #include "platform/testing/Seeds.h"
-#include "platform/values/Json.h"
-#include "tests/cards/CardWorld.h"
+#include "tests/cards/SetupCardWorld.h"
 
 namespace {
 
@@ -19,19 +18,12 @@ using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::Not;
 constexpr const char* phoneCard = "QuolmSetupMainController";
 constexpr const char* testDevices[] = {"00000000-0000-0000-0000-000000000001", "00000000-0000-0000-0000-000000000002"};
 
-struct PhoneSetupWorld : CardWorld {
-    explicit PhoneSetupWorld(std::uint64_t seed = 0) : CardWorld(phoneSetupCards(), seed) {
-        phone.device.setFact(facts::accountName, "ada@example.com");
-        connectWiFi(phone.device);
-    }
+struct PhoneSetupWorld : SetupCardWorld {
+    explicit PhoneSetupWorld(std::uint64_t seed = 0) : SetupCardWorld(phoneSetupCards(), seed) {}
 
     SimulatedThing newPhone(Arguments more = {}) {
-        more.insert(more.begin(), {"new-phone", "--save", (folder.path() / "saved").native()});
-        return simulate(phone, more);
-    }
-    std::string saved() const {
-        const Result<Bytes> content = readFile(folder.path() / "saved", 1 << 20);
-        return content ? std::string(asText(*content)) : "";
+        more.insert(more.begin(), "new-phone");
+        return bring(more);
     }
     // Its card has come, also if another phone had one before.
     SimulatedThing meet(Arguments more = {}) {
@@ -45,7 +37,6 @@ struct PhoneSetupWorld : CardWorld {
         *screen.tap(button);
         world.advance(1s);
     }
-    std::string codeOf(const SimulatedThing& other) { return numberAfter(other, "shows the code "); }
     std::string wrongCodeOf(const SimulatedThing& other) { return codeOf(other) == "000000" ? "000001" : "000000"; }
     int tries() { return phone.device.log->count("Try PIN"); }
     // What the records "Start" said.
@@ -55,15 +46,13 @@ struct PhoneSetupWorld : CardWorld {
             if (record.get("_op", "") == "Start") found.push_back(record.get("action", std::int64_t{0}));
         return found;
     }
-
-    const TemporaryFolder folder;
 };
 
 struct PhoneSetup : testing::Test, PhoneSetupWorld {};
 
 TEST_F(PhoneSetup, AScannedCodeIsTriedOnceAndNotWhileThrottled) {
     const SimulatedThing other = meet();
-    EXPECT_THAT(textOf("infoLabel"), HasSubstr("your account “ada@example.com”"));
+    EXPECT_THAT(textOf("infoLabel"), HasSubstr("and your account “kim@example.com”."));
     press("Continue");
     ASSERT_TRUE(waitFor("Scan the code on the new phone"));
     for (int count = 0; count < 3; ++count) {
@@ -85,9 +74,9 @@ TEST_F(PhoneSetup, AScannedCodeIsTriedOnceAndNotWhileThrottled) {
     screen.savePage("halfway");
     ASSERT_TRUE(waitFor("Syncing"));
     screen.savePage("syncing");
-    ASSERT_TRUE(waitFor("now has your account and your Wi-Fi network"));
-    EXPECT_THAT(saidBy(other), HasSubstr("is set up: network \"Cabin\", account ada@example.com"));
-    EXPECT_THAT(saved(), HasSubstr(wifiKey));
+    ASSERT_TRUE(waitFor("now has your Wi-Fi network and your account"));
+    EXPECT_THAT(saidBy(other), HasSubstr("is set up: network \"Cabin\", account kim@example.com"));
+    EXPECT_TRUE(isSetUp(other, "", ""));
     EXPECT_EQ(phone.device.log->count(codeOf(other)) + phone.device.log->count(wifiKey), 0);
 
     press("Done");
@@ -109,7 +98,7 @@ TEST_F(PhoneSetup, TheCodeCanBeTypedWhetherThisOrTheOtherPhoneWantsIt) {
         *screen.type(wrongCodeOf(other));
         ASSERT_TRUE(waitFor("That code is wrong"));
         *screen.type(codeOf(other));
-        ASSERT_TRUE(waitFor("now has your account"));
+        ASSERT_TRUE(waitFor("now has your Wi-Fi"));
         EXPECT_EQ(usageRecords("QuolmSetup").back().get("badPIN", 0), 1);
         press("Done");
         other.program.kill();
@@ -138,9 +127,9 @@ TEST_F(PhoneSetup, AFailureSaysWhatToDo) {
         EXPECT_TRUE(screen.shows(formatText("Setup failed (%d)", c.status)));
         screen.savePage(std::to_string(c.status));
         EXPECT_EQ(usageRecords("QuolmSetup").back().get("error", std::int64_t{0}), c.status);
-        EXPECT_THAT(screen.look().layers.back().info.awakeReasons, IsEmpty());
+        EXPECT_THAT(awakeReasons(), IsEmpty());
         press("Done");
-        EXPECT_EQ(saved(), "");
+        EXPECT_EQ(savedBy(other), Dictionary());
         other.program.kill();
     }
 }
@@ -191,7 +180,7 @@ TEST_F(PhoneSetup, OnALockedScreenItGoesOnByItselfAfterTheUnlock) {
     };
     lock();
     raise(phoneCard, {{"deviceIdentifier", Uuid().text()}});
-    EXPECT_THAT(textOf("infoLabel"), Not(HasSubstr("ada")));
+    EXPECT_THAT(textOf("infoLabel"), Not(HasSubstr("kim")));
     screen.savePage("locked");
     press("Unlock to Continue");
     unlock();
@@ -218,7 +207,7 @@ TEST_F(PhoneSetup, AMigrationBringsThreeFilesInTheDemonstrationOnly) {
         const SimulatedThing other = meet({"--name", demonstrates ? "Two" : "One", "--migrate"});
         press("Continue");
         *screen.scan(codeOf(other));
-        ASSERT_TRUE(waitFor("now has your account"));
+        ASSERT_TRUE(waitFor("now has your Wi-Fi"));
         press("Done");
         const std::string said = saidBy(other);
         for (const char* name : {"Test1.txt", "Test2.txt", "Test3.txt"})
@@ -245,7 +234,7 @@ TEST_F(PhoneSetup, TestModesPlayAWholeSetup) {
         ASSERT_TRUE(waitFor("Continue on the new tablet"));
         ASSERT_TRUE(waitFor("Estimating"));
         ASSERT_TRUE(waitFor("About 30 minutes left")) << screen.text();
-        ASSERT_TRUE(waitFor(fails ? "Setup failed (-6722)" : "The tablet now has your account"));
+        ASSERT_TRUE(waitFor(fails ? "Setup failed (-6722)" : "The tablet now has your Wi-Fi"));
         EXPECT_EQ(screen.shows("Report a Problem"), fails);
         if (fails) screen.savePage("internal");
         press("Done");
@@ -262,7 +251,7 @@ TEST_F(PhoneSetup, ItsRecordsHaveTheFormThatOthersRead) {
     *screen.type(wrongCodeOf(other));
     ASSERT_TRUE(waitFor("That code is wrong"));
     *screen.type(codeOf(other));
-    ASSERT_TRUE(waitFor("now has your account"));
+    ASSERT_TRUE(waitFor("now has your Wi-Fi"));
 
     const auto entries = RecordedMetrics(phone.device.folder).entries();
     ASSERT_EQ(entries.size(), 2u);
@@ -338,7 +327,7 @@ TEST(PhoneSetupInAnyOrder, EndsOnceAndSuccessIsTrue) {
         all.world.advance(60s);
 
         const bool isSetUp = all.saidBy(other).find("is set up:") != std::string::npos;
-        if (all.screen.shows("now has your account")) {
+        if (all.screen.shows("now has your Wi-Fi")) {
             EXPECT_TRUE(isSetUp);
             ++succeeded;
         }

@@ -135,6 +135,7 @@ void QuolmSetupFinishViewController::viewDidDisappear() {
 
 QuolmSetupBackupSyncViewController::QuolmSetupBackupSyncViewController(ui::Page page, const OtherDevice& other)
     : CSGBaseViewController(std::move(page), "BackupSync"), other_(other) {
+    ui::ImageView(this->page, "imageView").setImage(other.image());
     this->page.on("handleHideButton", [this] {
         log().info("BackupSync Hide button");
         dismissWithType(CSGDismissReasonUserClosed);

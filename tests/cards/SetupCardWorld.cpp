@@ -1,5 +1,7 @@
 #include "tests/cards/SetupCardWorld.h"
 
+#include <algorithm>
+
 #include "platform/values/Json.h"
 
 SetupCardWorld::SetupCardWorld(ui::CardClasses cards, std::uint64_t seed)
@@ -8,8 +10,10 @@ SetupCardWorld::SetupCardWorld(ui::CardClasses cards, std::uint64_t seed)
 }
 
 SimulatedThing SetupCardWorld::bring(Arguments arguments) {
-    const std::string& kind = arguments.front();
-    arguments.insert(arguments.end(), {"--name", kind, "--save", (folder_.path() / kind).native()});
+    const auto given = std::ranges::find(arguments, "--name");
+    const std::string name = given == arguments.end() ? arguments.front() : *std::next(given);
+    if (given == arguments.end()) arguments.insert(arguments.end(), {"--name", name});
+    arguments.insert(arguments.end(), {"--save", (folder_.path() / name).native()});
     return simulate(phone, arguments);
 }
 

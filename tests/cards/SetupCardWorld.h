@@ -8,7 +8,7 @@ class SetupCardWorld : public CardWorld {
 public:
     explicit SetupCardWorld(ui::CardClasses cards, std::uint64_t seed = 0);
 
-    SimulatedThing bring(Arguments arguments);              // with --save
+    SimulatedThing bring(Arguments arguments);  // with --save, and named after its kind unless it has a name
     Dictionary savedBy(const SimulatedThing& thing) const;  // empty: nothing
     bool isSetUp(const SimulatedThing& thing, std::string_view home, std::string_view room) const;
     std::string codeOf(const SimulatedThing& thing) { return numberAfter(thing, "s the code "); }

@@ -54,7 +54,7 @@ class NewPhone(CardTest):
         wait_for(is_tried, "the throttle's end")
         self.wait_until_shown("Backing up")
         self.wait_until_shown("minutes left")
-        self.wait_until_shown("now has your account")
+        self.wait_until_shown("now has your Wi-Fi")
         self.assertEqual(self.phone.log().count("Try PIN"), 4)
         for name in "Test1.txt", "Test2.txt", "Test3.txt":
             new.wait_for_output(f"got the file {name}, 5 bytes")
