@@ -35,9 +35,9 @@ void HomeSetupMainController::_sessionStart(std::unique_ptr<SFDeviceSetupHomeSes
 
 void HomeSetupMainController::showAuthUIWithFlags(std::uint32_t flags, std::int32_t throttleSeconds) {
     flow.log.info("Show auth UI");
-    promptForCode<CodePage>(pages_.code, flags, throttleSeconds,
+    promptForCode<CodePage>(values_.code, flags, throttleSeconds,
                             CodePageValues{
-                                .instructions = pages_.codeInstructions,
+                                .instructions = values_.codeInstructions,
                                 .tryCode = guard([this](const std::string& code) {
                                     if (setupSession_) setupSession_->pairSetupTryPIN(code);
                                 }),
@@ -52,7 +52,7 @@ void HomeSetupMainController::showProgressUI() {
 }
 
 std::shared_ptr<ProgressPage> HomeSetupMainController::progressPage() {
-    return pageNamed<ProgressPage>(pages_.progress, pages_.progressRows);
+    return pageNamed<ProgressPage>(values_.progress, values_.progressRows);
 }
 
 void HomeSetupMainController::showHomePickerUI(const std::vector<std::string>& names, Chosen chosen) {
@@ -67,7 +67,7 @@ void HomeSetupMainController::showRoomPickerUI(const std::vector<std::string>& n
     flow.log.info("Show RoomPicker UI");
     const auto picker = pageNamed<PickerPage>("RoomPickerUI", "RoomPicker", "roomPickerView");
     picker->prompt(names, 0, guard(std::move(chosen)));
-    if (pages_.slantsSuggestedRooms) picker->slantRowsFrom(firstSuggestedIndex);
+    if (values_.slantsSuggestedRooms) picker->slantRowsFrom(firstSuggestedIndex);
     show(picker);
 }
 

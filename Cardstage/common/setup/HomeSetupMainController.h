@@ -18,7 +18,7 @@ struct HomeSetupPages {
 class HomeSetupMainController : public CSGBaseMainController {
 protected:
     HomeSetupMainController(const CardFlow& flow, HomeSetupPages pages)
-        : CSGBaseMainController(flow), pages_(std::move(pages)) {}
+        : CSGBaseMainController(flow), values_(std::move(pages)) {}
 
     void stop() override { setupSession_ = nullptr; }
 
@@ -43,5 +43,5 @@ private:
     void showHomePickerUI(const std::vector<std::string>& names, Chosen chosen);
     void showRoomPickerUI(const std::vector<std::string>& names, std::int64_t firstSuggestedIndex, Chosen chosen);
 
-    const HomeSetupPages pages_;
+    const HomeSetupPages values_;
 };
