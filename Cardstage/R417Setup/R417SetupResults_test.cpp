@@ -1,7 +1,10 @@
 #include "Cardstage/R417Setup/TestSpeakerWorld.h"
+#include "platform/apps/AppInstalls.h"
+#include "platform/plinthos/HomeFacts.h"
 #include "platform/sensors/HealthFacts.h"
 #include "platform/sensors/SystemFacts.h"
 #include "platform/settings/AssistantFacts.h"
+#include "platform/settings/DeviceFacts.h"
 #include "vuvidir/setup/SetupFacts.h"
 
 namespace {
@@ -46,18 +49,33 @@ TEST_F(SpeakerResults, WhatTheSpeakerNeedsIsTurnedOnOnTheWay) {
     phone.device.setFact(facts::homeCloud, false);
     phone.device.setFact(facts::locationServices, false);
     phone.device.setFact(facts::voiceAssistant, false);
+    phone.device.setFact(facts::appRestore, false);
+    phone.device.run([] { *setAppInstalled("com.velmar.Home", false); });
     const SimulatedThing speaker = bringSpeaker("Speaker");
     press("Set Up");
     typeCodeOf(speaker);
     walk({{"TrovelError", "Not Now"}, {"DwelloraError", "Turn On"}, {"Location", "Location and your privacy"}});
     press("Done");
-    walk({{"Location", "Not Now"}, {"VexaEnable", "Turn On"}});
+    walk({{"Location", "Not Now"}, {"VexaEnable", "Turn On"}, {"InstallHomeApp", "Install"}});
+    EXPECT_TRUE(screen.shows("Installing…"));
+    screen.savePage("installing");
+    world.advance(3s);
+    phone.device.setFact(facts::appRestore, true);
+    *screen.tap("Install");  // it could not be restored
     ASSERT_TRUE(waitFor("HomePickerUI"));
     const auto isOn = [&](const FactInfo& fact) {
         return phone.device.run([&] { return Facts().value(fact) == true; });
     };
     EXPECT_TRUE(isOn(facts::homeCloud) && isOn(facts::voiceAssistant));
     EXPECT_FALSE(isOn(facts::storeAccount) || isOn(facts::locationServices));
+}
+
+TEST_F(SpeakerResults, AnInternalBuildShowsTheErrorAndReportsIt) {
+    phone.device.setFact(facts::internalBuild, true);
+    ASSERT_EQ(phone.diagnose("r417ui-fail"), Error());
+    walk({{"Start", "Set Up"}, {"Internal: ", "Report a Problem"}});
+    EXPECT_THAT(openedURLs(),
+                testing::ElementsAre(testing::HasSubstr("&Keywords=1002&Reproducibility=Unknown&Title=R417Setup")));
 }
 
 TEST_F(SpeakerResults, ASpeakerThatCannotJoinTheNetworkTellsItsAddress) {
