@@ -23,6 +23,18 @@ TEST_F(SpeakerPages, AHomeOfSomebodyElseCannotBeChosen) {
     EXPECT_THAT(screen.alerts(), testing::IsEmpty());
 }
 
+TEST_F(SpeakerPages, TheChosenSideIsHighlighted) {
+    startTest(0, "0x4000");  // nobody waits for the answer
+    const auto isHighlighted = [&](const char* button) {
+        return screen.element(button).properties.get("highlighted", false);
+    };
+    *screen.tap("Left");
+    EXPECT_TRUE(isHighlighted("leftButton") && !isHighlighted("rightButton"));
+    screen.savePage("left");
+    *screen.tap("Right");
+    EXPECT_TRUE(isHighlighted("rightButton") && !isHighlighted("leftButton"));
+}
+
 TEST_F(SpeakerPages, OneOfSeveralSpeakersMakesThePairAndCanBeHeardFirst) {
     const Uuid porch{{1}}, kitchen{{2}};
     phone.device.setFact(
