@@ -244,7 +244,7 @@ void R417SetupMainController::_sessionHandleProgress(std::uint32_t event, const 
         case SFSetupEventActivationStart:
         case SFSetupEventNimbrelStart:
         case SFSetupEventDwelloraSetupStart:
-        case SFSetupEventReportSuccess: showProgressUI(); return progressPage()->handleProgressEvent(event);
+        case SFSetupEventReportSuccess: break;
         case SFSetupEventVexaWelcome:
         case SFSetupEventVexaDialogA:
             showVexaWelcomeUI();

@@ -34,8 +34,8 @@ enum class R417TestMode {
     enterpriseWiFi = 15,
 };
 
-// Turns the prompts and events of one speaker's setup into pages, which read and write its fields. Every function that
-// shows a page does so at once, and does nothing once the card has gone.
+// Turns the prompts and events of one speaker's setup into pages, which read and write its fields. The functions
+// that show a page do nothing once the card has gone.
 class R417SetupMainController final : public CSGBaseMainController {
 public:
     R417SetupMainController();
@@ -64,7 +64,6 @@ public:
     void _willAppearInRemoteViewController() override;
 
     void sessionStart();
-    void sessionEnd();
     void logUsageDone(std::int64_t status);  // only the first counts
     void showKeyboard();                     // of the page on top, if it asks for a code
 
@@ -102,6 +101,7 @@ private:
     void willDismiss(CSGDismissReason reason) override;
     void stop() override;
 
+    void sessionEnd();
     void logUsageStart(std::int32_t action);
     void _sessionInit(const SFDevice& peerDevice);
     void _sessionHandleProgress(std::uint32_t event, const Dictionary& info);

@@ -57,10 +57,11 @@ struct SpeakerWorld : CardWorld {
         world.advance(1s);
         ASSERT_TRUE(screen.type(numberAfter(speaker, "says the code ")));
     }
-    std::vector<std::pair<std::string, Dictionary>> metricsEvents() {
+    std::vector<std::pair<std::string, Dictionary>> metricsEvents() {  // of the cards
         std::vector<std::pair<std::string, Dictionary>> events;
         for (const Dictionary& line : RecordedMetrics(phone.device.folder).lines(metrics::eventsFile))
-            events.emplace_back(line.get("event", ""), line.get("fields", Dictionary()));
+            if (line.get("event", "").starts_with("com.velmar.sharing.HomeSetup"))
+                events.emplace_back(line.get("event", ""), line.get("fields", Dictionary()));
         return events;
     }
 
