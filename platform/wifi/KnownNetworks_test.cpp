@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/testing/TestWorld.h"
+#include "platform/wifi/HotspotPassword.h"
 #include "platform/wifi/NetworkKey.h"
 
 namespace {
@@ -29,6 +30,15 @@ TEST(KnownNetworks, AreRememberedReplacedAndForgotten) {
         EXPECT_EQ(WiFiCopyNetworkInfo({}).error().code, -6727);
         EXPECT_TRUE(WiFiForgetKnownNetwork("IEEE"));
         EXPECT_EQ(WiFiForgetKnownNetwork("IEEE").error().code, -6727);
+    });
+}
+
+TEST(HotspotPasswords, AreTheSameForTwoWhoMakeOneAtOnce) {
+    TestWorld world;
+    world.addDevice().run([] {
+        EXPECT_EQ(*hotspotPassword::read(), "");
+        for (const char* made : {"first password", "second password"})
+            EXPECT_EQ(*hotspotPassword::writeUnlessStored(made), "first password");
     });
 }
 

@@ -219,6 +219,20 @@ TEST_F(Handover, NoKeyIsAskedForDuringAnAttemptToUnlock) {
     EXPECT_EQ(scanner.lastHeardOf(phone), "recipe");
 }
 
+TEST_F(Handover, EachOfTwoAppsAnswersAndTheLastOneEndsTheOffer) {
+    OfferingApp second(phone);
+    ScanningApp scanner(desk);
+    for (OfferingApp* each : {&app, &second}) each->offer("recipe");
+    EXPECT_EQ(*scanner.request(phone, "recipe"), Texts{"recipe"});
+    for (const OfferingApp* each : {&app, &second}) EXPECT_EQ(each->reports(), Texts(2, "Desk has it"));
+    EXPECT_FALSE(holdsRecords(phone));
+
+    app.program.kill();
+    EXPECT_EQ(onAir().size(), 1u);
+    second.program.kill();
+    EXPECT_EQ(onAir().size() + assertionsOf(phone), 0u);
+}
+
 TEST_F(Handover, AnAppHearsThatItsAnswerFoundNoDevice) {
     struct SlowApp : SFActivityAdvertiserClient {
         void activityPayloadForAdvertisementPayload(Bytes, std::optional<std::string>, std::optional<SFPeerDevice>,
@@ -255,6 +269,18 @@ TEST_F(Handover, TheLastThreePushesAreTakenWithoutAsking) {
     EXPECT_EQ(*scanner.request(phone, "two"), Texts{"two"});
     EXPECT_EQ(*scanner.request(phone, "two", 10, "!"), Texts{"app 7"});
     EXPECT_EQ(*scanner.request(phone, "one"), Texts{"app 7"});
+}
+
+TEST_F(Handover, APushOfADeviceThatHasLeftTheAccountIsDropped) {
+    phone.setPreference("AlwaysSendPayload", true);
+    ScanningApp scanner(desk);
+    auto hold = conveydOf(desk).run(QDNService::holdDelivery);
+    app.offer("recipe");
+    phone.setFact(facts::accountName, "");
+    hold.cancel();
+    world.settle();
+    EXPECT_TRUE(desk.log->contains("No QDN device found for identifier"));
+    EXPECT_EQ(scanner.news(), Texts{});
 }
 
 TEST_F(Handover, MalformedBodiesChangeNothing) {
