@@ -170,6 +170,30 @@ TEST_F(Handover, KeysOutlastRestartsAndAreFetchedAgainAfterAReset) {
     EXPECT_EQ(scanner.lastHeardOf(phone), "fourth");
 }
 
+TEST_F(Handover, TheCounterBeginsAnewWithAKeyThatCameUnasked) {
+    ScanningApp scanner(desk), onPhone(phone);
+    for (const char* text : {"first", "second", "third"}) app.offer(text);
+    conveydOf(phone).signal(SIGUSR1);
+    world.advance(6s);
+    OfferingApp(desk).offer("recipe");  // Phone asks for the key to this, and sends its own new one
+    app.offer("fourth");
+    EXPECT_EQ(scanner.lastHeardOf(phone), "fourth");
+    EXPECT_EQ(keyRequests(), 1);
+}
+
+TEST_F(Handover, ADeviceThatHasLeftBeforeItsKeyCameIsNotFound) {
+    ScanningApp scanner(addConveyd("Tablet", "kim", onlyQDN));
+    auto hold = conveydOf(phone).run(QDNService::holdDelivery);
+    app.offer("recipe");
+    app.program.kill();
+    world.advance(12s);
+    hold.cancel();
+    world.advance(20s);
+    EXPECT_EQ(scanner.news(), Texts{});
+    OfferingApp(phone).offer("recipe");
+    EXPECT_EQ(scanner.news(), (Texts{"found Phone", "Phone: recipe"}));
+}
+
 TEST_F(Handover, AnOfferIsSealedAnewWhenTheLastDeviceHasLeftAndComesBack) {
     ScanningApp scanner(desk);
     app.offer("recipe");

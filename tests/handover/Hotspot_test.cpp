@@ -8,6 +8,7 @@
 #include "platform/notices/NotificationCenter.h"
 #include "platform/power/PowerFacts.h"
 #include "platform/qdn/QDNService.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
@@ -206,6 +207,12 @@ TEST_F(Hotspot, TheListFollowsTheNewestClientAndTheFirstSource) {
         world.settle();
         EXPECT_EQ(anybodyAsks(), name == SFWiFiPasswordSharingAdvertisingEnded);
     }
+    const std::size_t scanners = ether.scannerCount();
+    for (const char* identifier : {"", "000417-sam"}) {
+        laptop.setFact(facts::accountAltQSID, identifier);
+        EXPECT_EQ(anybodyAsks(), *identifier != 0);
+    }
+    EXPECT_EQ(ether.scannerCount(), scanners);
     second.program.kill();
     EXPECT_FALSE(anybodyAsks());
 }
