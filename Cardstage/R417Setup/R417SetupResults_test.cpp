@@ -11,20 +11,22 @@ namespace {
 
 struct SpeakerResults : testing::Test, SpeakerWorld {};
 
-TEST_F(SpeakerResults, EachButtonOpensItsSettingsOnceTheCardHasGone) {
+TEST_F(SpeakerResults, EachOptionShowsItsPageAndItsSettingsOpenOnceTheCardHasGone) {
     struct Case {
-        const char *option, *title, *button, *opens;
+        const char *option, *page, *title, *opens = "";
     };
     const char *wifi = "settings:page=WIFI", *account = "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE";
     const Case cases[] = {
-        {"-nowifi", "Wi-Fi is needed", "Open Wi-Fi Settings", wifi},
-        {"-badwifi", "This network can’t be used", "Open Wi-Fi Settings", wifi},
-        {"-WiFiBadEnterprise", "This network can’t be used", "Open Wi-Fi Settings", wifi},
-        {"-nonimbrel", "Sign in on this phone", "Open Settings", account},
-        {"-nodxa2", "Your account needs a second factor", "Open Settings",
+        {"-fail", "DoneUI", "Setup failed (-6722)"},
+        {"-nohome", "DwelloraError", "Share your home with the speaker?"},
+        {"-nowifi", "WiFiError", "Wi-Fi is needed", wifi},
+        {"-badwifi", "WiFiError", "This network can’t be used", wifi},
+        {"-WiFiBadEnterprise", "WiFiError", "This network can’t be used", wifi},
+        {"-nonimbrel", "NimbrelError", "Sign in on this phone", account},
+        {"-nodxa2", "Nimbrel2Factor", "Your account needs a second factor",
          "settings:page=VELMAR_ACCOUNT&path=PASSWORD_AND_SECURITY"},
-        {"-notrovel", "Sign in to the store?", "Open Settings", "settings:page=STORE"},
-        {"-nokeychain", "This account can’t be used", "Open Settings",
+        {"-notrovel", "TrovelError", "Sign in to the store?", "settings:page=STORE"},
+        {"-nokeychain", "NimbrelError", "This account can’t be used",
          "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE/com.velmar.Datakind.KeychainSync"},
     };
     std::vector<std::string> opened;
@@ -32,15 +34,18 @@ TEST_F(SpeakerResults, EachButtonOpensItsSettingsOnceTheCardHasGone) {
         SCOPED_TRACE(c.option);
         ASSERT_EQ(phone.diagnose("r417ui" + std::string(c.option)), Error());
         press("Set Up");
-        ASSERT_TRUE(waitFor(c.title));
-        press(c.button);
-        ASSERT_TRUE(screen.shows("Set up the speaker later"));
-        EXPECT_EQ(openedURLs(), opened);
-        *screen.tap("OK");
+        ASSERT_TRUE(waitFor(c.page));
+        EXPECT_EQ(textOf("titleLabel"), c.title);
+        *screen.tap("doneButton");
+        if (*c.opens) {
+            ASSERT_TRUE(screen.shows("Set up the speaker later"));
+            EXPECT_EQ(openedURLs(), opened);
+            *screen.tap("OK");
+            opened.push_back(c.opens);
+        }
         world.advance(1s);
-        opened.push_back(c.opens);
         EXPECT_EQ(openedURLs(), opened);
-        EXPECT_THAT(screen.alerts(), testing::IsEmpty());
+        endCard();
     }
 }
 
