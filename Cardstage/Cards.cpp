@@ -14,6 +14,7 @@
 #include "Cardstage/QRASetup/QRASetupMainController.h"
 #include "Cardstage/QuolmSetup/QuolmSetupMainController.h"
 #include "Cardstage/R417Setup/R417SetupMainController.h"
+#include "Cardstage/R509Setup/R509SetupViewControllerProxy.h"
 #include "Cardstage/Repair/RepairMainController.h"
 #include "Cardstage/RoomelUpdate/RoomelUpdateMainController.h"
 #include "Cardstage/TelvaneSetup/TelvaneSetupMainController.h"
@@ -35,6 +36,7 @@ ui::CardClasses allCards() {
         repairCards(),
         speakerSetupCards(),
         speakerUpdateCards(),
+        stylusCards(),
         tagReaderCards(),
         tvBoxSetupCards(),
         watchSetupCards(),

@@ -29,8 +29,8 @@ bool fitsElement(const screen::Action& action, const screen::Element& element, c
         case Kind::backspace:
         case Kind::submit: return takesKeys && element.is(screen::keys::focused);
         case Kind::scan: return element.kind == screen::kinds::scanner;
-        case Kind::tapBeside:
-        case Kind::drag: return layer.info.covers() && &element == layer.scene.top();
+        case Kind::tapBeside: return layer.info.covers() && &element == layer.scene.top();
+        case Kind::drag: return layer.info.takesDrags() && &element == layer.scene.top();
         default: return false;
     }
 }

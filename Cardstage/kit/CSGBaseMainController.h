@@ -32,7 +32,7 @@ public:
     void viewDidDisappear() override;
     void handleButtonActions(const std::vector<PLUIRemoteAlertButtonAction>& actions) override;
     ui::OrientationMask supportedInterfaceOrientations() const override;
-    std::uint64_t desiredHomeButtonEvents() const;
+    virtual std::uint64_t desiredHomeButtonEvents() const;
 
     // Only the first call acts. Its completion runs when the card has left the screen.
     void dismiss(CSGDismissReason reason, Task completion = {});

@@ -11,6 +11,7 @@ Item {
     property bool preferred: false
     property bool cancels: false // Escape presses it
     property bool mayScroll: true
+    property bool takesFinger: true
     readonly property bool pressed: area.pressed && area.containsMouse
 
     function press() {
@@ -33,6 +34,7 @@ Item {
     MouseArea {
         id: area
         anchors.fill: parent
+        enabled: control.takesFinger
         cursorShape: Qt.PointingHandCursor
         onClicked: control.press()
     }

@@ -11,6 +11,8 @@ MouseArea {
     property real speed
     property bool dragging: false
 
+    signal tapped
+
     function drop() {
         const rested = Date.now() - lastTime > 100;
         if (dragging)
@@ -34,6 +36,10 @@ MouseArea {
         if (dragging)
             Theme.screen.act(page, "drag", y - startY);
     }
-    onReleased: drop()
+    onReleased: {
+        if (!dragging && containsMouse)
+            tapped();
+        drop();
+    }
     onCanceled: drop()
 }

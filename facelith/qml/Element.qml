@@ -55,6 +55,7 @@ Item {
             element: slot.element
             body: slot.body
             name: slot.p.label ?? slot.p.text ?? ""
+            takesFinger: slot.body.style !== "pill" // all of it takes the tap
             Ring { around: Theme.boxRadius }
         }
     }

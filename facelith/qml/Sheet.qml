@@ -21,6 +21,8 @@ Item {
     readonly property real pillBottom: isPill ? panel.y + panel.height : 0
     readonly property real cardTop: isCard || style === "alert" ? panel.y : Infinity
     readonly property real pillWidth: body.naturalWidth > 0 ? body.naturalWidth + 5 * Theme.step : 260 * Theme.titleScale
+    // A tap anywhere on a pill is one on this element.
+    readonly property var pressable: isPill ? body.content?.items.find(element => element.p.pressable) ?? null : null
 
     function reportHeight() {
         Theme.screen.act(page, "measured", body.implicitHeight);
@@ -76,6 +78,7 @@ Item {
         border.width: Theme.dark && !sheet.isFull ? 1 : 0
         border.color: Theme.hairline
         opacity: (sheet.slides ? 1 : sheet.presence) * (sheet.p.alpha ?? 1)
+               * (surface.pressed && sheet.pressable ? Theme.pressedOpacity : 1)
         clip: growing.running
 
         Accessible.role: sheet.isPill ? Accessible.Notification : Accessible.Dialog
@@ -87,9 +90,12 @@ Item {
         }
 
         DragArea {
+            id: surface
+
             anchors.fill: parent
             page: sheet.page
             measuredIn: sheet
+            onTapped: if (sheet.page.reachable && sheet.pressable) Theme.screen.act(sheet.pressable, "tap")
         }
 
         Loader {

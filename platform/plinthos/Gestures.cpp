@@ -63,8 +63,10 @@ Result<Gesture> showToScanner(const Screen& screen, std::string code) {
 }
 
 Result<Gesture> onTopPage(const Screen& screen, Action::Kind kind, double number) {
+    const bool pullsUp = number < 0 && (kind == Action::Kind::drag || kind == Action::Kind::drop);
     for (const Layer* layer : screen.reachable())
-        if (layer->info.covers()) return Gesture{layer->info.number, {kind, layer->scene.top()->id, number}};
+        if (layer->info.covers() || (pullsUp && layer->info.takesDrags()))
+            return Gesture{layer->info.number, {kind, layer->scene.top()->id, number}};
     return notThere("No card is up.");
 }
 

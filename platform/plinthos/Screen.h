@@ -29,6 +29,7 @@ struct LayerInfo {
 
     // Whether what lies below takes no input. Banners and system-UI windows leave room for it.
     bool covers() const { return kind != LayerKind::notification && kind != LayerKind::systemUI; }
+    bool takesDrags() const { return kind != LayerKind::notification; }
 
     bool operator==(const LayerInfo&) const = default;
     static void fields(auto& info, auto field) {
