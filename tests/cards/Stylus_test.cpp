@@ -1,8 +1,8 @@
 #include "Cardstage/R509Setup/R509SetupViewControllerProxy.h"
 #include "Daemon/stylus-setup/SDR509SetupAgent.h"
 #include "pillglass/Pillglass.h"
-#include "platform/bluetooth/PairedThings.h"
 #include "platform/kondu/Listener.h"
+#include "platform/plinthos/HomeFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/testing/Seeds.h"
 #include "tests/cards/CardWorld.h"
@@ -272,6 +272,18 @@ TEST_F(ScriptedStylus, ThePillTakesTapsAndSwipesUpwards) {
     world.advance(1s);
     toPill(&UI::showPairConsentPrompt);
     EXPECT_TRUE(screen.shows("Tap to pair")) << "also after the home process has restarted";
+}
+
+TEST_F(ScriptedStylus, ThePillsProgramWaitsForTheHomeScreen) {
+    phone.device.setFact(facts::homeScreen, false);
+    phone.conveyd.run([&] { script.lines.clear(); });
+    pillglass.restart();
+    world.advance(12s);
+    EXPECT_TRUE(script.lines.empty());
+    phone.device.setFact(facts::homeScreen, true);
+    world.advance(5s);
+    toPill(&UI::showUnlockPrompt);
+    EXPECT_TRUE(screen.shows("Unlock to pair"));
 }
 
 TEST_F(ScriptedStylus, OnAPhoneThePillEndsAtOnce) {
