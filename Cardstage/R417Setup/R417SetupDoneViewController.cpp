@@ -4,7 +4,6 @@
 #include "Cardstage/common/privacy/PrivacySplash.h"
 #include "Cardstage/common/setup/SetupCards.h"
 #include "Cardstage/kit/CSGLocalized.h"
-#include "platform/sensors/SystemFacts.h"
 #include "platform/ui/AlertController.h"
 #include "vuvidir/SFClient.h"
 #include "vuvidir/SetupRequests.h"

@@ -106,6 +106,10 @@ TEST_F(SpeakerPages, TheSpeakerGreetsTheUserAndItsWordsAppearOneByOne) {
           {"PersonalRequests", "Not Now"},
           {"Terms", "Agree"},
           {"ShareSettingsCombined", "Agree"}});
+    for (int step = 0; step < 100 && screen.element("progressDoneImage").kind.empty(); ++step) world.advance(100ms);
+    EXPECT_EQ(screen.topPage(), "ProgressUI");
+    EXPECT_EQ(textOf("progressLabel"), "") << "a tick is in its place";
+    screen.savePage("done");
     ASSERT_TRUE(waitFor("Hello, Ada"));
     ASSERT_TRUE(waitFor("Try asking me"));
     const auto revealed = [&] {

@@ -1,15 +1,16 @@
 import QtQuick
 
+// Among the buttons it is as high as one, so that it can take a button's place.
 Kind {
     id: kind
 
     isEmpty: picture.isEmpty
-    implicitHeight: picture.height
+    implicitHeight: Math.max(picture.height, place === "buttons" ? Theme.buttonHeight : 0)
 
     Picture {
         id: picture
 
-        anchors.horizontalCenter: parent.horizontalCenter
+        anchors.centerIn: parent
         p: kind.p
         widthMax: kind.width
         height: {
