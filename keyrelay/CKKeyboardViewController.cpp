@@ -14,11 +14,13 @@ constexpr std::int64_t padTypes[] = {TextFieldTraits::keyboardNumberPad, 5, 8, 9
 
 CKKeyboardViewController::CKKeyboardViewController(ui::Page givenPage, const CRSessionInfo& sessionInfo,
                                                    std::shared_ptr<RemoteTextInputSystemSourceSession> sourceSession)
-    : ViewController(std::move(givenPage)) {
+    : ViewController(std::move(givenPage)),
+      placeholder_(sessionInfo.placeholderText.empty() ? ui::Bundle::main()->localized("REMOTE_KEYBOARD_PLACEHOLDER")
+                                                       : sessionInfo.placeholderText) {
     const ui::ImageView appImageView(page, "appImageView");
     appImageView.setImage(sessionInfo.appImage);
     appImageView.setHidden(!sessionInfo.appImage);
-    if (!sessionInfo.placeholderText.empty()) textField_.setPlaceholder(sessionInfo.placeholderText);
+    textField_.setPlaceholder(placeholder_);
     textField_.onChange([this, sourceSession] { sourceSession->textDidChange(textField_.text()); });
     page.on("doneButtonPressed", [sourceSession] {
         keyboardLog.info("Done button pressed");
@@ -33,5 +35,5 @@ void CKKeyboardViewController::remoteFieldDidChange(const TextFieldState& state)
     textField_.setAccessoryButton(needsPad ? ui::Bundle::main()->localized("DONE") : "");
     textField_.setSecure(traits.secureTextEntry);
     if (state.text) textField_.setText(*state.text);
-    if (const auto& prompt = traits.prompt ? traits.prompt : traits.title) textField_.setPlaceholder(*prompt);
+    textField_.setPlaceholder(traits.prompt.value_or(traits.title.value_or(placeholder_)));
 }

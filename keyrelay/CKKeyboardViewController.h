@@ -15,4 +15,5 @@ public:
 
 private:
     const ui::TextField textField_{page, "textField"};
+    const std::string placeholder_;  // for a field that says nothing of itself
 };

@@ -63,6 +63,8 @@ void CKMainController::endSessions() {
     if (rafHelper_ && deviceID_ && !paired_) rafHelper_->serverUserNotificationDidDismiss(*deviceID_);
     rafHelper_.reset();
     paired_ = false;
+    vcKeyboard_.reset();  // each page belongs to its session
+    vcPINEntry_.reset();
 }
 
 void CKMainController::keyboardEnsureActive() {
@@ -81,6 +83,7 @@ void CKMainController::keyboardEnsureActive() {
     riSession_->peerDevice.emplace().identifier = *deviceID_;
     riSession_->remoteTextEventHandler = [this](const Dictionary& data) { rtiClient_->handleTextInputData(data); };
     riSession_->textSessionDidEnd = [this](const auto&) {
+        if (trial_ != Trial::none) return;  // its device is never found
         keyboardLog.info("TextSessionDidEnd, requesting notification dismiss");
         dismissWithDeferral();
     };

@@ -50,6 +50,7 @@ void CKPINEntryViewController::handlePasscodeFieldTextChanged() {
 
 void CKPINEntryViewController::_handlePairingSucceededWithCompletion(Task completion) {
     keyboardLog.info("Pairing succeeded");
+    shakeEnd_.cancel();
     page.resignFirstResponder();
     infoLabel_.setText(ui::Bundle::main()->localized("REMOTE_PAIRED_LABEL"));
     const auto change = [this] {

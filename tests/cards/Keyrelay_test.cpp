@@ -4,6 +4,7 @@
 #include "platform/testing/Seeds.h"
 #include "tests/cards/CardWorld.h"
 #include "tests/setup-agents/RemoteWorld.h"
+#include "vuvidir/SFRemoteAutoFillSession.h"
 
 namespace {
 
@@ -88,7 +89,7 @@ TEST_F(Keyrelay, APadForNumbersHasADoneBar) {
 
 TEST_F(Keyrelay, ClosesASecondAfterTheFieldWasLeftUnlessAnotherIsEntered) {
     TestDevice& box = addBox();
-    Field field = RemoteWorld::addField(box, {.secureTextEntry = true});
+    Field field = RemoteWorld::addField(box, {.prompt = "Password", .secureTextEntry = true});
     field.run([](auto& local) { local.setText("secret"); });
     openNotificationAndReach("Keyboard");
     field.kill();
@@ -97,6 +98,7 @@ TEST_F(Keyrelay, ClosesASecondAfterTheFieldWasLeftUnlessAnotherIsEntered) {
     field = RemoteWorld::addField(box);
     world.advance(5s);
     EXPECT_TRUE(isOpen());
+    EXPECT_EQ(screen.element("textField").properties.at("placeholder"), "Text for the TV box");
     *screen.type("a");
     EXPECT_THAT(field.takeEvents(), ElementsAre("a"));
 
@@ -159,6 +161,21 @@ TEST_F(Keyrelay, TheBoxHearsWhenTheNotificationIsLeftAndTheNotificationWhenTheBo
     EXPECT_FALSE(isOpen());
 }
 
+TEST_F(Keyrelay, AnOpenKeyboardGivesWayToAPasswordForTheSameBox) {
+    TestDevice& box = addBox();
+    phone.device.setPreference("rafAllowPairedTV", 1);
+    Field field = RemoteWorld::addField(box);
+    openNotificationAndReach("Keyboard");
+    auto asker = RemoteWorld::appWith<SFRemoteAutoFillService>(box);
+    asker.run([](SFRemoteAutoFillService& service) {
+        service.context.urlString = "https://films.example";
+        service.activateWithCompletion({});
+    });
+    ASSERT_TRUE(waitFor("Send Password"));
+    EXPECT_FALSE(isOpen());
+    EXPECT_THAT(screen.notifications(), IsEmpty());
+}
+
 TEST_F(Keyrelay, TrialsNeedNoDevice) {
     const auto open = [&](const char* word, const char* page) {
         phone.diagnose(word);
@@ -168,6 +185,8 @@ TEST_F(Keyrelay, TrialsNeedNoDevice) {
     *screen.type("a");
     EXPECT_EQ(textOf("textField"), "a");
     screen.savePage("trial");
+    world.advance(20s);
+    EXPECT_TRUE(isOpen());
     *screen.tap("Close");
     phone.diagnose("kbremove");
 
