@@ -21,12 +21,14 @@ struct HomeAccessory : testing::Test, CardWorld {
 };
 
 TEST_F(HomeAccessory, TheHomeAppGetsTheAddress) {
-    const auto alert = raise(accessoryCard, {{"urlStr", accessoryAddress}});
+    EXPECT_EQ(phone.diagnose("dwlui"), Error());
+    ASSERT_TRUE(waitFor("Accessory found"));
+    world.advance(1s);
     *screen.tap("Set Up");
     std::ignore = screen.tap("Set Up");
     world.advance(2s);
-    EXPECT_THAT(openedURLs(), ElementsAre(accessoryAddress));
-    EXPECT_TRUE(alert->hasEnded());
+    EXPECT_THAT(openedURLs(), ElementsAre("com.velmar.Home://a/s?n=Test"));
+    EXPECT_THAT(screen.alerts(), IsEmpty());
 }
 
 TEST_F(HomeAccessory, WithoutAnAddressThatOpensTheAppOpensAlone) {

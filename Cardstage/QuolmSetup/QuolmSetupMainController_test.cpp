@@ -16,7 +16,7 @@ namespace {
 using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::Not;
 
 constexpr const char* phoneCard = "QuolmSetupMainController";
-constexpr const char* testDevices[] = {"00000000-0000-0000-0000-000000000001", "00000000-0000-0000-0000-000000000002"};
+constexpr const char* testDevice = "00000000-0000-0000-0000-000000000001";
 
 struct PhoneSetupWorld : SetupCardWorld {
     explicit PhoneSetupWorld(std::uint64_t seed = 0) : SetupCardWorld(phoneSetupCards(), seed) {}
@@ -221,9 +221,9 @@ TEST_F(PhoneSetup, AMigrationBringsThreeFilesInTheDemonstrationOnly) {
 TEST_F(PhoneSetup, TestModesPlayAWholeSetup) {
     phone.device.setFact(facts::internalBuild, true);
     phone.device.setFact(facts::accountName, "+15551234567");
-    for (const char* device : testDevices) {
-        const bool fails = device == testDevices[1];
-        raise(phoneCard, {{"deviceIdentifier", device}, {"deviceClassCode", 3}});
+    for (const bool fails : {false, true}) {
+        EXPECT_EQ(phone.diagnose(fails ? "quolmui-fail" : "quolmui"), Error());
+        ASSERT_TRUE(waitFor("Set up your new tablet"));
         EXPECT_TRUE(screen.shows("“(555) 123-4567”")) << textOf("infoLabel");
         screen.savePage("tablet, phone number");
         press("Continue");
@@ -273,7 +273,7 @@ TEST_F(PhoneSetup, ItsRecordsHaveTheFormThatOthersRead) {
 }
 
 TEST_F(PhoneSetup, EveryWayOut) {
-    const Dictionary testMode{{"deviceIdentifier", testDevices[0]}};
+    const Dictionary testMode{{"deviceIdentifier", testDevice}};
     const auto walkTo = [&](const char* page) {
         return [this, page] {
             press("Continue");
@@ -281,9 +281,8 @@ TEST_F(PhoneSetup, EveryWayOut) {
             ASSERT_TRUE(waitFor(page));
         };
     };
-    expectEveryWayOut(
-        {.className = phoneCard,
-         .userInfo = {{"deviceIdentifier", testDevices[0]}, {"autoStart", true}, {"deviceClassCode", 1}}});
+    expectEveryWayOut({.className = phoneCard,
+                       .userInfo = {{"deviceIdentifier", testDevice}, {"autoStart", true}, {"deviceClassCode", 1}}});
     expectEveryWayOut({phoneCard,
                        testMode,
                        walkTo("Finish"),

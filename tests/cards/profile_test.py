@@ -1,6 +1,8 @@
 """The cards of profiles, home accessories and the speaker's update, with real programs."""
 
+import re
 import unittest
+from pathlib import Path
 
 from cards import CardTest
 
@@ -17,7 +19,8 @@ class SmallSetupCards(CardTest):
         self.tap("OK")
         self.assertEqual(asked.finish(), 0)
         box.wait_for_output("keeps a profile of 256000 bytes in ")
-        self.assertEqual(open(box.output().split(" bytes in ")[1].split(".\n")[0], "rb").read(), profile.read_bytes())
+        kept = Path(re.search(r" bytes in (.+)\.\n", box.output())[1])
+        self.assertEqual(kept.read_bytes(), profile.read_bytes())
 
         self.wait_until_no_card()
         cancelled = self.phone.spawn("device", "setup", "profile", profile)
