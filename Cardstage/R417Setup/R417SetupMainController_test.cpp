@@ -302,6 +302,16 @@ TEST_F(SpeakerSetup, TheCardClosesWhenAnotherDeviceSetsUpTheSpeakerUnlessItIsInU
     EXPECT_EQ(metricsEvents().at(0).second.get("action", 0), 16);
 }
 
+TEST_F(SpeakerSetup, OneThatStartsByItselfDoesSoOnceAndQuietly) {
+    raise(speakerCard,
+          {{"deviceIdentifier", "6F1D0C5E-0000-4000-8000-000000000001"}, {"autoStart", true}, {"osVersion", 11}});
+    *screen.tapBeside();
+    std::ignore = screen.tap("Set Up");
+    EXPECT_TRUE(waitFor("Setup failed")) << "there is no such speaker";
+    EXPECT_EQ(phone.device.log->count("Start button"), 1);
+    EXPECT_EQ(phone.device.log->count("Sound: "), 0);
+}
+
 TEST_F(SpeakerSetup, EveryWayOut) {
     expectEveryWayOut({.className = speakerCard, .userInfo = {{"osVersion", 11}, {"colorCode", 1}}});
     expectEveryWayOut({.className = speakerCard,
