@@ -132,6 +132,14 @@ TEST_P(AgentVerifyInAnyOrder, AnotherAccountGetsItsIdentityThoughTheFirstOnesReq
     EXPECT_EQ(std::pair(count(privateKey), count(certificate)), std::pair(1ul, 2ul));
 }
 
+TEST_F(AgentVerify, ASignedInAccountHasItsOwnersFirstName) {
+    AccountHolder holder = *directory.named(bob);
+    holder.firstName = "Bob";
+    *directory.set(holder, password);
+    phone.run([] { *signInAccount(bob, password); });
+    EXPECT_EQ(phone.run([] { return AccountStore().primaryAccount()->firstName; }), "Bob");
+}
+
 TEST_F(AgentVerify, ForgetsAllOfAnAccountThatSignsOut) {
     becomeAllGood();
     phone.run([] { *AccountStore().setPrimaryAccount({}); });
