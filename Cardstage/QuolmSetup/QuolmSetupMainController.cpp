@@ -150,7 +150,9 @@ private:
             pageNamed<QuolmSetupDoneViewController>("Done", other_, /*namesAccount=*/!vcStart_->myVelmarID().empty());
         vcDone->setError(error);
         setupSession_ = nullptr;
-        visualAuth_.dismissScanner();
+        // Nobody need decide any more whether to exit.
+        const auto alert = vcNav->presentedViewController();
+        if (!visualAuth_.dismissScanner() && alert) alert->dismissViewController(ui::Animated::yes);
         show(vcDone, ui::Animated::no);
         logUsageDone(error.code);
     }

@@ -151,6 +151,20 @@ TEST_F(PhoneSetup, TheOtherPhoneStopsIt) {
     EXPECT_EQ(controllersAlive(), 0u);
 }
 
+TEST_F(PhoneSetup, TheExitAlertGoesWhenTheSetupIsOver) {
+    const SimulatedThing other = meet({"--no-scan"});
+    press("Continue");
+    *screen.type(codeOf(other));
+    ASSERT_TRUE(waitFor("Finish"));
+    press("Close");
+    ASSERT_TRUE(screen.shows("Exit the setup?"));
+    ASSERT_TRUE(waitFor("now has your Wi-Fi"));
+    world.advance(1s);
+    EXPECT_FALSE(screen.shows("Exit the setup?"));
+    press("Done");
+    EXPECT_THAT(screen.alerts(), IsEmpty());
+}
+
 TEST_F(PhoneSetup, WithoutWiFiItOffersToTurnItOn) {
     meet();
     phone.device.setFact(facts::wifi, false);
