@@ -43,21 +43,28 @@ void SDR509SetupAgent::onQueue(std::function<void(SDR509SetupAgent&)> task) {
 }
 
 void SDR509SetupAgent::activate() {
-    if (const std::uint32_t code = SFDeviceModelCodeGet(); code != tabletWithStylus)
-        return r509_log.notice("Device model code (%d) does not support R509. Don't activate.", code);
-    if (!SDStatusMonitor::sharedMonitor()->r509PairingEnabled())
-        return r509_log.notice("OOBP disabled. Don't activate.");
-
     setDispatchQueue(q_);
-    onQueue(&SDR509SetupAgent::begin);
-    if (IsVelmarInternalBuild()) observeDebugNotifications();
-    notifications_.push_back(
-        NotificationCenter::current()->observeOn(q_, kStatusSystemUIChanged, [this](const Notification&) {
-            r509_log.debug("kStatusSystemUIChanged");
-            run();
-        }));
-    activateService();
-    r509_log.notice("Activate");
+    if ((isActive_ = canPairStylus())) {
+        onQueue(&SDR509SetupAgent::begin);
+        if (IsVelmarInternalBuild()) observeDebugNotifications();
+        notifications_.push_back(
+            NotificationCenter::current()->observeOn(q_, kStatusSystemUIChanged, [this](const Notification&) {
+                r509_log.debug("kStatusSystemUIChanged");
+                run();
+            }));
+        r509_log.notice("Activate");
+    }
+    activateService();  // else only to turn clients away, who would wait for ever
+}
+
+bool SDR509SetupAgent::canPairStylus() {
+    if (const std::uint32_t code = SFDeviceModelCodeGet(); code != tabletWithStylus)
+        r509_log.notice("Device model code (%d) does not support R509. Don't activate.", code);
+    else if (!SDStatusMonitor::sharedMonitor()->r509PairingEnabled())
+        r509_log.notice("OOBP disabled. Don't activate.");
+    else
+        return true;
+    return false;
 }
 
 void SDR509SetupAgent::observeDebugNotifications() {
@@ -325,7 +332,7 @@ void SDR509SetupAgent::blePairingDataUpdate(int pairType, const Bytes& data) {
 
 bool SDR509SetupAgent::shouldAcceptNewConnection(const ConnectionRef& connection) {
     const std::string& caller = connection->peer().bundle;
-    const bool accepts = caller == stylusCardIdentifier || caller == kSFPillglassIdentifier;
+    const bool accepts = isActive_ && (caller == stylusCardIdentifier || caller == kSFPillglassIdentifier);
     r509_log.notice("Kondu: shouldAcceptNewConnection: %{public}s. (%{public}s)", r509Text(accepts),
                     caller.empty() ? "nil" : caller);
     return accepts;

@@ -17,11 +17,12 @@ public:
     static std::shared_ptr<SDR509SetupAgent> shared();
     SDR509SetupAgent();
 
-    void activate();  // once, from any queue. On any other device than a tablet with a stylus it does nothing
+    void activate();  // once, from any queue. On any other device than a tablet with a stylus it only refuses clients
 
 private:
     enum class Replay { no, attachEvent };
 
+    static bool canPairStylus();
     void observeDebugNotifications();
     void begin();
     void observePowerSources();
@@ -65,7 +66,7 @@ private:
     std::optional<bluetooth::AccessoryProvider> bleProvider_;
     BrambleSystemMonitor systemMonitor_{q_};
     SFPowerSourceMonitor powerSourceMonitor_{q_};
-    bool systemMonitorActivated_ = false, plHasStarted_ = false;
+    bool isActive_ = false, systemMonitorActivated_ = false, plHasStarted_ = false;
     std::vector<Subscription> notifications_;
     Subscription orientationObserver_;
 };
