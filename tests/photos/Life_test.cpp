@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "platform/launch/NotifyName.h"
 #include "platform/power/PowerFacts.h"
 #include "platform/queues/Semaphore.h"
@@ -169,6 +171,93 @@ TEST_F(Life, OnBatteryDownloadsFollowTheBudget) {
     EXPECT_FALSE(hasFile(bob, ann.addPhoto(album)));
 }
 
+TEST_F(Life, EachEventAllowsDownloadsForItsOwnTimeAlsoInALaterLife) {
+    struct Case {
+        const char* limit;
+        Task event;
+    };
+    const std::string album = shareAlbum(), photo = ann.addPhoto(album);
+    const auto refresh = [&](bool resets) {
+        *bob.ask(kMSGAModelRefreshContentOfAlbumWithGUIDFn, {{kMSGAResetSyncKey, resets}});
+    };
+    const auto fetches = [&] {
+        std::filesystem::remove(bob.find(photo)->assets[0].path);
+        *bob.ask(kMSGAModelRetrieveAssetsFromAssetCollectionsWithGUIDs,
+                 {{kMSGAAssetCollectionGUIDsKey, Array{photo}}, {kMSGAAssetTypeFlagsKey, int{MSAsset::picture}}});
+        return hasFile(bob, photo);
+    };
+    const Case cases[] = {
+        {kMSSSCKMaxActiveTimeAfterPush, [&] { ann.comment(photo); }},
+        {kMSSSCKMaxActiveTimeAfterLossOfForeground,
+         [&] {
+             bob.app.run([] { keepInProgram(std::make_shared<Client>())->pingInForeground(); });
+             world.advance(8s);
+         }},
+        {kMSSSCKMaxActiveTimeAfterGlobalResetSync, [&] { refresh(true); }},
+    };
+    bob.device.setFact(facts::externalPower, false);
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.limit);
+        Dictionary limits{{kMSSSCKMaxActiveTimeAfterPush, 0},
+                          {kMSSSCKMaxActiveTimeAfterLossOfForeground, 0},
+                          {kMSSSCKMaxActiveTimeAfterGlobalResetSync, 0}};
+        limits[each.limit] = 100;
+        setLimits(bob, limits);
+        refresh(false);
+        each.event();
+        world.advance(99s);
+        EXPECT_TRUE(fetches());
+        world.advance(2s);
+        EXPECT_FALSE(fetches());
+    }
+}
+
+TEST_F(Life, ATimeForDownloadsBelongsToOnePerson) {
+    setLimits(ann, {{kMSSSCKMaxActiveTimeAfterPush, 0}});
+    ann.device.setFact(facts::externalPower, false);
+    ann.app.run([] { keepInProgram(std::make_shared<Client>())->pingInForeground(); });
+    world.advance(9s);
+    ann.device.setFact(facts::accountName, "bob@example.com");
+    bob.addToStream();
+    EXPECT_EQ(ann.library(), Texts{});
+    ann.device.setFact(facts::accountName, "ann@example.com");
+    const std::string photo = annsTablet.addToStream();
+    EXPECT_EQ(ann.library(), Texts{photo});
+}
+
+TEST_F(Life, WhatIsInFocusComesFirst) {
+    const std::string album = shareAlbum(), other = shareAlbum();
+    cut(bob.device);
+    const std::string photos[] = {ann.addPhoto(album), ann.addPhoto(album), ann.addPhoto(other)};
+    bob.device.setFact(facts::externalPower, false);
+    setLimits(bob, {{kMSSSCKMaxActiveTimeAfterPush, 0}});
+    joinAll();
+    const Model model = bob.app.run([] { return Client().model(Realm::albums); });
+    ASSERT_EQ(model.downloadCount(), 3u);
+    *bob.ask(kMSGASetFocusAlbumFn, {{kMSGAAlbumGUIDKey, other}});
+    *bob.ask(kMSGAModelSetFocusAssetCollectionGUIDFn, {{kMSGAAssetCollectionGUIDKey, photos[1]}});
+    bob.app.run([] { *Facts().set(facts::externalPower, true); });
+    std::vector<int> order;
+    EXPECT_TRUE(stepUntil([&] {
+        for (const int number : {0, 1, 2})
+            if (!model.find(photos[number])->assets[0].path.empty() && !std::ranges::count(order, number))
+                order.push_back(number);
+        return order.size() == 3;
+    }));
+    EXPECT_EQ(order, (std::vector{1, 2, 0}));
+}
+
+TEST_F(Life, DevelopmentPushWakesItToo) {
+    annsTablet.device.setPreference(preferenceDomain, "UseDevelopmentPush", true);
+    annsTablet.device.reboot();
+    annsTablet.lumend.start();
+    world.advance(1min);
+    ASSERT_FALSE(annsTablet.lumend.running());
+    EXPECT_TRUE(annsTablet.device.log->contains("Listening to dev push notifications"));
+    const std::string photo = ann.addToStream();
+    EXPECT_EQ(annsTablet.library(), Texts{photo});
+}
+
 TEST_F(Life, EachPingAnswersTheOneBeforeAndTheLastIsAnsweredWhenTheFocusEnds) {
     const Instant start = world.engine.now();
     const auto answers = std::make_shared<std::vector<Duration>>();
@@ -224,8 +313,7 @@ TEST_F(Life, WorkWaitsForSpaceAndNeverGoesOutUnderAnotherAccount) {
     ann.device.setFact(facts::accountName, "bob@example.com");
     world.advance(48h);
     EXPECT_FALSE(bob.find(album) || annsTablet.find(album) || ann.find(album));
-    ann.device.setFact(facts::accountName, "ann@example.com");
-    ann.lumend.start();
+    ann.device.setFact(facts::accountName, "ann@example.com");  // which starts it
     EXPECT_TRUE(world.advanceUntil([&] { return annsTablet.lumend.running(); }, 1s));
     world.settle();
     EXPECT_TRUE(annsTablet.find(album));
