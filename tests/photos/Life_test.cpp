@@ -186,11 +186,14 @@ TEST_F(Life, EachEventAllowsDownloadsForItsOwnTimeAlsoInALaterLife) {
                  {{kMSGAAssetCollectionGUIDsKey, Array{photo}}, {kMSGAAssetTypeFlagsKey, int{MSAsset::picture}}});
         return hasFile(bob, photo);
     };
+    TestProgram& photosApp = bob.device.client({.identifier = "photos", .entitlements = {{accessEntitlement, true}}});
     const Case cases[] = {
         {kMSSSCKMaxActiveTimeAfterPush, [&] { ann.comment(photo); }},
         {kMSSSCKMaxActiveTimeAfterLossOfForeground,
          [&] {
-             bob.app.run([] { keepInProgram(std::make_shared<Client>())->pingInForeground(); });
+             photosApp.run([] { keepInProgram(std::make_shared<Client>())->pingInForeground(); });
+             world.settle();
+             photosApp.kill();
              world.advance(8s);
          }},
         {kMSSSCKMaxActiveTimeAfterGlobalResetSync, [&] { refresh(true); }},
