@@ -3,8 +3,10 @@
 #include "platform/chatter/ChatterLog.h"
 #include "platform/chatter/Chatterhub.h"
 #include "platform/chatter/Verdicts.h"
+#include "platform/chatterbase/MessageSettings.h"
 #include "platform/chatterbase/RelaymoorProtocol.h"
 #include "platform/jobs/Jobs.h"
+#include "platform/launch/NotifyName.h"
 #include "platform/queues/Program.h"
 
 namespace {
@@ -33,6 +35,7 @@ Relaymoor::Relaymoor(Chatterhub& hub) : hub_(hub), checking_(hub.program.mainQue
 void Relaymoor::start() {
     if (const std::optional<jobs::Job> job = jobs::find(jobName)) jobDue_ = job->start.value_or(Date());
     jobRuns_ = jobs::handle(jobName, hub_.program.mainQueue, [this](const jobs::Run&) { check(); });
+    settingChanges_ = NotifyName(smsFallbackChangedName).observe(hub_.program.mainQueue, [this] { checkSoon(); });
     check();
 }
 

@@ -37,5 +37,5 @@ private:
     int unanswered_ = 0;
     bool checksAgain_ = false;
     std::optional<Date> callBack_, jobDue_;
-    Subscription jobRuns_;
+    Subscription jobRuns_, settingChanges_;
 };

@@ -8,7 +8,9 @@ inline constexpr std::string_view quilletPreferencesDomain = "com.velmar.quillet
 inline constexpr std::string_view smsFallbackEnabledKey = "SMSFallbackEnabled";
 inline constexpr std::string_view keepMessageForDaysKey = "KeepMessageForDays";  // of the messages app's domain
 
-// Notify names. The first starts a pass of deletion; the others tell the daemon that its store has changed.
+// Notify names. The first has the daemon judge anew what is undelivered, and the second starts a pass of deletion; the
+// others tell the daemon that its store has changed.
+inline constexpr const char* smsFallbackChangedName = "com.velmar.quillet.smsFallbackChanged";
 inline constexpr const char* keepMessagesChangedName = "com.velmar.Textery.keepMessagesChanged";
 inline constexpr const char* oldMessagesDeletedName = "com.velmar.scythewell.deleted";
 inline constexpr const char* storeSwitchCompletedName = "com.velmar.keepwell.notification.switchcompleted";

@@ -80,6 +80,25 @@ TEST_F(Fallback, ANumberWithoutAnAccountGetsSMSAtOnceAndNobodyHearsOfAFailure) {
     EXPECT_EQ(textsOn(bob), (Texts{"one", "two", "three"})) << "a failure that was told is final";
 }
 
+TEST_F(Fallback, WhatIsUndeliveredGoesOnceThereIsASIMOrTheUserAllowsIt) {
+    bob.setFact(facts::wifi, false);
+    ann.setFact(facts::simStatus, "absent");
+    say(ann, bobsNumber, "without a SIM");
+    world.advance(6min);
+    ann.setFact(facts::simStatus, "ready");
+    world.advance(2s);
+    EXPECT_EQ(textsOn(bob), Texts{"without a SIM"});
+
+    ann.setPreference(quilletPreferencesDomain, smsFallbackEnabledKey, false);
+    say(ann, bobsNumber, "not allowed");
+    app(ann).leave();
+    world.advance(6min);
+    ann.setPreference(quilletPreferencesDomain, smsFallbackEnabledKey, true);
+    ann.post(smsFallbackChangedName);
+    world.advance(2s);
+    EXPECT_EQ(textsOn(bob), (Texts{"without a SIM", "not allowed"}));
+}
+
 TEST_F(Fallback, NeitherAGroupOfTwoNorTheUsersOwnNumberGetsSMS) {
     join(ann, "chatOfBoth", {bobsNumber});
     bob.setFact(facts::accountPhones, Array());

@@ -11,11 +11,11 @@ namespace {
 
 // Stores one preference, and says what now holds.
 Task changingSetting(std::string_view domain, std::string_view key, Value value, std::string outcome,
-                     const char* notifyName = nullptr) {
+                     const char* notifyName) {
     return [=] {
         if (const Result<void> set = Defaults(domain).set(key, value); !set)
             return Terminal::current()->fail(set.error().description());
-        if (notifyName) NotifyName(notifyName).post();
+        NotifyName(notifyName).post();
         Terminal::current()->print(outcome);
         Program::current().exit(EXIT_SUCCESS);
     };
@@ -40,5 +40,6 @@ Result<Task> parseFallback(Arguments arguments) {
     if (!on && arguments != Arguments{"off"}) return cli::misuse("fallback takes on or off");
     return changingSetting(
         quilletPreferencesDomain, smsFallbackEnabledKey, on,
-        on ? "A message to a number that is not delivered goes again as SMS." : "No message goes as SMS by itself.");
+        on ? "A message to a number that is not delivered goes again as SMS." : "No message goes as SMS by itself.",
+        smsFallbackChangedName);
 }

@@ -1,5 +1,6 @@
 #include "platform/chatter/sessions/SMSSession.h"
 
+#include "platform/chatter/Chatterhub.h"
 #include "platform/qdn/Topics.h"
 
 namespace {
@@ -14,6 +15,12 @@ SMSSession::SMSSession(Chatterhub& hub, IMDAccount& account) : MessageSession(hu
 
 std::vector<std::string> SMSSession::addressesFor(const IMItem&, const IMDChat& chat) const {
     return chat.isGroup() ? std::vector<std::string>() : std::vector{chat.chatIdentifier};
+}
+
+// What is undelivered on Quillet may have waited for a way to go as SMS.
+void SMSSession::loginStatusChanged() {
+    MessageSession::loginStatusChanged();
+    if (loginStatus() == LoginStatus::loggedIn) hub_.relaymoor.checkSoon();
 }
 
 // Its identifier differs from that of the same message on Quillet, which may still be on its way.

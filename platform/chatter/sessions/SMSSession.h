@@ -16,4 +16,5 @@ public:
 
 private:
     Result<void> take(const Incoming& incoming) override;
+    void loginStatusChanged() override;
 };
