@@ -118,6 +118,17 @@ TEST_F(Scythewell, OnItsWeekdayItRemovesOrphansAndStalePreviewsAndFollowsNoLink)
     for (const Path& path : kept) EXPECT_TRUE(exists(path)) << path;
 }
 
+TEST_F(Scythewell, TheEnvironmentMayNameAnotherDeviceWhosePreferencesCount) {
+    constexpr const char* variable = "PELLIX_SHARED_RESOURCES_DIRECTORY";
+    TestDevice& other = world.addDevice();
+    other.setPreference(kCHBTextAppBundleIdentifier, keepMessageForDaysKey, 30);
+    add("old", 31 * day);
+    setenv(variable, other.folder.c_str(), 1);
+    pass();
+    unsetenv(variable);
+    EXPECT_EQ(left(), Texts());
+}
+
 TEST_F(Scythewell, DeletesNothingWhenTheServerSaysSoOrBeforeTheFirstUnlock) {
     add("old", 31 * day);
     set(keepMessageForDaysKey, 30);
