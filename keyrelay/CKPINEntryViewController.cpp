@@ -36,6 +36,7 @@ void CKPINEntryViewController::showWithFlags(std::uint32_t flags) {
     passcodeField_.setAlpha(1);
     if (!(flags & SFPINFlagWrong)) return passcodeField_.setText("");
     infoLabel_.setText(ui::Bundle::main()->localized("REMOTE_PIN_WRONG_LABEL"));
+    infoLabel_.setTextColor(ui::Color::red);
     passcodeField_.shake();
     shakeEnd_.arm(shakeTime);
 }
@@ -53,6 +54,7 @@ void CKPINEntryViewController::_handlePairingSucceededWithCompletion(Task comple
     shakeEnd_.cancel();
     page.resignFirstResponder();
     infoLabel_.setText(ui::Bundle::main()->localized("REMOTE_PAIRED_LABEL"));
+    infoLabel_.setTextColor(ui::Color::text);
     const auto change = [this] {
         passcodeField_.setAlpha(0);
         checkmarkView_.setAlpha(1);

@@ -84,6 +84,7 @@ private:
             "PINAuth", flags, throttleSeconds,
             CodePageValues{.instructions = "PROX_AUTOFILL_PIN_INFO_TV",
                            .incorrect = "PROX_AUTOFILL_PIN_INCORRECT",
+                           .hidesInfoWhileChecking = true,
                            .testCode = "7315",
                            .tryCode = guard([this](const std::string& pin) { _tryPIN(pin); }),
                            .testCodeAccepted = guard([this] { showPasswordPickerUI({}, {}); })});

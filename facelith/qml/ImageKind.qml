@@ -18,7 +18,8 @@ Kind {
                 return kind.p.frame.height;
             if (Theme.hasStyle(kind.p, "small"))
                 return Theme.iconSize;
-            return isSign || isTile || kind.place === "row" ? Theme.signHeight : Theme.pictureHeight;
+            const isOneOfSeveral = kind.place === "row" && !Theme.hasStyle(kind.p, "large");
+            return isSign || isTile || isOneOfSeveral ? Theme.signHeight : Theme.pictureHeight;
         }
     }
 }

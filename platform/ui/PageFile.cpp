@@ -37,7 +37,7 @@ constexpr ElementKind elementKinds[] = {
 };
 constexpr std::string_view commonKeys = "kind outlet parts action hidden label";
 constexpr std::string_view textKeys = "text detail placeholder label", flagKeys = "hidden disabled secure digits";
-constexpr std::string_view elementStyles = "quiet small strong leading plain panel unmirrored";
+constexpr std::string_view elementStyles = "quiet small large strong leading plain panel unmirrored";
 constexpr std::string_view pageStyles = "card full notification pill";
 
 bool isAmong(std::string_view words, std::string_view word) {

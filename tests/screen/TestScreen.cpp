@@ -12,6 +12,12 @@ using Kind = screen::Action::Kind;
 
 namespace {
 
+bool awaitsFilm(const screen::Element& page) {
+    return std::ranges::any_of(page.visible(), [](const screen::Element* element) {
+        return element->kind == "film" && !element->properties.contains("film");
+    });
+}
+
 void saveTopPage(const screen::Screen& screen, std::string_view state) {
     const char* sheets = std::getenv("SAVE_PAGES");
     if (!sheets) return;
@@ -19,6 +25,7 @@ void saveTopPage(const screen::Screen& screen, std::string_view state) {
         const Dictionary& page = layer->scene.top()->properties;
         const bool isPieceOfNotification = layer->info.kind == screen::LayerKind::expanded;
         if ((state.empty() || isPieceOfNotification) && !page.contains(screen::keys::pagebook)) continue;
+        if (state.empty() && awaitsFilm(*layer->scene.top())) return;  // it is saved at a later look
         const Path folder = Path(sheets) / page.get(screen::keys::pagebook, "System");
         const std::string name =
             page.get(screen::keys::identifier, "") + (state.empty() ? "" : ",") + std::string(state);
