@@ -1,13 +1,11 @@
 #include <gmock/gmock.h>
-#include <sys/resource.h>
-
-#include <csignal>
 
 #include "Daemon/auto-unlock-keys/PairingRecords.h"
 #include "Daemon/auto-unlock-keys/RemoteLTKList.h"
 #include "Daemon/auto-unlock-keys/SessionKeys.h"
 #include "platform/keychain/KeychainItem.h"
 #include "platform/settings/LockFacts.h"
+#include "platform/testing/FullDisk.h"
 #include "platform/testing/TestWorld.h"
 #include "platform/values/PropertyList.h"
 
@@ -164,16 +162,17 @@ TEST_F(StoredKeys, AFullDiskCostsNoSecretAndNoOlderFile) {
         ASSERT_EQ(KeychainItemAdd(item("localkeys", {{kKeychainValueData, Bytes{1, 2, 3}}})), 0);
         ASSERT_TRUE(storeRangingKey(secret, "D"));
 
-        const auto usualHandler = std::signal(SIGXFSZ, SIG_IGN);
-        rlimit usual{};
-        getrlimit(RLIMIT_FSIZE, &usual);
-        const rlimit full{0, usual.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &full);
-        const bool stored = storeRangingKey(SecureBytes{9}, "D");
-        escrowSecretForDevice("D");
-        PairingRecords().loadWatchIDsToPairingRecords();
-        setrlimit(RLIMIT_FSIZE, &usual);
-        std::signal(SIGXFSZ, usualHandler);
+        bool stored = false;
+        {
+            const FullDisk disk;
+            stored |= storeRangingKey(SecureBytes{9}, "D");
+            escrowSecretForDevice("D");
+            PairingRecords().loadWatchIDsToPairingRecords();
+        }
+        {
+            const FullDisk disk(1 << 18);  // the old item could still be deleted
+            stored |= storeRangingKey(SecureBytes(1 << 19, 9), "D");
+        }
 
         EXPECT_FALSE(stored);
         EXPECT_EQ(rangingKeyForDeviceID("D"), secret);

@@ -273,6 +273,7 @@ TEST_F(ServingPhone, BeforeItsFirstUnlockOnlySaysSoAndThenTellsTheWatchOnce) {
     EXPECT_EQ(flagsAnsweredTo(asked), "08022001");
 
     unlock(phone);
+    EXPECT_TRUE(ownKeyOf(phone));
     lock(phone);
     unlock(phone);
     const auto messages = watch.takeMessages();

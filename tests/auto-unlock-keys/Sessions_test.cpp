@@ -7,6 +7,7 @@
 #include "platform/notices/NotificationCenter.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DynamicStore.h"
+#include "platform/testing/FullDisk.h"
 #include "platform/values/PropertyList.h"
 #include "tests/auto-unlock-keys/AutoUnlockWorld.h"
 #include "vuvidir/SFAutoUnlockDynamicStore.h"
@@ -208,6 +209,17 @@ TEST_F(Sessions, ANewLocalKeyEndsAllPairings) {
     onWatch([](auto& keys) { keys.fetchLTKsFromCompanion(); });
     world.advance(1s);
     enable();
+    expectEnabled(true);
+}
+
+TEST_F(Sessions, ANewLocalKeyThatCannotBeStoredEndsNoPairing) {
+    enable();
+    const auto key = onDesk([](auto& keys) { return keys.localLTK(); });
+    onDesk([](auto& keys) {
+        const FullDisk disk;
+        keys.generateLocalLTK();
+    });
+    EXPECT_EQ(onDesk([](auto& keys) { return keys.localLTK(); }), key);
     expectEnabled(true);
 }
 

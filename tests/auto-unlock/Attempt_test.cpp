@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "Daemon/auto-unlock-keys/SDAutoUnlockWiFiRequest.h"
 #include "Daemon/auto-unlock-keys/UnlockKeychain.h"
 #include "Daemon/auto-unlock/AttemptTestMode.h"
 #include "platform/power/PowerAssertions.h"
@@ -122,6 +123,21 @@ TEST_F(Attempt, EndsWhenTheWatchChangesWhileItRuns) {
     EXPECT_LE(world.engine.now() - sighted, 35s);
     unlock(watch);
 
+    // It is taken off while another request still has its link, and gives no token.
+    const auto other = conveydOf(watch).run([] {
+        const auto request = std::make_shared<SDAutoUnlockWiFiRequest>();
+        request->zplkInfo = Dictionary();
+        request->queueAvailableHandler = [](const auto&) {};
+        request->activateWithCompletion({});
+        return request;
+    });
+    beginAttempt();
+    watch.setFact(facts::wrist, "off");
+    conveydOf(watch).run([&] { other->invalidate(); });
+    EXPECT_EQ(endOfAttempt().error.code, 158);
+    EXPECT_FALSE(isUnlocked(desk));
+    watch.setFact(facts::wrist, "on");
+
     // It has sent its token, and is taken off before it is measured.
     cut(desk, watch, ether::ServiceID::ranging);
     beginAttempt();
@@ -208,6 +224,14 @@ TEST_F(Attempt, LocksAgainWhenItCannotConfirm) {
     EXPECT_EQ(codeAfter([&] { cut(desk, watch); }), 136);
     EXPECT_EQ(codeAfter([&] { forgetKey(desk, watch); }), 189);
     EXPECT_EQ(codeAfter([&] { forgetKey(watch, desk); }), 191);
+
+    unlock(desk);
+    desk.setFact(facts::lidClosed, true);
+    beginAttempt();
+    cut(desk, watch);
+    desk.setFact(facts::lidClosed, false);
+    EXPECT_EQ(endOfAttempt().error.code, 136);
+    EXPECT_TRUE(isUnlocked(desk)) << "as it was before";
 }
 
 // An old watch needs no session key, so the key store alone stands in its way.

@@ -306,9 +306,11 @@ TEST_F(Hostile, AWatchOpensSessionsOnlyForItsComputers) {
     const Bytes recorded = framesOfAnUnlock("Desk").front();
     const auto opening =
         withKeys(watch, [&](auto& keys) { return envelope::readFromBLE(recorded, bluetoothIDOf(desk), keys)->plain; });
+    const auto encryptedBy = [&](TestDevice& sender, const SDAutoUnlockSessionWrapper& wrapper) {
+        return withKeys(sender, [&](auto& keys) { return envelope::encrypted(wrapper, idOf(watch), keys)->data(); });
+    };
     const auto fromDesk = [&](const SDAutoUnlockSessionWrapper& wrapper) {
-        sendFrame(desk, watch,
-                  withKeys(desk, [&](auto& keys) { return envelope::encrypted(wrapper, idOf(watch), keys)->data(); }));
+        sendFrame(desk, watch, encryptedBy(desk, wrapper));
     };
 
     sendFrame(desk, watch, opening.data());
@@ -318,6 +320,9 @@ TEST_F(Hostile, AWatchOpensSessionsOnlyForItsComputers) {
     EXPECT_TRUE(watch.log->contains("(error code: 191)"));
     EXPECT_EQ(keySessionCount(), 0u);
 
+    // From here on the phone has a session key too.
+    for (const auto& [holder, peer] : {std::pair{&watch, &phone}, {&phone, &watch}})
+        withKeys(*holder, [&, peer = peer](auto& keys) { keys.storeRangingKey(SecureBytes(32, 5), idOf(*peer)); });
     SDAutoUnlockSessionWrapper spoiled = opening;
     spoiled.senderID = SDAutoUnlockDataFromUUID(*Uuid::parse(idOf(phone)));
     fromDesk(spoiled);
@@ -333,7 +338,7 @@ TEST_F(Hostile, AWatchOpensSessionsOnlyForItsComputers) {
     fromDesk(spoiled);
     EXPECT_THAT(typesOf(takeFrames()), ElementsAre(301, 301));
     const Uuid session = *envelope::uuidIn(opening.sessionID);
-    sendFrame(phone, watch, envelope::forBLE(confirmation, session, {}).data(), true);
+    sendFrame(phone, watch, encryptedBy(phone, envelope::forBLE(confirmation, session, {})));
     TestDevice& tablet = add("Tablet", "tablet");
     withTransport(tablet, [&](auto& transport) {
         transport.sendPayload({{}, idOf(watch), confirmation, session}, {});
