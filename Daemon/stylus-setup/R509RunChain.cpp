@@ -99,7 +99,7 @@ Result<void> R509RunChain::replacementPath() {
     link.startScanning();
     if (!link.ensureDiscovered()) {
         // Neither a stranger's stylus on a locked tablet nor the own one that is slow may cost the pairing.
-        if (isUnlocked(systemMonitor) && session.babyHash && session.babyHash != pairedHash)
+        if (isUnlocked(systemMonitor) && session.babyHash && pairedHash && session.babyHash != pairedHash)
             (void)link.ensureAllUnpaired();
         return waits();
     }

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "Daemon/setup-agents/remote/RemoteRows.h"
+#include "Daemon/setup-agents/remote/SDSharedRemoteTextInputClient.h"
 #include "VelmarIDAgent/TestAccounts.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/settings/ScreenFacts.h"
@@ -154,6 +155,15 @@ TEST_F(Typing, TheEchoEatsNoLetterOfAQuickTypistOrOfALongText) {
     keyboard.run([](TestKeyboard& typist) { typist.session.sendPayload(editData(TextOperation::insert, "too much")); });
     EXPECT_TRUE(field.object->text() == typed && keyboard.object->shown == typed);
     EXPECT_THAT(keyboard.takeEvents(), ElementsAre("began "));
+}
+
+TEST_F(Typing, ACredentialFillsAPlainFieldWithTheNameAndASecureOneWithThePassword) {
+    for (const bool isSecure : {false, true}) {
+        Field field = addField(box, {.secureTextEntry = isSecure});
+        conveydOf(box).run([] { SDSharedRemoteTextInputClient::sharedClient()->handleUsername("ada", "secret"); });
+        world.advance(1s);
+        EXPECT_EQ(field.object->text(), isSecure ? "secret" : "ada");
+    }
 }
 
 TEST_F(Typing, ABackspaceTakesAWholeCharacter) {

@@ -203,6 +203,23 @@ TEST_F(Stylus, AStrangersOnALockedTabletCostsNoPairing) {
     EXPECT_EQ(paired(), Texts{"Stranger"});
 }
 
+TEST_F(Stylus, OneThatIsNotFoundCostsAPairingOnlyIfItIsKnownToBeAnother) {
+    const auto own = pairFirst();
+    tablet.run([] { r509Default::set(r509Default::get(r509Default::pairedID).to<std::string>().value(), {}); });
+    cut(tablet, ether::ServiceID::air);
+    const auto next = attach("Next");
+    EXPECT_EQ(paired(), Texts{"Own"});
+    joinAll();
+    world.advance(1s);
+    EXPECT_EQ(paired(), Texts{"Next"});
+
+    tell(*next, "detach");
+    cut(tablet, ether::ServiceID::air);
+    tell(*own, "attach");
+    world.advance(2s);
+    EXPECT_EQ(paired(), Texts{});
+}
+
 TEST_F(Stylus, WaitsForTheCameraAndForBluetoothAndOutlastsANewAddress) {
     tablet.setFact(facts::bluetooth, false);
     tablet.setFact(facts::displayLayout, Array{"com.velmar.camera"});
