@@ -117,6 +117,7 @@ TEST_F(AutoFill, APromptWaitsForTheUnlockToPassAndNotForABoxThatHasStopped) {
     world.advance(500ms);
     EXPECT_THAT(prompts(), ElementsAre(box.identifier));
     EXPECT_EQ(phone.log->count("deferring notification"), 3);
+    EXPECT_EQ(phone.log->count("AFPost"), 1);
 }
 
 TEST_F(AutoFill, AnOwnBoxIsIgnoredUnlessAllowedAndThenNeedsNoPINAndOneKindOfPromptReplacesTheOther) {
@@ -344,7 +345,10 @@ TEST_F(AutoFill, DiagnosticWords) {
     }
     EXPECT_EQ(agents.diagnose("kbremoved").code, kSFStatusUnsupported);
 
+    TalkingThing box = askingBox("Box");
+    reachPicker(box);
     agents.diagnose("afui-pw");
+    EXPECT_THAT(box.said(), HasSubstr("got no password: Cancelled")) << "its card was pushed aside";
     Helper card = addHelper();
     pick(card, "planted");
     EXPECT_TRUE(phone.log->contains("user name yes, password yes"));

@@ -85,6 +85,9 @@ struct Tablet : NearbyWorld {
         *screen.perform([&](auto& home, auto done) { home.dismissAlert(number, done); });
     }
 
+    Value wasEducated() {
+        return tablet.run([] { return r509Default::get(r509Default::hasEverShownEduUI); });
+    }
     Texts paired() {
         Texts names;
         for (const auto& thing : bluetooth::PairedThings(tablet.device).all()) names.push_back(thing.name);
@@ -246,6 +249,14 @@ TEST_F(Stylus, UnderAClosedCoverItPairsUnseen) {
     attach("Own");
     EXPECT_EQ(paired(), Texts{"Own"});
     EXPECT_EQ(screen.alerts().size() + pill.take().size(), 0u);
+    EXPECT_EQ(wasEducated(), Value());
+}
+
+TEST_F(Stylus, WhicheverWerePairedBeforeOneRemains) {
+    tablet.run([] { *bluetooth::PairedThings().add({.identifier = {{1}}, .name = "Old", .tags = {"Quillo509"}}); });
+    attach("Own");
+    openCard();
+    EXPECT_EQ(paired(), Texts{"Own"});
 }
 
 TEST_F(Stylus, DebugNotificationsCountOnlyOnAnInternalBuild) {
@@ -253,9 +264,6 @@ TEST_F(Stylus, DebugNotificationsCountOnlyOnAnInternalBuild) {
     const auto post = [&](const char* name) {
         pill.program.run([&] { DistributedCenter::current()->post(name); });
         world.advance(3s);
-    };
-    const auto wasEducated = [&] {
-        return tablet.run([] { return r509Default::get(r509Default::hasEverShownEduUI); });
     };
     conveyd.restart();
     const auto stylus = attach("Own", {"--data", sixteenBytes});
