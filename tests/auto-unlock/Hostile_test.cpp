@@ -2,6 +2,7 @@
 
 #include "Daemon/auto-unlock-keys/SDAutoUnlockEncryptedEnvelope.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockZPLKInfo.h"
+#include "platform/settings/ComputerFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "tests/auto-unlock/ScriptedWatch.h"
 #include "vuvidir/nearby/Connections.h"
@@ -148,6 +149,7 @@ TEST_F(Hostile, MessagesOutOfTurnNeitherUnlockNorStopTheClock) {
     const SDUnlockSessionAuthToken honest = script.token();
     script.send(token, honest);
     const Instant accepted = world.engine.now();
+    desk.setFact(facts::externalDisplay, true);  // only a computer that waits for one goes on
     acknowledge();
     world.advance(5s);
     script.send(token, honest);
@@ -334,9 +336,13 @@ TEST_F(Hostile, AWatchOpensSessionsOnlyForItsComputers) {
 
     // A replay gets a first step, which is of no use. Another device cannot end that session; its timer does.
     spoiled = opening;
+    spoiled.sessionID = Bytes(16, 1);
+    fromDesk(spoiled);
+    spoiled = opening;
     spoiled.useProxy = true;
     fromDesk(spoiled);
-    EXPECT_THAT(typesOf(takeFrames()), ElementsAre(301, 301));
+    EXPECT_THAT(typesOf(takeFrames()), ElementsAre(301, 301, 301, 301));
+    EXPECT_EQ(keySessionCount(), 1u) << "the computer's new session ends its old one";
     const Uuid session = *envelope::uuidIn(opening.sessionID);
     sendFrame(phone, watch, encryptedBy(phone, envelope::forBLE(confirmation, session, {})));
     TestDevice& tablet = add("Tablet", "tablet");
