@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/chatter/ChatNews.h"
+#include "platform/chatter/Verdicts.h"
 #include "platform/chatterbase/MessageSettings.h"
 #include "platform/chatterbase/RelaymoorProtocol.h"
 #include "platform/jobs/Jobs.h"
@@ -178,6 +179,24 @@ TEST_F(Fallback, AnExpiringMessageGoesThreeMinutesAfterItWasSentOrPlayedUnlessIt
     EXPECT_EQ(textsOn(bob), (Texts{"fleeting", "saved"}));
     world.advance(10s);
     EXPECT_EQ(textsOn(bob), Texts{"saved"});
+}
+
+TEST_F(Fallback, AVerdictThatNoLongerHoldsChangesNothing) {
+    say(ann, bobsNumber, "delivered");
+    app(ann).request(sendRequest,
+                     sendArguments(ann, bobsAddress, {.text = "saved", .quilletOnlyMarker = IMItem::expiringMarker}));
+    app(ann).request("markSavedForMessageGUID:", {"saved"});
+    ASSERT_EQ(stored(ann, "saved").expireState, IMItem::savedExpireState);
+    const std::vector<IMItem> before = itemsOn(ann);
+    inDaemon(ann, [](IMDaemon& daemon) {
+        const auto about = [](const char* guid, const auto& entry) {
+            return Dictionary{{guid, recordFields::encode(entry)}};
+        };
+        EXPECT_FALSE(*applyRoutes(daemon.hub, about("delivered", RouteEntry{smsServiceName}), SendError::none));
+        EXPECT_TRUE(applyWatchdog(daemon.hub, about("delivered", WatchdogEntry{true})));
+        EXPECT_TRUE(applyExpiry(daemon.hub, about("saved", ExpireEntry{IMItem::expiredState, true})));
+    });
+    EXPECT_EQ(itemsOn(ann), before);
 }
 
 TEST_F(Fallback, TheDaemonHasOldMessagesDeletedOnceADayAndPostsTheSetUpAgain) {
