@@ -173,6 +173,7 @@ TEST_F(Albums, OnlyAMissingPersonMeansEverybody) {
     EXPECT_EQ(bob.ask(kMSGAModelForgetEverythingFn, {{kMSGAPersonIDKey, 7}}).error().domain, "AlbumConveyDaemon");
     EXPECT_TRUE(bob.ask(kMSGAModelForgetEverythingFn, {{kMSGAPersonIDKey, "kim"}}) && bob.find(photo));
     EXPECT_TRUE(bob.ask(kMSGAModelForgetEverythingFn, {{kMSGAPersonIDKey, Value()}}) && !bob.find(photo));
+    world.advance(39s + 500ms);  // lumend is about to end
     *bob.ask(kMSGAModelRefreshFn);
     EXPECT_FALSE(bob.find(photo));
     world.advance(1s);
