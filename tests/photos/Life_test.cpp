@@ -322,6 +322,21 @@ TEST_F(Life, WorkWaitsForSpaceAndNeverGoesOutUnderAnotherAccount) {
     EXPECT_TRUE(annsTablet.find(album));
 }
 
+TEST_F(Life, AJobThatWouldComeTooEarlyIsReplaced) {
+    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{false});
+    ann.device.publishInEachProgram<DiskTrouble>(disk);
+    ann.device.setFact(facts::wifi, false);
+    ann.createAlbum();
+    world.advance(1min);
+    disk->isFull = true;
+    *ann.ask(kMSGAIsInRetryStateFn);
+    world.advance(1min);
+    const int starts = ann.lumend.starts();
+    ann.device.setFact(facts::wifi, true);
+    world.advance(23h);
+    EXPECT_EQ(ann.lumend.starts(), starts);
+}
+
 TEST_F(Life, ARequestAtTheMomentOfTheExitReachesTheNextLife) {
     for (const Duration time : {40s - 1ns, Duration(40s)}) {
         *ann.ask(kMSGARetryOutstandingActivitiesFn);
