@@ -31,6 +31,41 @@ Dictionary encodeFont(const Font& font) {
     return {{"points", font.points}, {"bold", font.bold}, {"italic", font.italic}};
 }
 
+// In the font's points; of the theme's bold face, and rather too much.
+double widthOf(char32_t character) {
+    struct Size {
+        std::u32string_view characters;
+        double width;
+    };
+    constexpr Size sizes[] = {{U" .,:;'’|!iljI", 0.3}, {U"frt()[]-/\"", 0.42}, {U"mwMW@%—…", 1}};
+    for (const Size& size : sizes)
+        if (size.characters.find(character) != size.characters.npos) return size.width;
+    if (character < 128) return character >= 'A' && character <= 'Z' ? 0.76 : 0.63;
+    return character < 0x1100 ? 0.8 : 1.3;
+}
+
+double widthOf(std::string_view text) {
+    double width = 0;
+    for (const char32_t character : toCodePoints(text)) width += widthOf(character);
+    return width;
+}
+
+// Lines break between words, and within one that is too long for any.
+int countLines(std::string_view paragraph, double width) {
+    int lines = 1;
+    double used = 0;
+    for (const std::string& word : split(paragraph, ' ')) {
+        const double needed = widthOf(word);
+        if (used > 0 && used + needed > width) {
+            ++lines;
+            used = 0;
+        }
+        for (used += needed; used > width; used -= width) ++lines;
+        used += widthOf(U' ');
+    }
+    return lines;
+}
+
 }  // namespace
 
 View::View(const Page& page, std::string_view outlet) : View(page.outlet(outlet)) {}
@@ -128,14 +163,13 @@ void Label::setFont(const Font& font) const { set("font", encodeFont(font)); }
 
 double Label::fittedHeight(double width) const {
     if (text().empty()) return 0;
-    constexpr double characterWidth = 0.68, lineHeight = 1.3;  // in points of the font
+    constexpr double lineHeight = 1.3;  // in points of the font
     const double growth = static_cast<double>(std::clamp<std::int64_t>(Facts().get(facts::textSize), 100, 200)) / 100;
     const double points =
         font().value_or(Font{.points = node()->kind == screen::kinds::title ? 26. : 17.}).points * growth;
-    const double perLine = std::max(1.0, std::floor(width / (points * characterWidth)));
-    double lines = 0;
+    int lines = 0;
     for (const std::string& paragraph : split(text(), '\n'))
-        lines += std::max(1.0, std::ceil(static_cast<double>(toCodePoints(paragraph).size()) / perLine));
+        lines += countLines(paragraph, std::max(2.0, width / points));
     return std::ceil(lines * points * lineHeight);
 }
 

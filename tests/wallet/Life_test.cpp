@@ -87,6 +87,17 @@ TEST_F(Life, AfterAFetchTheStackComesWithTheReload) {
     EXPECT_EQ(screen.topPage(), "Start");
 }
 
+TEST_F(Life, TheInitialStateCoversNeitherALinksPassNorARestoredOne) {
+    EXPECT_EQ(send({Event::fetch}), "new data");
+    addCard("Everyday", WalletPass::Kind::credit);  // a change, so that the stack comes later than the link
+    open("wallet://credit");
+    EXPECT_THAT(top(), StartsWith("Pass: Everyday"));
+    ASSERT_TRUE(screen.pressHomeButton());
+    ticketra.kill();
+    bringToFront();
+    EXPECT_THAT(top(), StartsWith("Pass: Everyday"));
+}
+
 TEST_F(Life, ALongStackShowsFiftyAtATime) {
     bringToFront();
     EXPECT_EQ(screen.topPage(), "Welcome");

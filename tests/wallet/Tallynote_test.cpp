@@ -108,7 +108,7 @@ TEST_F(Tallynote, ShowsWhatTheTransactionHas) {
           .endStation = {"Zoo", "", WalletLocation{}}},
          "0 [Zoo] " + map + "10 [$2.00] 3 [Mill to Zoo] " + date + " [bottomRule] 16 [Balance: $7.00] 16"},
         {{.passUniqueID = tram, .type = T::Type::transit}, "10 [$7.00] 3 [Current balance] 23"},
-        {{.passUniqueID = tram, .merchantName = std::string(300, 'x')}, "10 [" + std::string(61, 'x') + "…] " + date},
+        {{.passUniqueID = tram, .merchantName = std::string(300, 'x')}, "10 [" + std::string(66, 'x') + "…] " + date},
     };
     for (const Case& each : cases) {
         pay(each.transaction);
