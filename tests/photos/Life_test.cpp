@@ -348,6 +348,15 @@ TEST_F(Life, ARequestAtTheMomentOfTheExitReachesTheNextLife) {
                                   {{kMSGAAlbumKey, Dictionary{{"GUID", album}, {"name", "Late"}}}});
         });
         EXPECT_TRUE(annsTablet.find(album));
+
+        const Item photo = ann.newPhoto();
+        *ann.ask(kMSGARetryOutstandingActivitiesFn);
+        *ann.withClient([&](Client& client) {
+            *client.isStreamBusy();
+            Semaphore().wait(time);
+            return client.enqueueAssetCollections({photo});
+        });
+        EXPECT_EQ(std::ranges::count(annsTablet.library(), photo.GUID), 1);
     }
 }
 

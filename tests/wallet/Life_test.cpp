@@ -176,6 +176,12 @@ TEST(SideButton, IsTakenOnlyWithFaceRecognitionAndWithoutFailForward) {
         EXPECT_EQ(w.phone.log->count("in-use assertion is taken"), 1);
         w.world.advance(1s);
         if (taken) w.screen.savePage("payment");
+
+        ASSERT_TRUE(w.screen.pressHomeButton());
+        w.world.advance(1900ms);
+        EXPECT_EQ(w.phone.log->count("in-use assertion is released"), 0);
+        w.world.advance(100ms);
+        EXPECT_EQ(w.phone.log->count("in-use assertion is released"), 1);
     }
 }
 
