@@ -265,6 +265,16 @@ TEST_F(AutoFill, ThePromptOfABoxThatStoppedAskingGoesWithItsSession) {
     EXPECT_EQ(phone.log->count("AFPost"), 1);
 }
 
+TEST_F(AutoFill, APromptThatAnEarlierConveydLeftGoesAtTheStart) {
+    TalkingThing box = askingBox("Box");
+    world.advance(3s);
+    EXPECT_THAT(prompts(), SizeIs(1));
+    box.kill();
+    conveydOf(phone).restart();
+    world.advance(1s);
+    EXPECT_THAT(prompts(), IsEmpty());
+}
+
 TEST_F(AutoFill, ABoxTakesNoPasswordFromWhoeverHasNotPaired) {
     TalkingThing box = askingBox("Box");
     auto app = appWith<SFSession>(phone);
