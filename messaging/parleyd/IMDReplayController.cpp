@@ -70,10 +70,13 @@ bool IMDReplayController::mayBegin(const Path& database) const {
 }
 
 bool IMDReplayController::isOwnFile(const Path& file) const {
-    return std::ranges::any_of(databaseSuffixes, [&](const char* suffix) {
-        std::error_code missing;
-        return equivalent(file, hub_.store.file.path.native() + suffix, missing);
-    });
+    const auto belongsTo = [&](const Path& database) {
+        return std::ranges::any_of(databaseSuffixes, [&](const char* suffix) {
+            std::error_code missing;
+            return equivalent(file, database.native() + suffix, missing);
+        });
+    };
+    return belongsTo(hub_.store.file.path) || belongsTo(StoreFile::unprotectedPathOn(hub_.program.device));
 }
 
 void IMDReplayController::startRecordingReplayDatabase(Request&, const std::string& path) {

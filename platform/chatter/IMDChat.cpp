@@ -4,7 +4,7 @@
 #include <set>
 
 #include "platform/contacts/PhoneNumbers.h"
-#include "platform/ether/DeviceInfo.h"
+#include "platform/ether/TypedAddress.h"
 
 namespace {
 
@@ -21,11 +21,7 @@ std::string IMCopyGUIDForChat(std::string_view id, std::string_view service, Cha
     return std::string(service) + "/" + std::to_string(number) + "/" + std::string(id);
 }
 
-std::string plainHandle(std::string_view typed) {
-    const bool mayBeNumber = typed.find('@') == typed.npos;
-    const auto digits = mayBeNumber ? SDCanonicalizePhoneNumber(typed) : std::nullopt;
-    return digits ? "+" + *digits : ether::plainAddress(typed);
-}
+std::string plainHandle(std::string_view typed) { return ether::addressFromTyped(typed, activeCountryCode()); }
 
 std::vector<std::string> Conversation::chatGUIDs() const {
     std::vector<std::string> guids;

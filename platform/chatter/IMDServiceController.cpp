@@ -5,8 +5,9 @@
 #include "platform/chatter/ChatterLog.h"
 #include "platform/chatter/IMDAccount.h"
 #include "platform/chatter/sessions/SessionClasses.h"
-#include "platform/ether/DeviceInfo.h"
+#include "platform/ether/TypedAddress.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/values/Json.h"
 
@@ -31,7 +32,8 @@ Result<IMDService> serviceIn(const Path& bundle) {
 
 std::string IMDService::loginGivenBy(const Facts& facts) const {
     if (usesSIM() && facts.get(facts::simStatus) != "ready") return {};
-    return ether::plainAddress(facts.get(usesSIM() ? facts::phoneNumber : facts::accountName));
+    return ether::addressFromTyped(facts.get(usesSIM() ? facts::phoneNumber : facts::accountName),
+                                   facts.get(facts::country));
 }
 
 std::string IMDService::accountIDGivenBy(const Facts& facts) const {

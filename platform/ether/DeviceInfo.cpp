@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/ether/TypedAddress.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/RadioFacts.h"
@@ -22,11 +23,12 @@ std::string hostName() {
 
 std::vector<std::string> addressesOf(const Facts& facts) {
     if (facts.get(facts::accountName).empty()) return {};
+    const std::string country = facts.get(facts::country);
     std::vector<std::string> addresses;
     for (const Array& some :
          {facts.get(facts::accountEmails), Array{facts.get(facts::accountName)}, facts.get(facts::accountPhones)})
         for (const std::string& spelt : textsIn(some))
-            if (std::string plain = plainAddress(spelt); !std::ranges::count(addresses, plain))
+            if (std::string plain = addressFromTyped(spelt, country); !std::ranges::count(addresses, plain))
                 addresses.push_back(std::move(plain));
     return addresses;
 }
@@ -51,7 +53,7 @@ DeviceInfo DeviceInfo::of(const Device& device) {
         .account = facts.get(facts::accountName),
         .accountID = facts.get(facts::accountIdentifier),
         .addresses = addressesOf(facts),
-        .phoneNumber = plainAddress(facts.get(facts::phoneNumber)),
+        .phoneNumber = addressFromTyped(facts.get(facts::phoneNumber), facts.get(facts::country)),
         .cloudPaired = facts.get(facts::cloudPaired),
         .supportsKinvale = facts.get(facts::supportsKinvale),
         .hasSIM = facts.get(facts::simStatus) != "absent",

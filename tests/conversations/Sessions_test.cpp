@@ -169,7 +169,8 @@ TEST_F(Sessions, AFullDiskHoldsMessagesAndTheirReceiptsBack) {
 
 TEST_F(Sessions, AnAnswerComesFromTheAddressThatWasWrittenTo) {
     ann.setFact(facts::accountPhones, Array{annsNumber});
-    bob.setFact(facts::accountPhones, Array{bobsNumber});
+    bob.setFact(facts::accountPhones, Array{"415-555-0102"});
+    bob.setFact(facts::phoneNumber, "(415) 555-0102");
     ann.setFact(facts::wifi, false);
     say(ann, "(415) 555-0102", "without Wi-Fi", smsServiceName);
     EXPECT_EQ(chatOn(bob, std::string("SMS/45/") + annsNumber).lastAddressedHandle, bobsNumber);

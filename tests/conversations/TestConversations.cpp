@@ -1,5 +1,6 @@
 #include "tests/conversations/TestConversations.h"
 
+#include "platform/chatter/store/ProtectionMerge.h"
 #include "platform/jobs/Jobs.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
@@ -78,6 +79,8 @@ IMDChat TestConversations::chatOn(const TestDevice& device, const std::string& g
 
 void TestConversations::setDiskFull(const TestDevice& device, bool full) {
     if (!full) *StoreFile(StoreFile::pathOn(device.device)).run("DROP TRIGGER IF EXISTS diskFull");  // while locked too
+    // Only a program of the device may begin the file of a locked one: nobody would know that it is to be moved.
+    if (!Facts(device.device).wasUnlockedSinceBoot() && !unprotectedDatabaseExists(device.device)) return;
     *Chatterstore(device.device)
          .file.run(
              full

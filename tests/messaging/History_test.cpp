@@ -2,6 +2,7 @@
 
 #include "messaging/parleyd/IMDSpamMessageCreator.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/LockFacts.h"
 #include "tests/messaging/OnePhone.h"
 
 namespace {
@@ -194,6 +195,16 @@ TEST_F(History, WhatIsRecordedHereCanBeReplayedElsewhere) {
     EXPECT_THAT(textsOn(phone), ElementsAre("before", "during", "after"));
     for (const auto& entry : std::filesystem::directory_iterator("/tmp"))
         EXPECT_THAT(entry.path().native(), Not(testing::HasSubstr(name)));
+}
+
+TEST_F(History, TheStoreFromBeforeTheFirstUnlockIsNoReplayDatabase) {
+    phone.setFact(facts::lockState, facts::bagLocked);
+    phone.reboot();
+    TestListener& tester = listen(0);
+    for (const char* request : {"replayMessagesFromDatabasePath:", "beginRecordingMessagesToReplayDatabase:"})
+        tester.request(request, {StoreFile::unprotectedPathOn(phone.device).native()});
+    EXPECT_EQ(logged("Not replaying"), 1);
+    EXPECT_EQ(logged("Not recording into the message store itself"), 1);
 }
 
 TEST_F(History, TheParticipantVersionIsSetOnGroupsOnly) {

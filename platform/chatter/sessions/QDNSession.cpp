@@ -6,7 +6,7 @@
 #include "platform/chatter/Chatterhub.h"
 #include "platform/ether/DeviceInfo.h"
 #include "platform/queues/Program.h"
-#include "platform/settings/RadioFacts.h"
+#include "platform/settings/Facts.h"
 
 namespace {
 constexpr Duration pauseWhileFull = 60s, pauseWhileAccountChanges = 1s;
@@ -23,7 +23,7 @@ std::vector<std::string> QDNSession::addresses() const {
 
 std::string QDNSession::addressForNewChatWith(const std::string& handle) const {
     const std::vector<std::string> own = addresses();
-    const std::string number = ether::plainAddress(Facts(hub_.program.device).get(facts::phoneNumber));
+    const std::string number = ether::DeviceInfo::of(hub_.program.device).phoneNumber;
     if (handle.starts_with('+') && std::ranges::count(own, number)) return number;
     return own.empty() ? "" : own.front();
 }
