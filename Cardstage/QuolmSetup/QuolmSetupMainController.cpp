@@ -150,9 +150,8 @@ private:
             pageNamed<QuolmSetupDoneViewController>("Done", other_, /*namesAccount=*/!vcStart_->myVelmarID().empty());
         vcDone->setError(error);
         setupSession_ = nullptr;
-        // Nobody need decide any more whether to exit.
-        const auto alert = vcNav->presentedViewController();
-        if (!visualAuth_.dismissScanner() && alert) alert->dismissViewController(ui::Animated::yes);
+        visualAuth_.dismissScanner();
+        dismissWhatLiesOverPages();
         show(vcDone, ui::Animated::no);
         logUsageDone(error.code);
     }

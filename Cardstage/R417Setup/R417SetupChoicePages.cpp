@@ -45,6 +45,11 @@ R417SetupTermsViewController::R417SetupTermsViewController(ui::Page page) : R417
     this->page.on("handleTermsAndConditionsButton", [this] { handleTermsAndConditionsButton(); });
 }
 
+void R417SetupTermsViewController::viewDidDisappear() {
+    R417SetupPage::viewDidDisappear();
+    if (const auto main = mainController()) setStatusBarHidden(*main, true);  // it may have gone with the terms up
+}
+
 void R417SetupTermsViewController::handleAgreeButton() {
     log().info("Terms Agree button");
     if (isInTestMode()) return mainController()->showAuthNext();

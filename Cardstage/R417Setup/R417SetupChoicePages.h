@@ -24,6 +24,8 @@ class R417SetupTermsViewController final : public R417SetupBaseViewController {
 public:
     explicit R417SetupTermsViewController(ui::Page page);
 
+    void viewDidDisappear() override;
+
 private:
     void handleAgreeButton();
     void handleTermsAndConditionsButton();

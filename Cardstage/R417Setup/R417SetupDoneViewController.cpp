@@ -121,7 +121,7 @@ std::string R417SetupDoneViewController::infoWithName() const {
     }
 }
 
-// The session goes on with some answers, and then shows the next page. All other buttons leave the card.
+// A session that waits goes on with some answers, and then shows the next page. All other buttons leave the card.
 void R417SetupDoneViewController::handleActionButton() {
     log().info("Action button");
     switch (status()) {
@@ -145,6 +145,8 @@ void R417SetupDoneViewController::handleNotNowButton() {
 
 void R417SetupDoneViewController::answer(const std::function<void(Session&)>& give) {
     if (isInTestMode()) return mainController()->showHomePickerUI({}, -1);
+    const auto card = mainController();
+    if (!card || card->setupSession.invalidated()) return leaveAfterWarning();
     showProgressInPlaceOf(doneButton);
     tellSession(give);
 }
@@ -157,12 +159,16 @@ void R417SetupDoneViewController::handleDismissButton() {
 }
 
 void R417SetupDoneViewController::leaveAfterWarning() {
-    const Task leave = guard([this, reason = row().reason, url = std::string(row().opens)] {
+    const std::string url(row().opens);
+    const Task leave = guard([this, reason = row().reason, url] {
         if (const auto card = mainController())
-            card->dismiss(reason, [log = log(), url] { CSGOpenSettings(log, url); });
+            card->dismiss(reason, [log = log(), url] {
+                if (!url.empty()) CSGOpenSettings(log, url);
+            });
     });
+    const char* message = url.empty() ? "EXIT_SETUP_MESSAGE_ROOMEL" : "RESTART_SETUP_MESSAGE_ROOMEL";
     presentViewController(
-        ui::makeAlert(CSGLocalizedString("SET_UP_TITLE"), CSGLocalizedString("RESTART_SETUP_MESSAGE_ROOMEL"),
+        ui::makeAlert(CSGLocalizedString("SET_UP_TITLE"), CSGLocalizedString(message),
                       {{.title = CSGLocalizedString("OK_BUTTON_TITLE"), .handler = leave, .preferred = true}}),
         ui::Animated::yes);
 }

@@ -402,6 +402,7 @@ void R417SetupMainController::showDoneUI(const Error& error, Final final) {
     show(page);
     logUsageDone(error.code);
     if (final == Final::no) return;
+    dismissWhatLiesOverPages();
     sessionEnd();
     setIdleTimerDisabled(false);
 }

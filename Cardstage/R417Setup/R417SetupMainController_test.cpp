@@ -249,6 +249,42 @@ TEST_F(SpeakerSetup, TheTermsAreReadAndLeavingThemAsksWhetherToEndTheSetup) {
     EXPECT_TRUE(waitFor("ShareSettingsCombined"));
 }
 
+TEST_F(SpeakerSetup, WhatLiesOverThePagesGoesWhenTheSpeakerIsLost) {
+    for (const bool readsTerms : {false, true}) {
+        phone.device.setFact(facts::homes, facts::oneEmptyHome());
+        const SimulatedThing speaker = bringSpeaker("Speaker");
+        press("Set Up");
+        typeCodeOf(speaker);
+        ASSERT_TRUE(waitFor("HomePickerUI"));
+        if (readsTerms)
+            walk({{"HomePickerUI", "Continue"},
+                  {"RoomPickerUI", "Continue"},
+                  {"PersonalRequests", "Not Now"},
+                  {"Terms", "Read the terms"}});
+        else
+            press("Close");
+        const char* above = readsTerms ? "could not be fetched" : "Exit the setup?";
+        ASSERT_TRUE(waitFor(above));
+        speaker.program.kill();
+        ASSERT_TRUE(waitFor("Setup failed"));
+        world.advance(1s);
+        EXPECT_FALSE(screen.shows(above));
+        press("OK");
+        world.advance(1s);
+        EXPECT_THAT(screen.alerts(), IsEmpty());
+    }
+}
+
+TEST_F(SpeakerSetup, OnceItHasBegunTheDetailsDoNotHoldItUp) {
+    bringSpeaker("Speaker");
+    ASSERT_TRUE(waitFor("Speaker details"));
+    *screen.drag(60);  // the page stays a little longer
+    *screen.tap("Set Up");
+    std::ignore = screen.tap("Speaker details");
+    std::ignore = screen.drop();
+    EXPECT_TRUE(waitFor("VexaPasscode"));
+}
+
 TEST_F(SpeakerSetup, AFailureOfTheSpeakerEndsWithThePageOfItsStatus) {
     struct Case {
         const char *status, *page, *text;

@@ -75,6 +75,17 @@ TEST_F(SpeakerResults, WhatTheSpeakerNeedsIsTurnedOnOnTheWay) {
     EXPECT_FALSE(isOn(facts::storeAccount) || isOn(facts::locationServices));
 }
 
+TEST_F(SpeakerResults, WithoutItsSessionTheAnswerEndsTheCard) {
+    for (const char* button : {"Turn On", "Not Now"}) {
+        const SimulatedThing speaker = bringSpeaker("Speaker", {"--fail", "301022", "--at", "60"});
+        walk({{"Start", "Set Up"}, {"Location", button}, {"Set up the speaker later", "OK"}});
+        world.advance(1s);
+        EXPECT_THAT(screen.alerts(), testing::IsEmpty());
+        speaker.program.kill();
+    }
+    EXPECT_THAT(openedURLs(), testing::IsEmpty());
+}
+
 TEST_F(SpeakerResults, AnInternalBuildShowsTheErrorAndReportsIt) {
     phone.device.setFact(facts::internalBuild, true);
     ASSERT_EQ(phone.diagnose("r417ui-fail"), Error());

@@ -109,6 +109,49 @@ TEST_F(Terms, CountAsAgreedAlthoughTheReportFails) {
     EXPECT_TRUE(mustAccept());
 }
 
+// "front" proves to be the account server too, and leads on to itself, then to "accounts".
+TEST_F(Terms, TheCredentialsGoToTheFirstHostAlone) {
+    TestDevice& front = cards.world.addDevice("front");
+    front.publishInEachProgram<Network>(network.host("front"));
+    std::string next = "https://accounts/terms";
+    Events authorized;
+    const auto answer = [&](HttpServerConnection& connection, const HttpServerConnection::Request& request) {
+        if (request->headers.find("Authorization")) authorized.push_back(request->path());
+        const bool leadsOn = request->path() != "/page";
+        const std::string location = request->path() == "/terms" ? "/again" : next;
+        connection.respond(
+            request, leadsOn ? 307 : httpStatus::ok, {{"Connection", "close"}, {"Location", location}},
+            toBytes(R"(<page><paragraph>Elsewhere</paragraph><element name="disagree" label="No"/><element name="agree"
+                label="Yes"><clientInfo agreeUrl="https://accounts/agreeToTerms"/></element></page>)"));
+    };
+    const auto opened = [&](const std::shared_ptr<HttpServerConnection>& connection) {
+        connection->request = [&, weak = std::weak_ptr(connection)](const auto& request) {
+            answer(*weak.lock(), request);
+        };
+        connection->schedule();
+    };
+    front.run([&] {
+        Program::current().publish<HttpServer>(std::make_shared<HttpServer>(
+            HttpServerOptions{.port = HttpUrl::usualPort, .identity = authority.server}, HttpServerEvents{opened}));
+    });
+    *bag.setServerUrl("https://front");
+
+    cards.raise("TermsCard");
+    ASSERT_TRUE(cards.waitFor(offlineText));
+    EXPECT_THAT(heard, ElementsAre(testing::StartsWith("terms 401")));
+    EXPECT_FALSE(headers.find("Authorization"));
+    decide("Disagree");
+
+    next = "/page";
+    cards.raise("TermsCard");
+    ASSERT_TRUE(cards.waitFor("Elsewhere"));
+    decide("Yes");
+    EXPECT_EQ(heard.size(), 1u) << "no agreement goes to another host";
+    EXPECT_TRUE(mustAccept());
+    EXPECT_THAT(authorized, ElementsAre("/terms", "/again", "/terms", "/again", "/page"));
+    EXPECT_THAT(events, ElementsAre("loaded", "disagreed", "loaded", "agreed"));
+}
+
 TEST_F(Terms, FallBackToTheOfflineDocument) {
     const std::pair<const char*, Task> causes[] = {
         {"Agree", [&] { *script.add("terms", {.status = 500}); }},

@@ -91,6 +91,11 @@ void CSGBaseMainController::dismiss(CSGDismissReason reason, Task completion) {
         endAlert();
 }
 
+void CSGBaseMainController::dismissWhatLiesOverPages() const {
+    if (const auto above = vcNav ? vcNav->presentedViewController() : nullptr)
+        above->dismissViewController(ui::Animated::yes);
+}
+
 void CSGBaseMainController::setIdleTimerDisabled(bool disabled) {
     _remoteViewControllerProxy->setIdleTimerDisabled(disabled, "com.velmar.Cardstage." + std::string(flow.name));
 }

@@ -78,6 +78,8 @@ protected:
         CSGTransitionToViewControllerEx(vcNav, std::move(page),
                                         fades == ui::Animated::yes ? 0 : +CSGTransitionWithoutFade);
     }
+    // For a page that ends the work: an alert or a sheet over the earlier ones has nothing left to decide.
+    void dismissWhatLiesOverPages() const;
     // Brings a code page to the top. The flags of the prompt that makes it never show.
     template <class Page, class... Arguments>
     void promptForCode(std::string_view identifier, std::uint32_t flags, std::int32_t throttleSeconds,
