@@ -63,6 +63,7 @@ std::vector<ResultRow> results() {
         accountRow(kSFSetupStatusNoKeychain, "NimbrelKeychainError", "NimbrelIcon.png",
                    "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE/com.velmar.Datakind.KeychainSync"),
         accountRow(kSFSetupStatusAccountMismatch, "NimbrelMismatch", "NimbrelIcon.png", cloudSettings),
+        notHomeOwnerRow("DoneUI"),
         {.page = "DoneUI",
          .title = "SETUP_FAILED_FORMAT",
          .info = "SETUP_FAILED_DETAIL_QRA",

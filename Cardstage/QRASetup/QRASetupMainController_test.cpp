@@ -3,6 +3,7 @@
 #include "platform/keystore/DeviceLock.h"
 #include "platform/settings/DeviceFacts.h"
 #include "tests/cards/SetupCardWorld.h"
+#include "vuvidir/setup/SetupFacts.h"
 
 namespace {
 
@@ -55,6 +56,13 @@ TEST_F(HomeAudioSetup, FailuresEndTheSessionAndNameTheirReason) {
     *screen.tap("Close");
     world.advance(1s);
     EXPECT_THAT(usage(), ElementsAre("Start 9 0", "Done 301015 0"));
+
+    device.program.kill();
+    phone.turnScreenOffAndOn();
+    phone.device.setFact(facts::homes, Array(1, Dictionary{{"name", "Inn"}, {"owner", "lee@example.com"}}));
+    proveCode(bring({"home-audio", "--name", "Another"}), "Connect");
+    choose("HomePickerUI", "Inn");
+    EXPECT_TRUE(waitFor("Only its owner can add a device"));
 }
 
 TEST_F(HomeAudioSetup, TheTestModes) {

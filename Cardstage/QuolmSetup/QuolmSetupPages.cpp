@@ -163,21 +163,20 @@ void QuolmSetupBackupSyncViewController::showTexts(const std::string& title, con
 }
 
 QuolmSetupDoneViewController::QuolmSetupDoneViewController(ui::Page page, const OtherDevice& other, bool namesAccount)
-    : ResultPage(
-          std::move(page),
-          {{.statuses = {0}, .image = successSign()},
-           {.statuses = {kSFSetupStatusNoWiFi},
-            .title = "SETUP_FAILED_FORMAT",
-            .info = "QUOLM_SETUP_FAILED_NO_WIFI",
-            .image = failureSign(),
-            .showsInternals = true},
-           {.statuses = {kSFSetupStatusNoAccount},
-            .title = "SETUP_FAILED_FORMAT",
-            .info = "QUOLM_SETUP_FAILED_NO_ACCOUNT",
-            .image = failureSign(),
-            .showsInternals = true},
-           {.title = "SETUP_FAILED_FORMAT", .info = "QUOLM_SETUP_FAILED_INFO", .image = failureSign()}},
-          {.title = "PhoneSetup: Devedizev Izori Failed", .componentName = "Devedizev Izori", .keywords = "1003"}),
+    : ResultPage(std::move(page),
+                 {{.statuses = {0}, .image = successSign()},
+                  {.statuses = {kSFSetupStatusNoWiFi},
+                   .title = "SETUP_FAILED_FORMAT",
+                   .info = "QUOLM_SETUP_FAILED_NO_WIFI",
+                   .image = failureSign(),
+                   .showsInternals = true},
+                  {.statuses = {kSFSetupStatusNoAccount},
+                   .title = "SETUP_FAILED_FORMAT",
+                   .info = "QUOLM_SETUP_FAILED_NO_ACCOUNT",
+                   .image = failureSign(),
+                   .showsInternals = true},
+                  {.title = "SETUP_FAILED_FORMAT", .info = "QUOLM_SETUP_FAILED_INFO", .image = failureSign()}},
+                 setupProblemReport("PhoneSetup: Devedizev Izori Failed", "1003")),
       successTitle_(other.text("QUOLM_SETUP_FINISH_TITLE")),
       successInfo_(other.text(namesAccount ? "QUOLM_SETUP_FINISH_INFO" : "QUOLM_SETUP_FINISH_INFO_NO_ID")) {}
 

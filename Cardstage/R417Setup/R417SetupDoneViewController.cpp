@@ -59,12 +59,6 @@ std::vector<ResultRow> speakerResults() {
     };
 }
 
-ProblemReport speakerProblemReport() {
-    ProblemReport report = setupProblemReport("R417Setup: Devedizev Izori Failed");
-    report.keywords = "1002";
-    return report;
-}
-
 void offerSetupAgainOnceWiFiConnects(const Log& log) {
     const auto client = std::make_shared<SFClient>();
     client->setup().reenableProxCardType(everyCardOnceWiFiConnects, [log, client](const Error& error) {
@@ -78,7 +72,8 @@ void offerSetupAgainOnceWiFiConnects(const Log& log) {
 }  // namespace
 
 R417SetupDoneViewController::R417SetupDoneViewController(ui::Page page)
-    : R417SetupPage(std::move(page), speakerResults(), speakerProblemReport()) {
+    : R417SetupPage(std::move(page), speakerResults(),
+                    setupProblemReport("R417Setup: Devedizev Izori Failed", "1002")) {
     this->page.on("handleNotNowButton", [this] { handleNotNowButton(); });
     this->page.on("handleShowHideWiFiInfoButton", [this] {
         log().info("Show/Hide WiFi Info Button");

@@ -275,16 +275,6 @@ TEST_F(SpeakerSetup, WhatLiesOverThePagesGoesWhenTheSpeakerIsLost) {
     }
 }
 
-TEST_F(SpeakerSetup, OnceItHasBegunTheDetailsDoNotHoldItUp) {
-    bringSpeaker("Speaker");
-    ASSERT_TRUE(waitFor("Speaker details"));
-    *screen.drag(60);  // the page stays a little longer
-    *screen.tap("Set Up");
-    std::ignore = screen.tap("Speaker details");
-    std::ignore = screen.drop();
-    EXPECT_TRUE(waitFor("VexaPasscode"));
-}
-
 TEST_F(SpeakerSetup, AFailureOfTheSpeakerEndsWithThePageOfItsStatus) {
     struct Case {
         const char *status, *page, *text;

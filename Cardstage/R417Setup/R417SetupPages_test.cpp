@@ -4,6 +4,7 @@
 #include "platform/notices/DistributedCenter.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/ui/Pagebook.h"
+#include "vuvidir/nearby/SessionTypes.h"
 #include "vuvidir/setup/SetupFacts.h"
 
 namespace {
@@ -72,6 +73,27 @@ TEST_F(SpeakerPages, OneOfSeveralSpeakersMakesThePairAndCanBeHeardFirst) {
     walk({{"PersonalRequests", "Not Now"}, {"Terms", "Agree"}, {"ShareSettingsCombined", "Agree"}, {"DoneUI", "Done"}});
     EXPECT_EQ(savedBy("New").get("stereo", ""), "right");
     EXPECT_EQ(savedBy("New").get("counterpart", ""), kitchen.text());
+}
+
+TEST(SpeakerPrompts, BringThePageOfTheCodeForward) {
+    std::shared_ptr<Queue> queue;
+    std::weak_ptr<R417SetupMainController> card;
+    CardWorld w({{"Speaker", [&] {
+                      const auto made = std::make_shared<R417SetupMainController>();
+                      queue = Program::current().mainQueue;
+                      card = made;
+                      return made;
+                  }}});
+    w.raise("Speaker");
+    queue->async([&] {
+        const auto main = card.lock();
+        main->showAuthUIWithFlags(0, -1);
+        main->showProgressUI();
+        main->showAuthUIWithFlags(SFPINFlagWrong, -1);
+    });
+    w.world.advance(1s);
+    EXPECT_EQ(w.screen.topPage(), "AuthUI");
+    EXPECT_TRUE(w.screen.shows("That code is wrong"));
 }
 
 // The text of a step that takes its time shows only when no other follows within 3 s.

@@ -102,9 +102,8 @@ private:
                                                .info = "REPAIR_FAILED_INFO",
                                                .button = "OK_BUTTON_TITLE",
                                                .image = deviceImage_}};
-            ProblemReport report = setupProblemReport("TTF: Failed");
-            report.keywords = "1002";
-            const auto done = pageNamed<ResultPage>(resultRowFor(error.code, rows).page, rows, report);
+            const auto done = pageNamed<ResultPage>(resultRowFor(error.code, rows).page, rows,
+                                                    setupProblemReport("TTF: Failed", "1002"));
             done->setError(error);
             show(done);
             logUsageDone(error.code);

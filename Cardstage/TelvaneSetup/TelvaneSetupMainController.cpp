@@ -55,6 +55,7 @@ std::vector<ResultRow> results() {
          .button = "OK_BUTTON_TITLE",
          .image = ResultPage::failureSign(),
          .showsInternals = true},
+        notHomeOwnerRow("Done"),
         {.title = "SETUP_FAILED_FORMAT",
          .info = "SETUP_FAILED_DETAIL_TELVANE",
          .button = "OK_BUTTON_TITLE",

@@ -87,7 +87,11 @@ TEST_F(TVBoxSetup, AFailureNamesItsReasonAndTheBoxCanBeSetUpAgain) {
     world.advance(1s);
 
     phone.turnScreenOffAndOn();
-    EXPECT_TRUE(waitFor("Set Up"));
+    phone.device.setFact(facts::homes, Array(1, Dictionary{{"name", "Inn"}, {"owner", "lee@example.com"}}));
+    proveCode(box, "Set Up");
+    choose("HomePickerUI", "Inn");
+    EXPECT_TRUE(waitFor("Only its owner can add a device"));
+    screen.savePage("home of somebody else");
 }
 
 TEST_F(TVBoxSetup, AnotherPhonesCardClosesWhenTheCodeIsProven) {

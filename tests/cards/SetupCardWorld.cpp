@@ -36,11 +36,15 @@ void SetupCardWorld::choose(std::string_view pickerPage, std::string_view row) {
     ASSERT_TRUE(screen.tap("chooseButton")) << screen.text();
 }
 
-void SetupCardWorld::setUp(const SimulatedThing& thing, std::string_view startButton) {
+void SetupCardWorld::proveCode(const SimulatedThing& thing, std::string_view startButton) {
     ASSERT_TRUE(waitFor(startButton));
     ASSERT_TRUE(screen.tap(startButton));
     ASSERT_TRUE(waitFor("Enter the code"));
     ASSERT_TRUE(screen.type(codeOf(thing)));
+}
+
+void SetupCardWorld::setUp(const SimulatedThing& thing, std::string_view startButton) {
+    proveCode(thing, startButton);
     choose("HomePickerUI", "");
     choose("RoomPickerUI", "");
 }

@@ -14,7 +14,9 @@ public:
     std::string codeOf(const SimulatedThing& thing) { return numberAfter(thing, "s the code "); }
 
     void choose(std::string_view pickerPage, std::string_view row);  // once it shows
-    // Presses that button, types the code, and takes the first home and room.
+    void proveCode(const SimulatedThing& thing,
+                   std::string_view startButton);  // presses that button and types the code
+    // The same, and takes the first home and room.
     void setUp(const SimulatedThing& thing, std::string_view startButton);
 
     std::set<std::string> awakeReasons();

@@ -300,7 +300,8 @@ TEST_F(SetupSessions, TheSpeakerPausesAfterItsLabelAndHoldsNobodyUp) {
     AgentDevice& other = addPhone("Other");
     moveThing(speaker, other, 0.3);
     SetupApp& second = setUp(speaker, Kind::speaker, {"code"}, &other);
-    ASSERT_TRUE(waitUntilHeard(second, "code"));
+    second.run([](Speaker& session) { session.pauseAfterPreAuth = true, session.activate(); });
+    ASSERT_TRUE(waitUntilHeard(second, "code")) << "once it runs it does not pause any more";
     second.program.kill();
 
     app.run([](Speaker& session) { session.activate(); });

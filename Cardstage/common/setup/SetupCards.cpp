@@ -34,12 +34,24 @@ ResultRow wifiIncompatibleRow(std::string_view detailKey) {
     return wifiRow(kSFSetupStatusWiFiIncompatible, "WIFI_INCOMPATIBLE_TITLE", detailKey);
 }
 
+ResultRow notHomeOwnerRow(std::string_view page) {
+    return {.statuses = {kSFSetupStatusNotHomeOwner},
+            .page = page,
+            .title = "SETUP_FAILED_FORMAT",
+            .info = "SETUP_NOT_HOME_OWNER_DETAIL",
+            .button = "OK_BUTTON_TITLE",
+            .image = ResultPage::failureSign(),
+            .showsInternals = true};
+}
+
 std::string currentNetworkName() {
     const std::string network = Facts().get(facts::wifiNetwork);
     return network.empty() ? "?" : network;
 }
 
-ProblemReport setupProblemReport(std::string title) { return {std::move(title), "Devedizev Izori"}; }
+ProblemReport setupProblemReport(std::string title, std::string keywords) {
+    return {.title = std::move(title), .componentName = "Devedizev Izori", .keywords = std::move(keywords)};
+}
 
 Subscription dismissOnExternalRequest(CSGBaseMainController& card) {
     return NotifyName("com.velmar.sharing.ProxCard.dismiss").observe(Program::current().mainQueue, card.guard([&card] {

@@ -13,9 +13,12 @@ Error setupFailureIn(const Dictionary& info);
 ResultRow wifiNotConnectedRow(std::string_view detailKey);
 ResultRow wifiIncompatibleRow(std::string_view detailKey);
 
+// For a home that belongs to somebody else, on a card that has no page of its own for that.
+ResultRow notHomeOwnerRow(std::string_view page);
+
 std::string currentNetworkName();  // "?": there is none
 
-ProblemReport setupProblemReport(std::string title);
+ProblemReport setupProblemReport(std::string title, std::string keywords = {});
 
 // Dismisses the card with 11 when "com.velmar.sharing.ProxCard.dismiss" is posted.
 Subscription dismissOnExternalRequest(CSGBaseMainController& card);
