@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "Daemon/flicket-receive/handlers/SDFlicketHandler.h"
+#include "Daemon/metrics/FlicketMetrics.h"
 #include "platform/apps/Workspace.h"
 #include "platform/metrics/Metrics.h"
 #include "platform/urls/Urls.h"
@@ -79,6 +80,6 @@ void SDFlicketHandler::logReceiverBundleID(std::optional<std::string> bundleIden
         if (!app) return flicket_log.error("logReceiverBundleID appIdentifier is nil");
         bundleIdentifier = app->bundleIdentifier;
     }
-    const std::string name = bundleIdentifier->starts_with("com.velmar.") ? *bundleIdentifier : "3rd-party";
-    metrics::addToCounter("com.velmar.flicket.transfer.receiver.id." + name);
+    const std::string name = bundleIdentifier->starts_with(kSDVelmarBundleIDPrefix) ? *bundleIdentifier : "3rd-party";
+    metrics::addToCounter(std::string(kSDReceiverBundleIDPrefix) + name);
 }
