@@ -2,13 +2,16 @@
 
 #include "Daemon/nearby/NearbyLog.h"
 #include "platform/ether/PeerList.h"
+#include "platform/notices/NotificationCenter.h"
 #include "platform/sensors/SystemFacts.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/values/Text.h"
 #include "vuvidir/SFDeviceModel.h"
+#include "vuvidir/kinhop/SFRemoteHotspot.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
+#include "vuvidir/nearby/SFDevice.h"
 
 namespace {
 
@@ -117,12 +120,17 @@ Result<Subscription> OwnAdvertisements::advertiseAction(const Dictionary& fields
 }
 
 void OwnAdvertisements::updateActions() {
+    bool asksForPassword = false;
     for (auto& [number, action] : actions_) {
         Dictionary fields = action.fields;
+        asksForPassword |= fields.get(adField::actionType, std::int64_t{0}) == SFDeviceActionWiFiPassword;
         fields.erase(adField::several);
         if (actions_.size() > 1) fields[adField::several] = true;
         *action.start(std::move(fields), actionInterval);  // they fit: that was tried with the mark
     }
+    if (std::exchange(asksForPassword_, asksForPassword) != asksForPassword)
+        NotificationCenter::current()->post(asksForPassword ? SFWiFiPasswordSharingAdvertisingBegan
+                                                            : SFWiFiPasswordSharingAdvertisingEnded);
 }
 
 std::string OwnAdvertisements::state() const {

@@ -53,6 +53,7 @@ private:
     OnAir nearbyInfo_;
     std::map<std::uint64_t, OnAir> actions_;
     std::uint64_t lastAction_ = 0;
+    bool asksForPassword_ = false;  // for that of a Wi-Fi network
     Subscription factChanges_;
     Lifetime lifetime_;
 };

@@ -8,9 +8,11 @@
 #include "platform/contacts/ContactStore.h"
 #include "platform/ether/Client.h"
 #include "platform/ether/TapMessages.h"
+#include "platform/notices/NotificationCenter.h"
 #include "tests/nearby/NearbyWorld.h"
 #include "vuvidir/SFService.h"
 #include "vuvidir/SFSession.h"
+#include "vuvidir/kinhop/SFRemoteHotspot.h"
 #include "vuvidir/nearby/StoredKeys.h"
 #include "vuvidir/nearby/ThingAgent.h"
 
@@ -230,6 +232,30 @@ TEST_F(SessionTest, AnEventForAllReachesOnlyProvenPeers) {
     service.say("for the box", {bluetoothIDOf(box)});
     EXPECT_EQ(own.events, (Events{"link, paired", "for all"}));
     EXPECT_EQ(stranger.events, (Events{"plain", "for the box"}));
+}
+
+TEST_F(SessionTest, ConveydHearsWhileAServiceAsksForAWiFiPassword) {
+    Events heard;
+    std::vector<Subscription> observers;
+    conveydOf(desk).run([&] {
+        for (const auto name : {SFWiFiPasswordSharingAdvertisingBegan, SFWiFiPasswordSharingAdvertisingEnded})
+            observers.push_back(NotificationCenter::current()->observeOn(
+                Program::current().mainQueue, name, [&heard, name](auto&) { heard.emplace_back(name); }));
+    });
+    Service& service = serve(desk);
+    const struct {
+        Dictionary action;
+        Events news;
+    } steps[] = {
+        {{{"action", 10}}, {}},
+        {{{"action", SFDeviceActionWiFiPassword}}, {"SFWiFiPasswordSharingAdvertisingBegan"}},
+        {{{"action", SFDeviceActionWiFiPassword}, {"setup", true}}, {}},
+        {{}, {"SFWiFiPasswordSharingAdvertisingEnded"}},
+    };
+    for (const auto& step : steps) {
+        service.run([&](SFService& client) { client.setAction(step.action); });
+        EXPECT_EQ(std::exchange(heard, {}), step.news);
+    }
 }
 
 TEST_F(SessionTest, AfterARestartSessionsHaveEndedAndTheServiceIsBack) {
