@@ -110,6 +110,7 @@ private:
     CodePageValues codePageValues() {
         return {.length = 6,
                 .instructions = CSGDeviceClassKeyEx("QUOLM_SETUP_ENTER_PIN", other_.otherDeviceClassCode),
+                .hidesInfoWhileChecking = true,
                 .testCode = CSGTestPIN("testPINPhone", 708291),
                 .tryCode = guard([this](const std::string& pin) { _tryPIN(pin); }),
                 .testCodeAccepted = guard([this] { showFinishUI(), playProgressAfter(3s); }),

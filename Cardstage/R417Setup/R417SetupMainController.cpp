@@ -287,6 +287,7 @@ void R417SetupMainController::showAuthUIWithFlags(std::uint32_t flags, std::int3
                                                codePageValues({.alphaNumeric = true,
                                                                .instructions = "AS_AUTH_INSTRUCTIONS_ROOMEL",
                                                                .incorrect = "AS_AUTH_INCORRECT_SERIAL",
+                                                               .hidesInfoWhileChecking = true,
                                                                .testCodeAccepted = guard([this] { showAuthNext(); })}));
 }
 

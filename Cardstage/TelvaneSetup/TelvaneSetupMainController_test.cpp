@@ -147,6 +147,7 @@ TEST_F(TVBoxSetup, TheTestModeWalksAllPages) {
         *screen.tap("Set Up");
         world.advance(1s);
         *screen.type("1234");
+        screen.savePage("checking");
         world.advance(1s);
         EXPECT_TRUE(screen.shows("That code is wrong"));
         *screen.type("7315");

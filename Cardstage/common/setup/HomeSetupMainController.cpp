@@ -38,6 +38,7 @@ void HomeSetupMainController::showAuthUIWithFlags(std::uint32_t flags, std::int3
     promptForCode<CodePage>(values_.code, flags, throttleSeconds,
                             CodePageValues{
                                 .instructions = values_.codeInstructions,
+                                .hidesInfoWhileChecking = true,
                                 .tryCode = guard([this](const std::string& code) {
                                     if (setupSession_) setupSession_->pairSetupTryPIN(code);
                                 }),
