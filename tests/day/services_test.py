@@ -32,9 +32,9 @@ def methods():
 
 
 class Services(unittest.TestCase):
-    def lives_on(self, phone, service, client, calls=()):
+    def lives_on(self, device, service, client, calls=()):
         """Whether the connection outlives these calls."""
-        with kondu.connect(phone.folder, service, client) as connection, contextlib.suppress(EOFError, BrokenPipeError, ConnectionResetError):
+        with kondu.connect(device.folder, service, client) as connection, contextlib.suppress(EOFError, BrokenPipeError, ConnectionResetError):
             for name, arguments in calls:
                 connection.tell(name, *arguments)
             with self.assertRaises(kondu.Failure):
@@ -49,17 +49,17 @@ class Services(unittest.TestCase):
         services = [name for manifest in built_manifests() for name in manifest.get("Services", [])]
         self.assertGreater(len(services), 30)
         self.assertGreater(len(methods()), 300)
-        with Device("Phone", manifests=clients, device_class="phone") as phone:
+        with Device("Tablet", manifests=clients, device_class="tablet") as tablet:
             for service in services:
-                self.lives_on(phone, service, "plain", [(name, []) for name in methods()])
-                if not self.lives_on(phone, service, "entitled"):
+                self.lives_on(tablet, service, "plain", [(name, []) for name in methods()])
+                if not self.lives_on(tablet, service, "entitled"):
                     continue  # it takes only certain programs
                 for count in range(7):  # a call takes at most six
                     calls = [(name, (ODD * 2)[3 * count % 11:][:count]) for name in methods()]
-                    if not self.lives_on(phone, service, "entitled", calls):
+                    if not self.lives_on(tablet, service, "entitled", calls):
                         for call in calls:
-                            self.lives_on(phone, service, "entitled", [call])
-            self.assertEqual(DIED.findall(phone.log()), [])
+                            self.lives_on(tablet, service, "entitled", [call])
+            self.assertEqual(DIED.findall(tablet.log()), [])
 
 
 if __name__ == "__main__":
