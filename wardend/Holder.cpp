@@ -22,7 +22,7 @@ Result<void> Holder::take(const std::string& kind, const Dictionary& details) {
         return posixError(posix::invalidArgument, "this cannot be held here");
     TRY(keepers_.at(kind)->hold(identifier_, details));
     if (std::exchange(heldKind_, kind)) return {};
-    staying_ = kondu::LauncherLine::current()->beginTransaction();
+    staying_ = kondu::LauncherLine::current()->beginLastingTransaction();
     wardendLog.info("Holding %{public}s for %{public}s", kind, connection_.peer().bundle);
     return {};
 }

@@ -102,6 +102,13 @@ TEST(LockAssertion, theBagFollowsTheScreenWhenTheAssertionEnds) {
         }
 }
 
+TEST_F(KeyBagLock, whileSomethingIsHeldNothingWakes) {
+    ASSERT_TRUE(holdUnlocked(app, 3600));
+    world.advance(10s);  // the launcher has heard that it lasts
+    const Instant begin = world.engine.now(), end = begin + 50min;
+    EXPECT_FALSE(world.advanceUntil([&] { return world.engine.now() > begin && world.engine.now() < end; }, 50min));
+}
+
 TEST_F(KeyBagLock, theLastAssertionCountsAndALockedBagGrantsNone) {
     EXPECT_FALSE(holdUnlocked(app, 0));
     ASSERT_TRUE(holdUnlocked(app, 10));
