@@ -1,12 +1,11 @@
 """A real phone with real cards, among simulated things."""
 
 import base64
-import functools
 import hashlib
 import re
-import unittest
 
-from device import Device, built_manifests, wait_for
+from device import wait_for
+from things import AmongThings
 
 CARDSTAGE = "com.velmar.Cardstage"
 PROGRAMS = [CARDSTAGE, "com.velmar.conveyd", "com.velmar.courierd", "com.velmar.device", "com.velmar.facelith",
@@ -17,26 +16,8 @@ def key_of(network, password):
     return hashlib.pbkdf2_hmac("sha1", password.encode(), network.encode(), 4096, 32).hex()
 
 
-class CardTest(unittest.TestCase):
+class CardTest(AmongThings):
     programs = PROGRAMS
-
-    def add(self, name, device_class=None, facts=None, environment=None):
-        """Its log holds private arguments too."""
-        programs = [each for each in self.programs if each != "com.velmar.facelith" or each in built_manifests()]
-        device = self.enterContext(Device(name, programs, device_class=device_class, facts={"name": name, **(facts or {})},
-                                          environment={"QUOLM_LOG_PRIVATE": "1", **(environment or {})}))
-        device.wait_for_log("[daemon] Started")
-        return device
-
-    @functools.cached_property
-    def phone(self):
-        """Assign `self.phone = self.add("Phone", ...)` for another."""
-        return self.add("Phone")
-
-    def simulate(self, *arguments, near="Phone"):
-        thing = self.phone.spawn("air", "simulate", *arguments, "--near", near)
-        thing.wait_for_output(": ")
-        return thing
 
     def ui(self, *arguments):
         return self.phone.tool("ui", *arguments)
@@ -56,12 +37,13 @@ class CardTest(unittest.TestCase):
         wait_for(lambda: self.phone.run("device", "ui", "tap", text, check=False).returncode == 0, f"the button {text!r}")
 
     def assert_nowhere(self, secret, *texts):
-        """Not in the phone's logs and metrics, nor in these texts. A number counts only where it stands as a word."""
+        """Not in the phone's logs and metrics, nor in these texts. A number counts only where it stands as a word
+        and names no process."""
         data = secret.encode()
         files = [file for file in self.phone.folder.rglob("*") if file.is_file() and (".log" in file.name or "Metrics" in file.parts)]
         for where, content in [(file, file.read_bytes()) for file in files] + [("a text", text.encode()) for text in texts]:
             if secret.isdigit():
-                self.assertIsNone(re.search(rb'[ "=]' + data + rb'[\s",.;}]', content), where)
+                self.assertIsNone(re.search(rb'(?<!process)[ "=]' + data + rb'[\s",.;}]', content), where)
                 continue
             for spelling in (data, data.hex().encode(), base64.b64encode(data)[:-4]):
                 self.assertNotIn(spelling, content, where)

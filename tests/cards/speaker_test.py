@@ -27,7 +27,8 @@ class SpeakerCard(CardTest):
     def type_code_of(self, speaker):
         self.wait_until_shown("page VexaPasscode")
         code = wait_for(lambda: re.search(r"says the code (\d{4})", speaker.output()), "the spoken code")[1]
-        self.ui("type", code)
+        # The field opens once the speaker has finished speaking.
+        wait_for(lambda: self.phone.run("device", "ui", "type", code, check=False).returncode == 0, "the field for the code")
         return code
 
     def test_a_person_sets_up_two_speakers_as_a_pair(self):

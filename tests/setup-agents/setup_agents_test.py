@@ -1,15 +1,15 @@
 """A real phone among simulated things, with its cards held."""
 
 import base64
-import functools
 import hashlib
 import json
 import plistlib
 import signal
 import unittest
 
-from device import Device, wait_for
+from device import wait_for
 from own_devices import SOURCE
+from things import AmongThings
 
 CONVEYD, COURIERD, PLINTHOS = "com.velmar.conveyd", "com.velmar.courierd", "com.velmar.plinthos"
 PROGRAMS = [CONVEYD, COURIERD, PLINTHOS, "com.velmar.device", "com.velmar.notewaved", "com.velmar.wardend",
@@ -18,22 +18,8 @@ SPEAKER_CARD, PAIRING_CARD = "R417SetupMainController", "ProximityPairingViewCon
 WATCH_TOPIC = "com.velmar.private.ferrix.sharing.paireddevice"
 
 
-class SetupAgents(unittest.TestCase):
-    def add(self, name, device_class=None, facts=None, environment=None):
-        device = self.enterContext(Device(name, PROGRAMS, device_class=device_class,
-                                          facts={"name": name, "hold-cards": True, **(facts or {})},
-                                          environment={"QUOLM_LOG_PRIVATE": "1", **(environment or {})}))
-        device.wait_for_log("[daemon] Started")
-        return device
-
-    @functools.cached_property
-    def phone(self):
-        return self.add("Phone")
-
-    def simulate(self, *arguments, near="Phone"):
-        thing = self.phone.spawn("air", "simulate", *arguments, "--near", near)
-        thing.wait_for_output(": ")
-        return thing
+class SetupAgents(AmongThings):
+    programs, facts = PROGRAMS, {"hold-cards": True}
 
     def cards(self):
         return json.loads(self.phone.tool("ui", "alerts", "--json"))
