@@ -25,8 +25,8 @@ Defaults::Defaults(std::string_view domain, const Device& device)
       managed(fileFor(domain, device.libraryFolder() / "Managed Preferences")) {}
 
 Value Defaults::value(std::string_view key) const {
-    Value forced = managed.read().at(key);
-    return forced.isNull() ? stored.read().at(key) : forced;
+    Value forced = managed.readKept()->at(key);
+    return forced.isNull() ? stored.readKept()->at(key) : forced;
 }
 
 Dictionary Defaults::all() const {
@@ -49,4 +49,4 @@ std::optional<std::string> Defaults::text(std::string_view key) const { return v
 
 std::optional<Bytes> Defaults::bytes(std::string_view key) const { return value(key).to<Bytes>(); }
 
-bool Defaults::isManaged(std::string_view key) const { return managed.read().contains(key); }
+bool Defaults::isManaged(std::string_view key) const { return managed.readKept()->contains(key); }

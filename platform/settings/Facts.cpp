@@ -1,8 +1,6 @@
 #include "platform/settings/Facts.h"
 
 #include <algorithm>
-#include <deque>
-#include <mutex>
 
 #include "platform/launch/NotifyName.h"
 #include "platform/settings/AccountFacts.h"
@@ -11,7 +9,6 @@
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/SettingsFile.h"
-#include "platform/values/PropertyList.h"
 
 namespace {
 
@@ -24,40 +21,15 @@ bool fits(const FactInfo& fact, const Value& value) {
     return areBothOneOf<bool, std::int64_t, std::string, Array, Dictionary>(fact.fallback(), value);
 }
 
-Path pathOfFacts(const Device& device, FactInfo::Lasts lasts) {
-    return (lasts == FactInfo::Lasts::always ? device.folder : device.runFolder()) / "facts.plist";
-}
-
-// Facts are read far more often than they change. The file is read each time, but the same bytes are parsed only once.
-std::shared_ptr<const Dictionary> factsIn(const Path& path) {
-    struct Parsed {
-        Bytes data;
-        Dictionary facts;
-    };
-    struct Recent {
-        std::mutex mutex;
-        std::deque<std::shared_ptr<const Parsed>> files;
-    };
-    constexpr std::size_t filesMax = 8;
-    static Recent& recent = *new Recent;  // other threads may still read at the exit
-
-    const Bytes data = readFile(path).valueOr({});
-    const std::lock_guard lock(recent.mutex);
-    for (const auto& file : recent.files)
-        if (file->data == data) return {file, &file->facts};
-    if (recent.files.size() == filesMax) recent.files.pop_back();
-    const auto& file =
-        recent.files.emplace_front(std::make_shared<Parsed>(Parsed{data, plist::readDictionary(data).valueOr({})}));
-    return {file, &file->facts};
-}
-
 }  // namespace
 
-SettingsFile Facts::file(FactInfo::Lasts lasts) const { return SettingsFile(pathOfFacts(device_, lasts)); }
+SettingsFile Facts::file(FactInfo::Lasts lasts) const {
+    return SettingsFile((lasts == FactInfo::Lasts::always ? device_.folder : device_.runFolder()) / "facts.plist");
+}
 
 Value Facts::value(const FactInfo& fact) const {
     const bool isKept = lasting_ && fact.lasts == FactInfo::Lasts::always;
-    const auto fresh = isKept ? nullptr : factsIn(pathOfFacts(device_, fact.lasts));
+    const auto fresh = isKept ? nullptr : file(fact.lasts).readKept();
     const Dictionary& stored = isKept ? *lasting_ : *fresh;
     // No assertion outlives a restart, so a lock that was still deferred then has happened.
     if (&fact == &facts::lockState && stored.get(facts::lockDeferred.name, false) && !get(facts::unlockedSinceBoot))
@@ -67,7 +39,7 @@ Value Facts::value(const FactInfo& fact) const {
 
 Facts Facts::snapshot() const {
     Facts kept(device_);
-    kept.lasting_ = *factsIn(pathOfFacts(device_, FactInfo::Lasts::always));
+    kept.lasting_ = *file(FactInfo::Lasts::always).readKept();
     return kept;
 }
 

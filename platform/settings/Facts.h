@@ -40,7 +40,7 @@ struct FactTopic {
 #define FACT_ADDRESS(constant, ...) &constant,
 
 // What a device is and what state it is in: `Facts().get(facts::lockState)`. They lie in its folder and can be changed
-// while it runs. Cheap to make; reading is for any thread, and reads the file.
+// while it runs. Cheap to make; reading is for any thread.
 class Facts {
 public:
     explicit Facts(const Device& device = Device::current()) : device_(device) {}

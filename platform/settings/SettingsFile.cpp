@@ -1,10 +1,70 @@
 #include "platform/settings/SettingsFile.h"
 
+#include <sys/stat.h>
+
+#include <ctime>
+#include <deque>
+#include <mutex>
+
 #include "platform/values/PropertyList.h"
+
+namespace {
+
+using Moment = std::pair<std::time_t, long>;
+
+Moment moment(const timespec& time) { return {time.tv_sec, time.tv_nsec}; }
+
+// No two contents of a path share one, once the clock that dates files has ticked after the change.
+struct Version {
+    dev_t disk;
+    ino_t file;
+    Moment changed;
+
+    bool operator==(const Version&) const = default;
+};
+
+struct KeptFile {
+    Path path;
+    Version version;
+    std::shared_ptr<const Dictionary> settings;
+};
+
+struct KeptFiles {
+    static constexpr std::size_t countMax = 16;
+
+    std::mutex mutex;
+    std::deque<KeptFile> files;  // the newest first
+};
+
+}  // namespace
 
 Dictionary SettingsFile::read() const {
     const auto data = readFile(path_);
     return data ? plist::readDictionary(*data).valueOr({}) : Dictionary{};
+}
+
+std::shared_ptr<const Dictionary> SettingsFile::readKept() const {
+    static KeptFiles& kept = *new KeptFiles;  // other threads may still read at the exit
+    static const auto nothing = std::make_shared<const Dictionary>();
+
+    timespec now;
+    clock_gettime(CLOCK_REALTIME_COARSE, &now);
+    struct stat status;
+    if (stat(path_.c_str(), &status) != 0) return nothing;
+    const Version version{status.st_dev, status.st_ino, moment(status.st_ctim)};
+    {
+        const std::lock_guard lock(kept.mutex);
+        for (const KeptFile& file : kept.files)
+            if (file.version == version && file.path == path_) return file.settings;
+    }
+
+    auto settings = std::make_shared<const Dictionary>(read());
+    if (version.changed >= moment(now)) return settings;
+    const std::lock_guard lock(kept.mutex);
+    std::erase_if(kept.files, [&](const KeptFile& file) { return file.path == path_; });
+    if (kept.files.size() == KeptFiles::countMax) kept.files.pop_back();
+    kept.files.push_front({path_, version, settings});
+    return settings;
 }
 
 Result<void> SettingsFile::update(const std::function<void(Dictionary&)>& change) const {
