@@ -31,14 +31,13 @@ TEST(Defaults, readsAWrongTypeAsAbsent) {
     EXPECT_EQ(defaults.value("key"), Value(Array{1}));
 }
 
-// The new file often gets the old one's place on the disk, and both are as long.
 TEST(Defaults, aReadSeesTheLastWriteHoweverQuicklyTheyFollow) {
     TestWorld world;
     const Defaults defaults("domain", world.addDevice().device);
     for (int i = 0; i < 500; ++i) {
-        ASSERT_TRUE(defaults.set("key", i % 10));
-        ASSERT_EQ(defaults.integer("key"), i % 10);
-        ASSERT_EQ(defaults.integer("key"), i % 10);
+        ASSERT_TRUE(defaults.set("key", 10 + i % 10));
+        ASSERT_TRUE(defaults.set("key", 20 + i % 10));
+        ASSERT_EQ(defaults.integer("key"), 20 + i % 10);
     }
 }
 
