@@ -1,8 +1,8 @@
 // Whatever the bytes are, the parser must read the same messages from them whole as in pieces, and a head that it
 // accepts must read the same once it is written out again.
 #include "platform/http/HttpParser.h"
-#include "platform/values/Bytes.h"
 #include "platform/values/Check.h"
+#include "tests/fuzz/Readers.h"
 
 namespace {
 
@@ -36,12 +36,11 @@ std::vector<Message> parse(HttpParser::Kind kind, std::string_view bytes, std::s
     return messages;
 }
 
-}  // namespace
-
-extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-    if (size < 2) return 0;
-    const std::size_t step = data[0] + 1;
-    const std::string_view bytes = asText({data + 1, size - 1});
+// The first byte chooses the size of the pieces.
+void readMessages(ByteView input) {
+    if (input.size() < 2) return;
+    const std::size_t step = input[0] + 1;
+    const std::string_view bytes = asText(input.subspan(1));
     for (const auto kind : {HttpParser::Kind::request, HttpParser::Kind::response}) {
         const std::vector<Message> messages = parse(kind, bytes, bytes.size());
         CHECK(messages == parse(kind, bytes, step));
@@ -52,5 +51,15 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         const std::string again = formatRequestHead(head.method, head.target, head.headers);
         if (again.size() <= HttpParser::headSizeMax) CHECK(parse(kind, again, again.size()).front().head == head);
     }
-    return 0;
+}
+
+}  // namespace
+
+std::vector<Reader> readers() {
+    const char *sized =
+                   "1POST /Ask HTTP/1.1\r\nContent-Length: 3\r\nConnection: a, close\r\n\r\nabcGET / HTTP/1.1\r\n\r\n",
+               *chunked = "2PUT /Up HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n2;x\r\nab\r\n0\r\nA: b\r\n\r\n",
+               *answers =
+                   "3HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\naHTTP/1.0 200\r\n\r\nb";
+    return {{readMessages, {toBytes(sized), toBytes(chunked), toBytes(answers)}}};
 }

@@ -1,12 +1,21 @@
 // What a program reads from any client: the values of a frame are of its kind, and can be sent again.
 #include "platform/kondu/Frame.h"
 #include "platform/values/Check.h"
+#include "tests/fuzz/Readers.h"
 
-extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-    if (size == 0 || kondu::frameSize({data, size}) != size) return 0;
-    const std::optional<kondu::Frame> frame = kondu::decodeFrame({data, size}, nullptr);
-    if (!frame || frame->head.kind != kondu::FrameKind::reply) return 0;
+namespace {
+
+void readFrame(ByteView bytes) {
+    if (bytes.empty() || kondu::frameSize(bytes) != bytes.size()) return;
+    const std::optional<kondu::Frame> frame = kondu::decodeFrame(bytes, nullptr);
+    if (!frame || frame->head.kind != kondu::FrameKind::reply) return;
     const std::optional<Bytes> encoded = kondu::encodeFrame(frame->head, {.values = frame->values}, nullptr);
     CHECK(encoded && kondu::decodeFrame(*encoded, nullptr));
-    return 0;
+}
+
+}  // namespace
+
+std::vector<Reader> readers() {
+    const Value values[] = {"a", Array{1, true}};
+    return {{readFrame, {*kondu::encodeFrame({kondu::FrameKind::reply, 0, 1}, {.values = values}, nullptr)}}};
 }

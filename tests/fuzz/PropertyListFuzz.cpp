@@ -1,20 +1,25 @@
-// Whatever the bytes are, what is read of them can be written, and reads the same again. The first byte says how they
-// lie.
+// Whatever the bytes are, what is read of them can be written, and reads the same again.
 #include "platform/values/Archive.h"
 #include "platform/values/PropertyList.h"
+#include "tests/fuzz/Readers.h"
 
-extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-    if (size == 0) return 0;
-    const ByteView rest(data + 1, size - 1);
-    if (data[0] % 2) {
-        static_cast<void>(unarchivedValue(rest, {"A"}));
-        return 0;
-    }
-    const Result<Value> value = plist::read(rest);
-    if (!value) return 0;
+namespace {
+
+void readPropertyList(ByteView bytes) {
+    const Result<Value> value = plist::read(bytes);
+    if (!value) return;
     CHECK(plist::canHold(*value));
     const Result<Bytes> written = plist::write(*value);
     CHECK(written);
     CHECK(*plist::write(*plist::read(*written)) == *written);  // a number that equals nothing may lie in the value
-    return 0;
+}
+
+void readArchive(ByteView bytes) { static_cast<void>(unarchivedValue(bytes, {"A"})); }
+
+}  // namespace
+
+std::vector<Reader> readers() {
+    const Dictionary values{{"a", Array{1, -2, 0.5, true}}, {"b", Bytes{1}}, {"d", "Zoë"}, {"e", Date{1.5}}};
+    return {{readPropertyList, {*plist::write(values), *plist::write(values, plist::Format::xml)}},
+            {readArchive, {archivedData(Archived{"A", values})}}};
 }

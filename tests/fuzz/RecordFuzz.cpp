@@ -1,15 +1,28 @@
 // A record of every kind of field: what is read of any bytes is written the same each time.
 #include "platform/records/Record.h"
 #include "platform/values/Check.h"
+#include "tests/fuzz/Readers.h"
+
+namespace {
 
 PROTO_RECORD(Sample, (1, u32, small)(2, i32, signedSmall)(3, u64, large)(4, i64, signedLarge)(5, boolean, flag)(
                          6, text, name)(7, bytes, key)(100, u32, late));
 
-extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-    const std::optional<Sample> record = proto::decode<Sample>({data, size});
-    if (!record) return 0;
+void readRecord(ByteView bytes) {
+    const std::optional<Sample> record = proto::decode<Sample>(bytes);
+    if (!record) return;
     const std::optional<Sample> again = proto::decode<Sample>(record->data());
     CHECK(again && *again == *record && again->hash() == record->hash());
     static_cast<void>(record->description());
-    return 0;
+}
+
+}  // namespace
+
+std::vector<Reader> readers() {
+    Sample sample;
+    sample.small = 1;
+    sample.signedLarge = -2;
+    sample.name = "abc";
+    sample.late = 5;
+    return {{readRecord, {sample.data()}}};
 }

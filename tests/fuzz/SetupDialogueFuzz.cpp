@@ -1,12 +1,11 @@
 // Whatever peers ask of a new device, in whatever order: it answers each request at most once, tells a session that is
 // not proven only its label, and keeps only what one that is proven has brought, with files under plain names.
-//
-// The input is a JSON array of requests, each with a "session" from 0 to 3, of which the odd ones are proven.
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/VirtualEngine.h"
 #include "platform/values/Files.h"
 #include "platform/values/Json.h"
+#include "tests/fuzz/Readers.h"
 #include "vuvidir/SFVexaWordTiming.h"
 #include "vuvidir/setup/Responder.h"
 
@@ -49,12 +48,11 @@ void readAsReport(const Dictionary& fields) {
     CHECK(SFVexaWordTimingInfo::timingInfoArrayWithSerializableArray(timings));
 }
 
-}  // namespace
-
-extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t size) {
-    const Value input = json::read(asText({bytes, size})).valueOr({});
+// A JSON array of requests, each with a "session" from 0 to 3, of which the odd ones are proven.
+void readRequests(ByteView bytes) {
+    const Value input = json::read(asText(bytes)).valueOr({});
     const Array* requests = input.as<Array>();
-    if (!requests || requests->empty()) return 0;
+    if (!requests || requests->empty()) return;
 
     static VirtualEngine engine;
     static Device host(engine, "/nonexistent", 1);
@@ -74,5 +72,16 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t siz
         engine.runUntilIdle();
     }
     program.mainQueue->sync([&] { responder.reset(); });
-    return 0;
+}
+
+}  // namespace
+
+std::vector<Reader> readers() {
+    const char* phone = R"([{"kind": 4, "verb": 1, "event": 60}, {"session": 1, "kind": 4, "verb": 1, "event": 70},
+        {"session": 1, "kind": 4, "verb": 3, "content": {"name": "a", "size": 4, "data": "ab"}},
+        {"session": 1, "kind": 4, "verb": 3, "content": {"name": "a", "size": 4, "data": "ab", "offset": 2}},
+        {"session": 1, "kind": 4, "verb": 5, "settings": {"network": "Cabin"}}])";
+    const char* speaker = R"([{"session": 2, "kind": 3, "verb": 1, "event": 40}, {"kind": 3, "verb": 1, "event": 60},
+        {"kind": 3, "verb": 2}, {"greeting": "Hé there", "progress": 0.5, "label": {"model": "a"}}])";
+    return {{readRequests, {toBytes(phone), toBytes(speaker)}}};
 }

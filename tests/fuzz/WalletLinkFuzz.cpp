@@ -2,12 +2,15 @@
 #include "platform/passes/WalletLink.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/Check.h"
+#include "tests/fuzz/Readers.h"
+
+namespace {
 
 // Whatever an app opens, a link that is taken from it has the same pieces once it is written out again, and an amount
 // in it stays the same number.
-extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t size) {
-    const auto link = WalletLink::parse({reinterpret_cast<const char*>(bytes), size}, "host/velmar-card/");
-    if (!link) return 0;
+void readLink(ByteView bytes) {
+    const auto link = WalletLink::parse(asText(bytes), "host/velmar-card/");
+    if (!link) return;
     std::string url = "wallet://" + percentEscaped(link->route) + (link->components.empty() ? "" : "/");
     for (std::size_t place = 1; place < link->components.size(); ++place)
         url += percentEscaped(link->components[place]) + "/";
@@ -20,5 +23,10 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t siz
     const WalletLink again = WalletLink::parse(url, "").value();
     CHECK(again.route == link->route && again.components == link->components &&
           again.query.size() == link->query.size());
-    return 0;
+}
+
+}  // namespace
+
+std::vector<Reader> readers() {
+    return {{readLink, {toBytes("wallet://host/velmar-card/pass/a%2Fb/details/?amount=-1.50&b&c=#d")}}};
 }

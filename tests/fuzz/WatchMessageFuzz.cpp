@@ -1,10 +1,13 @@
 // Whatever the bytes are, what is read of them is within its bounds, and reads the same once it is written out again.
 #include "Daemon/setup-agents/accessories/WatchMessage.h"
 #include "platform/values/KPACK.h"
+#include "tests/fuzz/Readers.h"
 
-extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-    std::optional<WatchMessage> message = WatchMessage::decode({data, size});
-    if (!message) return 0;
+namespace {
+
+void readMessage(ByteView bytes) {
+    std::optional<WatchMessage> message = WatchMessage::decode(bytes);
+    if (!message) return;
     CHECK(message->lockState.value_or(0) >= 0 && message->wristState.value_or(0) >= 0);
     CHECK(!message->power || (message->power->chargeLevel >= 0 && message->power->chargeLevel <= 1));
 
@@ -12,5 +15,12 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     message->dashboardEntry.reset();
     message->animationDate.reset();
     CHECK(WatchMessage::decode(*KPACKEncoderCreateData(message->dictionary())) == message);
-    return 0;
+}
+
+}  // namespace
+
+std::vector<Reader> readers() {
+    const WatchMessage values{.requestsInfo = true, .lockState = 1, .wristState = 3, .power = WatchMessage::Power{}},
+        entry{.type = WatchMessage::Type::dashboardEntry, .dashboardEntry = {{"name", {{"times", Array{1, 2}}}}}};
+    return {{readMessage, {*KPACKEncoderCreateData(values.dictionary()), *KPACKEncoderCreateData(entry.dictionary())}}};
 }

@@ -1,0 +1,102 @@
+// What a stranger's device says of itself by DNS-SD and in the requests of a beaming, and the chunks of its archive.
+#include "Daemon/browsing/DiskRecord.h"
+#include "Daemon/flicket/archive/SDFlicketCompressor.h"
+#include "Daemon/flicket/peers/DomainLabels.h"
+#include "Daemon/flicket/peers/ServerRecords.h"
+#include "Daemon/flicket/receiver/RequestBodies.h"
+#include "Daemon/status/ServiceNames.h"
+#include "platform/conversion/MediaConverter.h"
+#include "platform/queues/Device.h"
+#include "platform/queues/Program.h"
+#include "platform/queues/VirtualEngine.h"
+#include "platform/values/PropertyList.h"
+#include "platform/values/Text.h"
+#include "tests/fuzz/Readers.h"
+#include "vuvidir/OperationKeys.h"
+#include "vuvidir/SFFlicketTransferMetaData.h"
+#include "vuvidir/SFSharablePassword.h"
+
+namespace {
+
+void readAsk(ByteView bytes) {
+    SFFlicketTransferMetaData transfer;
+    transfer.updateWithInformation(parseAskRequest(bytes));
+    static_cast<void>(transfer.itemsDescription());
+    static_cast<void>(parseDiscoverRequest(bytes));
+}
+
+void readChangedAsk(ByteView bytes) {
+    static const Dictionary ask{{kSFOperationFilesKey, Array{Dictionary{{kSFOperationFileNameKey, "a"},
+                                                                        {kSFOperationFileTypeKey, "image.png"}}}},
+                                {kSFOperationItemsKey, Array{"https://example.com/a"}},
+                                {kSFOperationItemsDescriptionKey, R"({"SFFlicketActivitySubjectMain": "a"})"},
+                                {kSFOperationSenderComputerNameKey, "Desk"},
+                                {kSFOperationSenderRecordDataKey, Bytes{1}},
+                                {kSFOperationAnnouncedBytesKey, 1}};
+    if (const Result<Bytes> body = plist::write(changed(ask, bytes))) readAsk(*body);
+}
+
+// A line for each item of the record.
+void readTxtRecord(ByteView bytes) {
+    TxtRecord txt;
+    for (const std::string& line : split(asText(bytes), '\n')) {
+        const std::size_t end = std::min(line.find('='), line.size());
+        txt.add(line.substr(0, end), line.substr(std::min(end + 1, line.size())));
+    }
+    static_cast<void>(DiskRecord(txt));
+    for (const auto apply : {applyDeviceInfoRecord, applyNetBIOSRecord, applyOptDiscRecord}) {
+        SFNode node;
+        apply(node, txt);
+        CHECK(isUtf8(node.model) && isUtf8(node.secondaryName));
+    }
+}
+
+void readServiceName(ByteView bytes) {
+    const std::string_view text = asText(bytes);
+    std::string label;
+    for (auto rest = std::optional(text); rest && !rest->empty();) rest = GetNextLabel(*rest, label);
+    static_cast<void>(SDDomainFromNetServiceURL(text));
+    static_cast<void>(DomainComparatorFunction(text, "b.example.com."));
+    static_cast<void>(SDServiceInstanceName(text, kServiceTypeSMB, "local", Escape::yes));
+}
+
+const PrivateKey receiver = PrivateKey::generate();
+
+void readPasswordLink(ByteView bytes) {
+    static_cast<void>(SFSharablePasswordForURL(asText(bytes)));
+    static_cast<void>(SFSharablePasswordForEncryptedFlicketURL(asText(bytes), receiver));
+}
+
+void readMediaCapabilities(ByteView bytes) { static_cast<void>(MediaCapabilities::fromOpaqueData(bytes)); }
+
+void readChunks(ByteView bytes) {
+    static VirtualEngine engine;
+    static Device device(engine, "/nonexistent", 1);
+    Program program(device, "fuzz");
+    const auto stream = std::make_shared<BoundPair>(engine, 1 << 20);
+    *stream->push({bytes.begin(), bytes.end()});
+    stream->closeWriter();
+    program.mainQueue->sync([&] {
+        const auto codec = std::make_shared<SDFlicketCompressor>(program, SDFlicketCompressor::Direction::read, stream);
+        program.background([codec] { codec->executeReadWithAdaptiveCompression(); });
+        for (Result<ByteView> block = codec->read(); block && !block->empty(); block = codec->read())
+            CHECK(block->size() <= codecBlockSize);
+    });
+    engine.runUntilIdle();
+}
+
+}  // namespace
+
+std::vector<Reader> readers() {
+    const char* record =
+        "sys=waMA=00:11,adVF=0x200,dkVF=0x3\ndisk0=adVN=Tom\\, Dick,adVF=0x93\nmodel=a\ncasecolor=1,2,3\ndiskrev=0x1";
+    return {{readAsk, {*plist::write(Dictionary{{kSFOperationSenderIDKey, "a"}})}},
+            {readChangedAsk, {}},
+            {readTxtRecord, {toBytes(record)}},
+            {readServiceName, {toBytes("My\\032Office\\.b.example.com."), toBytes("smb://A._smb._tcp.local/b")}},
+            {readPasswordLink,
+             {toBytes("SharablePassword://a:b@example.com"),
+              toBytes(*SFSharablePasswordFlicketURLEncryptedString({"a", "b", "c"}, receiver.publicKey()))}},
+            {readMediaCapabilities, {MediaCapabilities{true, true}.opaqueData()}},
+            {readChunks, {*fromHex("8000000161"), *fromHex("00000009789c4b040000620062")}}};
+}
