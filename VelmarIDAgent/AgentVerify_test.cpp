@@ -6,6 +6,7 @@
 #include "platform/notices/NotificationCenter.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/LockFacts.h"
+#include "platform/settings/ScreenFacts.h"
 #include "platform/values/Text.h"
 #include "vuvidir/OperationKeys.h"
 
@@ -62,6 +63,16 @@ TEST_F(AgentVerify, WaitsAsTheServerSuggestsWithinBoundsElseBacksOffAndLeavesNoK
     EXPECT_EQ(pauses(), (Seconds{16, 120, 16, 32, 64, 86400, 1, 0}));
     EXPECT_EQ(state(), State::allGood);
     EXPECT_EQ(count(privateKey), 1u);
+}
+
+TEST_F(AgentVerify, OnlyTheAgentsSwitchCutsAWaitShort) {
+    *script.add(create, {unavailable, {{"nextSuggestedAttemptDelay", 9'000'000}}}, 2);
+    signIn(ann);
+    for (const bool locked : {true, false}) phone.setFact(facts::uiLocked, locked);
+    world.advance(2h);
+    for (const Value& enabled : {Value(0), Value()}) phone.setPreference("vxaEnabled", enabled);
+    world.advance(3h);
+    EXPECT_EQ(pauses(), (Seconds{7200, 9000, 1, 0}));
 }
 
 TEST_F(AgentVerify, RetriesFetchingThreeTimesAndCreatingThreeTimesWithOneKey) {
@@ -130,6 +141,15 @@ TEST_P(AgentVerifyInAnyOrder, AnotherAccountGetsItsIdentityThoughTheFirstOnesReq
     EXPECT_EQ(account().identity->accountIdentifier, directory.named(bob)->commonName());
     EXPECT_EQ(account().contactInfo->validatedPhoneNumbers, Texts{bobsNumber});
     EXPECT_EQ(std::pair(count(privateKey), count(certificate)), std::pair(1ul, 2ul));
+}
+
+TEST_F(AgentVerify, AnotherAccountDoesNotInheritTheBackOff) {
+    *script.add(create, {unavailable}, 5);
+    signIn(ann);
+    world.advance(48s);
+    signIn(bob);
+    world.advance(5s);
+    EXPECT_EQ(pauses(), (Seconds{16, 32, 0, 15, 1, 1, 0}));  // a change of account also has it look after 15 s
 }
 
 TEST_F(AgentVerify, ASignedInAccountHasItsOwnersFirstName) {
@@ -245,6 +265,18 @@ TEST_F(AgentVerify, RenewsRecordAndCertificateWhenTheyAreDue) {
     EXPECT_NE(serialNumber(), first);
     EXPECT_EQ(state(), State::allGood);
     EXPECT_EQ(std::pair(count(privateKey), count(certificate)), std::pair(1ul, 2ul));
+}
+
+TEST_F(AgentVerify, AsksAgainForARecordThatProvesNothingAnyMore) {
+    becomeAllGood();
+    const SFVelmarIDAccount before = account();
+    SFVelmarIDValidationRecord damaged = *before.validationRecord;
+    damaged.data.pop_back();
+    daemon->run([&] { SDVelmarIDDatabaseManager::sharedManager()->setContactInfo(before.contactInfo, damaged, ann); });
+    verify();
+    EXPECT_EQ(takeRequests(), Texts{info});
+    EXPECT_EQ(account().identity, before.identity);
+    EXPECT_NE(account().validationRecord.value().data, damaged.data);
 }
 
 TEST_F(AgentVerify, DoesNotAskAgainAtOnceForWhatComesAlreadyDue) {

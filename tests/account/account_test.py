@@ -14,7 +14,7 @@ ANN, BOB = "ann@example.com", "bob@example.com"
 class Accounts(unittest.TestCase):
     def setUp(self):
         self.server = self.enterContext(AccountServer())
-        self.phone = self.enterContext(Device(programs=["com.velmar.conveyd", "com.velmar.device"]))
+        self.phone = self.enterContext(Device(programs=["com.velmar.conveyd", "com.velmar.courierd", "com.velmar.device"]))
         self.server.add(ANN, phones=["+1 555 010 0001"])
 
     def requests(self):
@@ -30,6 +30,10 @@ class Accounts(unittest.TestCase):
         self.assertIn("verify OK", checked.stdout)
         account = account_of(self.phone)
         self.assertEqual(account["Validated Phone Numbers"], "+15550100001")
+
+        self.phone.tool("push", "com.velmar.krdsauthagent", "{}")
+        wait_for(lambda: self.requests()[5:] == ["getMyInfo"], "the agent to look")
+        wait_until_all_good(self.phone, ANN)
 
         self.server.stop()
         self.server.start()

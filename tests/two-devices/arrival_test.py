@@ -84,6 +84,29 @@ class OneMachine(BeamingTest):
         self.assert_arrives(file, sofa.folder / "Downloads")
 
 
+    def test_contacts_only(self):
+        server = self.enterContext(AccountServer())
+        desk, sofa, shed = map(self.start_device, ["Desk", "Sofa", "Shed"])
+        for device, name, number in (desk, "ann", 1), (sofa, "bob", 2), (shed, "carol", 3):
+            server.add(f"{name}@example.com", phones=[f"+1555010000{number}"])
+            server.sign_in(device, f"{name}@example.com")
+        sofa.tool("contacts", "set", "ann", "--name", "Ann", "--email", "Ann@Example.com")
+        for device in desk, shed:
+            device.tool("contacts", "set", "bob", "--name", "Bob", "--phone", "(555) 010-0002")
+        receiver = sofa.spawn("beam", "receive", "--from-contacts")
+        receiver.wait_for_output("Your contacts nearby can see")
+        stranger = shed.spawn("beam", "list")
+
+        file = random_file(desk, "trip.mp4", MIB)
+        sender = desk.spawn("beam", "send", file, "--to", "Bob")
+        receiver.wait_for_output("Ann wants to send you a video (1.0 MB). Accept? [y/n]")
+        receiver.type("y\n")
+        self.assert_ends(sender, 0, "^Done. Bob has trip.mp4 ")
+        self.assert_arrives(file, sofa.folder / "Downloads")
+        shed.wait_for_log("Identity discovery denied")
+        self.assertNotIn("is here", stranger.output())
+
+
 class NewUsers(BeamingTest):
     def beam_between_new_users(self, addresses):
         """Nobody starts or names a device, and both machines have the same host name."""
