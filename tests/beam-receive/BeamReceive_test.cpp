@@ -90,6 +90,38 @@ TEST_F(BeamReceive, WithYesItKeepsFilesInDownloadsAndPrintsLinks) {
                             "Declined. Nothing was kept.\n");
 }
 
+TEST_F(BeamReceive, AsksWhetherAnAppShallOpenTheFilesAndElseOnlyKeepsThem) {
+    apps = {{.bundleIdentifier = "viewer", .localizedName = "Viewer", .documentTypes = {"text.plain"}},
+            {.bundleIdentifier = "editor", .localizedName = "Editor", .documentTypes = {"text.plain"}}};
+    beamReceive();
+    const struct {
+        std::string name;
+        Texts answers;
+        std::string opened;  // by which app
+    } cases[] = {{"a.txt", {"y"}, "viewer"}, {"b.txt", {"n", "y"}, "editor"}, {"c.txt", {"n", "n"}, ""}};
+    for (const auto& [name, answers, opened] : cases) {
+        output();
+        Incoming incoming = ask({name});
+        type("y");
+        upload(incoming);
+        std::string said = "Desk wants to send you " + name + ". Accept? [y/n] y\nReceiving " + name + " from Desk.\n";
+        for (std::size_t index = 0; index < answers.size(); ++index) {
+            said += "Open " + name + " with " + (index == 0 ? "Viewer" : "Editor") + "? [y/n] " + answers[index] + "\n";
+            type(answers[index]);
+        }
+        EXPECT_EQ(output(), said + "Done. Saved as " + shown(name) + "\n");
+        const Path apps = phone.device.libraryFolder() / "Apps";
+        EXPECT_EQ(filesIn(apps / opened), opened.empty() ? filesIn(apps) : Texts{"Inbox/" + name});
+    }
+    Incoming unanswered = ask({"d.txt"});
+    type("y");
+    upload(unanswered);
+    beam->signal(SIGINT);
+    world.settle();
+    EXPECT_EQ(filesIn(downloads), (Texts{"a.txt", "b.txt", "c.txt", "d.txt"}));
+    EXPECT_EQ(filesIn(phone.device.libraryFolder() / "Apps").size(), 2u);
+}
+
 TEST_F(BeamReceive, PhotosThatCameBehindTheLockScreenAreToldOfOnce) {
     phone.setFact(facts::displayLayout, Array{"lock-screen"});
     start();

@@ -13,12 +13,15 @@ using State = SFFlicketTransferState;
 
 constexpr double loggedProgressBytesMin = 20e6;  // less is over before anybody has read of it
 
+bool keepsFiles(const SFFlicketAction& action) {
+    return action.actionIdentifier == kFilesAppBundleID || action.actionIdentifier == kSFFlicketActionNimbrelDrive;
+}
+
 // The action that keeps the items as files; else the first that accepts them.
 const SFFlicketAction* acceptingAction(const SFFlicketTransfer& transfer) {
     const SFFlicketAction* first = nullptr;
     for (const SFFlicketAction& action : transfer.possibleActions()) {
-        if (action.actionIdentifier == kFilesAppBundleID || action.actionIdentifier == kSFFlicketActionNimbrelDrive)
-            return &action;
+        if (keepsFiles(action)) return &action;
         if (!first && action.shouldUpdateUserResponse) first = &action;
     }
     return first;
@@ -64,7 +67,7 @@ void IncomingTransfers::updated(const SFFlicketTransfer& transfer) {
     Incoming& incoming = known ? *known : open_.emplace_back();
     incoming.transfer = transfer;
     incoming.typesSoFar |= transfer.metaData.transferTypes;
-    if (!waitsForAnswer(transfer)) withdrawQuestionAbout(transfer.identifier);
+    if (!hasQuestion(incoming)) withdrawQuestionAbout(transfer.identifier);
 
     // A transfer with stranded files stays, so that each run reminds of them until they have been moved.
     const bool completed =
@@ -106,6 +109,7 @@ void IncomingTransfers::advance(Incoming& incoming) {
     if (transfer.userResponse() == SFFlicketUserResponse::declined) return;
     if (state == State::cancelled || state == State::failed || (ending_ && state <= State::receiving))
         return answer(incoming, false);
+    if (appToAskAbout(incoming)) return;
     if (transfer.needsAction()) return answer(incoming, true);
     if (waitsForAnswer(transfer)) return offer(incoming);
     if (state == State::receiving && !std::exchange(incoming.toldOfProgress, true))
@@ -129,6 +133,15 @@ void IncomingTransfers::answer(Incoming& incoming, bool accepted) {
         observer_.triggerAction(*incoming.transfer.cancelAction);
 }
 
+void IncomingTransfers::answerAboutApp(Incoming& incoming, const SFFlicketAction& app, bool wanted) {
+    if (wanted) {
+        incoming.choseApp = true;
+        return observer_.triggerAction(app);
+    }
+    incoming.refusedApps.insert(app.actionIdentifier);
+    advance(incoming);
+}
+
 void IncomingTransfers::conclude(const SFFlicketTransfer& transfer) {
     withdrawQuestionAbout(transfer.identifier);
     const Incoming* known = find(transfer.identifier);
@@ -139,12 +152,25 @@ void IncomingTransfers::conclude(const SFFlicketTransfer& transfer) {
     endIfIdle();
 }
 
+const SFFlicketAction* IncomingTransfers::appToAskAbout(const Incoming& incoming) const {
+    if (accept_ == Accept::all || ending_ || incoming.choseApp || !incoming.transfer.needsAction()) return nullptr;
+    const auto& actions = incoming.transfer.possibleActions();
+    const auto app = std::ranges::find_if(actions, [&](const SFFlicketAction& action) {
+        return !keepsFiles(action) && !incoming.refusedApps.contains(action.actionIdentifier);
+    });
+    return app == actions.end() ? nullptr : &*app;
+}
+
+bool IncomingTransfers::hasQuestion(const Incoming& incoming) const {
+    return waitsForAnswer(incoming.transfer) ? !incoming.answered : appToAskAbout(incoming) != nullptr;
+}
+
 // The oldest of the address with the fewest, so that nobody has to wait behind somebody else's flood of questions.
 IncomingTransfers::Incoming* IncomingTransfers::nextToAsk() {
     std::vector<Incoming*> waiting;
     std::map<std::string_view, int> counts;
     for (Incoming& open : open_) {
-        if (open.answered || !waitsForAnswer(open.transfer)) continue;
+        if (!hasQuestion(open)) continue;
         waiting.push_back(&open);
         ++counts[open.transfer.metaData.senderAddress];
     }
@@ -157,10 +183,15 @@ void IncomingTransfers::askNextQuestion() {
     if (!next) return;
 
     asked_ = next->transfer.identifier;
-    terminal_->askYesOrNo(offerText(next->transfer) + " Accept?", [this, next](std::optional<bool> yes) {
+    const SFFlicketAction* app = appToAskAbout(*next);
+    const std::string question = app ? openText(next->transfer, *app) : offerText(next->transfer) + " Accept?";
+    terminal_->askYesOrNo(question, [this, next](std::optional<bool> yes) {
         asked_.reset();
         if (!yes) return inputEnded_();
-        answer(*next, *yes);
+        if (const SFFlicketAction* offered = appToAskAbout(*next))
+            answerAboutApp(*next, *offered, *yes);
+        else
+            answer(*next, *yes);
         askNextQuestion();
     });
 }

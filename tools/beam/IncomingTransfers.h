@@ -8,7 +8,7 @@
 #include "vuvidir/SFFlicketTransferObserver.h"
 
 // Brings each incoming transfer before the person at the terminal, one question at a time, and says how it ends.
-// Where there is a choice of apps, files go to the Files app. Lives on the main queue.
+// Files are only kept, unless the person wants one of the apps that are offered for them. Lives on the main queue.
 class IncomingTransfers {
 public:
     enum class Accept { onAnswer, all };
@@ -25,6 +25,8 @@ private:
         SFFlicketTransfer transfer;
         std::int64_t typesSoFar = 0;  // a handler that takes over from a failed one has its own
         bool answered = false, toldOfProgress = false, toldOfLock = false;
+        std::set<std::string> refusedApps;
+        bool choseApp = false;
         ProgressLine progress{"received"};
     };
 
@@ -37,7 +39,10 @@ private:
     void advance(Incoming& incoming);
     void offer(Incoming& incoming);
     void answer(Incoming& incoming, bool accepted);
+    void answerAboutApp(Incoming& incoming, const SFFlicketAction& app, bool wanted);
     void conclude(const SFFlicketTransfer& transfer);
+    const SFFlicketAction* appToAskAbout(const Incoming& incoming) const;
+    bool hasQuestion(const Incoming& incoming) const;
     Incoming* nextToAsk();
     void askNextQuestion();
     void withdrawQuestionAbout(const std::string& identifier);

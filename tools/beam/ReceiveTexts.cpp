@@ -37,11 +37,14 @@ std::vector<std::string> listing(std::string lead, const std::vector<std::string
     return lines;
 }
 
-std::string itemsText(const SFFlicketTransfer& transfer) {
+std::string filesText(const SFFlicketTransfer& transfer) {
     const std::vector<Dictionary>& files = transfer.metaData.rawFiles;
-    const std::string items =
-        files.size() == 1 ? files[0].get(kSFOperationFileNameKey, "") : countText(files.size(), "file");
-    return transfer.totalBytes > 0 ? items + " (" + sizeText(transfer.totalBytes) + ")" : items;
+    return files.size() == 1 ? files[0].get(kSFOperationFileNameKey, "") : countText(files.size(), "file");
+}
+
+std::string itemsText(const SFFlicketTransfer& transfer) {
+    const std::string files = filesText(transfer);
+    return transfer.totalBytes > 0 ? files + " (" + sizeText(transfer.totalBytes) + ")" : files;
 }
 
 std::string whyNothingWasKept(const SFFlicketTransfer& transfer) {
@@ -116,6 +119,10 @@ std::string offerText(const SFFlicketTransfer& transfer) {
     std::string text = descriptionText(transfer);
     if (!details.empty()) text.insert(text.size() - text.ends_with('.'), " (" + join(details, ", ") + ")");
     return text;
+}
+
+std::string openText(const SFFlicketTransfer& transfer, const SFFlicketAction& app) {
+    return "Open " + filesText(transfer) + " with " + app.localizedTitle + "?";
 }
 
 std::vector<std::string> strandedFiles(const SFFlicketTransfer& transfer) {
