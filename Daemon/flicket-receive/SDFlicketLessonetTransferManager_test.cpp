@@ -89,10 +89,15 @@ TEST_F(Lessonet, AReportedTransferIsAskedAboutAndReachesDownloads) {
     const Path folder = offer("one");
     EXPECT_EQ(folder, downloads / "com.velmar.Flicket/one/Files");
     EXPECT_TRUE(last().metaData.isVerifiableIdentity && !last().metaData.senderIsMe);
+    connect()->program->kill();
     accept();
-    EXPECT_TRUE(update("one", progressed, {{kSFOperationTotalBytesKey, 8}, {kSFOperationBytesCopiedKey, 2}}).success);
+    EXPECT_TRUE(
+        update("one", progressed,
+               {{kSFOperationTotalBytesKey, 8}, {kSFOperationBytesCopiedKey, 2}, {kSFOperationTimeRemainingKey, 3}})
+            .success);
     EXPECT_EQ(last().transferState, State::receiving);
     EXPECT_EQ(published().at(0)->fractionCompleted(), 0.25);
+    EXPECT_EQ(published().at(0)->estimatedTimeRemaining(), 3);
 
     *replaceFile(folder / "a.txt", {});
     update("one", finished, items({folder / "a.txt"}));
@@ -121,6 +126,7 @@ TEST_F(Lessonet, EachBadEndIsTold) {
     offer("failed");
     update("failed", failed, {{kSFOperationErrorKey, archive(posixError(posix::noSpace))}});
     EXPECT_EQ(last().error.code, posix::noSpace);
+    EXPECT_EQ(published().back()->failureDescription(), posixError(posix::noSpace).text);
     dismiss();
     offer("left");
     published().back()->cancel();
@@ -130,6 +136,7 @@ TEST_F(Lessonet, EachBadEndIsTold) {
 
     teacher->program->kill();
     EXPECT_EQ(last().transferState, State::cancelled);
+    EXPECT_EQ(published().back()->transferState(), Progress::TransferState::cancelled);
     world.advance(2s);
     EXPECT_TRUE(published().empty());
 }

@@ -59,6 +59,7 @@ TEST_F(TransferManager, OfBadEndsThatNobodyDismissesOnlyTheLatestStay) {
     Incoming accepted = ask({"a.txt"});
     accept();
     report(accepted, kSFOperationEventCancelled);
+    EXPECT_EQ(last().cancelAction.value().localizedTitle, "OK");
     const Incoming mixed = ask({"a.txt", "b.zip"});
     const Incoming waiting = ask({"a.txt"});
 

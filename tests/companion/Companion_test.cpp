@@ -10,6 +10,7 @@
 #include "platform/net/MemoryNetwork.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/testing/RecordedMetrics.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/SFCompanionServiceManager.h"
 
@@ -109,6 +110,9 @@ TEST_F(Companion, ASlowReaderSlowsTheWriterAndAClosedStreamOutlivesItsClient) {
     EXPECT_TRUE(phone.received == data);
     EXPECT_EQ(phone.events, (Texts{"open", "closed"}));
     EXPECT_EQ(network.connectionsOpen(), 0);
+    const Dictionary reported = RecordedMetrics(phone.device->folder).lines(metrics::dashboardFile).back();
+    EXPECT_EQ(reported.get("_op", ""), "ConnectBack");
+    EXPECT_EQ(reported.get("bytesTransferred", 0u), data.size() + 5);
 }
 
 TEST_F(Companion, ManySmallWritesWaitInTheClient) {

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include "Daemon/metrics/MetricIdentifiers.h"
+#include "Daemon/metrics/ProximityRecords.h"
 #include "platform/bluetooth/PairedThings.h"
 #include "platform/notices/DistributedCenter.h"
 #include "platform/passes/WalletAccountService.h"
@@ -7,6 +9,7 @@
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/ScreenFacts.h"
+#include "platform/testing/RecordedMetrics.h"
 #include "tests/setup-agents/AgentWorld.h"
 #include "vuvidir/Names.h"
 
@@ -101,8 +104,10 @@ TEST_F(Accessories, TheCardFollowsFromWhatTheBudsSayAndFromTheLock) {
         {"mismatched, locked", {{"subType", 4}}, false, true, ""},
         {"new, locked", {{"setup", true}}, false, true, pairingCard},
         {"new and unknown, locked", {{"setup", true}, {"model", "Other"}}, false, true, ""},
+        {"new, of no model", {{"setup", true}, {"model", {}}}, false, false, pairingCard},
         {"new but busy", {{"setup", true}, {"hsStatus", 0x20}}, false, false, ""},
     };
+    std::map<std::string, std::vector<Dictionary>> raised;
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
         phone.device.setFact(facts::uiLocked, c.locked);
@@ -111,13 +116,22 @@ TEST_F(Accessories, TheCardFollowsFromWhatTheBudsSayAndFromTheLock) {
         if (c.paired) enterAsPaired({buds.identifier});
         Dictionary fields{{"model", "Budlet2,1"}, {"hsStatus", 0x12}, {"bdAddr", Bytes(6, 1)}};
         fields.merge(c.fields);
+        if (fields.at("model").isNull()) fields.erase("model");
         buds.say(fields);
         letSightingsCome();
         const HeldCard card = phone.takeCard();
         EXPECT_EQ(card.mainController + (card.userInfo.get("repairRSSI", 0) == -45 ? " to repair" : ""),
                   c.card.empty() ? "0 cards" : c.card);
+        Dictionary record{{"sessionUUID", card.userInfo.at("sessionUUID")}, {"rssi", -45}, {"smoothedRSSI", -45}};
+        if (const std::string model = card.userInfo.get("model", ""); !model.empty()) record["model"] = model;
+        raised[card.mainController].push_back(record);
         buds.fallSilent();
     }
+    const RecordedMetrics metrics(phone.device.folder);
+    EXPECT_EQ(metrics.records<QMTSharingProximityPairingTriggered>(metricID::proximityPairingTriggered),
+              raised[pairingCard]);
+    EXPECT_EQ(metrics.records<QMTSharingProximityStatusTriggered>(metricID::proximityStatusTriggered),
+              raised[statusCard]);
 }
 
 TEST_F(Accessories, BudsWithoutAnAddressGetNoCardAndARetriggerSaysSo) {

@@ -152,17 +152,17 @@ void IncomingTransfers::conclude(const SFFlicketTransfer& transfer) {
     endIfIdle();
 }
 
-const SFFlicketAction* IncomingTransfers::appToAskAbout(const Incoming& incoming) const {
-    if (accept_ == Accept::all || ending_ || incoming.choseApp || !incoming.transfer.needsAction()) return nullptr;
+std::optional<SFFlicketAction> IncomingTransfers::appToAskAbout(const Incoming& incoming) const {
+    if (accept_ == Accept::all || ending_ || incoming.choseApp || !incoming.transfer.needsAction()) return {};
     const auto& actions = incoming.transfer.possibleActions();
     const auto app = std::ranges::find_if(actions, [&](const SFFlicketAction& action) {
         return !keepsFiles(action) && !incoming.refusedApps.contains(action.actionIdentifier);
     });
-    return app == actions.end() ? nullptr : &*app;
+    return app == actions.end() ? std::nullopt : std::optional(*app);
 }
 
 bool IncomingTransfers::hasQuestion(const Incoming& incoming) const {
-    return waitsForAnswer(incoming.transfer) ? !incoming.answered : appToAskAbout(incoming) != nullptr;
+    return waitsForAnswer(incoming.transfer) ? !incoming.answered : appToAskAbout(incoming).has_value();
 }
 
 // The oldest of the address with the fewest, so that nobody has to wait behind somebody else's flood of questions.
@@ -183,13 +183,13 @@ void IncomingTransfers::askNextQuestion() {
     if (!next) return;
 
     asked_ = next->transfer.identifier;
-    const SFFlicketAction* app = appToAskAbout(*next);
+    const std::optional<SFFlicketAction> app = appToAskAbout(*next);
     const std::string question = app ? openText(next->transfer, *app) : offerText(next->transfer) + " Accept?";
-    terminal_->askYesOrNo(question, [this, next](std::optional<bool> yes) {
+    terminal_->askYesOrNo(question, [this, next, app](std::optional<bool> yes) {
         asked_.reset();
         if (!yes) return inputEnded_();
-        if (const SFFlicketAction* offered = appToAskAbout(*next))
-            answerAboutApp(*next, *offered, *yes);
+        if (app)
+            answerAboutApp(*next, *app, *yes);
         else
             answer(*next, *yes);
         askNextQuestion();

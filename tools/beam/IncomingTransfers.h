@@ -41,7 +41,7 @@ private:
     void answer(Incoming& incoming, bool accepted);
     void answerAboutApp(Incoming& incoming, const SFFlicketAction& app, bool wanted);
     void conclude(const SFFlicketTransfer& transfer);
-    const SFFlicketAction* appToAskAbout(const Incoming& incoming) const;
+    std::optional<SFFlicketAction> appToAskAbout(const Incoming& incoming) const;
     bool hasQuestion(const Incoming& incoming) const;
     Incoming* nextToAsk();
     void askNextQuestion();

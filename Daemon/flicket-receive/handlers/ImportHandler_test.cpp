@@ -175,6 +175,12 @@ TEST_F(Imports, PhotosArriveBehindTheLockScreenAndAreShownOnlyOnRequest) {
     EXPECT_TRUE(exists(library / "Photos" / link.substr(link.find('=') + 1) / "a.jpg"));
     dismiss();
     EXPECT_EQ(filesIn(downloads), (Texts{"a.jpg", "b.jpg"}));
+
+    for (const char* screen : {"notification-center", "today-view", "lock-screen-navigation", "home-screen"}) {
+        phone.setFact(facts::displayLayout, Array{screen});
+        receive({"c.jpg"});
+        EXPECT_EQ(last().transferState == State::completedAndKept, screen != std::string("home-screen")) << screen;
+    }
 }
 
 TEST_F(Imports, ASlowLibraryHoldsUpNeitherDownloadsNorADismissal) {

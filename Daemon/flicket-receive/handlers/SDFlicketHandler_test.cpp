@@ -5,6 +5,7 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerFailed.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerGenericFiles.h"
 #include "platform/apps/ShippedApps.h"
+#include "platform/testing/RecordedMetrics.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/Json.h"
 #include "platform/values/Text.h"
@@ -284,6 +285,12 @@ TEST_F(Handlers, LinksAreOpenedInOrderUntilOneFails) {
     receive({"view:bad", "view:never"});
     EXPECT_EQ(last().failureReason, SFFlicketTransferFailureReason::handlerFailed);
     EXPECT_EQ(workspace->opened, (Texts{"https://view.example/1", "sensitive FRAMEHALL:2", "view:bad"}));
+
+    Texts counters;
+    for (const Dictionary& line : RecordedMetrics(phone.folder).lines(metrics::aggregatesFile))
+        counters.push_back(line.get("counter", ""));
+    const std::string receiver = "com.velmar.flicket.transfer.receiver.id.";
+    EXPECT_EQ(counters, (Texts{receiver + "com.velmar.pocketroamly", receiver + "3rd-party"}));
 }
 
 }  // namespace

@@ -84,7 +84,8 @@ void SDHallonetBrowser::stop() {
     queue_->assertCurrent();
     serverCache_.reset();
     servers_.clear();
-    if (session_) session_->logFlicketSessionInfo(transfersInitiated, transfersCompleted);
+    if (session_)
+        session_->logFlicketSessionInfo(std::exchange(transfersInitiated, 0), std::exchange(transfersCompleted, 0));
     session_.reset();
     dnsQueries_.clear();
     browses_.clear();

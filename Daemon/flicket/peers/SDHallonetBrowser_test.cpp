@@ -299,7 +299,10 @@ TEST_F(Browser, ReportsItsPeersAndItsSession) {
     EXPECT_EQ(peers[0].get("hallonetDiscovery", 0), 2000);
     EXPECT_TRUE(peers[0].get("verifiableIdentity", false));
 
-    const Dictionary session = recorded.records<QMTSharingFlicketSessionInfo>(metricID::flicketSessionInfo).at(0);
+    const auto sessionAt = [&](std::size_t index) {
+        return recorded.records<QMTSharingFlicketSessionInfo>(metricID::flicketSessionInfo).at(index);
+    };
+    const Dictionary session = sessionAt(0);
     EXPECT_EQ(session.get("sessionID", ""), "session");
     EXPECT_EQ(session.at("browserID"), peers[0].at("browserID"));
     for (const auto& [key, number] : {std::pair{"firstDiscovery", 2000},
@@ -307,6 +310,11 @@ TEST_F(Browser, ReportsItsPeersAndItsSession) {
                                       {"maxPeersDiscovered", 1},
                                       {"transfersInitiated", 3}})
         EXPECT_EQ(session.get(key, -1), number) << key;
+
+    phone.run([&] { browser->start(); });
+    world.settle();
+    phone.run([&] { browser->stop(); });
+    EXPECT_EQ(sessionAt(1).get("transfersInitiated", -1), 0) << "each is counted once";
 }
 
 TEST_F(Browser, KeepsAServerUntilItIsLostUnderAllTypes) {

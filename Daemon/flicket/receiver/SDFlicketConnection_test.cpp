@@ -4,9 +4,12 @@
 #include "Daemon/flicket/receiver/TestReceiver.h"
 #include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
+#include "Daemon/metrics/FlicketRecords.h"
+#include "Daemon/metrics/MetricIdentifiers.h"
 #include "Daemon/status/images/ImageHelpers.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
+#include "platform/testing/RecordedMetrics.h"
 #include "platform/values/PropertyList.h"
 #include "vuvidir/SFLeftOutItems.h"
 
@@ -16,6 +19,15 @@ using testArchives::Tree;
 
 struct Connection : TestReceiver {
     Connection() { startDaemon(); }
+
+    // The transfers that are in the metrics, as "1" or the error's code.
+    std::string reported() const {
+        std::string results;
+        for (const Dictionary& result :
+             RecordedMetrics(phone.folder).records<QMTSharingFlicketTransferResult>(metricID::flicketTransferResult))
+            results += result.get("success", false) ? "1 " : std::to_string(result.get("errorCode", 0)) + " ";
+        return results;
+    }
 
     // Whatever way a transfer has ended.
     void expectAllReleased() {
@@ -68,6 +80,7 @@ TEST_F(Connection, FilesArriveAfterTheUserHasAccepted) {
     EXPECT_EQ(transfer().resultsOf[7].get("BytesCopied", 0), 5);
     EXPECT_EQ(transfer().resultsOf[9].at("Items"), Array{urlOfReceived("a.txt")});
     EXPECT_EQ(received(), kept);
+    EXPECT_EQ(reported(), "1 ");
     expectAllReleased();
 }
 
@@ -243,6 +256,7 @@ TEST_F(Connection, AnUploadNeedsRoomAndAWholeArchive) {
             EXPECT_FALSE(received().contains("Files/a.txt"));
         }
     }
+    EXPECT_EQ(reported(), "-2 -2 -2 -2 -2 -2 5 5 ");
     expectAllReleased();
 }
 

@@ -76,7 +76,7 @@ Error raiseHeadphoneCard(CardSlot& slot, const HeadphoneCard& card, const SFDevi
     record.sessionUUID = session;
     record.rssi = device.bleDevice.rssi;
     record.smoothedRSSI = floor;
-    record.model = device.model;
+    if (!device.model.empty()) record.model = device.model;
     SFQMTSubmit(card.metric, record);
     SFDashboardLogJSON(
         {{"_cat", "PP"}, {"_op", card.operation}, {"sid", session}, {"rssi", floor}, {"model", device.model}});
