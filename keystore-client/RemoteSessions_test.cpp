@@ -103,7 +103,6 @@ struct RemoteSessions : testing::Test {
 };
 
 TEST_F(RemoteSessions, EscrowCreationNeedsThePasscodeAndGivesBothOneToken) {
-    ASSERT_TRUE(setDevicePasscode(watch.device, passcode, passcodeRoundsForTests));
     ASSERT_EQ(phone.open(createEscrow | originator), status::success);
     ASSERT_EQ(watch.open(createEscrow), status::success);
     SecureBytes message;
@@ -120,6 +119,8 @@ TEST_F(RemoteSessions, EscrowCreationNeedsThePasscodeAndGivesBothOneToken) {
     EXPECT_EQ(asText(message).find(asText(secret)), std::string::npos);
     ASSERT_EQ(watch.step(message), status::success);
 
+    EXPECT_EQ(watch.call(vkx_remote_peer_setup, watch.handle, ByteView{}, nullptr), status::notAuthenticated);
+    ASSERT_TRUE(setDevicePasscode(watch.device, passcode, passcodeRoundsForTests));
     EXPECT_EQ(watch.call(vkx_remote_peer_setup, watch.handle, asBytes("4321"), nullptr), status::notAuthenticated);
     EXPECT_EQ(watch.peerState(), (vkx_peer_state{5, 0, 1}));
     EXPECT_EQ(watch.call(vkx_remote_peer_setup, watch.handle, asBytes(passcode), nullptr), status::success);
@@ -172,6 +173,26 @@ TEST_F(RemoteSessions, ARecordOutlivesRestartsButWaitsForTheUser) {
     EXPECT_EQ(watch.open(resetEscrow | originator), status::notPrivileged);
     EXPECT_EQ(watch.open(resetEscrow), status::success);
     EXPECT_EQ(watch.open(unlockWithSecret), status::notFound);
+}
+
+TEST_F(RemoteSessions, EnablingAgainEndsTheOldTokens) {
+    enableUnlock();
+    ASSERT_EQ(exchange(unlockWithSecret, secret), status::success);
+    confirm();
+    enableUnlock();
+    EXPECT_EQ(phone.open(unlockWithToken | originator), status::notFound);
+    EXPECT_EQ(watch.open(unlockWithToken), status::recordUnavailable);
+}
+
+TEST_F(RemoteSessions, RecordsThatAreDroppedDuringAnExchangeNoLongerUnlock) {
+    enableUnlock();
+    ASSERT_EQ(phone.open(unlockWithSecret | originator, secret), status::success);
+    ASSERT_EQ(watch.open(unlockWithSecret), status::success);
+    SecureBytes message;
+    for (Side* side : {&phone, &watch, &phone}) ASSERT_EQ(side->step(message), status::success);
+    ASSERT_EQ(watch.call(vkx_remote_peer_drop, deviceKeyBag, ByteView{}), status::success);
+    EXPECT_EQ(watch.step(message), status::recordUnavailable);
+    EXPECT_TRUE(watch.locked());
 }
 
 TEST_F(RemoteSessions, OnlyAnUnlockedOriginatorProvesItself) {
@@ -245,6 +266,7 @@ TEST_F(RemoteSessions, AChangedKeyFailsOnThePhone) {
     ASSERT_EQ(watch.step(message), status::success);
     EXPECT_EQ(phone.step(message), status::badSignature);
     EXPECT_EQ(phone.call(vkx_remote_peer_confirm, phone.handle, &secret), status::failed);
+    EXPECT_EQ(phone.call(vkx_remote_session_token, phone.handle, &secret), status::failed);
 }
 
 TEST_F(RemoteSessions, NeitherAReplayNorAProofOfAnotherKindUnlocks) {

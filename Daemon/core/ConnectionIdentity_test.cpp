@@ -7,6 +7,7 @@ TEST(ConnectionIdentity, OnlyATeamPrefixIsRemoved) {
         {"ABCDE12345.com.example.app", "com.example.app"},
         {"com.velmar.filewell", "com.velmar.filewell"},  // a dot at the same place
         {"ABCDE1234.app", "ABCDE1234.app"},
+        {"ABCDE12345-app", "ABCDE12345-app"},
         {"ABCDE12345", "ABCDE12345"},
         {5, ""},
         {{}, ""},

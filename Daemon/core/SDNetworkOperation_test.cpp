@@ -157,6 +157,15 @@ TEST_F(NetworkOperation, AStatusWorkerIsCountedOnceHoweverOftenItIsResumed) {
     EXPECT_EQ(workers.takeCalls(), (Texts{"start", "stop", "start", "stop"}));
 }
 
+TEST_F(NetworkOperation, AWorkerThatWasStoppedIsHeardNoMore) {
+    const Operation information = make(kSFOperationKindInformation);
+    resume(information);
+    const auto stopped = workers.settings.lock();
+    resume(information);
+    program.run([&] { stopped->notifyDelegate(kSFOperationEventInformation, {}); });
+    EXPECT_EQ(owner->events, Texts{});
+}
+
 TEST_F(NetworkOperation, ALoggerLogsAtEachResume) {
     const Operation logger = make(kSFOperationKindLogger);
     resume(logger);

@@ -56,9 +56,13 @@ TEST_F(OwnAccount, TheIdentityIsKeptUntilItIsRenewedAndNoneIsNeverKept) {
     issueIdentity("renewed");
     EXPECT_EQ(ask(&Monitor::myVelmarIDCommonName), "first");
 
-    ask([](Monitor&) { NotificationCenter::current()->post(SFVelmarIDIdentityDidChangeNotification); });
+    const Task announceRenewal = [] { NotificationCenter::current()->post(SFVelmarIDIdentityDidChangeNotification); };
+    ask([&](Monitor&) { announceRenewal(); });
     EXPECT_EQ(takePosted().back(), "VelmarIDAccountInfoChanged");
+    agent->whileCopyingIdentity = announceRenewal;  // so this answer is out of date
     EXPECT_EQ(ask(&Monitor::myVelmarIDCommonName), "renewed");
+    issueIdentity("renewed again");
+    EXPECT_EQ(ask(&Monitor::myVelmarIDCommonName), "renewed again");
 }
 
 TEST_F(OwnAccount, AnIdentityThatComesAfterItsAccountHasGoneIsDropped) {
