@@ -84,6 +84,21 @@ TEST_F(Copier, CarriesATreeThroughEveryFormat) {
     }
 }
 
+TEST_F(Copier, TimesThatNoArchiveHoldsBecomeTheNearest) {
+    writeTree(source.path(), {{"a", ""}});
+    const auto time = [](std::int64_t since1970) {
+        return std::chrono::file_clock::from_sys(std::chrono::sys_seconds(std::chrono::seconds(since1970)));
+    };
+    for (const auto& [modified, arrived] : {std::pair{-1000000000LL, 0LL}, {9000000000LL, 4294967295LL}}) {
+        last_write_time(source.path() / "a", time(modified));
+        for (const ArchiveFormat format : allFormats) {
+            *archive({{"a", ""}}, format);
+            ASSERT_TRUE(extract(archived, format));
+            EXPECT_TRUE(last_write_time(target / "a") == time(arrived)) << modified << " " << static_cast<int>(format);
+        }
+    }
+}
+
 TEST_F(Copier, AgreesWithOtherTools) {
     const Tree tree{{"d", "/"}, {"d/写真", "photo"}, {"d/same", "photo"}};
     writeTree(source.path(), {{"d/写真", "photo"}});

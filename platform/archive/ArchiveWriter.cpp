@@ -3,7 +3,12 @@
 #include <archive.h>
 #include <archive_entry.h>
 
+#include <algorithm>
+
 namespace {
+
+// What all formats can tell: for an earlier time the library would write one in the far future.
+constexpr std::int64_t earliestTime = 0, latestTime = UINT32_MAX;
 
 unsigned fileTypeOf(ArchiveEntry::Type type) {
     if (type == ArchiveEntry::Type::folder) return AE_IFDIR;
@@ -52,7 +57,7 @@ Result<void> ArchiveWriter::beginEntry(const ArchiveEntry& entry) {
     const std::unique_ptr<archive_entry, decltype(&archive_entry_free)> header(archive_entry_new(), archive_entry_free);
     archive_entry_copy_pathname(header.get(), entry.path.c_str());
     archive_entry_set_mode(header.get(), fileTypeOf(entry.type) | entry.permissions);
-    archive_entry_set_mtime(header.get(), entry.modified, 0);
+    archive_entry_set_mtime(header.get(), std::clamp(entry.modified, earliestTime, latestTime), 0);
     archive_entry_set_size(header.get(), entry.size);
     archive_entry_set_nlink(header.get(), 1);
     if (!entry.linkTarget.empty()) archive_entry_copy_symlink(header.get(), entry.linkTarget.c_str());

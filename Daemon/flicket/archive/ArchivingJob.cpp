@@ -80,7 +80,8 @@ bool ArchivingJob::mayRead(const Path& file) const {
 void ArchivingJob::addFileURLToQuelb(const Path& file, const std::string& path) {
     struct stat status;
     if (!quelbCopier_.checkNotCancelled()) return;
-    if (lstat(file.c_str(), &status)) return leaveOut(path);
+    // A receiver refuses the whole archive for one entry that lies too deep.
+    if (!normalArchivePath(path) || lstat(file.c_str(), &status)) return leaveOut(path);
     manifest_.push_back(path);
     if (S_ISREG(status.st_mode)) {
         totalBytes_ += status.st_size;

@@ -161,6 +161,17 @@ TEST_F(Zipper, TakenNamesAreCountedOnAndOnlyAnnouncedItemsArrive) {
     EXPECT_EQ(readTree(destination), (Tree{{"Photo.jpg", "old"}, {"Photo 2.jpg", "A"}, {"Photo 3.jpg", "B"}}));
 }
 
+TEST_F(Zipper, AnItemInsideAnotherTravelsOnceAndInItsPlace) {
+    const Tree tree{{"d", "/"}, {"d/inside", "x"}, {"d/other", "y"}};
+    writeTree(source.path(), tree);
+    const Side& sender = send({"d/inside", "d"});
+    const Side& receiver = receive({file("inside", "./d/inside"), file("d")}, sender.stream);
+    world.advance(2s);
+    EXPECT_EQ(sender.started.get(kSFOperationTotalBytesKey, 0), 2);
+    EXPECT_EQ(receiver.urls, urlsOf({"d"}));
+    EXPECT_EQ(readTree(destination), tree);
+}
+
 TEST_F(Zipper, NamesThatAreNotUtf8ArriveAsTheyWereAnnounced) {
     writeTree(source.path(), {{"caf\xe8", "A"}, {"caf\xe9/\xff", "B"}, {"plain", "C"}});
     const Side& sender = send({"caf\xe8", "caf\xe9", "plain"});
@@ -300,17 +311,32 @@ TEST_F(Zipper, AFileThatShrinksEndsTheBodyWithAnError) {
 }
 
 TEST_F(Zipper, SendsOnlyWhatTheAppMayRead) {
-    writeTree(source.path(), {{"secret", "123"}, {"generated", "1"}});
+    writeTree(source.path(), {{"secret", "123"}, {"generated", "1"}, {"bundle/made", "1"}, {"bundle/secret", "2"}});
     const auto sandboxed = [&](SDFlicketFileZipper& zipper) {
         zipper.client = {.sandboxed = true, .deniedOperations = {"file-read-data"}};
-        zipper.skipReadableCheckFiles = {source.path() / "generated"};
+        for (const char* name : {"generated", "bundle", "bundle/made"})
+            zipper.skipReadableCheckFiles.insert(source.path() / name);
     };
-    const Side &some = send({"secret", "generated"}, sandboxed), &none = send({"secret"}, sandboxed), &empty = send({});
+    const Side &some = send({"secret", "generated"}, sandboxed), &part = send({"bundle"}, sandboxed);
+    const Side &none = send({"secret"}, sandboxed), &empty = send({});
     world.advance(2s);
+    EXPECT_EQ(part.zipper->leftOut().firstNames, std::vector<std::string>{"bundle/secret"});
     EXPECT_EQ(some.urls, std::vector{fileURLForPath(source.path() / "generated")});
     EXPECT_EQ(none.error.code, posix::noSuchFile);
     EXPECT_EQ(empty.error.code, posix::invalidArgument);
     EXPECT_FALSE(none.stream->read());
+}
+
+TEST_F(Zipper, WhatLiesTooDeepForAReceiverIsLeftOut) {
+    std::string deepest = "d";
+    while (deepest.size() < 3072) deepest += "/" + std::string(250, 'd');
+    writeTree(source.path(), {{deepest, "x"}, {"d/file", "y"}});
+    const Side& sender = send({"d"});
+    const Side& receiver = receive({file("d")}, sender.stream);
+    world.advance(2s);
+    EXPECT_EQ(receiver.urls, urlsOf({"d"})) << receiver.error.description();
+    EXPECT_EQ(readTree(destination).at("d/file"), "y");
+    EXPECT_EQ(sender.zipper->leftOut().count, 1);
 }
 
 TEST_F(Zipper, AFileOfEightGibibytesNeedsZip) {
