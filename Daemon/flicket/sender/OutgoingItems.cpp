@@ -30,6 +30,14 @@ std::optional<std::string> webURLFromInternetLocationFile(const Path& file) {
     return fields ? fields->at(weblinkKey).to<std::string>() : std::nullopt;
 }
 
+// No URL holds blanks and control characters, though people type them: a receiver drops such a link.
+std::string withEscapedBlanks(std::string_view url) {
+    std::string escaped;
+    for (const unsigned char letter : url)
+        escaped += letter <= ' ' || letter == 0x7F ? formatText("%%%02X", letter) : std::string(1, letter);
+    return escaped;
+}
+
 // "www-example-com.weblink"
 std::optional<std::string> weblinkName(std::string host) {
     host.erase(0, host.find_first_not_of('.'));
@@ -61,8 +69,8 @@ Result<void> OutgoingItems::splitOutURL(const std::string& url) {
 
     if (equalIgnoringCase(scheme, SFSharablePasswordURLSchemeForFlicket)) {
         otherStuff_.push_back(TRY(encryptedCredentialLink(url)));
-    } else if (receiverSupportsURLs(person_) && !SDStatusMonitor::sharedMonitor()->enableWeblink()) {
-        otherStuff_.push_back(url);
+    } else if (receiverTakesLinks()) {
+        otherStuff_.push_back(withEscapedBlanks(url));
     } else {
         const auto file = internetLocationFile(url);
         if (!file) flicket_log.error("SDFlicketClient::internetLocationFile returned nil");
@@ -72,17 +80,20 @@ Result<void> OutgoingItems::splitOutURL(const std::string& url) {
     return {};
 }
 
-// What a link file holds is the app's to send only if the app may read it.
+// What a link file holds is the app's to send only if the app may read it, and under the rules for any other link.
 Result<void> OutgoingItems::addFileURL(const std::string& url) {
     const auto path = createPosixPathFromURL(url);
     if (!path) return sharingOperationError(kSFOperationErrorInvalidFile);
     const Path file = *path;
-    const bool isLink = file.extension() == weblinkExtension && isReadable(file, app_.peer);
-    if (const auto link = isLink ? webURLFromInternetLocationFile(file) : std::nullopt)
-        otherStuff_.push_back(*link);
-    else
-        files_.push_back(file);
+    const bool isRead = file.extension() == weblinkExtension && receiverTakesLinks() && isReadable(file, app_.peer);
+    const std::string link = isRead ? webURLFromInternetLocationFile(file).value_or("") : "";
+    if (!schemeOfURL(link).empty() && !isFileURL(link)) return splitOutURL(link);
+    files_.push_back(file);
     return {};
+}
+
+bool OutgoingItems::receiverTakesLinks() const {
+    return receiverSupportsURLs(person_) && !SDStatusMonitor::sharedMonitor()->enableWeblink();
 }
 
 Result<std::string> OutgoingItems::encryptedCredentialLink(const std::string& url) const {

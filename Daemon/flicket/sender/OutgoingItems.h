@@ -39,6 +39,7 @@ private:
     // Sorting and checking (OutgoingItems.cpp)
     Result<void> splitOutURL(const std::string& url);
     Result<void> addFileURL(const std::string& url);
+    bool receiverTakesLinks() const;
     Result<std::string> encryptedCredentialLink(const std::string& url) const;
     Result<Path> internetLocationFile(const std::string& url);
     Result<void> checkGivenFiles();

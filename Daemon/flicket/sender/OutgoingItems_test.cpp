@@ -98,14 +98,18 @@ TEST_F(Items, AnAppSendsNothingThatItMayNotRead) {
 
 TEST_F(Items, LinksAndLinkFilesTakeTheFormThatTheReceiverKnows) {
     const auto linkFile = [](const char* url) { return *plist::write(Dictionary{{"URL", url}}); };
+    const Value given = makeFile("a.weblink", asText(linkFile("https://a.example/")));
     const Value first = "https://www.example.com./1", second = "https://www.example.com/2";
     ASSERT_EQ(mkfifo((files / "pipe.weblink").c_str(), 0600), 0);
-    Dictionary ask = askFor({makeFile("a.weblink", asText(linkFile("https://a.example/"))), makeFile("b.weblink"),
-                             fileURLForPath(files / "pipe.weblink")});
-    EXPECT_EQ(textsIn(ask.at(kSFOperationItemsKey)), Texts{"https://a.example/"});
-    EXPECT_EQ(column(ask, kSFOperationFileNameKey), (Texts{"b.weblink", "pipe.weblink"}));
+    Dictionary ask = askFor({given, makeFile("b.weblink"), fileURLForPath(files / "pipe.weblink"),
+                             makeFile("text.weblink", asText(linkFile("a.example"))),
+                             makeFile("path.weblink", asText(linkFile("file:///a"))), "https://a.example/a b\n"});
+    EXPECT_EQ(textsIn(ask.at(kSFOperationItemsKey)), (Texts{"https://a.example/", "https://a.example/a%20b%0A"}));
+    EXPECT_EQ(column(ask, kSFOperationFileNameKey),
+              (Texts{"b.weblink", "pipe.weblink", "text.weblink", "path.weblink"}));
 
     sofa.node.flags = 0x80;
+    EXPECT_EQ(column(askFor({given}), kSFOperationFileNameKey), Texts{"a.weblink"});
     app.peer = {.sandboxed = true, .deniedOperations = {"file-read-data"}};
     ask = askFor({first, second});
     const char* name = "www-example-com.weblink";
@@ -120,9 +124,13 @@ TEST_F(Items, LinksAndLinkFilesTakeTheFormThatTheReceiverKnows) {
 
 TEST_F(Items, APasswordLeavesOnlyEncryptedForAContact) {
     const SFSharablePassword password{"example.com", "ann", "secret"};
+    const Bytes linkFile = *plist::write(Dictionary{{"URL", password.passwordManagerURL()}});
     const auto refused = [&] {
-        send(sofa.node, {password.passwordManagerURL()});
-        return errorText() == "-1 POSIX 1";
+        for (const Value& item : {Value(password.passwordManagerURL()), makeFile("a.weblink", asText(linkFile))}) {
+            send(sofa.node, {item});
+            if (errorText() != "-1 POSIX 1") return false;
+        }
+        return true;
     };
     app.bundleID = "com.velmar.Roamly";
     EXPECT_TRUE(refused());
