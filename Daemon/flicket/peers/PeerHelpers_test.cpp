@@ -141,6 +141,7 @@ TEST_F(PeerHelpers, ANodeIsNamedAfterItsContactOrElseItsComputer) {
         EXPECT_EQ(named(one, {one, pad}), "Ann Lee|Phone");
         EXPECT_EQ(named(one, {one, twin}), "Ann Lee|One");
         EXPECT_EQ(named(one, {twin, one}), "Ann Lee|One");
+        EXPECT_EQ(named(deviceOf(ann, "Ann Lee"), {one, twin}), "Ann Lee|");
         EXPECT_EQ(one->contactIdentifier + one->firstName + one->lastName, "AAnnLee");
         EXPECT_EQ(named(stranger, {}), "Desk||unknown");
         EXPECT_EQ(named(deviceOf("nameless@example.com", "Attic"), {}), "Attic||unknown");

@@ -353,6 +353,9 @@ TEST_F(Browser, AsksAServerOnceAndBrieflyWhatItIs) {
     world.advance(1ms);
     EXPECT_EQ(listed(), Texts{"Silent"});
     EXPECT_EQ(discovery.lookupCount(), 1u);
+    const int changes = owner->changes;
+    phone.run([&] { browser->setMode(kSFBrowserModeOneOrNone); });
+    EXPECT_EQ(owner->changes, changes) << "the list must not blink";
 }
 
 TEST_F(Browser, ReadsTheRecordsOfRemoteDiscsAndWorkgroups) {
