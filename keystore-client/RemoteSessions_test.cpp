@@ -4,7 +4,9 @@
 
 #include "VCMLib/VCMLib.h"
 #include "keystore-client/KeyBags.h"
+#include "platform/crypto/Ciphers.h"
 #include "platform/keystore/DeviceLock.h"
+#include "platform/keystore/SigningKey.h"
 #include "platform/keystore/SoftServices.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/VirtualEngine.h"
@@ -284,6 +286,24 @@ TEST_F(RemoteSessions, NeitherAReplayNorAProofOfAnotherKindUnlocks) {
     ASSERT_EQ(watch.open(stash), status::success);
     ASSERT_EQ(watch.step(greeting), status::success);
     EXPECT_EQ(watch.step(proof), status::badSignature);
+}
+
+// The keys of an exchange travel openly, so anybody can seal a message for it. Only the phone can sign one.
+TEST_F(RemoteSessions, AStrangersMessageIsRefusedWhateverItsLength) {
+    enableUnlock();
+    const SecureBytes strangersKey(ciphers::keySize, 1), greeting = ciphers::agreementPublicKey(strangersKey);
+    const auto longTermKey = [](const Side& side) { return secureCopy(SigningKey::parse(side.local)->publicKey()); };
+    for (const std::size_t length : {0, 10, 64, 96}) {
+        ASSERT_EQ(watch.open(unlockWithSecret), status::success);
+        SecureBytes message = greeting;
+        ASSERT_EQ(watch.step(message), status::success);
+        const ByteView watchsKey = ByteView(message).first(ciphers::keySize);
+        const SecureBytes transcript = joined({longTermKey(phone), greeting, longTermKey(watch), watchsKey});
+        const SecureBytes shared = *ciphers::agree(strangersKey, watchsKey);
+        message = ciphers::sealOnce(ciphers::deriveKey(shared, "vkx proof", transcript), Bytes(length));
+        EXPECT_EQ(watch.step(message), status::badSignature) << length;
+    }
+    EXPECT_TRUE(watch.locked());
 }
 
 TEST_F(RemoteSessions, TheTableIsBoundedAndNoHandleComesTwice) {
