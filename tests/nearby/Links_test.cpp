@@ -317,4 +317,19 @@ TEST_F(Pipe, FollowsTheActivePairingAndKeepsItsHandlers) {
     EXPECT_TRUE(atPhone.events.empty());
 }
 
+TEST_F(Pipe, LetsNobodyInButTheActivePairedDevice) {
+    listen(phone);
+    ASSERT_FALSE(pair(phone, watch));
+    TestProgram& pretender = conveydOf(desk);  // an own device, so its links are encrypted
+    pretender.keep(pretender.run([&] {
+        const auto callsPhone = [peer = bluetoothIDOf(phone)] { return peer; };
+        const auto pipe = SFBLEPipe::start(Program::current(), bluetoothIDOf(desk), callsPhone);
+        pipe->sendFrameType(3, {1}, atDesk.note());
+        return pipe;
+    }));
+    world.advance(SFBLEPipe::linkLimit);
+    EXPECT_EQ(atDesk.results, Results{-6745});
+    EXPECT_TRUE(atPhone.frames.empty());
+}
+
 }  // namespace
