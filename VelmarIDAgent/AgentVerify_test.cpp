@@ -279,6 +279,16 @@ TEST_F(AgentVerify, AsksAgainForARecordThatProvesNothingAnyMore) {
     EXPECT_NE(account().validationRecord.value().data, damaged.data);
 }
 
+TEST_F(AgentVerify, SaysWhatHasExpired) {
+    becomeAllGood();
+    const Date start = world.engine.wallTime();
+    for (const auto& [days, wanted] :
+         {std::pair(179, State::allGood), {181, State::validationRecordInvalid}, {366, State::certificateExpired}}) {
+        world.engine.setWallTime(start.plusSeconds(days * 86400));
+        EXPECT_EQ(state(), wanted) << days;
+    }
+}
+
 TEST_F(AgentVerify, DoesNotAskAgainAtOnceForWhatComesAlreadyDue) {
     const double soon = world.engine.wallTime().plusSeconds(86400).since1970 * 1000;
     *script.add(fetch, {.fields = withCertificate({{"expiryDate", soon}})}, 3);

@@ -74,6 +74,13 @@ TEST_F(ServerTasks, AreRefusedOnceThePasswordWasSetAgain) {
     EXPECT_FALSE(errorOf(Type::getMyInfo, getMyInfoBody("", "")));
 }
 
+TEST_F(ServerTasks, OneAddressIsVouchedForInOneAccountOnly) {
+    EXPECT_FALSE(directory.set(*AccountHolder::with("carol", {"Bob@Example.com"}, {}), password));
+    EXPECT_FALSE(directory.set(*AccountHolder::with("carol", {}, {"+1 (555) 010-0002"}), password));
+    EXPECT_FALSE(directory.named("carol"));
+    EXPECT_TRUE(directory.set(*directory.named(bob), password));
+}
+
 TEST_F(ServerTasks, WrongPasswordsSlowTheirAccountDown) {
     const auto signIn = [&](const auto& name, const auto& tried) {
         return phone.run([&] { return signInAccount(name, tried).error().text; });
