@@ -114,6 +114,11 @@ struct SessionTest : testing::Test, Owners, NearbyWorld {
     static void invalidate(auto& owner) {
         owner.run([](auto& client) { client.invalidate(); });
     }
+    static nearby::Connections& wireOf(TestProgram& program) {
+        return *program.keep(program.run([] {
+            return std::make_unique<nearby::Connections>(Program::current().mainQueue, nearby::Connections::Options());
+        }));
+    }
     void tap() {
         const auto received = [this](const ether::Frame& frame) {
             if (const auto carried = frame.as<ether::tap::Carried>())
@@ -312,9 +317,7 @@ TEST_F(SessionTest, NoStepsOfAStrangerProveItOrDisturbOthers) {
 
     TestDevice& stranger = addDevice("Stranger");
     TestProgram& program = stranger.client();
-    nearby::Connections& wire = *program.keep(program.run([&] {
-        return std::make_unique<nearby::Connections>(Program::current().mainQueue, nearby::Connections::Options());
-    }));
+    nearby::Connections& wire = wireOf(program);
     Random& random = stranger.device.random;
     const auto helloOf = [](const TlsContext& tls) {
         Bytes hello;
@@ -361,6 +364,30 @@ TEST_F(SessionTest, NoStepsOfAStrangerProveItOrDisturbOthers) {
     EXPECT_EQ(service.pin, "");
     service.say("still here");
     EXPECT_EQ(own.events, (Events{"link, paired", "still here"}));
+}
+
+TEST_F(SessionTest, AStrangersServiceIsNotBelievedAboutWhatProvesIt) {
+    using nearby::Step;
+    TestDevice& stranger = addDevice("Stranger");
+    TestProgram& program = stranger.client();
+    nearby::Connections& wire = wireOf(program);
+    const struct {
+        const char* contactWanted;
+        Dictionary answer;
+    } cases[] = {{"bert", {{"way", static_cast<int>(SFProof::none)}}},
+                 {"", {{"way", static_cast<int>(SFProof::link)}, {"key", Bytes(32)}}}};
+    for (const auto& c : cases) {
+        program.run([&] {
+            wire.setFrameHandler(nearby::frameType::toService, [&](const auto& link, const nearby::Frame& call) {
+                if (call.payload[0] != static_cast<std::uint8_t>(Step::open)) return;
+                Bytes accepting{static_cast<std::uint8_t>(Step::accept)};
+                append(accepting, ByteView(call.payload).subspan(1, 4));  // the session's number
+                append(accepting, nearby::writeFields(c.answer));
+                wire.send(link.peer, 0, {nearby::frameType::fromService, accepting});
+            });
+        });
+        EXPECT_EQ(open(phone, stranger, c.contactWanted).events, Events{"failed -6754"});
+    }
 }
 
 TEST_F(SessionTest, InsideConveydNothingRunsAfterAHandlerHasInvalidated) {
@@ -525,6 +552,10 @@ TEST_F(SessionTest, AContactIsProvenByItsAccountOnBothSides) {
     EXPECT_EQ(open(ann, box, "bert").events, Events{"failed -6754"});  // no account
     EXPECT_EQ(open(forger, bert, "ann").events, Events{"failed -6754"});
     EXPECT_EQ(atBerts.events, (Events{"began contact", "password"}));
+
+    const Contact blocked{.identifier = "ann", .emailAddresses = {"ann@example.com"}};
+    bert.run([&] { *ContactStore().save(blocked, ContactStore::Blocked::yes); });
+    EXPECT_EQ(open(ann, bert, "bert").events, Events{"failed -6754"});
     for (const Service* other : others) EXPECT_TRUE(other->events.empty());
 }
 
