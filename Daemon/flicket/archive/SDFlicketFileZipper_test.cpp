@@ -327,6 +327,17 @@ TEST_F(Zipper, SendsOnlyWhatTheAppMayRead) {
     EXPECT_FALSE(none.stream->read());
 }
 
+TEST_F(Zipper, AFileThatGoesBeforeItsTurnIsLeftOutByName) {
+    writeTree(source.path(), {{"a", randomText(400000)}, {"b", "gone"}, {"c", "last"}});
+    Side& sender = send({"a", "b", "c"});
+    world.settle();
+    remove(source.path() / "b");
+    Side& receiver = receiveAll({file("a"), file("b"), file("c")}, bodyOf(sender));
+    EXPECT_EQ(receiver.urls, urlsOf({"a", "c"}));
+    for (const Side* side : {&sender, &receiver})
+        EXPECT_EQ(side->zipper->leftOut().firstNames, std::vector<std::string>{"b"});
+}
+
 TEST_F(Zipper, WhatLiesTooDeepForAReceiverIsLeftOut) {
     std::string deepest = "d";
     while (deepest.size() < 3072) deepest += "/" + std::string(250, 'd');

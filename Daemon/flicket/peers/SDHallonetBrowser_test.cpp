@@ -317,6 +317,13 @@ TEST_F(Browser, ReportsItsPeersAndItsSession) {
     EXPECT_EQ(sessionAt(1).get("transfersInitiated", -1), 0) << "each is counted once";
 }
 
+TEST_F(Browser, ASessionThatFoundNobodySaysSo) {
+    browse();
+    phone.run([&] { browser->stop(); });
+    world.settle();
+    EXPECT_EQ(RecordedMetrics(phone.folder).lines(metrics::dashboardFile).back().get("firstDiscovery", 0), -1);
+}
+
 TEST_F(Browser, KeepsAServerUntilItIsLostUnderAllTypes) {
     phone.setFact(facts::multicastName, "Mine");
     for (const std::string& type : {smb, rfb}) publish({"Attic", type, "local"});

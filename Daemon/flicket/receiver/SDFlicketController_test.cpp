@@ -51,9 +51,11 @@ TEST_F(Settings, TheControllerChangesTheModeUnlessSomethingStandsInTheWay) {
     set(controller, "LegacyModeEnabled", true);
     EXPECT_EQ(last(controller, "LegacyModeEnabled"), false);
     EXPECT_EQ(last(controller, "Own"), 5);
+    phone.setFact(facts::carSession, "wireless");
     set(controller, "DiscoverableMode", "Off");
+    phone.setFact(facts::carSession, "none");
     EXPECT_EQ(last(controller, "DiscoverableMode"), "Off");
-    EXPECT_EQ(alerts->shown.size(), 2u);
+    EXPECT_EQ(alerts->shown.size(), 2u) << "nothing stands in the way of hiding";
 }
 
 TEST_F(Settings, TheUserIsAskedAboutTheHotspotAndInSomeRegionsAboutTheRadios) {

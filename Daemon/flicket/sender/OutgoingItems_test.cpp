@@ -108,6 +108,11 @@ TEST_F(Items, LinksAndLinkFilesTakeTheFormThatTheReceiverKnows) {
     EXPECT_EQ(column(ask, kSFOperationFileNameKey),
               (Texts{"b.weblink", "pipe.weblink", "text.weblink", "path.weblink"}));
 
+    phone.setPreference("EnableWeblink", true);
+    EXPECT_EQ(column(askFor({first}), kSFOperationFileNameKey), Texts{"www-example-com.weblink"});
+    stop(*session);
+    phone.setPreference("EnableWeblink", false);
+
     sofa.node.flags = 0x80;
     EXPECT_EQ(column(askFor({given}), kSFOperationFileNameKey), Texts{"a.weblink"});
     app.peer = {.sandboxed = true, .deniedOperations = {"file-read-data"}};
@@ -188,6 +193,7 @@ TEST_F(Items, ASingleContactOrCalendarFileDescribesItself) {
     const auto description = [](const Dictionary& ask) { return ask.get(kSFOperationItemsDescriptionKey, "none"); };
     const std::string card = "BEGIN:VCARD\nFN:Ann Lee\nN:Lee;Ann\nEND:VCARD\n";
     const Value event = makeFile("a.ics", "BEGIN:VEVENT\nSUMMARY:Tea\nDTSTART:20260131T080000Z\nEND:VEVENT\n");
+    EXPECT_EQ(description(askFor({makeFile("a.vcf", card), event})), "none") << "there are two";
     Dictionary ask = askFor({makeFile("a.vcf", card + card + card)});
     EXPECT_EQ(description(ask),
               R"({"SFFlicketActivitySubjectMain":"Ann Lee","SFFlicketActivitySubjectOtherContactsCount":2})");
