@@ -2,7 +2,7 @@
 
 #include "platform/mounts/MountTable.h"
 
-// The kernel's table, read through libmount. The mount options are never looked at: they may hold a password.
+// The kernel's table. The mount options are never looked at: they may hold a password.
 class SystemMountTable final : public MountTable {
 public:
     explicit SystemMountTable(Path mountInfo = "/proc/self/mountinfo") : mountInfo_(std::move(mountInfo)) {}
