@@ -75,8 +75,8 @@ void SDFlicketLessonetTransferManager::connectionEstablished(const ConnectionRef
 }
 
 void SDFlicketLessonetTransferManager::connectionInvalidated(const ConnectionRef& connection) {
+    // It stays the delegate even without clients: what they have finished may still be accepted.
     flicket_log.notice("connection invalidated %{public}@", clientName(connection->peer()));
-    if (activeConnections().empty()) transferManager_->lessonetDelegate.reset();
     for (const auto& [identifier, reported] : reported_)
         if (!reported.ended && reported.client.lock() == connection) carryOn(identifier, State::cancelled, {});
 }

@@ -110,13 +110,17 @@ TEST_F(Lessonet, AReportedTransferIsAskedAboutAndReachesDownloads) {
 
 TEST_F(Lessonet, AnAcceptedAndFinishedTransferOutlivesTheDaemon) {
     phone.setFact(facts::uiLocked, true);
-    const Path folder = offer("one");
-    *replaceFile(folder / "a.txt", {});
-    update("one", finished, items({folder / "a.txt"}));
+    for (const char* identifier : {"unanswered", "accepted"}) {
+        const Path folder = offer(identifier), file = folder / (std::string(identifier) + ".txt");
+        *replaceFile(file, {});
+        update(identifier, finished, items({file}));
+    }
+    teacher->program->kill();
+    EXPECT_EQ(last().transferState, State::received);
     accept();
     daemon->restart();
     world.settle();
-    EXPECT_EQ(filesIn(downloads), Texts{"a.txt"});
+    EXPECT_EQ(filesIn(downloads), Texts{"accepted.txt"});
 }
 
 TEST_F(Lessonet, EachBadEndIsTold) {

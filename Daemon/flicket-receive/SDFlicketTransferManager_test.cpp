@@ -185,6 +185,15 @@ TEST_F(TransferManager, AChosenDestinationLosesOnlyTheItemsOfAnUnfinishedTransfe
         EXPECT_FALSE(exists(incoming.folder));
     }
     EXPECT_EQ(filesIn(downloads), (Texts{"completed.txt", "mine"}));
+
+    Incoming incoming = ask({"junk.ics"}, {{kSFOperationDestinationURLKey, destination}});
+    accept();
+    put(downloads / "junk.ics");
+    report(incoming, kSFOperationEventFinished,
+           {{kSFOperationItemsKey, Array{fileURLForPath(downloads / "junk.ics")}}});
+    EXPECT_EQ(offered(), Texts{"Open with Files"});
+    dismiss();
+    EXPECT_EQ(filesIn(downloads).size(), 3u) << "it was not imported, but it was saved";
 }
 
 TEST_F(TransferManager, AHandlerIsPreparedOnlyForTheFirstAcceptingAction) {

@@ -227,6 +227,16 @@ TEST_F(Imports, AHandlerWithoutItsAppStillImports) {
     EXPECT_EQ(namesIn("Profiles"), Texts{"a.configprofile"});
 }
 
+TEST_F(Imports, RecordingsAndPassesWithoutTheirAppsAreOnlyFiles) {
+    apps = {{.bundleIdentifier = "com.velmar.Voxnote", .installed = false},
+            {.bundleIdentifier = "com.velmar.Ticketra", .installed = false}};
+    start();
+    receive({"a.m4a"}, fromVoxnote);
+    receive({"a.pass"});
+    EXPECT_EQ(filesIn(downloads), (Texts{"a.m4a", "a.pass"}));
+    EXPECT_EQ(namesIn("Recordings").size() + namesIn("Passes").size(), 0u);
+}
+
 TEST_F(Imports, AWalletThatHasGoneSinceTheQuestionFails) {
     start();
     Incoming incoming = ask({"a.pass"});

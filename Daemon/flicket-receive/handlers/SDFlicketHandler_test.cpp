@@ -61,6 +61,7 @@ TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThem) {
         {{"a.pdf"}, files | 0x4000, "a.pdf"},
         {{"a.pdf", "b.pdf"}, files | 0x4000, "2 PDF documents"},
         {{"view:1"}, links, "a link for Viewer"},
+        {{"https://view.example/1"}, links, "a link for Viewer"},
         {{"https://view.example/1", "view:2"}, links, "2 links for Viewer"},
         {{"https://view.example/1", "https://example.com"}, webLinks, "2 web links"},
         {{"https://view.example/slow"}, webLinks, "a link to view.example/slow"},
