@@ -122,6 +122,10 @@ TEST_F(AgentVerify, RefusesCertificatesThatAreNoAccountsOrNotTrusted) {
         EXPECT_EQ(*answers, Texts{code});
         EXPECT_EQ(std::pair(count(privateKey), count(certificate)), std::pair(1ul, 2ul));
     }
+    *script.add(fetch, {.fields = {{"altQsId", directory.named(bob)->altQSID}}}, 4);
+    const auto answers = request({{"requestType", "createAndFetchCert"}, {"velmarID", ann}});
+    world.advance(1h);
+    EXPECT_EQ(*answers, Texts{"-6712"});
 }
 
 struct AgentVerifyInAnyOrder : AgentTestWorld, testing::WithParamInterface<int> {

@@ -65,6 +65,7 @@ TEST_F(ServerTasks, SendTheTokenToNobodyButTheAccountServer) {
 }
 
 TEST_F(ServerTasks, AreRefusedOnceThePasswordWasSetAgain) {
+    const std::string identifier = directory.named(ann)->altQSID;
     *directory.set(*directory.named(ann), "another");
     EXPECT_EQ(errorOf(Type::getMyInfo, getMyInfoBody("", "")).code, 201215);
     daemon->run([] { SDVelmarIDClearPNQTokenCache(ann); });
@@ -72,6 +73,14 @@ TEST_F(ServerTasks, AreRefusedOnceThePasswordWasSetAgain) {
     EXPECT_EQ(phone.run([] { return signInAccount(ann, password).error().code; }), authenticationError::refused);
     phone.run([] { *signInAccount(ann, "another"); });
     EXPECT_FALSE(errorOf(Type::getMyInfo, getMyInfoBody("", "")));
+    EXPECT_EQ(directory.named(ann)->altQSID, identifier);  // or its certificates would be nobody's
+}
+
+TEST_F(ServerTasks, AreRefusedWithTheTokenOfAnotherService) {
+    const std::string token = *directory.token(*directory.named(ann), "com.velmar.krds.account");
+    *Keychain(phone.device).setToken(ann, pnqServiceIdentifier, token);
+    daemon->run([] { SDVelmarIDClearPNQTokenCache(""); });
+    EXPECT_EQ(errorOf(Type::getMyInfo, getMyInfoBody("", "")).code, 201215);
 }
 
 TEST_F(ServerTasks, OneAddressIsVouchedForInOneAccountOnly) {

@@ -19,7 +19,10 @@ protected:
     void send(const std::string& person, const std::string& session = "session", const std::string& subject = "") {
         daemon.run([&] {
             SDLessonetBrowser::sharedBrowser()->startSendingItems(
-                {"file:///a", 5}, {{kSFOperationSessionIDKey, session}, {kSFOperationItemsDescriptionKey, subject}},
+                {"file:///a", 5},
+                {{kSFOperationSessionIDKey, session},
+                 {kSFOperationItemsDescriptionKey, subject},
+                 {kSFOperationFileIconKey, Bytes{1}}},
                 person, "com.example.app", [this](SFOperationEvent event, const Dictionary& given) {
                     events += formatText(" %d", event);
                     results = given;
@@ -65,6 +68,7 @@ TEST_F(Lessonet, ASendEndsAsTheKitSays) {
         EXPECT_EQ(std::exchange(events, {}), " 11 3 6 5 7 7 " + c.event);
         EXPECT_EQ(results.get(kSFOperationTotalBytesKey, 0), 100);
         EXPECT_EQ(results.get(kSFOperationReceiverCompositeNameKey, ""), "Teacher");
+        EXPECT_FALSE(results.contains(kSFOperationFileIconKey));  // it would travel with every event
         EXPECT_EQ(progress->transferState(), c.state);
         EXPECT_FALSE(progress->subject());
     }

@@ -220,6 +220,10 @@ TEST_F(Browsing, ServersAreBrowsedByDomainAndTheModeReachesTheLocalOne) {
         SDNetworkBrowser client(std::string(kSFBrowserKindNetwork), SFNodeCreateRoot(kSFBrowserKindNetwork));
         client.setMode(kSFBrowserModeLowPower);
         client.openNode({}, "", 0);
+        SDNetworkBrowser printers(std::string(kSFBrowserKindPrinter), SFNodeCreateRoot(kSFBrowserKindPrinter));
+        printers.openNode({}, "", 0);
+        printers.setMode(kSFBrowserModeOneOrNone);  // means nothing there
+        servers.startBrowsingDomain("later");
         return servers.description();
     });
     EXPECT_EQ(state, R"(ServerBrowser
@@ -230,6 +234,11 @@ Domain:                              example.com
 HallonetBrowser
 ---------------
 Mode:                                Default
+Veilwave object:                     no
+Domain:                              later
+HallonetBrowser
+---------------
+Mode:                                Low Power
 Veilwave object:                     no
 Domain:                              local
 HallonetBrowser

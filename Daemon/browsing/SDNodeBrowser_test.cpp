@@ -5,6 +5,7 @@
 #include "Daemon/browsing/TestBrowsing.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/settings/BrowsingFacts.h"
+#include "platform/settings/DeviceFacts.h"
 #include "vuvidir/SFOperation.h"
 
 namespace {
@@ -50,6 +51,17 @@ TEST_F(Neighbourhood, DomainsComeFromTheNetworkAndFromTheFact) {
     world.advance(1s);
     EXPECT_EQ(root.list(), "w.x.y");
     EXPECT_EQ(top.list(), "");
+}
+
+TEST_F(Neighbourhood, AFailedSearchForDomainsBeginsAgainWithMulticastDNS) {
+    const Subscription domain = discovery.announceDomain("office.example", 2);
+    phoneDiscovery->fail(discoveryError::make(discoveryError::notRunning));
+    OpenBrowser& root = open(kSFBrowserKindNetwork);
+    phoneDiscovery->fail({});
+    EXPECT_EQ(root.list(), "");
+    phone.setFact(facts::multicastName, "phone-2");
+    world.advance(1s);
+    EXPECT_EQ(root.list(), "office.example");
 }
 
 TEST_F(Neighbourhood, FewWorkgroupsAreCombinedAndManyAreListed) {
