@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/SFUtilities.h"
