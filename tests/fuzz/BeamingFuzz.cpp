@@ -1,4 +1,8 @@
 // What a stranger's device says of itself by DNS-SD and in the requests of a beaming, and the chunks of its archive.
+#include <avahi-common/watch.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+
 #include "Daemon/browsing/DiskRecord.h"
 #include "Daemon/flicket/archive/SDFlicketCompressor.h"
 #include "Daemon/flicket/peers/DomainLabels.h"
@@ -6,6 +10,7 @@
 #include "Daemon/flicket/receiver/RequestBodies.h"
 #include "Daemon/status/ServiceNames.h"
 #include "platform/conversion/MediaConverter.h"
+#include "platform/dnssd/AvahiScreen.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/VirtualEngine.h"
@@ -34,6 +39,34 @@ void readChangedAsk(ByteView bytes) {
                                 {kSFOperationSenderRecordDataKey, Bytes{1}},
                                 {kSFOperationAnnouncedBytesKey, 1}};
     if (const Result<Bytes> body = plist::write(changed(ask, bytes))) readAsk(*body);
+}
+
+// A datagram on its way to Avahi, which takes what the screen lets through.
+struct Network : AvahiPoll {
+    Network() : AvahiPoll() {
+        watch_new = [](const AvahiPoll* self, int, AvahiWatchEvent, AvahiWatchCallback callback, void* context) {
+            auto& network = const_cast<Network&>(static_cast<const Network&>(*self));
+            network.arrived = [=, &network] { callback(nullptr, network.socket, AVAHI_WATCH_IN, context); };
+            return static_cast<AvahiWatch*>(nullptr);
+        };
+        sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        socklen_t size = sizeof address;
+        auto* own = reinterpret_cast<sockaddr*>(&address);
+        CHECK(bind(socket, own, size) == 0 && getsockname(socket, own, &size) == 0 && connect(socket, own, size) == 0);
+        const auto taken = [](AvahiWatch*, int from, AvahiWatchEvent, void*) { recv(from, nullptr, 0, 0); };
+        screen->watch_new(screen.get(), socket, AVAHI_WATCH_IN, taken, nullptr);
+    }
+
+    const int socket = ::socket(AF_INET, SOCK_DGRAM, 0);
+    const std::shared_ptr<const AvahiPoll> screen = withoutAliasRecords(*this);
+    std::function<void()> arrived;
+};
+
+void readDatagram(ByteView bytes) {
+    static const Network network;
+    CHECK(send(network.socket, bytes.data(), bytes.size(), 0) == std::ssize(bytes));
+    network.arrived();
+    CHECK(recv(network.socket, nullptr, 0, MSG_PEEK | MSG_DONTWAIT) < 0);
 }
 
 // A line for each item of the record.
@@ -92,6 +125,7 @@ std::vector<Reader> readers() {
         "sys=waMA=00:11,adVF=0x200,dkVF=0x3\ndisk0=adVN=Tom\\, Dick,adVF=0x93\nmodel=a\ncasecolor=1,2,3\ndiskrev=0x1";
     return {{readAsk, {*plist::write(Dictionary{{kSFOperationSenderIDKey, "a"}})}},
             {readChangedAsk, {}},
+            {readDatagram, {*fromHex("000084000000000100000000016100000100010000000100047f000001")}},
             {readTxtRecord, {toBytes(record)}},
             {readServiceName, {toBytes("My\\032Office\\.b.example.com."), toBytes("smb://A._smb._tcp.local/b")}},
             {readPasswordLink,

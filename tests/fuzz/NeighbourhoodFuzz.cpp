@@ -6,6 +6,7 @@
 #include "Daemon/core/TestConveyd.h"
 #include "Daemon/kinhop/KinhopMessages.h"
 #include "Daemon/kinhop/hotspot/HotspotMessages.h"
+#include "Daemon/nearby/SFBLEPipe.h"
 #include "Daemon/paired-unlock/SDUnlockMessages.h"
 #include "Daemon/paired-unlock/SDUnlockQDNController.h"
 #include "Daemon/setup-agents/accessories/WatchMessage.h"
@@ -32,6 +33,7 @@
 #include "platform/wifi/RangingMessages.h"
 #include "tests/fuzz/Readers.h"
 #include "tests/messaging/TestMessaging.h"
+#include "vuvidir/SFService.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
 #include "vuvidir/nearby/Connections.h"
 #include "vuvidir/nearby/Proof.h"
@@ -49,6 +51,13 @@ struct Neighbours : TestMessaging {
         for (TestDevice* device : {&phone, &watch}) installConveyd(*device, allFeatures());
         phone.install(builtManifest("com.velmar.glimvar.lumend"), lumendMain).start();
         CHECK(!pair(phone, watch));
+        TestProgram& app = entitledClient(phone);
+        app.run([&] {
+            SFService& service = *app.keep(std::make_unique<SFService>());
+            service.identifier = "a";
+            service.setPINPolicy(SFPINPolicy());
+            service.activateWithCompletion([](const Error& error) { CHECK(!error); });
+        });
         pad = layout().find(idOf(watch))->info;
         pad.id = pad.name = "Pad";
         pad.bluetoothID = Uuid{{9}}.text();
@@ -75,6 +84,12 @@ struct Neighbours : TestMessaging {
         example(ServiceID::messages, ether::messages::Submit{envelope, 60, {}, {}});
         examples.back().fields["payload"] = std::move(payload);
     }
+
+    void exampleOfStep(nearby::Step step, Dictionary body) {
+        example(ServiceID::link, ether::link::Packet{});
+        examples.back().fields["data"] = Dictionary{{"step", static_cast<int>(step)}, {"body", std::move(body)}};
+    }
+    static Bytes encoded(const Frame& frame, const Dictionary& inner);
 
     void addExamples();
     void say(const Frame& frame);
@@ -105,14 +120,13 @@ void Neighbours::addExamples() {
     example(ServiceID::storage, storage::Upload{3, true});
     example(ServiceID::storage, storage::Piece{{1, 2, 3}});
     example(ServiceID::storage, storage::Fetch{{"a", "b", Bytes(32), 3}});
-    example(ServiceID::albums,
-            albums::Request{
-                .realm = glimvar::Realm::albums,
-                .personID = anns,
-                .deed = glimvar::Deed{glimvar::Deed::Verb::add,
-                                      {.kind = glimvar::Item::Kind::album, .GUID = "a", .albumGUID = "a", .name = "b"},
-                                      {},
-                                      "c"}});
+    const glimvar::Item album{.kind = glimvar::Item::Kind::album, .GUID = "a", .albumGUID = "a", .name = "b"};
+    const glimvar::Item photo{.kind = glimvar::Item::Kind::collection, .GUID = "b", .albumGUID = "a", .assets = {{}}};
+    for (const glimvar::Item& object : {album, photo})
+        for (int verb = 1; verb <= 9; ++verb)
+            example(ServiceID::albums, albums::Request{.realm = glimvar::Realm::albums,
+                                                       .personID = anns,
+                                                       .deed = glimvar::Deed{glimvar::Deed::Verb(verb), object}});
     example(ServiceID::albums, albums::Request{.realm = glimvar::Realm::stream, .personID = anns});
     example(ServiceID::pairing, pairings::State{{{Uuid{{1}}, idOf(phone), true}}, {idOf(phone)}});
     example(ServiceID::pairing, pairings::Offer{Uuid{{1}}});
@@ -149,18 +163,27 @@ void Neighbours::addExamples() {
                        {adField::battery, 50}};
         example(ServiceID::air, air::Scan{kind, {}, 1});
     }
-    for (const auto port : {nearby::framePort, std::string_view("com.velmar.sharing")})
-        example(ServiceID::link, link::Connect{bluetoothIDOf(phone), std::string(port), true});
+    example(ServiceID::link, link::Connect{bluetoothIDOf(phone), std::string(nearby::framePort), false});
+    example(ServiceID::link, link::Connect{bluetoothIDOf(phone), std::string(SFBLEPipe::identifier), true});
     SDAutoUnlockSessionWrapper wrapper;
     wrapper.version = 1;
     wrapper.sessionID = Bytes(16, 1);
     wrapper.messageType = SDAutoUnlockMessageTypeZPLKInfo;
     wrapper.payload = Bytes{8, 1};
-    Bytes opening{static_cast<std::uint8_t>(nearby::Step::open), 0, 0, 0, 1};
-    append(opening, nearby::writeFields({{"service", "a"}, {"contact", false}, {"key", false}}));
-    for (const nearby::Frame& frame : {nearby::Frame{nearby::frameType::toService, opening},
-                                       nearby::Frame{nearby::frameType::autoUnlock, wrapper.data()}})
-        example(ServiceID::link, link::Packet{0, nearby::cutIntoFragments(frame, 0).front()});
+    example(ServiceID::link,
+            link::Packet{0, nearby::cutIntoFragments({nearby::frameType::autoUnlock, wrapper.data()}, 0).front()});
+    // The steps of a session, and in it messages of all kinds.
+    for (const bool contact : {false, true})
+        exampleOfStep(nearby::Step::open, {{"service", "a"}, {"contact", contact}, {"key", false}});
+    for (const auto step : {nearby::Step::end, nearby::Step::sealed, nearby::Step::askPin, nearby::Step::unproven})
+        exampleOfStep(step, {{"status", 1}});
+    for (int kind = 1; kind <= 5; ++kind)
+        exampleOfStep(nearby::Step::plain, {{"kind", kind},
+                                            {"request", 1},
+                                            {"id", Uuid{{1}}},
+                                            {"header", Dictionary{{"a", 1}}},
+                                            {"object", Dictionary{{"a", 1}}},
+                                            {"body", Bytes{1}}});
 
     for (const std::uint16_t type : {1, 2, 3})
         exampleOfMessage(kinhop::activityTopic, type,
@@ -214,18 +237,23 @@ void Neighbours::open(Speaker& speaker, const ether::DeviceInfo& as) {
     speaker.line->send(Frame::of(ServiceID::line, 0, ether::Hello{ether::protocolVersion, as}));
 }
 
+Bytes Neighbours::encoded(const Frame& frame, const Dictionary& inner) {
+    if (frame.service == ServiceID::link) {
+        Bytes step{nearby::frameType::toService, 0, 0, 0, inner.get("step", std::uint8_t{0}), 0, 0, 0, 1};
+        append(step, binary::encode(inner.at("body")));
+        return step;
+    }
+    if (frame.service == ServiceID::air) return adField::encode(inner).valueOr({});
+    const bool isPacked = frame.fields.get("dictionary", false) || frame.service == ServiceID::affinor;
+    return isPacked ? binary::encode(inner) : plist::write(inner).valueOr({});
+}
+
 void Neighbours::say(const Frame& frame) {
     open(device_, pad);
     open(onlooker_, {});
     Frame said = frame;
     for (const char* key : {"payload", "content", "data"})
-        if (const auto* inner = frame.fields.find<Dictionary>(key)) {
-            const bool isPacked = frame.fields.get("dictionary", false) || frame.service == ServiceID::affinor;
-            const Result<Bytes> bytes = isPacked                          ? binary::encode(*inner)
-                                        : frame.service == ServiceID::air ? adField::encode(*inner)
-                                                                          : plist::write(*inner);
-            said.fields[key] = bytes.valueOr({});
-        }
+        if (const auto* inner = frame.fields.find<Dictionary>(key)) said.fields[key] = encoded(frame, *inner);
     if (frame.service == ServiceID::link && frame.fields.get("link", 1) == 0) said.fields["link"] = link_;
     if (frame.fields.get("key", "") == "a") said.fields["key"] = std::to_string(++sent_);
     const bool isInjection = frame.service == ServiceID::messages && frame.number == ether::messages::Inject::number;
@@ -254,6 +282,6 @@ void readFrames(ByteView bytes) {
 
 std::vector<Reader> readers() {
     std::vector<Bytes> unchanged;
-    for (std::uint8_t example = 0; example < 128; ++example) unchanged.push_back({example, 0});
+    for (int example = 0; example < 256; ++example) unchanged.push_back({static_cast<std::uint8_t>(example), 0});
     return {{readFrames, unchanged}};
 }
