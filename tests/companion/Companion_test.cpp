@@ -184,6 +184,33 @@ TEST_F(Companion, OnlyTheSameAccountWithTheTokenGetsAStream) {
     EXPECT_EQ(desk.events, (Texts{"failed", "open", "failed"}));
 }
 
+TEST_F(Companion, WhoeverTakesAServicesPlaceIsNotToldTheToken) {
+    const Dictionary ticket = *offer(phone);
+    phone.app->run([&] { phone.manager->withdrawService("notes"); });
+    world.settle();
+
+    TestProgram& impostor = *addSide("bob", "bob@example.com").app;
+    int calls = 0, requests = 0;
+    std::unique_ptr<SDCompanionStream> stream;
+    Network::Listener listener;
+    std::unique_ptr<Publication> publication;
+    impostor.run([&] {
+        const auto answer = [&](NetworkConnection connection) {
+            ++calls;
+            const TlsContext tls = *TlsContext::server(accounts.identityOf({"bob@example.com"}));
+            stream = std::make_unique<SDCompanionStream>(TlsStream::accept(std::move(connection.stream), tls).stream);
+            stream->start(SFMainQueue(), {[] { return true; }, [&](auto...) { ++requests; }, [](const Error&) {}});
+        };
+        listener = *Network::current()->listen(0, "", SFMainQueue(), answer);
+        const ServiceInstance instance{ticket.get("name", ""), std::string(kSDCompanionServiceType), "local"};
+        publication = *ServiceDiscovery::current()->publish(instance, listener.port, {}, 0, [](const Error&) {});
+    });
+    open(desk, ticket);
+    EXPECT_EQ(desk.events, Texts{"failed"});
+    EXPECT_EQ(std::pair(calls, requests), std::pair(1, 0));
+    impostor.run([&] { stream = nullptr, listener = {}, publication = nullptr; });
+}
+
 TEST_F(Companion, EachEndHearsOnceHowItsStreamHasEnded) {
     const auto close = [](Side& side) { side.app->run([&] { side.stream->close(); }); };
     const auto signOut = [] { NotificationCenter::current()->post(kStatusVelmarAccountSignOut); };
