@@ -56,6 +56,21 @@ TEST_F(AgentLookups, RefuseAServerThatDoesNotKnowTheValueItself) {
     EXPECT_EQ(accountOf(bob), directory.named(bob)->commonName());
 }
 
+TEST_F(AgentLookups, LeaveNothingBehindThatCameAfterASignOut) {
+    *script.add("findPerson", {.waitMilliseconds = 5000});
+    std::string found;
+    withAgent([&](SDVelmarIDAgent& agent) {
+        agent.verifiedIdentityForEmailOrPhone(bob, nullptr,
+                                              [&](const auto& identity) { found = identity->emailOrPhone; });
+    });
+    world.advance(1s);
+    phone.run([] { *signOutAccount(); });
+    verify();
+    world.advance(5s);
+    EXPECT_EQ(found, bob);
+    EXPECT_FALSE(phone.run([] { return SDVelmarIDDatabaseManager().cachedPersonInfoWithEmailOrPhone(bob); }));
+}
+
 TEST_F(AgentLookups, GiveUpAfterFifteenSeconds) {
     *script.add("findPerson", {.waitMilliseconds = 20'000}, 2);
     const Instant start = world.engine.now();

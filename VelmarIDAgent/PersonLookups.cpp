@@ -27,7 +27,7 @@ void handleFindPersonResponse(const Result<Dictionary>& response, const PersonLo
     search.queue->assertCurrent();
     const auto person = personIn(response, search.emailOrPhone);
     if (!person) account_log.fault("### Find Person request failed with error %@", person.error());
-    if (person && search.cache) search.cache->addPersonInfoToCache(*person);
+    if (person && search.cache) search.cache->addPersonInfoToCache(*person, search.velmarID);
     search.completion(person);
 }
 

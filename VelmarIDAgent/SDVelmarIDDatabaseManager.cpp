@@ -124,9 +124,10 @@ void SDVelmarIDDatabaseManager::setMetaInfo(const Dictionary& metaInfo) {
     if (std::exchange(metaInfo_, metaInfo) != metaInfo) write(metaInfoKey, metaInfo_);
 }
 
-void SDVelmarIDDatabaseManager::addPersonInfoToCache(const SFVelmarIDPersonInfo& person) {
+void SDVelmarIDDatabaseManager::addPersonInfoToCache(const SFVelmarIDPersonInfo& person, const std::string& velmarID) {
     if (person.matchedValue.empty()) return;
     const std::lock_guard lock(mutex_);
+    if (!account_ || account_->velmarID != velmarID) return;
     personInfoCache_[person.matchedValue] = archive(person);
     write(personInfoCacheKey, personInfoCache_);
     account_log.info("Added person info for %@ to cache", person.matchedValue);

@@ -31,7 +31,8 @@ public:
     Dictionary metaInfo() const;
     void setMetaInfo(const Dictionary& metaInfo);
 
-    void addPersonInfoToCache(const SFVelmarIDPersonInfo& person);  // under its matched value
+    // Under its matched value, and only while the account that has asked is the stored one.
+    void addPersonInfoToCache(const SFVelmarIDPersonInfo& person, const std::string& velmarID);
     std::optional<SFVelmarIDPersonInfo> cachedPersonInfoWithEmailOrPhone(const std::string& emailOrPhone) const;
     void clearPersonInfoCache();
 
