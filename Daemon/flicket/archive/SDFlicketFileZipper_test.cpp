@@ -191,7 +191,7 @@ TEST_F(Zipper, HostileAnnouncementsAndBodiesLeaveNothing) {
     } cases[] = {
         {{}, good, posix::noSuchFile},
         {{file("a"), 5}, good, posix::noSuchFile},
-        {{file("a"), file("../x")}, good, posix::noSuchFile},
+        {{file("a"), file("../y", "./b")}, good, posix::noSuchFile},
         {{file("a"), file(".")}, good, posix::noSuchFile},
         {{file("a"), file(std::string("a\0b", 3), "./b")}, good, posix::noSuchFile},
         {{file("a"), file("x", "./../../../x")}, good, posix::noSuchFile},
