@@ -101,6 +101,7 @@ Status vkx_set_configuration(KeyBagHandle keybag, ByteView passcode, const Dicti
 
 Status vkx_get_configuration(KeyBagHandle keybag, Dictionary* configuration) {
     Operation query = configurationQuery(keybag, [configuration](ByteView reply) {
+        if (!reply.empty() && !der_dict_is_well_formed(reply)) return status::ioError;
         *configuration = decodeConfiguration(reply);
         return status::success;
     });

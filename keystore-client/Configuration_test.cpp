@@ -37,6 +37,16 @@ TEST_F(Configuration, OnlySettableKeysGoOutAndOnlyReadableOnesComeBack) {
     EXPECT_EQ(read, (Dictionary{{"GracePeriod", 300}, {"UserUUID", Bytes{1}}}));
 }
 
+TEST_F(Configuration, AReplyThatIsNoDictionaryIsAnError) {
+    run([&] {
+        Dictionary read;
+        for (const auto& [reply, result] : {std::pair{"", status::success}, {"3105300301", status::ioError}}) {
+            service->reply = *fromHex(reply);
+            EXPECT_EQ(vkx_get_configuration(0, &read), result) << reply;
+        }
+    });
+}
+
 TEST_F(Configuration, NothingIsSentForAWrongKindOrWithoutASettableKey) {
     const Dictionary cases[] = {{{"GracePeriod", "5"}},
                                 {{"GracePeriod", 1.5}},

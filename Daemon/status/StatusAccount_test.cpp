@@ -84,6 +84,7 @@ TEST_F(OwnAccount, TheAdvertisementTakesAddressesAndNumbersInTurn) {
               (Texts{"user@example.com", "14155550123", "a@nimbrel.velmar.com", "c@x", "d@x"}));
     const std::string advertisement = toHex(ask(&Monitor::myShortHashesForFlicket));
     EXPECT_TRUE(advertisement.starts_with("01b4c9413b") && advertisement.substr(18) == "00") << advertisement;
+    EXPECT_NE(advertisement.substr(14, 4), "0000") << "there is room for four";
     EXPECT_EQ(ask(&Monitor::myVelmarIDPhoneHash), combinedHashOf({"14155550123"}));
 }
 
