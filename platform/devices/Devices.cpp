@@ -99,7 +99,8 @@ Result<void> createDevice(const Path& folder, const std::optional<std::string>& 
     Device device(engine, folder);
     if (!isDeviceFolder(folder)) TRY(makeDevice(device, deviceClass));
     if (const std::string actual = Facts(device).get(facts::deviceClass); deviceClass && actual != *deviceClass)
-        return posixError(posix::exists, "the device " + folder.native() + " is there already, of class " + actual);
+        return posixError(posix::exists, "the device " + folder.native() + " is there already, of class " + actual +
+                                             "; choose another name, or remove that folder");
     return drawDeviceIdentifiers(device);
 }
 
@@ -113,7 +114,7 @@ Result<bool> startDevice(const Path& folder, const DeviceOptions& options) {
 }
 
 Result<void> stopDevice(const Path& folder, StopDevice how) {
-    if (!isDeviceFolder(folder)) return posixError(posix::noSuchFile, "there is no device " + folder.native());
+    if (!isDeviceFolder(folder)) return noSuchDevice(folder);
     const Descriptor lock = TRY(lockFolder(folder));
     const Error error = askLauncher(folder, {{"op", op::stop}, {"now", how == StopDevice::now}}).error();
     if (error && error.code != posix::notConnected) return error;

@@ -116,7 +116,7 @@ class Conversations(unittest.TestCase):
     def test_what_waits_goes_by_itself_and_jobs_outlast_a_restart(self):
         ann, bob = self.add("Ann", ANN), self.add("Bob", BOB)
         refused = ann.run("messages", "send", "nobody@example.com", "hello", "--wait", 50, check=False)
-        self.assertEqual((refused.returncode, refused.stdout), (1, "Not sent: nobody@example.com has no Quillet account.\n"))
+        self.assertEqual((refused.returncode, refused.stderr), (1, "Not sent: nobody@example.com has no Quillet account.\n"))
         ann.set_fact("wifi", False)
         waiting = ann.run("messages", "send", BOB, "later", "--wait", 5, check=False)
         self.assertEqual(waiting.returncode, 1)

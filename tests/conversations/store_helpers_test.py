@@ -52,7 +52,8 @@ class StoreHelpers(unittest.TestCase):
         return device
 
     def send(self, device, *arguments):
-        return device.run("messages", "send", "--wait", 50, *arguments, check=False).stdout
+        done = device.run("messages", "send", "--wait", 50, *arguments, check=False)
+        return done.stdout + done.stderr
 
     def test_falling_back(self):
         ann, bob = self.add("Ann", ANN, ANNS_NUMBER), self.add("Bob", BOB, BOBS_NUMBER)

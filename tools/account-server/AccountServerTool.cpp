@@ -25,15 +25,15 @@ template <class T>
 Result<T> takeNumber(Arguments& arguments, std::string_view name, T usual) {
     const auto text = takeOption(arguments, name);
     if (const auto number = text ? parseNumber<T>(*text) : usual) return *number;
-    return cli::misuse(std::string(name) + " needs a number");
+    return cli::misuse(std::string(name) + " takes a number");
 }
 
 Result<void> add(Arguments arguments) {
     const auto emails = takeOptions(arguments, "--email"), phones = takeOptions(arguments, "--phone");
     const auto firstName = takeOption(arguments, "--first-name"), lastName = takeOption(arguments, "--last-name");
-    const Arguments names = TRY(cli::operands(std::move(arguments)));
-    if (names.size() != 1 || names[0].empty()) return cli::misuse();
-    AccountHolder holder = TRY(AccountHolder::with(names[0], emails, phones));
+    const std::string name = TRY(cli::operands(std::move(arguments), 1)).front();
+    if (name.empty()) return cli::misuse();
+    AccountHolder holder = TRY(AccountHolder::with(name, emails, phones));
     holder.firstName = firstName.value_or("");
     holder.lastName = lastName.value_or("");
 
@@ -48,9 +48,9 @@ Result<void> script(Arguments arguments) {
     const auto wait = TRY(takeNumber<std::uint32_t>(arguments, "--wait", 0));
     const auto times = TRY(takeNumber<std::uint16_t>(arguments, "--times", 1));
     const Dictionary fields = TRY(json::readDictionary(takeOption(arguments, "--fields").value_or("{}")));
-    const Arguments requests = TRY(cli::operands(std::move(arguments)));
-    if (requests.size() != 1 || httpStatus::isInterim(status) || status > statusMax) return cli::misuse();
-    return AnswerScript(Device::current().folder).add(requests[0], {status, fields, wait}, times);
+    const std::string request = TRY(cli::operands(std::move(arguments), 1)).front();
+    if (httpStatus::isInterim(status) || status > statusMax) return cli::misuse("--status takes an HTTP status");
+    return AnswerScript(Device::current().folder).add(request, {status, fields, wait}, times);
 }
 
 // Of a request's content only the signing request is shown, which is no secret.
@@ -64,7 +64,7 @@ void printRequest(const AccountRequest& request, int status) {
 Result<void> serve(Arguments arguments) {
     const auto port = TRY(takeNumber(arguments, "--port", usualPort));
     const AccountServer::Options options{port, takeOption(arguments, "--interface").value_or(""), printRequest};
-    if (!TRY(cli::operands(std::move(arguments))).empty()) return cli::misuse();
+    TRY(cli::operands(std::move(arguments), 0));
     const auto server = std::make_shared<AccountServer>(TRY(AccountAuthority::in(Device::current())), options);
     if (!server->port()) return posixError(posix::addressNotAvailable, "cannot listen on that port and interface");
     Program::current().publish<AccountServer>(server);
@@ -73,21 +73,20 @@ Result<void> serve(Arguments arguments) {
     return {};
 }
 
-constexpr std::string_view introduction =
-    "usage: account-server COMMAND\n\n"
-    "Issues the certificates and validation records of accounts. All that it keeps lies in FOLDER; devices need\n"
-    "FOLDER/anchor.pem.";
-
 struct ServerCommand {
     std::string_view name, arguments, summary;
-    Result<void> (*run)(Arguments arguments);  // once the folder is taken; one that serves keeps what it needs
+    Result<void> (*run)(Arguments arguments);  // what follows the folder, which is the device's
 };
+
+constexpr std::string_view introduction =
+    "Issues the certificates and validation records of accounts.\n"
+    "All that it keeps lies in FOLDER; devices need the file anchor.pem in it.";
 
 // clang-format off
 constexpr ServerCommand commands[] = {
-    {"add", "FOLDER NAME [--email ADDRESS]... [--phone +NUMBER]... [--first-name TEXT] [--last-name TEXT]", "Makes an account or replaces its details. Its password is a line of standard input", add},
-    {"serve", "FOLDER [--port N] [--interface NAME]", "Serves on port 8771 of all interfaces unless told otherwise, and prints a line for each request", serve},
-    {"script", "FOLDER REQUEST [--status N] [--fields JSON] [--wait MILLISECONDS] [--times N]", "Changes the next answers to createCertificate, fetchCertificate, getMyInfo, findPerson, signIn or authenticate", script},
+    {"add", "FOLDER NAME [--email ADDRESS]... [--phone +NUMBER]... [--first-name TEXT] [--last-name TEXT]", "Makes an account or replaces its details. Its password is a line of standard input.", add},
+    {"serve", "FOLDER [--port N] [--interface NAME]", "Serves on port 8771 of all interfaces unless told otherwise, and prints a line for each request.", serve},
+    {"script", "FOLDER REQUEST [--status N] [--fields JSON] [--wait MILLISECONDS] [--times N]", "Changes the next answers to createCertificate, fetchCertificate, getMyInfo, findPerson, signIn or authenticate.", script},
 };
 // clang-format on
 
@@ -95,22 +94,18 @@ constexpr ServerCommand commands[] = {
 
 int runAccountServerTool(Arguments arguments) {
     const cli::Tool tool("account-server", introduction, commands);
-    if (const auto help = tool.help(arguments)) {
-        cli::printLine(*help);
-        return 0;
-    }
-    const Result<std::size_t> row = tool.takeCommand(arguments);
-    if (!row) return tool.report(row.error());
+    int status = 0;
+    const std::optional<std::size_t> row = tool.takeCommandOrHelp(arguments, status);
+    if (!row) return status;
     if (arguments.empty() || arguments[0].starts_with('-'))
-        return tool.report(cli::misuse("the folder comes first"), *row);
+        return tool.report(cli::misuse("the server's folder comes first"), *row);
 
-    const ServerCommand& command = commands[*row];
     ThreadEngine engine;
     Device home(engine, arguments[0]);
     Program program(home, "account-server", std::_Exit);
     program.mainQueue->async([&] {
-        const Result<void> result = command.run({arguments.begin() + 1, arguments.end()});
-        if (!result || command.run != serve) program.exit(tool.report(result, *row));
+        const Result<void> result = commands[*row].run({arguments.begin() + 1, arguments.end()});
+        if (!result || commands[*row].run != serve) program.exit(tool.report(result, *row));
     });
     engine.lendThread();
 }

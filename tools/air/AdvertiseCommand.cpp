@@ -73,7 +73,7 @@ private:
 }  // namespace
 
 Result<void> advertiseCommand(Arguments arguments) {
-    if (arguments.size() < 2) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 2, SIZE_MAX));
     const std::string& name = arguments[0];
     const auto type = parseNumber<std::uint8_t>(arguments[1]);
     if (!type) return cli::misuse("the type is a number: 7 accessory, 16 nearby info, 17 watch in setup, 18 action");

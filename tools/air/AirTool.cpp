@@ -17,7 +17,6 @@
 namespace {
 
 constexpr std::string_view airIntroduction =
-    "usage: air COMMAND\n\n"
     "Shows and changes what lies between the devices of the neighbourhood.\n"
     "A device goes by its name or by its identifier.";
 
@@ -52,12 +51,9 @@ constexpr AirCommand airCommands[] = {
 
 int runAirTool(Arguments arguments) {
     const cli::Tool tool("air", airIntroduction, airCommands);
-    if (const auto help = tool.help(arguments)) {
-        cli::printLine(*help);
-        return 0;
-    }
-    const Result<std::size_t> row = tool.takeCommand(arguments);
-    if (!row) return tool.report(row.error());
+    int status = 0;
+    const std::optional<std::size_t> row = tool.takeCommandOrHelp(arguments, status);
+    if (!row) return status;
     const AirCommand& command = airCommands[*row];
 
     launch::runProcess("air", ether::MeetingPlace::usualStateFolder(), [&] {

@@ -14,7 +14,7 @@ using ether::DeviceID;
 // Makes the request of the devices that are named, at most two; the others are empty.
 Result<void> changeLayout(const Arguments& names, auto requestFor) {
     Onlooker onlooker;
-    std::vector<DeviceID> devices = TRY(onlooker.resolve(TRY(cli::operands(names))));
+    std::vector<DeviceID> devices = TRY(onlooker.resolve(names));
     devices.resize(2);
     return onlooker.askDirectory(requestFor(devices[0], devices[1])).error();
 }
@@ -32,14 +32,15 @@ Result<ether::ServiceID> serviceToCut(const std::string& name) {
 }  // namespace
 
 Result<void> listCommand(Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     for (const std::string& line : describeLayout(TRY(Onlooker().askDirectory(directory::List{}))))
         Terminal::current()->print(line);
     return {};
 }
 
 Result<void> distanceCommand(Arguments arguments) {
-    const auto metres = arguments.size() == 3 ? parseNumber<double>(arguments.back()) : std::nullopt;
+    arguments = TRY(cli::operands(arguments, 3));
+    const auto metres = parseNumber<double>(arguments.back());
     if (!metres) return cli::misuse();
     arguments.pop_back();
     return changeLayout(arguments, [&](DeviceID a, DeviceID b) { return directory::SetDistance{{a, b, *metres}}; });
@@ -48,16 +49,16 @@ Result<void> distanceCommand(Arguments arguments) {
 Result<void> cutCommand(Arguments arguments) {
     std::optional<ether::ServiceID> only;
     if (const auto name = takeOption(arguments, "--only")) only = TRY(serviceToCut(*name));
-    if (arguments.empty() || arguments.size() > 2) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1, 2));
     return changeLayout(arguments, [&](DeviceID a, DeviceID b) { return directory::AddCut{{a, b, only}}; });
 }
 
 Result<void> joinCommand(Arguments arguments) {
-    if (arguments.size() > 2) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 0, 2));
     return changeLayout(arguments, [](DeviceID a, DeviceID b) { return directory::Join{a, b}; });
 }
 
 Result<void> forgetCommand(Arguments arguments) {
-    if (arguments.size() != 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1));
     return changeLayout(arguments, [](DeviceID device, DeviceID) { return directory::Forget{device}; });
 }

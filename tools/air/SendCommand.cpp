@@ -6,8 +6,7 @@
 #include "tools/cli/Commands.h"
 
 Result<void> sendCommand(Arguments arguments) {
-    arguments = TRY(cli::operands(arguments));
-    if (arguments.size() != 4 && arguments.size() != 5) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 4, 5));
     const std::optional<std::uint16_t> type = parseNumber<std::uint16_t>(arguments[3]);
     if (!type) return cli::misuse("the type is a number from 0 to 65535");
     const std::optional<Bytes> payload = arguments.size() == 5 ? fromHex(arguments[4]) : Bytes();

@@ -4,12 +4,13 @@
 #include <unistd.h>
 
 #include <climits>
-#include <cstdio>
 
 #include "platform/ether/MeetingPlace.h"
 #include "platform/log/Log.h"
+#include "platform/values/Text.h"
 #include "tools/air/Onlooker.h"
 #include "tools/cli/Commands.h"
+#include "tools/cli/Terminal.h"
 
 namespace {
 
@@ -31,7 +32,7 @@ std::string loginHere() {
 }  // namespace
 
 Result<void> serveCommand(Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     if (!ether::MeetingPlace::forwardedSocket().empty())
         return posixError(posix::invalidArgument, "QUOLM_ETHER_SOCKET is set: the neighbourhood is another machine's");
     const auto onlooker = std::make_shared<Onlooker>();
@@ -39,12 +40,12 @@ Result<void> serveCommand(Arguments arguments) {
     Program::current().publish<Onlooker>(onlooker);
 
     const Path socket = absolute(ether::MeetingPlace::usualFolder()) / "socket";
-    cli::printLine(formatText(
+    const std::string text = formatText(
         "The neighbourhood stays up until Ctrl-C. On a second machine, before you start its devices:\n\n"
         "    export QUOLM_ETHER_SOCKET=~/.quolm-ether.socket\n"
         "    ssh -fN -o ExitOnForwardFailure=yes -o StreamLocalBindUnlink=yes -L \"$QUOLM_ETHER_SOCKET\":%s %s\n\n"
         "Whoever can open that socket can play any of your devices.",
-        shellWord(socket.native()), shellWord(loginHere())));
-    std::fflush(stdout);
+        shellWord(socket.native()), shellWord(loginHere()));
+    for (const std::string& line : split(text, '\n')) Terminal::current()->print(line);
     return {};
 }

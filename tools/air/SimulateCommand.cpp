@@ -36,7 +36,8 @@ Result<void> simulateCommand(Arguments arguments) {
     const std::optional<std::string> near = takeOption(arguments, "--near"), name = takeOption(arguments, "--name");
     if (arguments.empty()) {
         cli::printLine(things::describeKinds());
-        return cli::misuse();
+        Program::current().exit(EXIT_SUCCESS);
+        return {};
     }
     const things::Kind& kind = *TRY(things::kindNamed(arguments[0]));
     if (!near) return cli::misuse("say with --near beside which device it lies");

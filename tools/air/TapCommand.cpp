@@ -56,7 +56,7 @@ private:
     }
 
     void lost(const Error& error) {
-        if (state_ == State::starting) return Terminal::current()->fail(neighbourhoodOutOfReach(error).text);
+        if (state_ == State::starting) return Terminal::current()->fail(neighbourhoodOutOfReach(error));
         if (std::exchange(state_, State::waiting) == State::listening)
             std::fputs("The neighbourhood was lost.\n", stderr);
     }
@@ -69,7 +69,7 @@ private:
 
 Result<void> tapCommand(Arguments arguments) {
     const ether::tap::Listen wish{takeFlag(arguments, "--payloads")};
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     Program::current().publish<Tap>(std::make_shared<Tap>(wish));
     return {};
 }

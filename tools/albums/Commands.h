@@ -1,11 +1,5 @@
 #pragma once
 
-#include "tools/albums/App.h"
+#include "tools/cli/TaskCommands.h"
 
-struct AlbumsCommand {
-    std::string_view name, arguments, summary;
-    std::size_t operandsMin, operandsMax;
-    Result<void> (*run)(App& app, const Arguments& operands);
-};
-
-std::span<const AlbumsCommand> allAlbumsCommands();
+std::variant<Task, int> parseAlbumsCommandLine(Arguments arguments);

@@ -140,7 +140,7 @@ Result<Task> parseBrowseCommand(Arguments arguments) {
     options.discs = takeFlag(arguments, "--discs");
     options.sidebar = takeFlag(arguments, "--sidebar");
     options.once = takeFlag(arguments, "--once");
-    if (!TRY(cli::operands(std::move(arguments))).empty()) return cli::misuse("browse takes only options");
+    TRY(cli::operands(std::move(arguments), 0));
     if (auto& name = options.neighborhood) {
         if (name->ends_with('.')) name->pop_back();
         if (name->empty()) return cli::misuse("--in needs a domain or a workgroup");

@@ -33,6 +33,6 @@ private:
 }  // namespace
 
 Result<Task> parseListCommand(Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse("list takes no arguments");
+    TRY(cli::operands(std::move(arguments), 0));
     return Task([] { Program::current().shared<Listing>(); });
 }

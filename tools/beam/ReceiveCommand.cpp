@@ -22,7 +22,7 @@ struct ReceiveOptions {
 class Receiving {
 public:
     void start(const ReceiveOptions& options) {
-        if (const auto usable = checkDownloadsFolder(); !usable) return Terminal::current()->fail(usable.error().text);
+        if (const auto usable = checkDownloadsFolder(); !usable) return Terminal::current()->fail(usable.error());
         options_ = options;
         for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM})
             signals_.push_back(
@@ -59,7 +59,7 @@ private:
 
     void exit() {
         if (transfers_) transfers_->tellOfUnfinished();
-        if (error_) return Terminal::current()->fail(error_.text);
+        if (error_) return Terminal::current()->fail(error_);
         Program::current().exit(transfers_ && transfers_->someCameInPart() ? EXIT_FAILURE : EXIT_SUCCESS);
     }
 
@@ -81,6 +81,6 @@ Result<Task> parseReceiveCommand(Arguments arguments) {
                                  .mode = takeFlag(arguments, "--from-contacts")
                                              ? kSFOperationDiscoverableModeContactsOnly
                                              : kSFOperationDiscoverableModeEveryone};
-    if (!arguments.empty()) return cli::misuse("receive does not take " + arguments[0]);
+    TRY(cli::operands(std::move(arguments), 0));
     return [options] { Program::current().shared<Receiving>()->start(options); };
 }

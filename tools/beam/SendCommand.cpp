@@ -88,6 +88,6 @@ Result<Task> parseSendCommand(Arguments arguments) {
     if (arguments.empty()) return cli::misuse("there is nothing to send");
     return Task([arguments, receiverName, app] {
         if (const auto started = Program::current().shared<Sending>()->start(arguments, receiverName, app); !started)
-            Terminal::current()->fail(started.error().text);
+            Terminal::current()->fail(started.error());
     });
 }

@@ -44,6 +44,16 @@ Result<Arguments> operands(Arguments arguments) {
     return arguments;
 }
 
+Result<Arguments> operands(Arguments arguments, std::size_t least, std::size_t most) {
+    arguments = TRY(operands(std::move(arguments)));
+    if (arguments.size() < least || arguments.size() > most) return misuse();
+    return arguments;
+}
+
+Result<Arguments> operands(Arguments arguments, std::size_t count) {
+    return operands(std::move(arguments), count, count);
+}
+
 std::optional<std::string> didYouMean(std::string_view word, const std::vector<std::string>& choices) {
     std::optional<std::string> best;
     std::size_t editsMax = word.size() < 4 ? 1 : 2;
@@ -59,6 +69,11 @@ std::optional<std::string> didYouMean(std::string_view word, const std::vector<s
 void printLine(std::string_view text) {
     std::fwrite(text.data(), 1, text.size(), stdout);
     std::fputc('\n', stdout);
+}
+
+std::string failureText(std::string_view tool, const Error& error) {
+    const std::string text = error.text.empty() ? error.description() : error.text;
+    return error.domain == refusalDomain ? text : std::string(tool) + ": " + text;
 }
 
 std::string Tool::callOf(const Usage& usage) const {
@@ -93,6 +108,18 @@ Result<std::size_t> Tool::takeCommand(Arguments& arguments) const {
     return found;
 }
 
+std::optional<std::size_t> Tool::takeCommandOrHelp(Arguments& arguments, int& status) const {
+    if (const auto text = help(arguments)) {
+        printLine(*text);
+        status = report({});
+        return {};
+    }
+    const Result<std::size_t> row = takeCommand(arguments);
+    if (row) return *row;
+    status = report(row.error());
+    return {};
+}
+
 Error Tool::unknownCommand(const Arguments& arguments) const {
     const std::string advice = " \"" + name_ + " help\" lists the commands.";
     if (arguments.empty()) return misuse("a command is missing." + advice);
@@ -103,21 +130,21 @@ Error Tool::unknownCommand(const Arguments& arguments) const {
         firstWords.push_back(words[0]);
         if (words[0] == arguments[0]) secondWords.push_back(words[1]);
     }
+    if (arguments[0].starts_with('-')) return misuse("cannot make sense of " + arguments[0] + "." + advice);
     if (!secondWords.empty()) return misuse(arguments[0] + " goes on with one of: " + join(secondWords, ", ") + ".");
     const auto meant = didYouMean(arguments[0], firstWords);
     return misuse("there is no command " + arguments[0] + "." + (meant ? " Did you mean " + *meant + "?" : advice));
 }
 
 int Tool::report(const Result<void>& result, std::optional<std::size_t> row) const {
-    std::fflush(stdout);
-    if (result) return 0;
-    const Error& error = result.error();
+    errno = 0;
+    const bool outputLost = std::fflush(stdout) != 0 || std::ferror(stdout);
+    if (result && !outputLost) return 0;
+    // A reader that has seen enough need not be told.
+    if (result && errno == EPIPE) return failureStatus;
+    const Error error = result ? errnoError(errno ? errno : EIO, "cannot write the output") : result.error();
     const bool misused = error.domain == misuseDomain;
-    if (error.domain == refusalDomain)
-        std::fprintf(stderr, "%s\n", error.text.c_str());
-    else if (!misused || !error.text.empty())
-        std::fprintf(stderr, "%s: %s\n", name_.c_str(),
-                     (error.text.empty() ? error.description() : error.text).c_str());
+    if (!misused || !error.text.empty()) std::fprintf(stderr, "%s\n", failureText(name_, error).c_str());
     if (misused && row) std::fprintf(stderr, "usage: %s\n", callOf(usages_[*row]).c_str());
     return misused ? usageStatus : failureStatus;
 }

@@ -13,13 +13,19 @@ Error misuse(std::string text = {});
 // A failure whose text is a whole sentence for the user, and is printed without the tool's name.
 Error refusal(std::string text);
 
-// What is left once the known options are taken: without its "--", and refused if an option stands before that.
+// What is left once the known options are taken: without its "--", and refused if an option stands before that or if
+// it has fewer or more words than that.
+Result<Arguments> operands(Arguments arguments, std::size_t least, std::size_t most);
+Result<Arguments> operands(Arguments arguments, std::size_t count);
 Result<Arguments> operands(Arguments arguments);
 
 // The choice that the word is a slip for, if one is close enough.
 std::optional<std::string> didYouMean(std::string_view word, const std::vector<std::string>& choices);
 
 void printLine(std::string_view text);
+
+// What is told of a failure: "TOOL: text", or a refusal's sentence.
+std::string failureText(std::string_view tool, const Error& error);
 
 class Tool {
 public:
@@ -36,7 +42,11 @@ public:
     // Takes the command's words off the front, and answers its row. The longest name wins.
     Result<std::size_t> takeCommand(Arguments& arguments) const;
 
-    // Prints an error to standard error, and answers the exit status.
+    // The same, where a command line may also ask for help. Nothing once that or what is wrong has been printed: the
+    // tool then ends with `status`.
+    std::optional<std::size_t> takeCommandOrHelp(Arguments& arguments, int& status) const;
+
+    // Prints an error to standard error, and answers the exit status. It has failed too when the output was lost.
     int report(const Result<void>& result, std::optional<std::size_t> row = {}) const;
 
 private:

@@ -3,6 +3,7 @@
 #include <termios.h>
 
 #include <csignal>
+#include <cstdio>
 
 #include "platform/queues/Signals.h"
 #include "platform/values/Files.h"
@@ -33,7 +34,14 @@ bool StandardTerminal::inputIsTyped() const { return isatty(STDIN_FILENO); }
 void StandardTerminal::dropTypedInput() { tcflush(STDIN_FILENO, TCIFLUSH); }
 
 void StandardTerminal::write(std::string_view text) {
-    if (!writeAll(STDOUT_FILENO, asBytes(text))) Program::current().shared<Signals>()->raise(SIGHUP);
+    if (outputLost_) return;
+    std::fwrite(text.data(), 1, text.size(), stdout);
+    if (std::fflush(stdout) == 0) return;
+    outputLost_ = true;
+    // A reader that has seen enough need not be told.
+    if (errno != EPIPE)
+        writeError(Program::current().name + ": " + errnoError(errno, "cannot write the output").text + "\n");
+    Program::current().shared<Signals>()->raise(SIGHUP);
 }
 
 void StandardTerminal::writeError(std::string_view text) { (void)writeAll(STDERR_FILENO, asBytes(text)); }

@@ -13,4 +13,6 @@ private:
     bool inputIsTyped() const override;
     void dropTypedInput() override;
     void readLine(Answer done) override;
+
+    bool outputLost_ = false;
 };

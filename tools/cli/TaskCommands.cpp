@@ -1,19 +1,25 @@
 #include "tools/cli/TaskCommands.h"
 
+#include "platform/devices/Devices.h"
+#include "platform/queues/Program.h"
+
 namespace cli {
 
 std::variant<Task, int> parseCommandLine(std::string_view name, std::string_view introduction,
                                          std::span<const TaskCommand> commands, Arguments arguments) {
     const Tool tool(name, introduction, commands);
-    if (const auto help = tool.help(arguments)) {
-        printLine(*help);
-        return 0;
-    }
-    const Result<std::size_t> row = tool.takeCommand(arguments);
-    if (!row) return tool.report(row.error());
+    int status = 0;
+    const std::optional<std::size_t> row = tool.takeCommandOrHelp(arguments, status);
+    if (!row) return status;
     const Result<Task> start = commands[*row].parse(std::move(arguments));
     if (!start) return tool.report(start.error(), *row);
     return *start;
+}
+
+int runTool(int argc, char** argv, std::variant<Task, int> (*parse)(Arguments arguments)) {
+    const auto start = parse({argv + 1, argv + argc});
+    if (const int* status = std::get_if<int>(&start)) return *status;
+    runProgram(argc, argv, std::get<Task>(start), startedDevice);
 }
 
 }  // namespace cli

@@ -20,4 +20,8 @@ struct TaskCommand {
 std::variant<Task, int> parseCommandLine(std::string_view tool, std::string_view introduction,
                                          std::span<const TaskCommand> commands, Arguments arguments);
 
+// The whole of such a tool's main(). It runs on the device that QUOLM_DEVICE names, else on the user's own, which is
+// started if need be.
+int runTool(int argc, char** argv, std::variant<Task, int> (*parse)(Arguments arguments));
+
 }  // namespace cli

@@ -7,6 +7,7 @@
 #include "platform/queues/Program.h"
 #include "platform/values/Check.h"
 #include "platform/values/Text.h"
+#include "tools/cli/Commands.h"
 #include "tools/cli/StandardTerminal.h"
 
 std::shared_ptr<Terminal> Terminal::current() {
@@ -33,12 +34,21 @@ void Terminal::clearStatus() {
     if (std::exchange(statusShown_, false)) write(eraseLine);
 }
 
-void Terminal::fail(std::string_view text) {
+void Terminal::end(int status, std::initializer_list<std::string_view> lastLines) {
     clearStatus();
     withdrawQuestion();
-    writeError(Program::current().name + ": " + withoutControlCharacters(text) + "\n");
-    Program::current().exit(EXIT_FAILURE);
+    for (const std::string_view line : lastLines) {
+        if (line.empty()) continue;
+        status == EXIT_SUCCESS ? print(line) : writeError(withoutControlCharacters(line) + "\n");
+    }
+    Program::current().exit(status);
 }
+
+void Terminal::end(int status, std::string_view lastWords) { end(status, {lastWords}); }
+
+void Terminal::fail(const Error& error) { end(EXIT_FAILURE, cli::failureText(Program::current().name, error)); }
+
+void Terminal::fail(std::string_view text) { fail(Error{"Tool", EXIT_FAILURE, std::string(text)}); }
 
 void Terminal::ask(std::string_view question, Answer answer) {
     CHECK(!answer_);

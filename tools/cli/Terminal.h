@@ -5,6 +5,8 @@
 #include <optional>
 #include <string>
 
+#include "platform/values/Error.h"
+
 // The person at the other end of the standard streams. Lives on the main queue. No text gets out with its control
 // characters, so a peer's names may be printed as they came. Output that nobody reads any more raises SIGHUP.
 class Terminal {
@@ -20,7 +22,11 @@ public:
     // A line that the next output replaces. Only where showsStatus(): a log cannot be rewritten.
     void printStatus(std::string_view line);
     virtual bool showsStatus() const = 0;
-    // "TOOL: text" on standard error, and the program exits with status 1. In tests it returns: return after it.
+    // The last words, on standard error unless the status is 0; then the program exits. In tests it returns: return
+    // after it.
+    void end(int status, std::string_view lastWords);
+    void end(int status, std::initializer_list<std::string_view> lastLines);
+    void fail(const Error& error);  // with status 1 and cli::failureText
     void fail(std::string_view text);
 
     // One question at a time. The answer comes later, without the blanks around it.

@@ -54,7 +54,8 @@ void tellDaemon(const Path& folder, void (SFCompanionProtocol::*news)(kondu::Rep
 Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const auto url = takeOption(arguments, "--server"), anchor = takeOption(arguments, "--anchor");
     const bool hurry = takeFlag(arguments, "--now");
-    if (arguments.size() != 1 || url.has_value() != anchor.has_value()) return cli::misuse();
+    const std::string name = TRY(cli::operands(arguments, 1)).front();
+    if (url.has_value() != anchor.has_value()) return cli::misuse("--server and --anchor go together");
     const auto account = AccountStore().primaryAccount();
     if (account && url) return posixError(posix::busy, account->username + " is signed in; sign out first");
     if (url) TRY(AccountServerBag().setServer(*url, *anchor));
@@ -63,17 +64,17 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
 
     const auto password = readSecretLine("Password: ");
     if (!password) return cli::misuse();
-    TRY(signInAccount(arguments[0], asText(*password)));
+    TRY(signInAccount(name, asText(*password)));
     tellAccountPlugins(account, AccountStore().primaryAccount());
     tellDaemon(folder, &SFCompanionProtocol::velmarAccountSignedIn);
     // With the same account as before the agent sees no change, and may be waiting for up to a day after a refusal.
-    const bool again = account && account->username == arguments[0];
+    const bool again = account && account->username == name;
     if (again || hurry) hurryAgent(folder, again ? "triggerPush" : "triggerVerify");
     return {};
 }
 
 Result<void> accountSignOutCommand(const Path& folder, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     const auto account = AccountStore().primaryAccount();
     TRY(signOutAccount());
     tellAccountPlugins(account, std::nullopt);
@@ -83,7 +84,7 @@ Result<void> accountSignOutCommand(const Path& folder, Arguments arguments) {
 }
 
 Result<void> accountShowCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     const Dictionary status =
         TRY(askAgent([](SFAccountRequests& agent, Reply reply) { agent.statusInfo(std::move(reply)); }));
     cli::printLine(trimmed(status.get("AgentDescription", "")));

@@ -17,7 +17,7 @@ constexpr const char* usualCardService = "com.velmar.Cardstage";
 Result<void> printListed(Arguments arguments, void (ViewerRequests::*question)(ViewerRequests::Listed),
                          const char* nothing, std::string (*heading)(const Dictionary&)) {
     const bool asJson = takeFlag(arguments, "--json");
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     const std::vector<Dictionary> listed = TRY(ScreenSession().ask(question));
     if (asJson) {
         cli::printLine(json::write(Array(listed.begin(), listed.end())));
@@ -36,7 +36,7 @@ Result<void> printListed(Arguments arguments, void (ViewerRequests::*question)(V
 }
 
 Result<std::uint64_t> listedNumber(const Arguments& arguments) {
-    const auto number = arguments.size() == 1 ? parseNumber<std::uint64_t>(arguments[0]) : std::nullopt;
+    const auto number = parseNumber<std::uint64_t>(TRY(cli::operands(arguments, 1)).front());
     if (!number) return cli::misuse();
     return *number;
 }
@@ -94,7 +94,7 @@ Result<void> uiShowCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> uiTestCommand(const Path&, Arguments arguments) {
-    if (arguments.empty() || arguments.size() > 2) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1, 2));
     const auto queue = Program::current().makeQueue("diagnostics");
     std::optional<SFClient> client;
     const Result<void> answer =

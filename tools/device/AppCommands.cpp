@@ -67,8 +67,7 @@ Result<void> sendWithUserInfo(ApplicationEvent::Kind kind, Arguments arguments) 
 }  // namespace
 
 Result<void> openCommand(const Path&, Arguments arguments) {
-    arguments = TRY(cli::operands(arguments));
-    if (arguments.size() != 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1));
 
     const std::string& target = arguments[0];
     const Result<void> opened = waitForAnswer(*Program::current().mainQueue, [&](auto done) {
@@ -82,7 +81,7 @@ Result<void> openCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> appListCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     struct Row {
         std::string state, name;
     };
@@ -102,7 +101,7 @@ Result<void> appListCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> appOpenedCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     if (!plinthos::isRunning()) return {};
     for (const std::string& url : TRY(ScreenSession().ask(&plinthos::ViewerRequests::openedURLs)))
         cli::printLine(withoutControlCharacters(url));
@@ -110,7 +109,7 @@ Result<void> appOpenedCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> appSuspendCommand(const Path& folder, Arguments arguments) {
-    if (arguments.size() != 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1));
     const launch::Message answer = TRY(launch::askLauncher(folder, {{"op", launch::op::programs}}));
     int process = 0;
     for (const Value& entry : answer.fields.get("programs", Array{}))
@@ -121,7 +120,7 @@ Result<void> appSuspendCommand(const Path& folder, Arguments arguments) {
 }
 
 Result<void> appRemoveCommand(const Path&, Arguments arguments) {
-    if (arguments.size() != 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1));
     return setAppInstalled(arguments[0], false);
 }
 
@@ -134,17 +133,17 @@ Result<void> appActivityCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> appFetchCommand(const Path&, Arguments arguments) {
-    if (arguments.size() != 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1));
     return sendToApp(arguments[0], {ApplicationEvent::Kind::fetch});
 }
 
 Result<void> appSettingsCommand(const Path&, Arguments arguments) {
-    if (arguments.size() != 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1));
     return ScreenSession().perform(
         [&](ScreenViewer& viewer, auto done) { viewer.requests().openNotificationSettings(arguments[0], done); });
 }
 
 Result<void> appTestCommand(const Path&, Arguments arguments) {
-    if (arguments.size() != 2) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 2));
     return sendToApp(arguments[0], {ApplicationEvent::Kind::test, arguments[1]});
 }

@@ -43,7 +43,7 @@ void takeHandles(Arguments& arguments, std::string_view option, std::vector<std:
 }  // namespace
 
 Result<void> contactsListCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     ContactStore store;
     const auto blocked = TRY(blockedIdentifiers(store));
     const auto me = TRY(store.meCard());
@@ -63,7 +63,7 @@ Result<void> contactsListCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> contactsSetCommand(const Path&, Arguments arguments) {
-    if (arguments.empty() || arguments.front().starts_with("--")) return cli::misuse();
+    if (arguments.empty() || arguments.front().starts_with("--")) return cli::misuse("the identifier comes first");
     const std::string identifier = arguments.front();
     if (identifier.find(',') != identifier.npos)
         return posixError(posix::invalidArgument, "the identifier of a contact cannot hold a comma");
@@ -77,16 +77,16 @@ Result<void> contactsSetCommand(const Path&, Arguments arguments) {
         blocked = true;
     else if (takeFlag(arguments, "--unblocked"))
         blocked = false;
-    if (arguments.size() != 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1));
     return store.save(contact, blocked ? ContactStore::Blocked::yes : ContactStore::Blocked::no);
 }
 
 Result<void> contactsRemoveCommand(const Path&, Arguments arguments) {
-    if (arguments.size() != 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1));
     return ContactStore().remove(arguments.front());
 }
 
 Result<void> contactsMeCommand(const Path&, Arguments arguments) {
-    if (arguments.size() != 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1));
     return ContactStore().setMeCard(arguments.front());
 }

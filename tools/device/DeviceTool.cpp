@@ -28,12 +28,10 @@ int runDeviceTool(Arguments arguments) {
     const cli::Tool tool("device", introduction, allDeviceCommands());
     const bool namesDevice = !arguments.empty() && arguments[0].starts_with("--device");
     const std::optional<std::string> named = namesDevice ? takeOption(arguments, "--device") : std::nullopt;
-    if (const auto help = tool.help(arguments)) {
-        cli::printLine(*help);
-        return 0;
-    }
-    const Result<std::size_t> row = tool.takeCommand(arguments);
-    if (!row) return tool.report(row.error());
+    if (namesDevice && !named) return tool.report(cli::misuse("--device takes a device"));
+    int status = 0;
+    const std::optional<std::size_t> row = tool.takeCommandOrHelp(arguments, status);
+    if (!row) return status;
     const DeviceCommand& command = allDeviceCommands()[*row];
     const auto report = [&](const Result<void>& result) { return tool.report(result, *row); };
 
@@ -43,7 +41,7 @@ int runDeviceTool(Arguments arguments) {
     // The user's own device is there as soon as it is asked for.
     const bool sets = command.needs == Needs::device || (command.needs == Needs::deviceToSet && !arguments.empty());
     if (!sets && !launch::isDeviceFolder(*folder) && launch::deviceFolder(launch::ownDeviceName).valueOr({}) != *folder)
-        return report(posixError(posix::noSuchFile, "there is no device " + folder->native()));
+        return report(launch::noSuchDevice(*folder));
     if (command.needs < Needs::runningDevice)
         if (const Result<void> created = createDevice(*folder); !created) return report(created);
     const auto run = [&] { Program::current().exit(report(runInProgram(command, *folder, arguments))); };

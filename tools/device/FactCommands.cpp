@@ -21,8 +21,7 @@ constexpr LockState lockStates[] = {{"unlocked", facts::bagUnlocked},
 constexpr std::string_view lockedSinceBoot = "locked-since-boot";
 
 Result<const FactInfo*> namedFact(const Arguments& arguments, std::size_t argumentCount) {
-    if (arguments.size() != argumentCount) return cli::misuse();
-    return factNamed(arguments[0]);
+    return factNamed(TRY(cli::operands(arguments, argumentCount)).front());
 }
 
 std::string lockStateName() {
@@ -35,7 +34,7 @@ std::string lockStateName() {
 }  // namespace
 
 Result<void> factsCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     for (const FactTopic& topic : allFactTopics()) {
         cli::printLine(formatText("%s%s:", &topic == allFactTopics().data() ? "" : "\n", topic.title));
         for (const FactInfo* fact : topic.facts)
@@ -65,7 +64,7 @@ Result<void> unsetCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> lockStateCommand(const Path&, Arguments arguments) {
-    if (arguments.size() > 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 0, 1));
     if (arguments.empty()) {
         cli::printLine(lockStateName());
         return {};

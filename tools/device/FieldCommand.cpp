@@ -64,7 +64,7 @@ Result<void> fieldCommand(const Path&, Arguments arguments) {
                                                                                  : TextFieldTraits::keyboardDefault,
                                  .secureTextEntry = takeFlag(arguments, "--secure")};
     const bool printsKeys = takeFlag(arguments, "--keys");
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     if (!TextFieldState{.documentTraits = traits}.isValid())
         return cli::misuse(formatText("prompt and title are UTF-8 texts of at most %d bytes", fieldLabelSizeMax));
 

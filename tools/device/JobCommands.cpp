@@ -19,7 +19,7 @@ std::string describeJob(const jobs::Entry& job, const jobs::Circumstances& now) 
 }  // namespace
 
 Result<void> jobListCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     const auto now = jobs::Circumstances::of(Device::current());
     for (const jobs::Entry& job : jobs::JobList().read())
         cli::printLine(withoutControlCharacters(describeJob(job, now)));
@@ -27,7 +27,7 @@ Result<void> jobListCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> jobRunCommand(const Path&, Arguments arguments) {
-    if (arguments.size() != 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1));
     Error refusal = posixError(posix::noSuchFile, "there is no job " + arguments[0] + "; `device job list` lists them");
     TRY(jobs::JobList().change([&](std::vector<jobs::Entry>& entries) {
         for (jobs::Entry& job : entries) {

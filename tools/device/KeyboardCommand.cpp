@@ -64,7 +64,7 @@ Result<void> learnFrom(const Path& plugin) {
 }  // namespace
 
 Result<void> keyboardLearnCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     const std::vector<Path> plugins = plugInPathsWithExtension("keyboardplugin");
     if (plugins.empty()) return posixError(posix::noSuchFile, "the keyboard has no plug-in to learn from");
     for (const Path& plugin : plugins) TRY(learnFrom(plugin));

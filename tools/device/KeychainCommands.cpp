@@ -25,7 +25,7 @@ Result<Dictionary> namedItem(Arguments arguments) {
     } else if (takeFlag(arguments, "--sync")) {
         item[kKeychainAttrSynchronizable] = true;
     }
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     return item;
 }
 

@@ -14,9 +14,10 @@
 namespace {
 
 Result<Path> chosenDevice(const Path& fallback, const Arguments& arguments) {
-    if (arguments.empty()) return fallback;
-    if (arguments.size() > 1 || arguments[0].starts_with('-')) return cli::misuse();
-    return launch::deviceFolder(arguments[0]);
+    const Arguments names = TRY(cli::operands(arguments, 0, 1));
+    if (names.empty()) return fallback;
+    if (names[0].starts_with('-')) return cli::misuse("no device has a name that begins with a dash");
+    return launch::deviceFolder(names[0]);
 }
 
 }  // namespace
@@ -44,7 +45,7 @@ Result<void> stopCommand(const Path& folder, Arguments arguments) {
 }
 
 Result<void> listCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     std::error_code absent;
     const std::set<Path> folders(std::filesystem::directory_iterator(TRY(launch::namedDevicesFolder()), absent), {});
     for (const Path& device : folders)
@@ -55,7 +56,7 @@ Result<void> listCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> programsCommand(const Path& folder, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     const launch::Message answer = TRY(launch::askLauncher(folder, {{"op", launch::op::programs}}));
     for (const Value& entry : answer.fields.get("programs", Array{})) {
         const Dictionary program = entry.to<Dictionary>().value_or(Dictionary{});

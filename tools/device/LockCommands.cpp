@@ -4,12 +4,12 @@
 #include "tools/cli/SecretInput.h"
 
 Result<void> lockCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     return DeviceLock().lock();
 }
 
 Result<void> unlockCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     const DeviceLock lock;
     if (!TRY(lock.hasPasscode())) return lock.unlock({});
     const auto passcode = readSecretLine("Passcode: ");

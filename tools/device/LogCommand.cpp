@@ -25,8 +25,8 @@ bool isNamed(const Descriptor& file, const Path& path) {
 
 Result<void> logCommand(const Path& folder, Arguments arguments) {
     const bool follows = takeFlag(arguments, "--follow") || takeFlag(arguments, "-f");
-    if (!arguments.empty()) return cli::misuse();
-    if (!launch::isDeviceFolder(folder)) return posixError(posix::noSuchFile, "there is no device " + folder.native());
+    TRY(cli::operands(arguments, 0));
+    if (!launch::isDeviceFolder(folder)) return launch::noSuchDevice(folder);
 
     const Descriptor changes(follows ? inotify_init1(IN_CLOEXEC) : -1);
     if (follows && inotify_add_watch(changes.get(), folder.c_str(), IN_MODIFY | IN_DELETE) < 0)

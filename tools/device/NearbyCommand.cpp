@@ -140,7 +140,7 @@ private:
 
 Result<void> nearbyCommand(const Path&, Arguments arguments) {
     const bool all = takeFlag(arguments, "--all"), follows = takeFlag(arguments, "--follow");
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
 
     const auto queue = Program::current().makeQueue("nearby");
     const Semaphore ended;

@@ -36,7 +36,8 @@ public:
 
     Result<void> join() {
         if (!isDeviceRunning(device_.folder))
-            return posixError(posix::notConnected, "the device " + device_.folder.native() + " is not running");
+            return posixError(posix::notConnected,
+                              "the device " + device_.folder.native() + " is not running; `device start` starts it");
         program_.publish<LogSink>(
             std::make_shared<FileLog>(FileLog::pathIn(device_.folder), FileLog::optionsFromEnvironment()));
         return program_.mainQueue->syncValue([this]() -> Result<void> {
@@ -111,8 +112,7 @@ Result<FoundPairing> findPairing(Engine& engine, const Path& folder, const std::
 
 Result<void> changePairing(const Path& folder, const Arguments& arguments,
                            void (Control::*change)(Uuid, Control::Done)) {
-    const Arguments names = TRY(cli::operands(arguments));
-    if (names.size() != 1) return cli::misuse();
+    const Arguments names = TRY(cli::operands(arguments, 1));
     ThreadEngine engine;
     const FoundPairing found = TRY(findPairing(engine, folder, names[0]));
     const Semaphore answered(engine);
@@ -167,7 +167,7 @@ Result<void> pairCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> pairListCommand(const Path& folder, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     const std::vector<Path> folders = registryFolders(folder);
     for (const Path& each : folders) {
         const Device device(Device::current().engine, each);

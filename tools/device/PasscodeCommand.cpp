@@ -5,7 +5,7 @@
 #include "tools/cli/SecretInput.h"
 
 Result<void> passcodeCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     const auto passcode = readSecretLine("Passcode: ");
     if (!passcode) return cli::misuse();
     return setDevicePasscode(Device::current(), asText(*passcode));

@@ -25,7 +25,7 @@ Result<void> paymentCardIssueCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> paymentCardTapCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     const auto center = DistributedCenter::current();
     if (const Error error =
             center->post(walletTagNotification, TRY(readActivationCode()), {}, DistributedCenter::Delivery::immediate))

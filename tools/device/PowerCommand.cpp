@@ -31,7 +31,8 @@ Result<void> powerCommand(const Path& folder, Arguments arguments) {
     }
     const std::optional<std::string> level = takeOption(arguments, "--level");
     const bool plugged = takeFlag(arguments, "--plugged"), unplugged = takeFlag(arguments, "--unplugged");
-    if (!arguments.empty() || (plugged && unplugged)) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
+    if (plugged && unplugged) return cli::misuse();
     if (level) {
         const int percent = parseNumber<int>(*level).value_or(-1);
         if (percent < 0 || percent > 100) return cli::misuse("the level is a whole number from 0 to 100");

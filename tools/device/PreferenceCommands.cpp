@@ -34,7 +34,7 @@ private:
 
 Result<void> prefsGetCommand(const Path&, Arguments arguments) {
     const Chosen chosen(arguments);
-    if (arguments.size() > 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 0, 1));
     const Dictionary values = chosen.read();
     if (arguments.empty()) {
         for (const auto& [key, value] : values)
@@ -50,12 +50,12 @@ Result<void> prefsGetCommand(const Path&, Arguments arguments) {
 Result<void> prefsSetCommand(const Path&, Arguments arguments) {
     const Chosen chosen(arguments);
     const std::optional<std::string> type = takeOption(arguments, "--type");
-    if (arguments.size() != 2) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 2));
     return chosen.write(arguments[0], type ? TRY(parseValue(*type, arguments[1])) : guessValue(arguments[1]));
 }
 
 Result<void> prefsRemoveCommand(const Path&, Arguments arguments) {
     const Chosen chosen(arguments);
-    if (arguments.size() != 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1));
     return chosen.write(arguments[0], {});
 }

@@ -7,7 +7,7 @@
 #include "tools/cli/Commands.h"
 
 Result<void> pushCommand(const Path&, Arguments arguments) {
-    if (arguments.size() != 2) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 2));
     const Result<Dictionary> userInfo = json::readDictionary(arguments[1]);
     if (!userInfo) return cli::misuse("the user info is no JSON object: " + userInfo.error().text);
 

@@ -44,7 +44,7 @@ Result<void> inFocusedField(ActionKind kind, const std::string& text = {}) {
 Result<void> uiLookCommand(const Path&, Arguments arguments) {
     const bool asJson = takeFlag(arguments, "--json");
     const std::optional<std::string> awaited = takeOption(arguments, "--wait");
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
 
     const auto showsAwaited = [awaited](const screen::Screen& now) { return !awaited || shows(now, *awaited); };
     const screen::Screen seen = TRY(ScreenSession().look(showsAwaited, lookLimit));
@@ -61,8 +61,7 @@ Result<void> uiLookCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> uiPictureCommand(const Path&, Arguments arguments) {
-    arguments = TRY(cli::operands(arguments));
-    if (arguments.size() != 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1));
     TRY(plinthos::checkHomeScreen());
 
     Bytes picture;
@@ -80,22 +79,19 @@ Result<void> uiPictureCommand(const Path&, Arguments arguments) {
 
 Result<void> uiTapCommand(const Path&, Arguments arguments) {
     if (takeFlag(arguments, "--beside")) return arguments.empty() ? onTopPage(ActionKind::tapBeside) : cli::misuse();
-    arguments = TRY(cli::operands(arguments));
-    if (arguments.size() != 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1));
     return makeGesture([&](const screen::Screen& now) { return tapOn(now, arguments[0]); });
 }
 
 Result<void> uiTypeCommand(const Path&, Arguments arguments) {
-    arguments = TRY(cli::operands(arguments));
-    if (arguments.size() > 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 0, 1));
     if (arguments.size() == 1) return inFocusedField(ActionKind::type, arguments[0]);
     const auto line = readSecretLine("Text: ");
     return line ? inFocusedField(ActionKind::type, std::string(asText(*line))) : cli::misuse();
 }
 
 Result<void> uiScanCommand(const Path&, Arguments arguments) {
-    arguments = TRY(cli::operands(arguments));
-    if (arguments.size() != 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 1));
     return makeGesture([&](const screen::Screen& now) { return showToScanner(now, arguments[0]); });
 }
 
@@ -106,7 +102,7 @@ Result<void> uiKeyCommand(const Path&, Arguments arguments) {
 
 Result<void> uiDragCommand(const Path&, Arguments arguments) {
     const bool holds = takeFlag(arguments, "--hold");
-    const auto points = arguments.size() == 1 ? parseNumber<double>(arguments[0]) : std::nullopt;
+    const auto points = parseNumber<double>(TRY(cli::operands(arguments, 1)).front());
     if (!points) return cli::misuse();
     ScreenSession session;
     const screen::Gesture gesture =
@@ -119,21 +115,22 @@ Result<void> uiDragCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> uiDropCommand(const Path&, Arguments arguments) {
-    return arguments.empty() ? onTopPage(ActionKind::drop) : cli::misuse();
+    TRY(cli::operands(arguments, 0));
+    return onTopPage(ActionKind::drop);
 }
 
 Result<void> uiHomeCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     return ScreenSession().perform(&ScreenViewer::pressHomeButton);
 }
 
 Result<void> uiSideButtonCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     return ScreenSession().perform(
         [](ScreenViewer& viewer, auto done) { viewer.requests().pressSideButtonTwice(done); });
 }
 
 Result<void> uiTouchCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     return ScreenSession().perform(&ScreenViewer::touch);
 }

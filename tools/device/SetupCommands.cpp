@@ -101,8 +101,7 @@ Result<void> tellOfProfile(std::optional<std::int64_t> errorCode) {
 }  // namespace
 
 Result<void> setupRepairCommand(const Path&, Arguments arguments) {
-    const Arguments names = TRY(cli::operands(std::move(arguments)));
-    if (names.size() != 1) return cli::misuse();
+    const Arguments names = TRY(cli::operands(std::move(arguments), 1));
     const SFDevice device = TRY(findNearby(names[0]));
     return askForCard([&](SFSetupRequests& setup, auto done) { setup.repairDevice(device, 0, done); });
 }
@@ -111,8 +110,7 @@ Result<void> setupProfileCommand(const Path&, Arguments arguments) {
     std::uint32_t kinds = 0;
     if (takeFlag(arguments, "--tv-boxes")) kinds |= SFDevicePickerTVBoxes;
     if (takeFlag(arguments, "--speakers")) kinds |= SFDevicePickerSpeakers;
-    const Arguments files = TRY(cli::operands(std::move(arguments)));
-    if (files.size() != 1) return cli::misuse();
+    const Arguments files = TRY(cli::operands(std::move(arguments), 1));
     const Dictionary info{{"profileData", TRY(readFile(files[0], SFProfileSizeMax))},
                           {"pickerFlags", kinds ? kinds : SFDevicePickerTVBoxes | SFDevicePickerSpeakers}};
 

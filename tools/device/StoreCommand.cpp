@@ -4,8 +4,7 @@
 #include "tools/device/TypedValues.h"
 
 Result<void> storeCommand(const Path&, Arguments arguments) {
-    arguments = TRY(cli::operands(arguments));
-    if (arguments.size() > 1) return cli::misuse();
+    arguments = TRY(cli::operands(arguments, 0, 1));
     if (arguments.empty()) {
         for (const auto& [key, value] : DynamicStore().copyAll()) cli::printLine(key + " = " + showValue(value));
         return {};

@@ -150,7 +150,7 @@ Result<void> walletPayCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> walletListCommand(const Path&, Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     const WalletStore store;
     TRY(store.passes());
     for (const WalletPass& pass : WalletPassLibrary::sharedInstance()->passes()) {

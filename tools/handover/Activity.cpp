@@ -34,5 +34,6 @@ Result<std::vector<ether::DeviceInfo>> devicesForHandover(const std::optional<st
 }
 
 void failWithoutService(const Error&) {
-    Terminal::current()->fail("Hand-over is not running on this device. If it was switched off, restart the device.");
+    Terminal::current()->fail(
+        cli::refusal("Hand-over is not running on this device. If it was switched off, restart the device."));
 }

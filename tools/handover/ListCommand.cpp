@@ -54,9 +54,9 @@ struct ActivityListing {
 
 Result<Task> parseActivityList(Arguments arguments) {
     const bool onlyCopied = takeFlag(arguments, "--copy");
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     return Task([onlyCopied] {
-        if (const Error error = devicesForHandover().error()) return Terminal::current()->fail(error.text);
+        if (const Error error = devicesForHandover().error()) return Terminal::current()->fail(error);
         Program::current().publish<ActivityListing>(std::make_shared<ActivityListing>(onlyCopied));
     });
 }

@@ -108,6 +108,6 @@ Result<Task> parseActivityOffer(Arguments arguments) {
     const Arguments texts = TRY(cli::operands(std::move(arguments)));
     if (texts.size() != 1 || texts[0].empty()) return cli::misuse();
     return Task([text = texts[0], options] {
-        if (const Error error = beginOffer(text, options).error()) Terminal::current()->fail(error.text);
+        if (const Error error = beginOffer(text, options).error()) Terminal::current()->fail(error);
     });
 }

@@ -63,8 +63,8 @@ private:
         asked_.erase(latest);
         if (isActivityReplaced(error)) return giveUpUnlessHopeful();
         if (!asked_.empty()) return;
-        Terminal::current()->fail(device.name + " has something open, but it could not be fetched: " +
-                                  (error ? error.description() : "the answer is empty") + ".");
+        Terminal::current()->fail(cli::refusal(device.name + " has something open, but it could not be fetched: " +
+                                               (error ? error.description() : "the answer is empty") + "."));
     }
 
     // A terminal gets no control characters; anything else gets the bytes as they are.
@@ -72,13 +72,14 @@ private:
         if (Terminal::current()->showsStatus()) {
             for (const std::string& line : split(asText(payload), '\n')) Terminal::current()->print(line);
         } else if (const Error error = writeAll(STDOUT_FILENO, payload).error()) {
-            return Terminal::current()->fail("Cannot write it: " + error.text);
+            return Terminal::current()->fail("cannot write it: " + error.text);
         }
         Program::current().exit(EXIT_SUCCESS);
     }
 
     void giveUpUnlessHopeful() {
-        if (!patience_.armed() && asked_.empty()) Terminal::current()->fail("No device nearby has anything open.");
+        if (!patience_.armed() && asked_.empty())
+            Terminal::current()->fail(cli::refusal("No device nearby has anything open."));
     }
 
     const std::vector<ether::DeviceInfo> from_;
@@ -91,11 +92,10 @@ private:
 }  // namespace
 
 Result<Task> parseActivityTake(Arguments arguments) {
-    const Arguments names = TRY(cli::operands(std::move(arguments)));
-    if (names.size() > 1) return cli::misuse();
+    const Arguments names = TRY(cli::operands(std::move(arguments), 0, 1));
     return Task([name = names.empty() ? std::nullopt : std::optional(names[0])] {
         const auto devices = devicesForHandover(name);
-        if (!devices) return Terminal::current()->fail(devices.error().text);
+        if (!devices) return Terminal::current()->fail(devices.error());
         const auto taking = std::make_shared<Taking>(*devices);
         Program::current().publish<Taking>(taking);
         taking->start();

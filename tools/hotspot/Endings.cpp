@@ -4,6 +4,7 @@
 #include "platform/log/Log.h"
 #include "platform/queues/Program.h"
 #include "platform/wifi/NetworkKey.h"
+#include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
 
 namespace {
@@ -27,9 +28,8 @@ std::string inPlainWords(const Error& error) {
 WiFiControl& wifiControl() { return *Program::current().shared<WiFiLine>()->control; }
 
 void endWith(const Error& error, const std::string& line) {
-    if (error) return Terminal::current()->fail(inPlainWords(error));
-    Terminal::current()->print(line);
-    Program::current().exit(EXIT_SUCCESS);
+    if (error) return Terminal::current()->fail(cli::refusal(inPlainWords(error)));
+    Terminal::current()->end(EXIT_SUCCESS, line);
 }
 
 kondu::Reply<Error> endingWith(std::string line) {

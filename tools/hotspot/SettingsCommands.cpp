@@ -10,7 +10,7 @@
 namespace {
 
 Result<Task> withoutArguments(const Arguments& arguments, Task task) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     return task;
 }
 
@@ -21,8 +21,7 @@ Result<std::string> readPassphrase() {
 }
 
 Result<std::string> networkNameIn(Arguments arguments) {
-    const Arguments names = TRY(cli::operands(std::move(arguments)));
-    if (names.size() != 1) return cli::misuse();
+    const Arguments names = TRY(cli::operands(std::move(arguments), 1));
     if (!isWiFiNetworkName(names[0])) return cli::misuse("a network's name has 1 to 32 bytes");
     return names[0];
 }
@@ -65,7 +64,7 @@ Result<Task> parseStatus(Arguments arguments) {
 
 Result<Task> parsePassword(Arguments arguments) {
     const bool shows = takeFlag(arguments, "--show");
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     if (shows)
         return Task([] {
             wifiControl().hotspotPassword(

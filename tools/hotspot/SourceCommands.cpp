@@ -37,7 +37,7 @@ std::string sourceText(const SFRemoteHotspotDevice& source) {
                       said.signalStrength, knowsBattery ? std::to_string(said.batteryLife) + " %" : "unknown");
 }
 
-void failToBrowse(const Error& error) { Terminal::current()->fail("Cannot look for hotspots: " + error.description()); }
+void failToBrowse(const Error& error) { Terminal::current()->fail("cannot look for hotspots: " + error.description()); }
 
 class SourceListing {
 public:
@@ -76,22 +76,23 @@ private:
     }
 
     static void join(const std::string& source, const std::optional<SFRemoteHotspotInfo>& info, const Error& error) {
-        if (!info) return Terminal::current()->fail(whyNoCredentials(error, source));
+        if (!info) return Terminal::current()->fail(cli::refusal(whyNoCredentials(error, source)));
         const Result<std::string> key = WPAHashPSK(info->name, info->password);
         if (!key)
-            return Terminal::current()->fail("The answer of " + source + " is of no use: " + key.error().text + ".");
+            return Terminal::current()->fail(
+                cli::refusal("The answer of " + source + " is of no use: " + key.error().text + "."));
         wifiControl().join(info->name, *key, endingWith("Joined \"" + info->name + "\"."));
     }
 
     const std::vector<ether::DeviceInfo> wanted_;
     SFRemoteHotspotSession session_{[this](const Sources& sources) { found(sources); }, failToBrowse};
-    Timer search_{SFMainQueue(), [] { Terminal::current()->fail("No hotspot has answered."); }};
+    Timer search_{SFMainQueue(), [] { Terminal::current()->fail(cli::refusal("No hotspot has answered.")); }};
 };
 
 }  // namespace
 
 Result<Task> parseSourceList(Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     return Task([] {
         if (const Error error = possibleSources().error()) return endWith(error, {});
         Program::current().shared<SourceListing>();
@@ -100,15 +101,14 @@ Result<Task> parseSourceList(Arguments arguments) {
 
 Result<Task> parseJoin(Arguments arguments) {
     const std::optional<std::string> network = takeOption(arguments, "--network");
-    const Arguments names = TRY(cli::operands(std::move(arguments)));
-    if (names.size() > (network ? 0 : 1)) return cli::misuse();
+    const Arguments names = TRY(cli::operands(std::move(arguments), 0, network ? 0 : 1));
     if (network)
         return Task(
             [network] { wifiControl().joinKnownNetwork(*network, endingWith("Joined \"" + *network + "\".")); });
     return Task([name = names.empty() ? std::nullopt : std::optional(names[0])] {
         const auto sources = possibleSources(name);
         if (!sources) return endWith(sources.error(), {});
-        if (!Facts().get(facts::wifi)) return Terminal::current()->fail("Wi-Fi is off.");
+        if (!Facts().get(facts::wifi)) return Terminal::current()->fail(cli::refusal("Wi-Fi is off."));
         Program::current().publish<Joining>(std::make_shared<Joining>(*sources));
     });
 }

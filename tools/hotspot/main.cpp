@@ -1,8 +1,3 @@
-#include "platform/devices/Devices.h"
 #include "tools/hotspot/Commands.h"
 
-int main(int argc, char** argv) {
-    const auto start = parseHotspotCommandLine({argv + 1, argv + argc});
-    if (const int* status = std::get_if<int>(&start)) return *status;
-    runProgram(argc, argv, std::get<Task>(start), startedDevice);
-}
+int main(int argc, char** argv) { return cli::runTool(argc, argv, parseHotspotCommandLine); }

@@ -33,7 +33,4 @@ void ListenerCommand::print(std::string_view line) { Terminal::current()->print(
 
 void ListenerCommand::end(int status) { Program::current().exit(status); }
 
-void ListenerCommand::end(std::string_view lastLine, int status) {
-    print(lastLine);
-    end(status);
-}
+void ListenerCommand::end(std::string_view lastLine, int status) { Terminal::current()->end(status, lastLine); }

@@ -95,7 +95,7 @@ private:
 
 template <class Command>
 Result<Task> withoutArguments(const Arguments& arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(arguments, 0));
     return ListenerCommand::starting<Command>();
 }
 

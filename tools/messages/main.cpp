@@ -1,8 +1,4 @@
-#include "platform/devices/Devices.h"
+#include "tools/cli/TaskCommands.h"
 #include "tools/messages/Commands.h"
 
-int main(int argc, char** argv) {
-    const auto start = parseMessagesCommandLine({argv + 1, argv + argc});
-    if (const int* status = std::get_if<int>(&start)) return *status;
-    runProgram(argc, argv, std::get<Task>(start), startedDevice);
-}
+int main(int argc, char** argv) { return cli::runTool(argc, argv, parseMessagesCommandLine); }

@@ -1,37 +1,31 @@
 #include "tools/noteutil/NoteUtil.h"
 
-#include <cstdio>
-
 #include "platform/launch/NotifyName.h"
 #include "platform/notices/DistributedCenter.h"
 #include "platform/queues/Program.h"
 #include "platform/values/Text.h"
+#include "tools/cli/Terminal.h"
 
 namespace {
 
 constexpr Duration daemonLimit = 10s;
 
-Error misuse(std::string text) { return posixError(posix::invalidArgument, std::move(text)); }
+constexpr const char* stateOnlyText = "a notify name carries nothing but its state";
 
-Error checkOptionsFit(const NoteCommand& command) {
-    const bool posts = command.verb == NoteCommand::Verb::post;
-    if (command.names.empty() && (posts || command.notify)) return misuse("a name is missing");
-    if (command.notify && (command.object || command.userInfo || command.immediate))
-        return misuse("a notify name carries nothing but its state");
-    if (command.state && !(posts && command.notify)) return misuse("--state goes with post --notify");
-    if (command.count && (posts || command.count == 0u)) return misuse("--count goes with watch, and is at least 1");
-    if (command.immediate && !posts) return misuse("--immediate goes with post");
-    return {};
-}
+struct NoteCommand {
+    bool notify = false, immediate = false;
+    std::vector<std::string> names;
+    std::optional<std::string> object;
+    std::optional<Dictionary> userInfo;
+    std::optional<std::uint64_t> state, count;
+};
 
-void print(std::string_view line) {
-    const bool written = std::puts(withoutControlCharacters(line).c_str()) >= 0 && std::fflush(stdout) == 0;
-    if (!written) Program::current().exit(EXIT_FAILURE);
-}
-
-void fail(const Error& error) {
-    std::fprintf(stderr, "noteutil: %s\n", error.text.c_str());
-    Program::current().exit(EXIT_FAILURE);
+Result<std::optional<std::uint64_t>> takeNumber(Arguments& arguments, std::string_view option) {
+    const std::optional<std::string> text = takeOption(arguments, option);
+    if (!text) return std::nullopt;
+    const auto number = parseNumber<std::uint64_t>(*text);
+    if (!number) return cli::misuse(std::string(option) + " takes a number");
+    return number;
 }
 
 Error awaitDaemon() {
@@ -49,7 +43,7 @@ void post(const NoteCommand& command) {
         using Delivery = DistributedCenter::Delivery;
         Error error = DistributedCenter::current()->post(command.names[0], command.object, command.userInfo,
                                                          command.immediate ? Delivery::immediate : Delivery::normal);
-        if (error || (error = awaitDaemon())) return fail(error);
+        if (error || (error = awaitDaemon())) return Terminal::current()->fail(error);
     }
     Program::current().exit(EXIT_SUCCESS);
 }
@@ -64,9 +58,9 @@ public:
         } else {
             if (command.names.empty()) watchDistributed(std::nullopt, command.object);
             for (const std::string& name : command.names) watchDistributed(name, command.object);
-            if (const Error error = awaitDaemon()) return fail(error);
+            if (const Error error = awaitDaemon()) return Terminal::current()->fail(error);
         }
-        print("watching");
+        Terminal::current()->print("watching");
     }
 
 private:
@@ -88,7 +82,7 @@ private:
     }
 
     void heard(std::string_view line) {
-        print(line);
+        Terminal::current()->print(line);
         if (left_ && --*left_ == 0) Program::current().exit(EXIT_SUCCESS);
     }
 
@@ -96,44 +90,50 @@ private:
     std::vector<Subscription> subscriptions_;
 };
 
-}  // namespace
-
-Result<NoteCommand> NoteCommand::parse(const Arguments& arguments) {
-    if (arguments.empty() || (arguments[0] != "post" && arguments[0] != "watch")) return misuse("say post or watch");
-    NoteCommand command{arguments[0] == "post" ? Verb::post : Verb::watch};
-
-    for (auto next = arguments.begin() + 1; next != arguments.end();) {
-        const std::string& word = *next++;
-        const bool takesValue = word == "--object" || word == "--state" || word == "--count";
-        if (takesValue && next == arguments.end()) return misuse(word + " needs a value");
-
-        if (word == "--object") {
-            command.object = *next++;
-        } else if (takesValue) {
-            std::optional<std::uint64_t>& number = word == "--state" ? command.state : command.count;
-            if (!(number = parseNumber<std::uint64_t>(*next++))) return misuse(word + " needs a number");
-        } else if (word == "--notify") {
-            command.notify = true;
-        } else if (word == "--immediate") {
-            command.immediate = true;
-        } else if (word.starts_with("--")) {
-            return misuse("there is no option " + word);
-        } else if (command.verb == Verb::watch || command.names.empty()) {
-            command.names.push_back(word);
-        } else if (const std::size_t equals = word.find('='); equals != word.npos) {
-            if (!command.userInfo) command.userInfo.emplace();
-            (*command.userInfo)[word.substr(0, equals)] = word.substr(equals + 1);
-        } else {
-            return misuse("\"" + word + "\" is not KEY=TEXT");
-        }
+Result<Task> parsePostCommand(Arguments arguments) {
+    NoteCommand command{.notify = takeFlag(arguments, "--notify"),
+                        .immediate = takeFlag(arguments, "--immediate"),
+                        .object = takeOption(arguments, "--object"),
+                        .state = TRY(takeNumber(arguments, "--state"))};
+    const Arguments words = TRY(cli::operands(std::move(arguments)));
+    if (words.empty()) return cli::misuse("a name is missing");
+    command.names = {words.front()};
+    for (const std::string& word : std::span(words).subspan(1)) {
+        const std::size_t equals = word.find('=');
+        if (equals == word.npos) return cli::misuse("\"" + word + "\" is not KEY=TEXT");
+        if (!command.userInfo) command.userInfo.emplace();
+        (*command.userInfo)[word.substr(0, equals)] = word.substr(equals + 1);
     }
-    if (Error error = checkOptionsFit(command)) return error;
-    return command;
+    if (command.notify && (command.object || command.userInfo || command.immediate)) return cli::misuse(stateOnlyText);
+    if (command.state && !command.notify) return cli::misuse("--state goes with --notify");
+    return Task([command] { post(command); });
 }
 
-void NoteCommand::run() const {
-    if (verb == Verb::post)
-        post(*this);
-    else
-        Program::current().shared<Watcher>()->watch(*this);
+Result<Task> parseWatchCommand(Arguments arguments) {
+    NoteCommand command{.notify = takeFlag(arguments, "--notify"),
+                        .object = takeOption(arguments, "--object"),
+                        .count = TRY(takeNumber(arguments, "--count"))};
+    command.names = TRY(cli::operands(std::move(arguments)));
+    if (command.notify && command.names.empty()) return cli::misuse("a name is missing");
+    if (command.notify && command.object) return cli::misuse(stateOnlyText);
+    if (command.count == 0u) return cli::misuse("--count is at least 1");
+    return Task([command] { Program::current().shared<Watcher>()->watch(command); });
+}
+
+constexpr std::string_view introduction =
+    "Posts and watches notifications between the programs of a device.\n"
+    "It uses the device that QUOLM_DEVICE names, else your own, and starts it if need be.\n"
+    "Distributed notifications go through notewaved. With --notify it is about notify names, which carry a number.";
+
+// clang-format off
+constexpr cli::TaskCommand commands[] = {
+    {"post", "NAME [--object TEXT] [--immediate] [KEY=TEXT]... | --notify NAME [--state NUMBER]", "Posts a notification; --immediate also reaches programs that are suspended.", parsePostCommand},
+    {"watch", "[NAME]... [--object TEXT] [--count N] | --notify NAME... [--count N]", "Prints \"watching\" once it listens, then a line for each notification, and ends after N of them. Without a name it prints all.", parseWatchCommand},
+};
+// clang-format on
+
+}  // namespace
+
+std::variant<Task, int> parseNoteutilCommandLine(Arguments arguments) {
+    return cli::parseCommandLine("noteutil", introduction, commands, std::move(arguments));
 }

@@ -3,7 +3,7 @@
 #include <variant>
 
 #include "platform/queues/Time.h"
-#include "tools/cli/Commands.h"
+#include "tools/cli/TaskCommands.h"
 
 // One sub-command of `unlock`. The table is in Commands.cpp.
 struct UnlockCommand {

@@ -12,18 +12,17 @@ namespace {
 
 constexpr std::string_view introduction =
     "Lets one of your devices unlock another.\n"
-    "It uses the device that QUOLM_DEVICE names, else your own.";
+    "It uses the device that QUOLM_DEVICE names, else your own, and starts it if need be.";
 
 template <void (*run)()>
 Result<Task> withoutArguments(Arguments arguments) {
-    if (!arguments.empty()) return cli::misuse();
+    TRY(cli::operands(std::move(arguments), 0));
     return Task(run);
 }
 
 template <void (*run)(const std::optional<std::string>&)>
 Result<Task> withOptionalWatch(Arguments arguments) {
-    const Arguments words = TRY(cli::operands(std::move(arguments)));
-    if (words.size() > 1) return cli::misuse();
+    const Arguments words = TRY(cli::operands(std::move(arguments), 0, 1));
     return Task(std::bind_front(run, words.empty() ? std::nullopt : std::optional(words.front())));
 }
 
@@ -53,12 +52,9 @@ void runWhereItBelongs(const UnlockCommand& command, const Task& run) {
 
 std::variant<Task, int> parseUnlockCommandLine(Arguments arguments) {
     const cli::Tool tool("unlock", introduction, commands);
-    if (const auto help = tool.help(arguments)) {
-        cli::printLine(*help);
-        return 0;
-    }
-    const Result<std::size_t> row = tool.takeCommand(arguments);
-    if (!row) return tool.report(row.error());
+    int status = 0;
+    const std::optional<std::size_t> row = tool.takeCommandOrHelp(arguments, status);
+    if (!row) return status;
     const Result<Task> run = commands[*row].parse(std::move(arguments));
     if (!run) return tool.report(run.error(), *row);
     return Task(std::bind_front(runWhereItBelongs, commands[*row], *run));

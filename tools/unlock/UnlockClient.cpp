@@ -30,9 +30,7 @@ void withUnlockManager(std::function<void(SFUnlockProtocol&)> use) {
 }
 
 void endWith(int status, std::string_view line, std::string_view secondLine) {
-    Terminal::current()->print(line);
-    if (!secondLine.empty()) Terminal::current()->print(secondLine);
-    Program::current().exit(status);
+    Terminal::current()->end(status, {line, secondLine});
 }
 
 std::string withCode(std::string_view words, const Error& error) {

@@ -6,7 +6,7 @@
 // lost later, the tool says so and ends. Replies come on the main queue.
 void withUnlockManager(std::function<void(SFUnlockProtocol& manager)> use);
 
-// Prints the lines and ends the program. In tests it returns: return after it.
+// As Terminal::end.
 void endWith(int status, std::string_view line, std::string_view secondLine = {});
 
 // "Plain words. (102)". Without words: what the error itself says.

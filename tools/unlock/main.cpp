@@ -1,7 +1,3 @@
 #include "tools/unlock/Command.h"
 
-int main(int argc, char** argv) {
-    const auto start = parseUnlockCommandLine({argv + 1, argv + argc});
-    if (const int* status = std::get_if<int>(&start)) return *status;
-    runProgram(argc, argv, std::get<Task>(start));
-}
+int main(int argc, char** argv) { return cli::runTool(argc, argv, parseUnlockCommandLine); }

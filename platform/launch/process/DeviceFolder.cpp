@@ -33,4 +33,8 @@ Result<Path> deviceFolderFromEnvironment() {
 
 bool isDeviceFolder(const Path& folder) { return access((folder / deviceMarkerName).c_str(), F_OK) == 0; }
 
+Error noSuchDevice(const Path& folder) {
+    return posixError(posix::noSuchFile, "there is no device " + folder.native() + "; `device start` makes it");
+}
+
 }  // namespace launch

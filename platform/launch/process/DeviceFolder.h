@@ -21,5 +21,6 @@ Result<Path> deviceFolder(std::string_view nameOrPath);
 Result<Path> deviceFolderFromEnvironment();  // the user's own unless QUOLM_DEVICE names one
 
 bool isDeviceFolder(const Path& folder);
+Error noSuchDevice(const Path& folder);
 
 }  // namespace launch

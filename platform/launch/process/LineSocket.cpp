@@ -74,7 +74,8 @@ Result<Descriptor> connectToDevice(const Path& folder) {
     if (!line) return errnoError(errno, socketName);
     const Error error = atSocketFile(folder, line.get(), connect).error();
     if (error.code == posix::noSuchFile || error.code == posix::connectionRefused)
-        return posixError(posix::notConnected, "the device " + folder.native() + " is not running");
+        return posixError(posix::notConnected,
+                          "the device " + folder.native() + " is not running; `device start` starts it");
     if (error) return error;
     return line;
 }

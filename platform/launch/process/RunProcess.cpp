@@ -19,10 +19,11 @@
 namespace launch {
 namespace {
 
-// Without static destructors and exit handlers: other threads are still at work.
+// Without static destructors and exit handlers: other threads are still at work. Who has lost some of its output has
+// failed.
 [[noreturn]] void endProcess(int status) {
-    std::fflush(stdout);
-    _exit(status);
+    const bool outputLost = std::fflush(stdout) != 0 || std::ferror(stdout);
+    _exit(status == EXIT_SUCCESS && outputLost ? EXIT_FAILURE : status);
 }
 
 // Else the first files that the program opens would take their numbers, and get what it prints.

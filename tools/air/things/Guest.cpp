@@ -59,7 +59,7 @@ public:
         service_.keyHandler = std::bind_front(&Guest::take, this);
         service_.finishedHandler = [this] { std::ignore = need_.end(); };
         service_.activateWithCompletion([](const Error& error) {
-            if (error) Terminal::current()->fail(error.text);
+            if (error) Terminal::current()->fail(error);
         });
         return need_.renew();
     }

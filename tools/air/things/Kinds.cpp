@@ -57,8 +57,7 @@ Result<void> Simulation::start(const Kind& kind, Arguments options, TakesLines t
         return cli::misuse(formatText("'%s' is nothing for %s, which takes %s", options[0], kind.word,
                                       kind.options.empty() ? "no more options" : kind.options));
     body.place([this, takesLines](const Error& refusal) {
-        if (const Error error = refusal ? refusal : thing_->start().error())
-            return Terminal::current()->fail(error.text);
+        if (const Error error = refusal ? refusal : thing_->start().error()) return Terminal::current()->fail(error);
         if (takesLines == TakesLines::yes) readLines();
     });
     return {};

@@ -71,7 +71,7 @@ Result<void> NewDevice::start() {
     service.hidePINHandler = [this] { code_.clear(); };
     service.setPINPolicy(codePolicy());
     service.activateWithCompletion([this](const Error& failure) {
-        if (const Error error = failure ? failure : need_.renew().error()) Terminal::current()->fail(error.text);
+        if (const Error error = failure ? failure : need_.renew().error()) Terminal::current()->fail(error);
     });
     return {};
 }

@@ -11,7 +11,7 @@ Result<void> ReadyDevice::start() {
     body_.serveSessions();
     service_.activateWithCompletion([this](const Error& failure) {
         if (const Error error = failure ? failure : body_.advertise(bluetooth::Kind::nearbyInfo, description_).error())
-            return Terminal::current()->fail(error.text);
+            return Terminal::current()->fail(error);
         body_.say("is ready, and takes profiles.");
     });
     return {};

@@ -1,0 +1,82 @@
+"""All command-line tools behave alike: help, mistakes, exit statuses, names behind "--", missing devices, lost output."""
+
+import itertools
+import os
+import re
+import unittest
+from concurrent.futures import ThreadPoolExecutor
+from pathlib import Path
+
+from device import Device
+
+TOOLS = sorted(main.parent.name for main in (Path(__file__).parents[2] / "tools").glob("*/main.cpp"))
+WORKED, FAILED, MISUSED = 0, 1, 2
+
+
+class Tools(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.device = cls.enterClassContext(Device(programs=["com.velmar.notewaved"]))
+
+    def check(self, cases):
+        """Each case is a command line, its status, and what it says: on standard output if it worked, else as an error."""
+        def run(case):
+            return self.device.run(*case[0], check=False)
+
+        with ThreadPoolExecutor(os.cpu_count()) as pool:
+            for (command, status, text), done in zip(cases, pool.map(run, cases)):
+                with self.subTest(" ".join(command)):
+                    said, silent = (done.stdout, done.stderr) if status == WORKED else (done.stderr, done.stdout)
+                    self.assertEqual(done.returncode, status, done.stderr)
+                    self.assertIn(text, said)
+                    self.assertEqual(silent, "")
+
+    def commands(self, tool):
+        """The words of each of its commands, as its help has them."""
+        for line in re.findall(rf"^  {tool} (.*)$", self.device.run(tool, "help").stdout, re.MULTILINE):
+            yield tuple(itertools.takewhile(lambda word: re.fullmatch("[a-z][a-z-]*", word), line.split()))
+
+    def test_help_and_mistakes(self):
+        cases = []
+        for tool in TOOLS:
+            advice = f'"{tool} help" lists the commands.'
+            cases += [([tool], MISUSED, advice), ([tool, "nonsense"], MISUSED, advice), ([tool, "--nonsense"], MISUSED, advice)]
+            cases += [([tool, word], WORKED, f"\n  {tool} ") for word in ("help", "--help", "-h")]
+            for command in self.commands(tool):
+                line = " ".join([tool, *command])
+                cases.append(([tool, *command, "--help"], WORKED, f"  {line}"))
+                if command != ("run",):  # what follows that is another program's
+                    cases.append(([tool, *command, "--nonsense"], MISUSED, f"usage: {line}"))
+        self.assertGreater(len(cases), 10 * len(TOOLS))
+        self.check(cases)
+
+    def test_devices_and_names(self):
+        nowhere = str(self.device.scratch / "nowhere")
+        self.device.tool("prefs", "set", "--", "--key", "--value")
+        self.check([
+            (["device", "prefs", "get", "--", "--key"], WORKED, "--value"),
+            (["device", "unset", "--", "--name"], FAILED, "there is no fact --name"),
+            (["air", "forget", "--", "--name"], FAILED, "--name"),
+            (["device", "--device", nowhere, "get", "name"], FAILED, "`device start` makes it"),
+            (["device", "--device", nowhere, "programs"], FAILED, "`device start` starts it"),
+            (["device", "--device"], MISUSED, "--device takes a device"),
+        ])
+
+    def test_lost_output(self):
+        commands = [[tool, "help"] for tool in TOOLS] + [["device", "facts"], ["device", "log"], ["noteutil", "watch"]]
+        for command in commands:
+            with self.subTest(" ".join(command)), open("/dev/full", "w") as full:
+                done = self.device.run(*command, check=False, capture_output=False, stdout=full, stderr=-1)
+                self.assertNotEqual(done.returncode, WORKED)
+                self.assertIn("No space left on device", done.stderr)
+            with self.subTest(" ".join(command) + " | true"):
+                reading, writing = os.pipe()
+                os.close(reading)
+                done = self.device.run(*command, check=False, capture_output=False, stdout=writing, stderr=-1)
+                os.close(writing)
+                self.assertNotEqual(done.returncode, WORKED)
+                self.assertEqual(done.stderr, "")
+
+
+if __name__ == "__main__":
+    unittest.main()
