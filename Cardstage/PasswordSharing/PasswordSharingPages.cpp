@@ -25,11 +25,11 @@ PasswordSharingStartViewController::PasswordSharingStartViewController(ui::Page 
     : StartPage(std::move(page), {.button = "acceptButton",
                                   .action = "handleAllowButtonPressed",
                                   .buttonLogText = "Allow button",
-                                  .started = std::move(allowed)}),
+                                  .started = std::move(allowed),
+                                  .staysClosable = StartPageValues::StaysClosable::byTapOutside}),
       request_(std::move(request)),
       touchDelayTimer_(Program::current().mainQueue, [this] { touchDelayActive_ = false; }) {
     this->page.on("handleAllowButtonPressed", [this] { handleAllowButtonPressed(); });
-    keepClosingOnTapOutside();
 }
 
 void PasswordSharingStartViewController::viewWillAppear() {

@@ -24,8 +24,8 @@ ProximityAutoFillStartViewController::ProximityAutoFillStartViewController(ui::P
     : StartPage(std::move(page), {.button = "acceptButton",
                                   .action = "handleMainButtonPressed",
                                   .buttonLogText = "Start button pressed",
-                                  .started = std::move(begin)}) {
-    keepClosingOnTapOutside();
+                                  .started = std::move(begin),
+                                  .staysClosable = StartPageValues::StaysClosable::byTapOutside}) {
     this->page.on("handleReportBugButton", [this] { fileBugloft(log(), {}); });
     offerReport(this->page);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Cardstage/kit/CSGHighlightButton.h"
 #include "Cardstage/kit/ResultPage.h"
 #include "Cardstage/kit/StartPage.h"
 
@@ -8,6 +9,8 @@
 class ProximityAutoFillStartViewController final : public StartPage {
 public:
     ProximityAutoFillStartViewController(ui::Page page, Task begin);
+
+    const CSGHighlightButton acceptButton{page, "acceptButton"};
 };
 
 // Success, the user's own cancellation, or a failure.

@@ -9,7 +9,7 @@
 namespace {
 
 StartPageValues alwaysDismissible(StartPageValues values) {
-    values.staysDismissible = true;
+    values.staysClosable = StartPageValues::StaysClosable::byTapOutsideOrSwipe;
     return values;
 }
 

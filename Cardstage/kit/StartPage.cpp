@@ -3,12 +3,16 @@
 #include "Cardstage/kit/CSGBaseMainController.h"
 #include "platform/notices/DistributedCenter.h"
 
+using StaysClosable = StartPageValues::StaysClosable;
+
 StartPage::StartPage(ui::Page page, StartPageValues values)
     : CSGBaseViewController(std::move(page), values.logWord), values_(std::move(values)) {
     this->page.on(values_.action, [this] { handleStartButton(); });
     this->page.addTapRecognizer({
         .shouldReceiveTouch =
-            [this](const ui::View& touched) { return (!started_ || values_.staysDismissible) && touched == view(); },
+            [this](const ui::View& touched) {
+                return (!started_ || values_.staysClosable != StaysClosable::no) && touched == view();
+            },
         .action = [this] { handleTapOutsideView(); },
     });
 }
@@ -31,7 +35,7 @@ void StartPage::viewDidDisappear() {
 void StartPage::handleStartButton() {
     if (std::exchange(started_, true)) return;
     log().info("%{public}s", values_.buttonLogText);
-    containerView.setSwipeDismissible(values_.staysDismissible);
+    containerView.setSwipeDismissible(values_.staysClosable == StaysClosable::byTapOutsideOrSwipe);
     showProgressInPlaceOf(startButton_);
     start();
 }
@@ -44,13 +48,6 @@ void StartPage::armAgain() {
 
 void StartPage::start() {
     if (values_.started) values_.started();
-}
-
-void StartPage::keepClosingOnTapOutside() {
-    page.addTapRecognizer({
-        .shouldReceiveTouch = [this](const ui::View& touched) { return started_ && touched == view(); },
-        .action = [this] { handleTapOutsideView(); },
-    });
 }
 
 void StartPage::handleTapOutsideView() {

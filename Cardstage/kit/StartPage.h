@@ -3,13 +3,16 @@
 #include "Cardstage/kit/CSGBaseViewController.h"
 
 struct StartPageValues {
+    // By what the card can still be closed once its button has been pressed, but for its close cross.
+    enum class StaysClosable { no, byTapOutside, byTapOutsideOrSwipe };
+
     std::string logWord = "Start";
     // The outlet and the action of the button that starts the work, and what the log calls it.
     std::string button = "startButton", action = "handleStartButton", buttonLogText = "Start button";
     // How it closes when its device's setup begins elsewhere. Nothing: it does not listen.
     std::optional<CSGDismissReason> whenSetupStartsElsewhere;
     Task started;  // the work, for a page that does not override start()
-    bool staysDismissible = false;  // by a swipe or a tap beside it, also after the button
+    StaysClosable staysClosable = StaysClosable::no;
 };
 
 // The first page of most cards. It hides the status bar, and until its button has been pressed a swipe or a tap beside
@@ -29,10 +32,8 @@ protected:
     virtual void start();  // the spinner shows already
     virtual void handleTapOutsideView();
     virtual void handleDeviceSetupNotification(const Dictionary& userInfo);
-    void keepClosingOnTapOutside();  // also once the button has been pressed
 
 private:
-
     const StartPageValues values_;
     const ui::Button startButton_{page, values_.button};
     bool started_ = false;
