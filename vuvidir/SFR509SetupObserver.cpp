@@ -1,13 +1,7 @@
 #include "vuvidir/SFR509SetupObserver.h"
 
-#include <algorithm>
-
 #include "platform/kondu/Connection.h"
 #include "vuvidir/SDKonduDaemonProtocol.h"
-
-namespace {
-constexpr Duration retryDelayMin = 1s, retryDelayMax = 60s;
-}
 
 SFR509SetupObserver::SFR509SetupObserver(SFR509UIProtocol& delegate, std::shared_ptr<Queue> queue)
     : delegate_(delegate), queue_(std::move(queue)), retry_(queue_, [this] { establish(); }) {}
@@ -18,10 +12,7 @@ void SFR509SetupObserver::activate() {
     connection_->exportObject<SFR509UIProtocol>(std::shared_ptr<SFR509UIProtocol>(&delegate_, [](auto*) {}));
     connection_->incoming = lifetime_.guard(
         [](const std::shared_ptr<kondu::Target>& delegate, kondu::Call call) { delegate->receive(std::move(call)); });
-    connection_->interrupted = lifetime_.guard([this] {
-        retryDelay_ = std::clamp(2 * retryDelay_, retryDelayMin, retryDelayMax);
-        retry_.arm(retryDelay_);
-    });
+    connection_->interrupted = lifetime_.guard([this] { retry_.failed(); });
     connection_->resume();
     establish();
 }
@@ -30,7 +21,7 @@ void SFR509SetupObserver::activate() {
 void SFR509SetupObserver::establish() {
     connection_->remote<SDKonduDaemonProtocol>()->establishConnectionWithCompletionHandler(
         lifetime_.guard([this](const Error& error) {
-            if (!error) retryDelay_ = {};
+            if (!error) retry_.succeeded();
         }));
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "platform/queues/Backoff.h"
 #include "platform/queues/Lifetime.h"
-#include "platform/queues/Timer.h"
 #include "vuvidir/Queues.h"
 #include "vuvidir/SFR509Protocols.h"
 
@@ -28,7 +28,6 @@ private:
     SFR509UIProtocol& delegate_;
     const std::shared_ptr<Queue> queue_;
     std::shared_ptr<kondu::Connection> connection_;
-    Duration retryDelay_{};
-    Timer retry_;
+    Backoff retry_;
     Lifetime lifetime_;
 };

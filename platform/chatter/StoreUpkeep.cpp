@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr Duration switchWaitMax = 10s, switchRetryDelayMax = 60s;
+constexpr Duration switchWaitMax = 10s;
 
 void wakeScythewell(const std::shared_ptr<jobs::Activity>& activity) {
     if (activity->state() != jobs::Activity::State::checkIn) return NotifyName(keepMessagesChangedName).post();
@@ -51,7 +51,7 @@ void StoreUpkeep::switchIfDue() {
 // Keepwell may not have heard of the unlock yet, may have failed, or may have died before it could post.
 void StoreUpkeep::keepwellReplied() {
     request_.reset();
-    retry_.arm(std::exchange(retryDelay_, std::min(2 * retryDelay_, switchRetryDelayMax)));
+    retry_.failed();
     tellReady();
 }
 

@@ -2,7 +2,7 @@
 
 #include "platform/chatter/AgentRequest.h"
 #include "platform/chatterbase/IMSystemMonitor.h"
-#include "platform/queues/Timer.h"
+#include "platform/queues/Backoff.h"
 
 class Chatterhub;
 
@@ -30,7 +30,7 @@ private:
     Task ready_;
     bool awaitsSwitch_ = false;
     std::unique_ptr<AgentRequest> request_;
-    Duration retryDelay_ = 1s;
-    Timer retry_, patience_;
+    Backoff retry_;
+    Timer patience_;
     std::vector<Subscription> observations_;
 };

@@ -6,9 +6,9 @@
 
 #include "platform/chatter/AgentRequest.h"
 #include "platform/chatter/IMDChat.h"
-#include "platform/chatter/transfers/Backoff.h"
 #include "platform/chatter/transfers/Packing.h"
 #include "platform/qdn/QDNAddressQuery.h"
+#include "platform/queues/Backoff.h"
 #include "platform/queues/Timer.h"
 
 class Chatterhub;

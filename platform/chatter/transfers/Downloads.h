@@ -3,8 +3,8 @@
 #include <map>
 #include <set>
 
-#include "platform/chatter/transfers/Backoff.h"
 #include "platform/chatter/transfers/Parcel.h"
+#include "platform/queues/Backoff.h"
 #include "platform/queues/Lifetime.h"
 
 class Chatterhub;

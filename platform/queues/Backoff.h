@@ -13,6 +13,7 @@ public:
         if (!timer_.armed()) timer_.arm(std::exchange(delay_, std::min(delay_ * 2, delayMax)));
     }
     void succeeded() { delay_ = delayMin; }
+    void cancel() { timer_.cancel(); }
 
 private:
     static constexpr Duration delayMin = 1s, delayMax = 60s;
