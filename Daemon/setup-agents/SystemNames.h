@@ -8,7 +8,6 @@ namespace systemName {
 inline constexpr std::string_view tvRemoteApps[] = {"com.velmar.TVRemote", "com.velmar.TVRemoteUIService"};
 inline constexpr std::string_view watchCompanionApps[] = {"com.velmar.Zuzuza"};
 inline constexpr const char* diagnosticsService = "com.velmar.diagnosticsd.sharing-wakeup";
-inline constexpr const char* profileListChanged = "com.velmar.ManagedConfiguration.profileListChanged";  // notify name
 inline constexpr std::string_view homeSetupFollowUp = "com.velmar.Dwellora.FollowUp.DeviceSetup";
 inline constexpr std::string_view phonesWithOwnPicture[] = {"Phone11,", "Phone12,"};  // how their model codes begin
 

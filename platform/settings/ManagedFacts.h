@@ -2,6 +2,9 @@
 
 #include "platform/settings/Facts.h"
 
+// A notify name, posted when management has changed a preference.
+inline constexpr const char* profileListChangedName = "com.velmar.ManagedConfiguration.profileListChanged";
+
 // clang-format off
 #define MANAGED_FACTS(FACT) \
     FACT(eduMode, "edu-mode", bool, false, always, "Several pupils share the device") \

@@ -13,7 +13,9 @@ class DeviceTool(unittest.TestCase):
     def test_facts_and_preferences_keep_their_types_and_running_programs_are_told(self):
         with Device(programs=[], facts={"name": "123"}) as phone:
             watcher = phone.spawn("launch-subject", "watch", "com.velmar.Vuvidir.prefsChanged")
+            profiles = phone.spawn("launch-subject", "watch", "com.velmar.ManagedConfiguration.profileListChanged")
             watcher.wait_for_output("state")
+            profiles.wait_for_output("state")
             steps = [
                 ("set wifi off", "get wifi", "no"),
                 ("unset wifi", "get wifi", "yes"),
@@ -29,6 +31,7 @@ class DeviceTool(unittest.TestCase):
                 phone.tool(*change.split())
                 self.assertEqual(phone.tool(*question.split()), answer, change)
             watcher.wait_for_output("state", count=2)
+            profiles.wait_for_output("state", count=2)
             self.assertEqual(phone.tool("get", "name"), "123")
             stored = plistlib.loads((phone.folder / "Library/Preferences/com.velmar.Vuvidir.plist").read_bytes())
             self.assertEqual(stored, {"A": 5, "B": "1", "DisableZPLK": True, "EnableDemoMode": True,

@@ -5,6 +5,7 @@
 #include "platform/log/Log.h"
 #include "platform/queues/Program.h"
 #include "platform/settings/Defaults.h"
+#include "platform/settings/ManagedFacts.h"
 #include "tools/device/TypedValues.h"
 
 namespace {
@@ -20,7 +21,9 @@ public:
 
     Result<void> write(std::string_view key, Value value) const {
         TRY((managed_ ? defaults.managed : defaults.stored).set(key, std::move(value)));
-        if (Program::current().find<kondu::LauncherLine>()) NotifyName(std::string(prefsChangedName)).post();
+        if (!Program::current().find<kondu::LauncherLine>()) return {};
+        NotifyName(std::string(prefsChangedName)).post();
+        if (managed_) NotifyName(profileListChangedName).post();
         return {};
     }
 

@@ -11,6 +11,7 @@
 #include "Daemon/setup-agents/setup/WatchScanner.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/notices/NotificationCenter.h"
+#include "platform/settings/ManagedFacts.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/SFVelmarIDRecords.h"
@@ -165,7 +166,7 @@ SDSetupAgent::~SDSetupAgent() = default;
 void SDSetupAgent::activate(const std::shared_ptr<Queue>& queue) {
     setupLog.info("Activate");
     parts_ = std::make_unique<Parts>(queue);
-    parts_->profileChanges = NotifyName(systemName::profileListChanged).observe(queue, [this] {
+    parts_->profileChanges = NotifyName(profileListChangedName).observe(queue, [this] {
         setupLog.notice("Profiles changed");
         prefsChanged();
     });
