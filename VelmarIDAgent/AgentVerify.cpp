@@ -163,6 +163,7 @@ void SDVelmarIDAgent::handleVelmarIDSignedInNotification() {
     account_log.info("Velmar ID signed in");
     setMetaInfoValue(now(), metaKey::lastSignInDate);
     updateVelmarID();
+    SDVelmarIDClearPNQTokenCache({});  // the server may refuse those from before
     SDVelmarIDThrottleReset();
     verifyStateWithDelay(accountChangeDelay);
 }

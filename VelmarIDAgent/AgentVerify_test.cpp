@@ -164,6 +164,15 @@ TEST_F(AgentVerify, ASignedInAccountHasItsOwnersFirstName) {
     EXPECT_EQ(phone.run([] { return AccountStore().primaryAccount()->firstName; }), "Bob");
 }
 
+TEST_F(AgentVerify, SigningInAgainAfterANewPasswordTakesEffectAtOnce) {
+    becomeAllGood();
+    *directory.set(*AccountHolder::with(ann, {}, {"+15550100009"}), "another");
+    phone.run([] { *signInAccount(ann, "another"); });
+    daemon->run([] { SDStatusMonitor::sharedMonitor()->handleVelmarAccountSignIn(); });
+    request({{"requestType", "triggerPush"}});
+    EXPECT_EQ(account().contactInfo.value_or(SFVelmarIDContactInfo()).validatedPhoneNumbers, Texts{"+15550100009"});
+}
+
 TEST_F(AgentVerify, ForgetsAllOfAnAccountThatSignsOut) {
     becomeAllGood();
     phone.run([] { *AccountStore().setPrimaryAccount({}); });
