@@ -14,6 +14,7 @@ inline constexpr std::string_view kSFEntitlementSession = "com.velmar.sharing.Se
 inline constexpr std::string_view kSFEntitlementRemoteInteraction = "com.velmar.sharing.RemoteInteractionSession";
 inline constexpr std::string_view kSFEntitlementDiagnostics = "com.velmar.sharing.Diagnostics";
 inline constexpr std::string_view kSFEntitlementFlicketBrowse = "com.velmar.private.flicket.browse";
+inline constexpr std::string_view kSFEntitlementFlicketSendAs = "com.velmar.private.flicket.send-as";
 inline constexpr std::string_view kSFEntitlementFlicketSettings = "com.velmar.private.flicket.settings";
 
 inline constexpr std::string_view kSFAssertionPreventKinvaleKeyboard = "com.velmar.sharing.PreventKinvaleKeyboard";

@@ -142,6 +142,18 @@ TEST_F(Legacy, SettingsAreForEntitledClientsOnly) {
     }
 }
 
+TEST_F(Legacy, OnlyAnEntitledClientSendsAsAnotherApp) {
+    TestProgram& notes = phone.client({.identifier = "com.example.notes",
+                                       .entitlements = {{"application-identifier", "EXAMPLE123.com.example.notes"}}});
+    for (const auto& [client, sentAs] : {std::pair(&notes, "com.example.notes"), {&app, "com.velmar.Preferences"}}) {
+        start(*client, kSFOperationKindSender,
+              {{kSFOperationItemsKey, Dictionary{{kSFOperationItemsKey, Array{"file:///a"}}}},
+               {kSFOperationNodeKey, SFNodeCreate("Ada", "ada")},
+               {kSFOperationBundleIDKey, "com.velmar.Preferences"}});
+        EXPECT_EQ(workers.sender.lock()->clientBundleID, sentAs);
+    }
+}
+
 TEST_F(Legacy, AnAnnouncedReceiverIsTakenOverOnce) {
     start(app, kSFOperationKindListener);
     const Dictionary announcement = announceConnection();

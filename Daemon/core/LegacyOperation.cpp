@@ -15,6 +15,12 @@ bool changesSettings(std::string_view key) {
            key == kSFOperationBluetoothEnabledKey;
 }
 
+// Some apps may send what others may not, such as passwords.
+bool mayActFor(const kondu::Peer& client, const Value& bundleID) {
+    return bundleID.isNull() || bundleID == SDBundleIdentifierForConnection(client) ||
+           client.hasEntitlement(kSFEntitlementFlicketSendAs);
+}
+
 bool holdsImage(std::string_view key) { return key == kSFOperationFileIconKey || key == kSFOperationSmallFileIconKey; }
 
 }  // namespace
@@ -57,6 +63,9 @@ void LegacyOperation::setProperty(const Dictionary& message) {
                                 SDBundleIdentifierForConnection(client_.identity));
 
     Value value = legacy::fromMessageValue(*key, message.at(legacy::valueKey));
+    if (*key == kSFOperationBundleIDKey && !mayActFor(client_.identity, value))
+        return daemon_log.error("%{public}@ is not entitled to send as another app",
+                                SDBundleIdentifierForConnection(client_.identity));
     if (holdsImage(*key) && !value.isNull() && !value.as<Bytes>()) {
         daemon_log.error("kSharingOperationResume imageData is invalid");
         value = {};

@@ -18,5 +18,6 @@ TestProgram& entitledClient(TestDevice& device) {
                                            {kSFEntitlementDiagnostics, true},
                                            {kSFEntitlementSession, true},
                                            {kSFEntitlementFlicketBrowse, true},
+                                           {kSFEntitlementFlicketSendAs, true},
                                            {kSFEntitlementFlicketSettings, true}}});
 }

@@ -265,9 +265,9 @@ void SDFlicketConnection::didSendAskResponse() {
         if (properties_.get(kSFOperationTotalBytesKey, std::int64_t{0}) == 0)
             properties_[kSFOperationTotalBytesKey] = simulatedTotal;
         finishOperation(1);
-    } else if (!upload_) {
-        uploadLimit_.arm(uploadDelayMax);
+        return notifyClientForEvent(kSFOperationEventStarted);
     }
+    if (!upload_) uploadLimit_.arm(uploadDelayMax);
     notifyClientForEvent(kSFOperationEventStarted);
     properties_.erase(kSFOperationSmallFileIconKey);
     properties_.erase(kSFOperationFileIconKey);

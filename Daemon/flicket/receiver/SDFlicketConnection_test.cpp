@@ -112,6 +112,7 @@ TEST_F(Connection, LinksFinishWithSimulatedProgressThoughWirelessAndSenderHaveGo
     for (const Dictionary& step : transfer().progress)
         steps.emplace_back(step.get("BytesCopied", -1), step.get("TimeRemaining", -1));
     EXPECT_EQ(steps, (decltype(steps){{25, 1}, {51, 1}, {76, 1}, {102, 0}, {128, 0}}));
+    EXPECT_EQ(transfer().resultsOf[5].get("TotalBytes", 0), 128);
     EXPECT_EQ(transfer().resultsOf[9].at("Items"), Array{"https://example.com/"});
     expectAllReleased();
 }
@@ -213,6 +214,28 @@ TEST_F(Connection, AnAcceptanceBeforeTheQuestionCountsForNothing) {
     EXPECT_EQ(sender.statuses(), "");
 }
 
+TEST_F(Connection, OnlyFilesKeepTheDeviceAwakeUntilTheAnswer) {
+    for (const bool files : {true, false}) {
+        connect().write(files ? ask : message("/Ask", askFor({}, {"https://example.com/"})));
+        world.advance(10s);
+        EXPECT_EQ(transfer().events, "2");
+        EXPECT_EQ(daemon->run([] { return PowerAssertions::current()->held().size(); }), files ? 1u : 0u);
+        decline();
+        expectAllReleased();
+    }
+}
+
+TEST_F(Connection, PreferencesForTestsChangeTheAnswers) {
+    for (const auto key : {"EnableXML", "TestDiskFull", "EnableBugs"}) phone.setPreference(key, true);
+    Sender& sender = connect();
+    sender.write(ask);
+    accept();
+    EXPECT_TRUE(sender.answers().at(0).body.starts_with("<?xml"));
+    sender.write(request("/Upload", archive, {{"Expect", "100-continue"}}));
+    EXPECT_EQ(sender.statuses(), "200 417 end");
+    EXPECT_EQ(sender.answers().back().body, "");
+}
+
 TEST_F(Connection, OnlyKnownKeysWithValuesOfTheirTypeAreTaken) {
     const Bytes icon = *copyImageData(Image::blank(8, 8));
     Dictionary body = askFor({});
@@ -294,6 +317,17 @@ TEST_F(Connection, WhoeverHoldsMostOfAnAllowanceGivesWay) {
         EXPECT_EQ(sendFrom("stranger", c.large).statuses(), "") << "what is accepted counts no more";
         decline();
     }
+}
+
+TEST_F(Connection, WhatIsAcceptedHalfwayMayBecomeLargerThanTheAllowance) {
+    daemon->run(
+        [] { Program::current().publish<UnacceptedAllowance>(std::make_shared<UnacceptedAllowance>(300'000)); });
+    const std::string large = ask + request("/Upload", archiveOf({{"a.txt", std::string(400'000, 'x')}}));
+    Sender& sender = connect();
+    sender.write(large.substr(0, 200'000));
+    accept();
+    sender.write(large.substr(200'000));
+    EXPECT_EQ(sender.statuses(), "200 200 end");
 }
 
 TEST_F(Connection, SilentAsksKeepNobodyOutAndEndNoRunningTransfer) {

@@ -1,4 +1,7 @@
+#include "Daemon/browsing/SDConnectedBrowser.h"
+#include "Daemon/browsing/SDServerBrowser.h"
 #include "Daemon/flicket/receiver/TestReceiver.h"
+#include "Daemon/status/TestMonitor.h"
 #include "Daemon/status/WakeAdvertisement.h"
 #include "platform/apps/AppRegistry.h"
 #include "platform/settings/AccountFacts.h"
@@ -50,6 +53,53 @@ TEST_F(Server, IsPublishedOnceItsLinkIsUp) {
     EXPECT_FALSE(isPublished());
     network.setLinkUp("phone", "zplk0", true);
     world.advance(4s);
+    EXPECT_TRUE(isPublished());
+}
+
+TEST_F(Server, MayServeOnAllInterfacesAndForAsLongAsTheUserLooksForOthers) {
+    for (const auto key : {"RegisterAllInterfaces", "ShowMeInTunnelhop"}) phone.setPreference(key, true);
+    phone.setPreference("EnableDemoMode", false);
+    startDaemon();
+    EXPECT_TRUE(isScanning() && !isPublished());
+
+    daemon->run([] { SDServerBrowser::sharedBrowser()->startFlicketBrowsing("local", {}, "session"); });
+    world.advance(1s);
+    ASSERT_TRUE(isPublished());
+    EXPECT_EQ(discovery.published().front().interface, allInterfaces);
+    Sender& sender = connect({}, {network.host("phone")->interfaces().at(1).addresses.front(), kFlicketPort});
+    EXPECT_FALSE(sender.ended);
+    sender.hangUp();
+    world.advance(60s);
+    EXPECT_TRUE(isPublished());
+
+    daemon->run([] { SDServerBrowser::sharedBrowser()->stopFlicketBrowsing("local"); });
+    world.advance(1s);
+    EXPECT_TRUE(isScanning() && !isPublished());
+}
+
+TEST_F(Server, StartsBehindAStatusOperation) {
+    startDaemon();
+    daemon->run([&] { listener->stop(); });
+    runOperation(kSFOperationKindStatus);
+    daemon->run([&] { listener->start(); });
+    world.advance(1900ms);
+    EXPECT_FALSE(isPublished());
+    world.advance(200ms);
+    EXPECT_TRUE(isPublished());
+}
+
+TEST_F(Server, ReportsThatItCannotServeAndTriesAgainWithTheNextAccount) {
+    const auto agent = std::make_shared<FakeAccountAgent>();
+    agent->identity = identityOf("me@example.com");
+    agent->identity->chain = identityOf("somebody.else@example.com").chain;
+    phone.publishInEachProgram<AccountIdentityProvider>(agent);
+    signIn("me@example.com");
+    startDaemon();
+    EXPECT_FALSE(isPublished());
+    EXPECT_EQ(listenerErrors.size(), 1u);
+
+    agent->identity = identityOf("other@example.com");
+    signIn("other@example.com");
     EXPECT_TRUE(isPublished());
 }
 
@@ -152,8 +202,15 @@ TEST_F(Server, ANameConflictBringsANewNameAndOtherFailuresNineRetries) {
     EXPECT_NE(discovery.published().front().service.name, name);
 
     phoneDiscovery->fail(discoveryError::make(discoveryError::notRunning));
+    world.advance(7s);
+    EXPECT_EQ(phone.log->count("Hallonet advertise failed"), 3);
+    phoneDiscovery->fail({});
+    world.advance(3s);
+    EXPECT_TRUE(isPublished());
+
+    phoneDiscovery->fail(discoveryError::make(discoveryError::notRunning));
     world.advance(60s);
-    EXPECT_EQ(phone.log->count("Hallonet advertise failed"), 10);
+    EXPECT_EQ(phone.log->count("Hallonet advertise failed"), 3 + 10);
     EXPECT_EQ(phone.log->count("Giving up trying to advertise with Hallonet"), 1);
 }
 
@@ -173,9 +230,23 @@ TEST_F(Server, TheFileManagerIsToldOfConnectionsButNeverServes) {
     startDaemon();
     const Client& fileManager = runOperation(kSFOperationKindListener, {}, "com.velmar.filewell");
     EXPECT_EQ(fileManager.events.back().second.at("ReceiverComputerName"), "Sofa");
-    connect();
+    Sender& sender = connect();
     EXPECT_EQ(fileManager.events.back().first, kSFOperationEventNewOperation);
     EXPECT_TRUE(transfers.empty());
+
+    // It shows the sender among the connected people for a moment before it is asked about him.
+    const Dictionary incoming = fileManager.events.back().second;
+    const Client& receiver = runOperation(kSFOperationKindReceiver, incoming);
+    daemon->run([&] { receiver.operation->resume(); });
+    sender.stream->write(toBytes(message("/Ask", askFor({"a.txt"}))));
+    world.advance(200ms);
+    EXPECT_TRUE(receiver.events.empty());
+    EXPECT_EQ(daemon->run([] { return SDConnectedBrowser::sharedBrowser()->flicketNodes().size(); }), 1u);
+    world.advance(200ms);
+    EXPECT_EQ(receiver.events.back().first, kSFOperationEventAskUser);
+    daemon->run([&] { receiver.operation->invalidate(); });
+    world.advance(1min);
+    EXPECT_EQ(daemon->run([] { return SDConnectedBrowser::sharedBrowser()->flicketNodes().size(); }), 0u);
 
     daemon->run([&] { listener->stop(); });
     phone.setFact(facts::screenOn, false);

@@ -1,11 +1,13 @@
 #include <algorithm>
 
 #include "Daemon/browsing/FakeGathery.h"
+#include "Daemon/browsing/SDConnectedBrowser.h"
 #include "Daemon/browsing/SDLessonetBrowser.h"
 #include "Daemon/browsing/SDServerBrowser.h"
 #include "Daemon/flicket/sender/TestSender.h"
 #include "Daemon/metrics/FlicketMetrics.h"
 #include "Daemon/status/TestMonitor.h"
+#include "Daemon/status/images/ImageHelpers.h"
 #include "platform/crypto/CertificateAuthority.h"
 #include "platform/metrics/Interactions.h"
 #include "platform/settings/RadioFacts.h"
@@ -41,6 +43,15 @@ protected:
         return daemon.run([] { return SDServerBrowser::sharedBrowser()->flicketNodesForDomain("local"); });
     }
 
+    std::size_t peopleInTransfer() {
+        return daemon.run([] { return SDConnectedBrowser::sharedBrowser()->flicketNodes().size(); });
+    }
+
+    std::ptrdiff_t counted(std::string_view counter) const {
+        const auto lines = RecordedMetrics(phone.folder).lines(metrics::aggregatesFile);
+        return std::ranges::count(lines, counter, [](auto& line) { return line.get("counter", ""); });
+    }
+
     const Value link = "https://example.com/a";
 
 private:
@@ -55,6 +66,7 @@ TEST_F(Client, FilesAreOfferedAndThenUploadedOnTheSameConnection) {
     EXPECT_EQ(sofa.count("/Upload"), 0u);
     EXPECT_FALSE(daemon.run([&] { return session.send(); }));
     EXPECT_EQ(daemon.run([] { return PowerAssertions::current()->held().size(); }), 1u);
+    EXPECT_EQ(peopleInTransfer(), 1u);
     answer(sofa, "/Ask");
     EXPECT_EQ(events(), "11 3 6 5 7 9");
     EXPECT_EQ(lastResults().get(kSFOperationReceiverModelNameKey, ""), "Model");
@@ -76,8 +88,9 @@ TEST_F(Client, FilesAreOfferedAndThenUploadedOnTheSameConnection) {
     EXPECT_EQ(upload.headers.find("Content-Type"), "application/x-cpio");
     EXPECT_TRUE(upload.headers.expectsContinue() && upload.headers.asksToClose());
 
-    const auto counters = RecordedMetrics(phone.folder).lines(metrics::aggregatesFile);
-    EXPECT_EQ(std::ranges::count(counters, kSDSenderSucceeded, [](auto& line) { return line.get("counter", ""); }), 1);
+    EXPECT_EQ(counted(kSDSenderSucceeded), 1);
+    stop(session);
+    EXPECT_EQ(peopleInTransfer(), 0u);
 }
 
 TEST_F(Client, APipelinedUploadDoesNotWaitForTheAnswer) {
@@ -111,6 +124,33 @@ TEST_F(Client, AZipArchiveIsDeclaredAsOne) {
     EXPECT_EQ(reported.back().first, kSFOperationEventFinished);
     EXPECT_EQ(sofa.request("/Upload").headers.find("Content-Type"), "application/zip");
     EXPECT_TRUE(asText(sofa.request("/Upload").body).starts_with("PK"));
+}
+
+TEST_F(Client, IconsTravelOnlyWithTheAsk) {
+    const Bytes icon = *copyImageData(Image::blank(8, 8));
+    for (const auto key : {kSFOperationFileIconKey, kSFOperationSmallFileIconKey}) properties[key] = icon;
+    properties[kSFOperationAnnouncedBytesKey] = 734;
+    auto& sofa = addScripted("Sofa");
+    send(sofa.node, {link});
+    const Dictionary ask = sofa.bodyOf("/Ask");
+    EXPECT_EQ(ask.get(kSFOperationAnnouncedBytesKey, 0), 734);
+    for (const auto key : {kSFOperationFileIconKey, kSFOperationSmallFileIconKey}) {
+        EXPECT_TRUE(createImageWithJPEG2000Data(ask.get(key, Bytes{})));
+        EXPECT_FALSE(lastResults().contains(key));
+    }
+}
+
+TEST_F(Client, NothingTakesAnotherLinkThanThePeerToPeerOne) {
+    network.setLinkUp("phone", "zplk0", false);
+    send(addScripted("Sofa").node, {link});
+    EXPECT_EQ(events(), "11");
+}
+
+TEST_F(Client, WhoBrowsesAllInterfacesStillSendsNothingOverTheInfrastructure) {
+    phone.setPreference("BrowseAllInterfaces", true);
+    network.setLinkUp("phone", "zplk0", false);
+    send(addScripted("Sofa").node, {link});
+    EXPECT_EQ(events(), "11");
 }
 
 TEST_F(Client, LinksNeedNoUpload) {
@@ -158,6 +198,7 @@ TEST_F(Client, EachStatusHasItsEnd) {
             }
         }
     }
+    EXPECT_EQ(counted(kSDSenderFailed), 2 * std::ranges::count(cases, "10", &Case::lastEvent));
 }
 
 TEST_F(Client, OnlyTheReceiversAnswerMakesASuccess) {
@@ -297,11 +338,17 @@ TEST_F(Client, AProbeIsTriedAgainAndARefusingReceiverIsGone) {
     network.resetConnections("Sofa");
     EXPECT_EQ(listedAfter(1s), Texts{"Sofa"});
 
+    auto& silent = addScripted("Lamp");
+    silent.answers["/Discover"].held = true;
+    EXPECT_EQ(listedAfter(1s), Texts{"Sofa"});
+    silent.answers["/Discover"].held = false;
+    EXPECT_EQ(listedAfter(16s), (Texts{"Sofa", "Lamp"}));
+
     network.setRefusing("Sofa", true);
     stop(send(sofa.node, {link}));
-    EXPECT_EQ(listedAfter(100s), Texts());
+    EXPECT_EQ(listedAfter(100s), Texts{"Lamp"});
     network.setRefusing("Sofa", false);
-    EXPECT_EQ(listedAfter(6s), Texts{"Sofa"});
+    EXPECT_EQ(listedAfter(6s).size(), 2u);
 }
 
 TEST_F(Client, OnlyShortTextsAreRememberedWithTheInteraction) {
