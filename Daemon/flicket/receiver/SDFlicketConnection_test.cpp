@@ -214,6 +214,17 @@ TEST_F(Connection, AnAcceptanceBeforeTheQuestionCountsForNothing) {
     EXPECT_EQ(sender.statuses(), "");
 }
 
+TEST_F(Connection, IconsOfFilesAreGoneOnceTheTransferHasStarted) {
+    for (const bool files : {true, false}) {
+        Dictionary body = files ? askFor({"a.txt"}) : askFor({}, {"https://example.com/"});
+        body["FileIcon"] = *copyImageData(Image::blank(8, 8));
+        connect().write(message("/Ask", body) + (files ? upload : ""));
+        accept();
+        EXPECT_TRUE(transfer().resultsOf[5].contains("FileIcon"));
+        EXPECT_EQ(transfer().resultsOf[9].contains("FileIcon"), !files);
+    }
+}
+
 TEST_F(Connection, OnlyFilesKeepTheDeviceAwakeUntilTheAnswer) {
     for (const bool files : {true, false}) {
         connect().write(files ? ask : message("/Ask", askFor({}, {"https://example.com/"})));
