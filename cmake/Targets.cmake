@@ -13,6 +13,9 @@ if(WITH_TESTS)
     file(CREATE_LINK ${BIN_DIR}/resources ${PROJECT_BINARY_DIR}/unit/resources SYMBOLIC)
 endif()
 
+# All programs and plug-ins, without the unit tests.
+add_custom_target(programs)
+
 # project_tests(NAME SOURCES a_test.cpp ... LINK ...): the test program NAME_test; its tests carry the label NAME.
 function(project_tests name)
     cmake_parse_arguments(arg "" "" "SOURCES;LINK" ${ARGN})
@@ -22,7 +25,7 @@ function(project_tests name)
     add_executable(${name}_test ${arg_SOURCES})
     target_link_libraries(${name}_test PRIVATE ${arg_LINK} GTest::gmock GTest::gtest_main)
     target_link_options(${name}_test PRIVATE -no-pie)  # links twice as fast
-    set_target_properties(${name}_test PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/unit)
+    set_target_properties(${name}_test PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/unit UNITY_BUILD OFF)
     gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
                          PROPERTIES LABELS ${name})
 endfunction()
@@ -46,6 +49,7 @@ function(project_program name)
     cmake_parse_arguments(arg "FOR_TESTS" "" "MANIFESTS;SOURCES;LINK;PACKAGES;TESTS;TEST_LINK" ${ARGN})
     add_executable(${name} main.cpp)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${BIN_DIR})
+    add_dependencies(programs ${name})
     if(arg_SOURCES)
         project_library(${name}_lib SOURCES ${arg_SOURCES} LINK ${arg_LINK} PACKAGES ${arg_PACKAGES}
                         TESTS ${arg_TESTS} TEST_LINK ${arg_TEST_LINK})
@@ -71,6 +75,7 @@ endfunction()
 function(project_plugin name kind)
     cmake_parse_arguments(arg "" "" "SOURCES" ${ARGN})
     add_library(${name} MODULE ${arg_SOURCES})
+    add_dependencies(programs ${name})
     set_target_properties(${name} PROPERTIES POSITION_INDEPENDENT_CODE ON PREFIX "" SUFFIX .${kind}
                           LIBRARY_OUTPUT_DIRECTORY ${BIN_DIR}/resources/plugins)
     add_custom_command(TARGET ${name} POST_BUILD COMMAND chmod go-w $<TARGET_FILE:${name}> $<TARGET_FILE_DIR:${name}>)

@@ -2,6 +2,7 @@
 
 #include "platform/log/LogSink.h"
 #include "platform/values/Files.h"
+#include "platform/values/HiddenMutex.h"
 
 // A device's log file, which all its programs append to, one write for each entry. When it has grown past the limit
 // it becomes "<name>.1", replacing the one before.
@@ -17,6 +18,6 @@ public:
 private:
     const Path path_;
     const std::size_t sizeMax_;
-    std::mutex mutex_;
+    HiddenMutex mutex_;
     Descriptor file_;
 };

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <thread>
 
 #include "platform/queues/Device.h"
 #include "platform/queues/Semaphore.h"
+#include "platform/values/HiddenMutex.h"
 
 struct Program::State {
     struct Slot {
@@ -15,9 +17,31 @@ struct Program::State {
 
     State(Engine& engine, ExitHandler exited) : built(engine), exited(std::move(exited)) {}
 
-    Erased* place(std::type_index type) {
+    Erased find(std::type_index type) {
+        std::unique_lock lock(objectsMutex);
         const auto slot = std::ranges::find(objects, type, &Slot::type);
-        return slot == objects.end() ? nullptr : &slot->object;
+        const Erased object = slot == objects.end() ? nullptr : slot->object;
+        lock.unlock();
+        takeThrough(object.get());
+        return object;
+    }
+
+    void store(std::type_index type, Erased object) {
+        giveThrough(object.get());
+        const std::lock_guard lock(objectsMutex);
+        const auto slot = std::ranges::find(objects, type, &Slot::type);
+        if (slot == objects.end())
+            objects.push_back({type, std::move(object)});
+        else
+            slot->object.swap(object);  // the earlier one is freed after the lock
+    }
+
+    std::optional<Erased> takeNewest() {
+        const std::lock_guard lock(objectsMutex);
+        if (objects.empty()) return {};
+        Erased newest = std::move(objects.back().object);
+        objects.pop_back();
+        return newest;
     }
 
     std::vector<std::shared_ptr<Queue>> liveQueues() {
@@ -28,8 +52,10 @@ struct Program::State {
         return live;
     }
 
-    std::mutex mutex;
+    HiddenMutex objectsMutex;
     std::vector<Slot> objects;  // oldest first
+
+    std::mutex mutex;
     std::map<std::type_index, std::thread::id> building;
     Condition built;
     std::vector<std::weak_ptr<Queue>> queues;
@@ -52,12 +78,7 @@ Program::Program(Device& device, std::string name, ExitHandler exited, Engine* m
 Program::~Program() {
     const Task freeObjects = [this] {
         halt();
-        for (std::unique_lock lock(state_->mutex); !state_->objects.empty(); lock.lock()) {
-            Erased newest = std::move(state_->objects.back().object);
-            state_->objects.pop_back();
-            lock.unlock();
-            newest.reset();
-        }
+        while (const auto newest = state_->takeNewest()) takeThrough(newest->get());
     };
     if (mainQueue->engine.bindsToThread()) {
         freeObjects();
@@ -94,37 +115,27 @@ std::shared_ptr<Queue> Program::adopt(std::shared_ptr<Queue> queue) {
 void Program::background(Task task) { makeQueue("background")->async(std::move(task)); }
 
 Program::Erased Program::findOrBuild(std::type_index type, const std::function<Erased()>& build) {
+    if (Erased object = state_->find(type)) return object;
     std::unique_lock lock(state_->mutex);
-    if (const Erased* object = state_->place(type)) return *object;
     const auto builder = state_->building.find(type);
     if (builder != state_->building.end() && builder->second == std::this_thread::get_id())
         fatal(std::string("the constructor of a shared object asks for that object: ") + type.name());
     state_->built.wait(lock, [&] { return !state_->building.contains(type); });
-    if (const Erased* object = state_->place(type)) return *object;
+    if (Erased object = state_->find(type)) return object;
 
     state_->building[type] = std::this_thread::get_id();
     lock.unlock();
     Erased object = build();
+    state_->store(type, object);
     lock.lock();
-    state_->objects.push_back({type, object});
     state_->building.erase(type);
     state_->built.notifyAll();
     return object;
 }
 
-void Program::store(std::type_index type, Erased object) {
-    std::lock_guard lock(state_->mutex);
-    if (Erased* earlier = state_->place(type))
-        earlier->swap(object);
-    else
-        state_->objects.push_back({type, std::move(object)});
-}
+void Program::store(std::type_index type, Erased object) { state_->store(type, std::move(object)); }
 
-Program::Erased Program::lookUp(std::type_index type) const {
-    std::lock_guard lock(state_->mutex);
-    const Erased* object = state_->place(type);
-    return object ? *object : nullptr;
-}
+Program::Erased Program::lookUp(std::type_index type) const { return state_->find(type); }
 
 void Program::exit(int status) {
     std::unique_lock lock(state_->mutex);

@@ -14,6 +14,7 @@
 #include "platform/queues/Queue.h"
 #include "platform/queues/SemaphoreState.h"
 #include "platform/values/Check.h"
+#include "platform/values/HiddenMutex.h"
 
 namespace {
 
@@ -87,6 +88,7 @@ public:
     }
 
     void ready(std::shared_ptr<Queue> queue) {
+        giveThrough(queue.get());
         Lock lock(mutex_);
         ready_.push_back(std::move(queue));
         if (role == Role::handler) {
@@ -113,7 +115,7 @@ public:
     Alarm callAt(Instant when, Task task) {
         Lock lock(mutex_);
         const Alarm alarm{when, ++lastNumber_};
-        alarms_.emplace(alarm, std::move(task));
+        giveThrough(&alarms_.emplace(alarm, std::move(task)).first->second);
         setTimer();
         keepOneWaiting();
         return alarm;
@@ -122,6 +124,7 @@ public:
     void cancel(Alarm alarm) {
         Lock lock(mutex_);
         const auto removed = alarms_.extract(alarm);
+        if (removed) takeThrough(&removed.mapped());
         setTimer();
         lock.unlock();
     }
@@ -139,7 +142,7 @@ public:
     }
 
 private:
-    using Lock = std::unique_lock<std::mutex>;
+    using Lock = std::unique_lock<HiddenMutex>;
 
     struct Watched {
         const std::uint64_t number;
@@ -207,6 +210,7 @@ private:
         ++busy_;
         stalledSince_.reset();
         callForHelp(lock);
+        takeThrough(queue.get());
         role = Role::turn;
         queue->runTurn(tasksPerTurn);
         queue.reset();
@@ -231,7 +235,9 @@ private:
         timerSetTo_ = Instant::max();
         const Instant now = std::chrono::steady_clock::now();
         while (!alarms_.empty() && alarms_.begin()->first.when <= now) {
-            Task task = std::move(alarms_.extract(alarms_.begin()).mapped());
+            auto due = alarms_.extract(alarms_.begin());
+            takeThrough(&due.mapped());
+            Task task = std::move(due.mapped());
             lock.unlock();
             std::exchange(task, nullptr)();
             lock.lock();
@@ -254,7 +260,7 @@ private:
         if (found == watches_.end()) return;
         auto watched = found->second;
         lock.unlock();
-        if (Lock own(watched->mutex); !watched->running && std::exchange(watched->armed, false)) {
+        if (std::unique_lock own(watched->mutex); !watched->running && std::exchange(watched->armed, false)) {
             watched->running = true;
             own.unlock();
             const bool again = watched->handler();
@@ -268,7 +274,7 @@ private:
     }
 
     void setArmed(Watched& watched, bool armed) {
-        Lock own(watched.mutex);
+        const std::lock_guard own(watched.mutex);
         if (std::exchange(watched.armed, armed) != armed && !watched.running) tellKernel(watched);
     }
 
@@ -287,7 +293,7 @@ private:
 
     void remove(Watched& watched) {
         {
-            Lock own(watched.mutex);
+            const std::lock_guard own(watched.mutex);
             watched.removed = true;
             watched.armed = false;
             if (watched.registered) control(EPOLL_CTL_DEL, watched.descriptor.get(), 0, 0);
@@ -301,7 +307,7 @@ private:
     const Descriptor wake_{eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)};
     const Descriptor timer_{timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK)};
 
-    std::mutex mutex_;
+    HiddenMutex mutex_;
     std::deque<std::shared_ptr<Queue>> ready_;
     std::map<Alarm, Task> alarms_;
     Instant timerSetTo_ = Instant::max();

@@ -10,6 +10,7 @@
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/Semaphore.h"
+#include "platform/values/HiddenMutex.h"
 
 namespace {
 
@@ -141,5 +142,32 @@ TEST_F(Threads, WatchesSleepUntilArmedAndTakePlainFilesToo) {
         }
     }
 }
+
+#ifdef HIDES_MUTEXES
+TEST(ThreadsDeathTest, TheSanitizerSeesARaceBetweenQueuesThatAreNotBusyTogether) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto race = [] {
+        ThreadEngine engine{2};
+        Device device{engine, {}};
+        Program program{device, "test"};
+        struct Round {
+            int shared = 0;
+            std::latch bothDone{2};  // keeps the first thread from running both
+        } rounds[20];                // the sanitizer may miss one
+        for (Round& round : rounds) {
+            const Task task = [&] {
+                ++round.shared;
+                round.bothDone.arrive_and_wait();
+            };
+            program.makeQueue("late")->after(10ms, task);
+            program.makeQueue("early")->async(task);
+            round.bothDone.wait();
+        }
+        _exit(0);
+    };
+    EXPECT_EXIT(
+        race(), [](int) { return true; }, "data race");
+}
+#endif
 
 }  // namespace

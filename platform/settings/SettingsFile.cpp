@@ -4,8 +4,8 @@
 
 #include <ctime>
 #include <deque>
-#include <mutex>
 
+#include "platform/values/HiddenMutex.h"
 #include "platform/values/PropertyList.h"
 
 namespace {
@@ -32,7 +32,7 @@ struct KeptFile {
 struct KeptFiles {
     static constexpr std::size_t countMax = 16;
 
-    std::mutex mutex;
+    HiddenMutex mutex;
     std::deque<KeptFile> files;  // the newest first
 };
 
@@ -54,12 +54,16 @@ std::shared_ptr<const Dictionary> SettingsFile::readKept() const {
     const Version version{status.st_dev, status.st_ino, moment(status.st_ctim)};
     {
         const std::lock_guard lock(kept.mutex);
-        for (const KeptFile& file : kept.files)
-            if (file.version == version && file.path == path_) return file.settings;
+        for (const KeptFile& file : kept.files) {
+            if (file.version != version || file.path != path_) continue;
+            takeThrough(file.settings.get());
+            return file.settings;
+        }
     }
 
     auto settings = std::make_shared<const Dictionary>(read());
     if (version.changed >= moment(now)) return settings;
+    giveThrough(settings.get());
     const std::lock_guard lock(kept.mutex);
     std::erase_if(kept.files, [&](const KeptFile& file) { return file.path == path_; });
     if (kept.files.size() == KeptFiles::countMax) kept.files.pop_back();

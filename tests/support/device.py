@@ -21,7 +21,7 @@ import time
 from pathlib import Path
 
 BIN_DIR = Path(os.environ.get("BIN_DIR", Path(__file__).resolve().parents[2] / "build/asan/bin")).resolve()
-LIMIT = 60  # seconds
+LIMIT = 300 if BIN_DIR.parent.name == "tsan" else 60  # seconds; the thread sanitizer makes programs much slower
 SANITIZER_MARKS = ("ERROR: AddressSanitizer", "WARNING: ThreadSanitizer", "runtime error:")
 
 
@@ -115,6 +115,9 @@ class Device:
                             "HOME": str(self.scratch), "XDG_DATA_HOME": "", "XDG_CONFIG_HOME": "",
                             "QUOLM_ETHER": str(self.scratch / "ether"), "DISPLAY": "", "WAYLAND_DISPLAY": "",
                             **(environment or {})}
+        # A file for each report, since not every output is kept. A write to one file orders no reader of another.
+        for options, more in ("ASAN_OPTIONS", ""), ("TSAN_OPTIONS", ":io_sync=0:halt_on_error=0"):
+            self.environment[options] = f"{self.environment.get(options, '')}:log_path={self.scratch}/sanitizer{more}"
         self._facts, self._preferences = facts or {}, preferences or {}
         self._class = device_class
         self._processes = []
@@ -162,8 +165,9 @@ class Device:
                 if process.stdin:
                     process.stdin.close()
             self.run("device", "stop", "--now", check=False)
-            for output in [self.output(), *(process.output() for process in self._processes)]:
-                assert not any(mark in output for mark in SANITIZER_MARKS), output
+            outputs = self.output(), *(process.output() for process in self._processes), *map(read_text, self.scratch.glob("sanitizer.*"))
+            found = [output for output in outputs if any(mark in output for mark in SANITIZER_MARKS)]
+            assert not found, "\n".join(found)
         finally:
             shutil.rmtree(self.scratch, ignore_errors=True)
 
