@@ -98,6 +98,17 @@ TEST_F(Connection, APipelinedUploadIsCompleteBeforeTheAnswerAndWaitsBehindIt) {
     expectAllReleased();
 }
 
+TEST_F(Connection, WhatIsWholeAndAcceptedIsKeptThoughTheSenderCannotHearOfIt) {
+    connect().write(ask + upload);
+    network.silenceConnections("desk");
+    accept({{"ReceiverUserReplyData", Bytes(1 << 20)}});  // more than can leave unread
+    EXPECT_EQ(transfer().events, "2 6");
+    world.advance(30s);
+    EXPECT_EQ(transfer().events, "2 6 9");
+    EXPECT_EQ(received(), kept);
+    expectAllReleased();
+}
+
 TEST_F(Connection, LinksFinishWithSimulatedProgressThoughWirelessAndSenderHaveGone) {
     Sender& sender = connect();
     sender.write(
