@@ -4,7 +4,6 @@
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
-#include "platform/crypto/Digest.h"
 #include "platform/crypto/OpenSsl.h"
 
 namespace {
@@ -68,8 +67,6 @@ std::string Certificate::serialNumber() const {
     OPENSSL_free(digits);
     return text;
 }
-
-Bytes Certificate::fingerprint() const { return sha256(der()); }
 
 Bytes Certificate::publicKey() const { return openssl::encoded(X509_get_X509_PUBKEY(native()), i2d_X509_PUBKEY); }
 

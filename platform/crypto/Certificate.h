@@ -18,7 +18,6 @@ public:
     Date notBefore() const;
     Date notAfter() const;
     std::string serialNumber() const;  // hexadecimal, upper case
-    Bytes fingerprint() const;         // SHA-256 of the DER form
     Bytes publicKey() const;           // DER (SubjectPublicKeyInfo)
 
     bool belongsTo(const PrivateKey& key) const;

@@ -234,6 +234,5 @@ double Constraint::constant() const { return get("constant").to<double>().value_
 void Constraint::setConstant(double constant) const { set("constant", constant); }
 bool Constraint::active() const { return get("active") == true; }
 void Constraint::setActive(bool active) const { set("active", active); }
-void Constraint::setPriority(double priority) const { set("priority", priority); }
 
 }  // namespace ui

@@ -153,7 +153,6 @@ public:
     void setConstant(double constant) const;
     bool active() const;
     void setActive(bool active) const;
-    void setPriority(double priority) const;
 };
 
 }  // namespace ui

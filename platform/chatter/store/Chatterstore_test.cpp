@@ -131,7 +131,6 @@ TEST_F(Store, RowsPutInByHandAnswerTheQuestionsAboutTheWholeStore) {
     EXPECT_EQ(*messages.unreadCount(), 1);
     EXPECT_EQ(*messages.lastFailedMessageDate(), 7);
     EXPECT_EQ(guids(messages.unsentMessages()), Texts{"unsent"});
-    EXPECT_EQ(guids(messages.undeliveredMessages()), Texts{"undelivered"});
     EXPECT_EQ(guids(messages.expiringMessages()), Texts{"undelivered"});
     EXPECT_EQ(guids(messages.messagesThatNeedSyncWithNimbase(9)), Texts{"unread"});
 }

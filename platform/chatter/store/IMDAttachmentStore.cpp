@@ -61,11 +61,6 @@ Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::attachmentsIn(const 
     return found;
 }
 
-Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::attachmentsWithCloudState(
-    IMFileTransfer::CloudState state) {
-    return attachmentsWhere("a.cloudState = ? ORDER BY a.rowID", {static_cast<int>(state)});
-}
-
 Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::attachmentsUnderWay() {
     return attachmentsWhere("state < 3 ORDER BY a.rowID");
 }

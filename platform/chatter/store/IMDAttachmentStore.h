@@ -60,7 +60,6 @@ public:
 
     Result<std::optional<IMFileTransfer>> attachmentWithGUID(const std::string& guid);
     Result<Attachments> attachmentsIn(const Conversation& conversation);  // the oldest first
-    Result<Attachments> attachmentsWithCloudState(IMFileTransfer::CloudState state);
     Result<Attachments> attachmentsUnderWay();
     Result<Attachments> unfinishedDownloads();
     // Under way, although their message is not: it has failed or is gone, or none has claimed them since that time.

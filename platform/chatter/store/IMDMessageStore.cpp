@@ -361,12 +361,6 @@ Result<Items> IMDMessageStore::unsentMessages() {
     return itemsFrom("message m INDEXED BY unsent WHERE " + schema::unsent + " ORDER BY m.rowID", {});
 }
 
-Result<Items> IMDMessageStore::undeliveredMessages(std::int64_t afterRow) {
-    return itemsFrom(
-        "message m INDEXED BY undelivered WHERE " + schema::undelivered + " AND m.rowID > ? ORDER BY m.rowID",
-        {afterRow});
-}
-
 Result<Items> IMDMessageStore::expiringMessages() {
     return itemsFrom("message m INDEXED BY expiring WHERE " + schema::expiring + " ORDER BY m.rowID", {});
 }

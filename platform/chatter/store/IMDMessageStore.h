@@ -71,8 +71,7 @@ public:
     Result<std::int64_t> unsentCount(const std::string& service);
     Result<bool> hasUnsentMessages();
     // The oldest first.
-    Result<Items> unsentMessages();                                // the user's that are neither sent nor failed
-    Result<Items> undeliveredMessages(std::int64_t afterRow = 0);  // from this device, on Quillet
+    Result<Items> unsentMessages();  // the user's that are neither sent nor failed
     Result<Items> expiringMessages();
     // Of the undelivered ones those to one person that have not failed. In the unprotected file, whose rows are
     // numbered anew, none is skipped.
