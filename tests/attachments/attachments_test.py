@@ -118,12 +118,12 @@ class Attachments(unittest.TestCase):
 
         # No room for its folder, then none for the download, and then none for the decrypted file beside that.
         wait_for(failures, "the first attempt")
-        tool("mount", "-o", "remount,nr_inodes=100", disk)
+        tool("mount", "-o", "remount,nr_inodes=100", "disk", disk)
         before = len(failures())
         wait_for(lambda: len(failures()) > before, "a further attempt")
-        tool("mount", "-o", "remount,size=300k", disk)
+        tool("mount", "-o", "remount,size=300k", "disk", disk)
         bob.wait_for_log("Could not decrypt")
-        tool("mount", "-o", "remount,size=1m", disk)
+        tool("mount", "-o", "remount,size=1m", "disk", disk)
         wait_for(lambda: attachments(bob), "the file")
         self.assertTrue(filecmp.cmp(file, attachments(bob)[0], shallow=False))
         self.assertEqual(files_in(disk), attachments(bob))
