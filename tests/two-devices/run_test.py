@@ -2,6 +2,7 @@
 
 import os
 import signal
+import subprocess
 import tempfile
 import unittest
 from pathlib import Path
@@ -11,6 +12,20 @@ from isolation import enter_own_network
 from machines import BeamingTest, start_receiving
 
 SCRIPT = Path(__file__).resolve().parents[2] / "scenes/beaming"
+
+
+class Choice(unittest.TestCase):
+    def test_a_scene_comes_before_a_file_of_its_name(self):
+        root = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        for script in ["run", "scenes/beaming", "scenes/wallet", "scripts/install-packages", "scripts/build"]:
+            (root / script).parent.mkdir(exist_ok=True)
+            (root / script).write_text('#!/bin/sh\necho "${0##*/}" "$3"\n')
+            (root / script).chmod(0o755)
+        (root / "run").write_text((SCRIPT.parents[1] / "run").read_text())
+        (root / "wallet").mkdir()
+        for arguments, played in [([], "beaming"), (["wallet"], "wallet"), (["./wallet"], "beaming ./wallet")]:
+            output = subprocess.run([root / "run", *arguments], cwd=root, check=True, capture_output=True, text=True).stdout
+            self.assertEqual(output.splitlines()[-1].strip(), played)
 
 
 class Run(BeamingTest):
