@@ -14,7 +14,7 @@ class BeamToBeam(unittest.TestCase):
         with Device("desk", facts={"name": "Desk"}) as desk, Device("sofa", facts={"name": "Sofa"}) as sofa:
             trip = desk.scratch / "trip"
             (trip / "empty").mkdir(parents=True)
-            (trip / "movie.mp4").write_bytes(os.urandom(5_000_000))
+            (trip / "movie.mp4").write_bytes(os.urandom(50_000_000))
             receiver = sofa.spawn("beam", "receive")
             receiver.type("n\ny\ny\ny\n")
 
@@ -26,8 +26,8 @@ class BeamToBeam(unittest.TestCase):
             os.close(terminal)
             with open(screen, "rb", buffering=0) as shown:
                 self.assertRegex(shown.read(65536).decode(),
-                                 r"Asking Sofa to accept trip \(5\.0 MB\)\.\r\nSofa accepted\.\r\n"
-                                 r"(\d+ % sent, \d+ seconds? left\r\033\[K)+Done\. Sofa has trip \(5\.0 MB in ")
+                                 r"Asking Sofa to accept trip \(50 MB\)\.\r\nSofa accepted\.\r\n"
+                                 r"(\d+ % sent, \d+ seconds? left\r\033\[K)+Done\. Sofa has trip \(50 MB in ")
             receiver.wait_for_output("Done. Saved as")
             subprocess.run(["diff", "-r", trip, sofa.folder / "Downloads/trip"], check=True)
 
