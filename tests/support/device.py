@@ -26,13 +26,17 @@ SANITIZER_MARKS = ("ERROR: AddressSanitizer", "WARNING: ThreadSanitizer", "runti
 
 
 def wait_for(condition, what="a condition", limit=LIMIT):
-    """Calls `condition` until it answers something true, and answers that."""
+    """Calls `condition` until it answers something true, and answers that. In between it leaves the processor to others
+    for as long as a call takes."""
     deadline = time.monotonic() + limit
-    while not (result := condition()):
-        if time.monotonic() > deadline:
+    while True:
+        called = time.monotonic()
+        if result := condition():
+            return result
+        now = time.monotonic()
+        if now > deadline:
             raise AssertionError(f"waited {limit} s in vain for {what}")
-        time.sleep(0.02)
-    return result
+        time.sleep(max(0.02, now - called))
 
 
 def is_alive(process):
