@@ -13,6 +13,8 @@ constexpr std::string_view misuseDomain = "Usage", refusalDomain = "Refusal";
 
 bool isHelpOption(std::string_view word) { return word == "--help" || word == "-h"; }
 
+bool asksForHelp(std::string_view firstWord) { return firstWord == "help" || isHelpOption(firstWord); }
+
 bool beginsWith(const Arguments& words, const Arguments& beginning) {
     return std::ranges::mismatch(beginning, words).in1 == beginning.end();
 }
@@ -82,15 +84,17 @@ std::string Tool::callOf(const Usage& usage) const {
 
 std::optional<std::string> Tool::help(const Arguments& arguments) const {
     if (arguments.empty()) return {};
-    const bool comesFirst = arguments[0] == "help" || isHelpOption(arguments[0]);
+    const bool comesFirst = asksForHelp(arguments[0]);
     if (!comesFirst && !isHelpOption(arguments.back())) return {};
     const Arguments topic(arguments.begin() + comesFirst, arguments.end() - !comesFirst);
 
     std::string rows;
-    for (const Usage& usage : usages_)
-        if (beginsWith(split(usage.name, ' '), topic))
+    for (const Usage& usage : usages_) {
+        const Arguments words = split(usage.name, ' ');
+        if (beginsWith(words, topic) || (comesFirst && beginsWith(topic, words)))
             rows += "  " + callOf(usage) + "\n      " + std::string(usage.summary) + "\n";
-    if (rows.empty()) return comesFirst ? help({"help"}) : std::nullopt;
+    }
+    if (rows.empty()) return {};
     rows.pop_back();
     return topic.empty() ? introduction_ + "\n\n" + rows : rows;
 }
@@ -114,6 +118,7 @@ std::optional<std::size_t> Tool::takeCommandOrHelp(Arguments& arguments, int& st
         status = report({});
         return {};
     }
+    if (!arguments.empty() && asksForHelp(arguments[0])) arguments.erase(arguments.begin());  // on what does not exist
     const Result<std::size_t> row = takeCommand(arguments);
     if (row) return *row;
     status = report(row.error());

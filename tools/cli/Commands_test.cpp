@@ -33,7 +33,15 @@ TEST(Commands, HaveHelpForAllOrForATopic) {
         EXPECT_THAT(*tool.help({word}), testing::StartsWith("Rings bells.\n\n  bell ring BELL\n      Rings\n"));
     EXPECT_EQ(tool.help({"tower", "sell", "-h"}), "  bell tower sell\n      Sells");
     EXPECT_EQ(tool.help({"help", "tower"}), "  bell tower build\n      Builds\n  bell tower sell\n      Sells");
+    EXPECT_EQ(tool.help({"help", "tower", "sell", "mine"}), tool.help({"tower", "sell", "-h"}));
     EXPECT_EQ(tool.help({"ring", "--", "--help"}), std::nullopt);
+
+    Arguments unknown{"help", "rnig"};
+    int status = 0;
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(tool.takeCommandOrHelp(unknown, status), std::nullopt);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "bell: there is no command rnig. Did you mean ring?\n");
+    EXPECT_EQ(status, cli::usageStatus);
 }
 
 TEST(Commands, TakeOptionsOnlyBeforeTwoDashes) {

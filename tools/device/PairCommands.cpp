@@ -35,9 +35,7 @@ public:
     std::string name() const { return withoutControlCharacters(ether::DeviceInfo::of(device_).name); }
 
     Result<void> join() {
-        if (!isDeviceRunning(device_.folder))
-            return posixError(posix::notConnected,
-                              "the device " + device_.folder.native() + " is not running; `device start` starts it");
+        if (!isDeviceRunning(device_.folder)) return launch::deviceNotRunning(device_.folder);
         program_.publish<LogSink>(
             std::make_shared<FileLog>(FileLog::pathIn(device_.folder), FileLog::optionsFromEnvironment()));
         return program_.mainQueue->syncValue([this]() -> Result<void> {

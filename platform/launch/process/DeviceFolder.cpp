@@ -37,4 +37,9 @@ Error noSuchDevice(const Path& folder) {
     return posixError(posix::noSuchFile, "there is no device " + folder.native() + "; `device start` makes it");
 }
 
+Error deviceNotRunning(const Path& folder) {
+    return posixError(posix::notConnected,
+                      "the device " + folder.native() + " is not running; `device start` starts it");
+}
+
 }  // namespace launch

@@ -22,5 +22,6 @@ Result<Path> deviceFolderFromEnvironment();  // the user's own unless QUOLM_DEVI
 
 bool isDeviceFolder(const Path& folder);
 Error noSuchDevice(const Path& folder);
+Error deviceNotRunning(const Path& folder);
 
 }  // namespace launch

@@ -73,9 +73,7 @@ Result<Descriptor> connectToDevice(const Path& folder) {
     Descriptor line(socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0));
     if (!line) return errnoError(errno, socketName);
     const Error error = atSocketFile(folder, line.get(), connect).error();
-    if (error.code == posix::noSuchFile || error.code == posix::connectionRefused)
-        return posixError(posix::notConnected,
-                          "the device " + folder.native() + " is not running; `device start` starts it");
+    if (error.code == posix::noSuchFile || error.code == posix::connectionRefused) return deviceNotRunning(folder);
     if (error) return error;
     return line;
 }
