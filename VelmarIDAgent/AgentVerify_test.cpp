@@ -329,13 +329,17 @@ TEST_F(AgentVerify, DestroysAKeyOnlyWhenItIsReallyWrong) {
 
     world.engine.setWallTime(now.plusSeconds(-10 * 86400));
     EXPECT_TRUE(survives());
-    world.engine.setWallTime(now.plusSeconds(2 * 86400));
-    world.advance(1min);
+}
 
-    SFVelmarIDIdentity mismatched = identity;
+TEST_F(AgentVerify, LooksOnceADayWhetherTheKeyFitsItsCertificate) {
+    becomeAllGood();
+    SFVelmarIDIdentity mismatched = *account().identity;
     mismatched.privateKeyPersistentReference = *Keychain(phone.device).addPrivateKey(ann, PrivateKey::generate());
     daemon->run([&] { SDVelmarIDDatabaseManager::sharedManager()->setIdentity(mismatched, ann); });
-    world.engine.setWallTime(now.plusSeconds(4 * 86400));
+    world.advance(24h - 1min);
+    verify();
+    EXPECT_EQ(account().identity, mismatched);
+    world.advance(2min);
     verify();
     EXPECT_FALSE(account().identity || account().validationRecord);
     world.advance(31s);
