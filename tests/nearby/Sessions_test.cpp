@@ -460,6 +460,23 @@ TEST_F(SessionTest, TriesThatOverlapAreJudgedOneByOne) {
               (std::map<std::string, int>{{"prompt 10000 0", 2}, {"prompt 30000 10", 1}, {"prompt 20000 10", 3}}));
 }
 
+TEST_F(SessionTest, APINThatChangesDuringATryIsNeitherRightNorWrong) {
+    Service& service = serve(box, SFPINPolicy());
+    TestProgram& app = appOn(phone);
+    Session &first = open(app, bluetoothIDOf(box)), &second = open(app, bluetoothIDOf(box));
+    askForPIN(first);
+    askForPIN(second);
+    const std::string pin = service.pin;
+    app.run([&] {
+        first.client->tryPIN(pin);
+        second.client->tryPIN(pin);
+    });
+    world.settle();
+    EXPECT_EQ(first.events.back(), "now PIN");
+    EXPECT_EQ(second.events.back(), "prompt 0 0");
+    EXPECT_EQ(tryPIN(second, service.pin), "now PIN");
+}
+
 TEST_F(SessionTest, TheKeyIsStoredOnlyWhenBothAskAndCountsOnlyWhenProved) {
     using Stay = SFSession::StayPaired;
     Service& service = serve(box);
