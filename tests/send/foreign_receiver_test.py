@@ -54,6 +54,7 @@ class ForeignReceiver(unittest.TestCase):
         self.assertEqual([(file["FileName"], file["FileQuelbPath"]) for file in offer["Files"]],
                          [("a.txt", "./a.txt"), ("b.txt", "./b.txt")])
         self.assertEqual(ask.client_port, upload.client_port)
+        self.assertEqual(ask.tls, "TLSv1.2")  # although both sides know a newer one
         self.assertEqual([upload.headers[name] for name in ("User-Agent", "Expect", "Content-Type", "TotalBytes")],
                          ["Flicket/1.0", "100-continue", "application/x-cpio", "1500"])
         listed = subprocess.run(["cpio", "-t"], input=gzip.decompress(upload.body), capture_output=True, check=True)

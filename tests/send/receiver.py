@@ -29,6 +29,7 @@ class Request:
     path: str
     headers: dict
     client_port: int
+    tls: str
     body: bytes
 
 
@@ -51,7 +52,8 @@ class Handler(http.server.BaseHTTPRequestHandler):
             self.rfile.read(receiver.upload_bytes_max)
             self.close_connection = True
             return
-        receiver.requests.append(Request(self.path, dict(self.headers), self.client_address[1], self.read_body()))
+        receiver.requests.append(Request(self.path, dict(self.headers), self.client_address[1],
+                                         self.connection.version(), self.read_body()))
         status = receiver.ask_status if self.path == "/Ask" else 200
         if status is None:
             self.rfile.read()
