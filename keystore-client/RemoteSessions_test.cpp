@@ -5,6 +5,7 @@
 #include "VCMLib/VCMLib.h"
 #include "keystore-client/KeyBags.h"
 #include "platform/crypto/Ciphers.h"
+#include "platform/keystore/CredentialContexts.h"
 #include "platform/keystore/DeviceLock.h"
 #include "platform/keystore/SigningKey.h"
 #include "platform/keystore/SoftServices.h"
@@ -373,6 +374,18 @@ TEST_F(RemoteSessions, AnAuthorizationPutsItsCredentialIntoTheContext) {
     EXPECT_EQ(contains(), kVCMErrorSuccess);
     EXPECT_EQ(watch.call(VCMContextDelete, context, VCMDestroy::yes), kVCMErrorSuccess);
     EXPECT_FALSE(watch.call(VCMContextCreateWithExternalForm, form));
+}
+
+TEST(SoftKeyServices, OneContextTooManyEndsTheOldest) {
+    VirtualEngine engine;
+    Side side(engine, 1);
+    std::vector<VCMContextRef> contexts(CredentialContexts::countMax + 1);
+    for (VCMContextRef& context : contexts) ASSERT_EQ(side.call(VCMContextCreate, &context), kVCMErrorSuccess);
+    const auto isThere = [&](const VCMContextRef& context) {
+        return side.call(VCMContextCreateWithExternalForm, context->handle) != nullptr;
+    };
+    EXPECT_FALSE(isThere(contexts[0]));
+    EXPECT_TRUE(isThere(contexts[1]) && isThere(contexts.back()));
 }
 
 TEST(SoftKeyServices, RegisteringThemWritesNothing) {

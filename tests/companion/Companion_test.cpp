@@ -139,6 +139,49 @@ TEST_F(Companion, ManySmallWritesWaitInTheClient) {
     EXPECT_EQ(phone.received.size(), clog + count);
 }
 
+// An app may speak to the daemon without our client library, which waits.
+TEST_F(Companion, AClientThatHandsOverTooMuchLosesItsStream) {
+    struct ClientsEnd final : SFCompanionStreamEnd {
+        void write(Bytes, kondu::Reply<Error> confirmed) override { confirmed({}); }
+        void close(Error error) override { closings.push_back(error.code); }
+        std::vector<std::int64_t> closings;
+    };
+    constexpr std::size_t sizeMax = SFCompanionStreamEnd::writeSizeMax,
+                          total = 4 * SFCompanionStreamEnd::unconfirmedMax;
+    const struct {
+        const char* name;
+        std::size_t size, writes;
+    } cases[] = {
+        {"a large write", sizeMax + 1, 1},
+        {"many writes", sizeMax, total / sizeMax},
+        {"many tiny writes", 1, total / SFCompanionStreamEnd::costOfWrite(1)},
+    };
+    const Dictionary ticket = *offer(phone);
+    phone.untaken.emplace();
+    const auto& connection = desk.app->keep(
+        kondu::Connection::toService(std::string(kSFCompanionServiceName), desk.app->program().mainQueue));
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto clientsEnd = std::make_shared<ClientsEnd>();
+        std::shared_ptr<SFCompanionStreamEnd> daemonsEnd;
+        desk.app->run([&] {
+            connection->remote<SFCompanionProtocol>()->createServiceManagerWithReply([&](auto manager, const Error&) {
+                kondu::makeProxy<SFCompanionServiceManagerProtocol>(manager)->openStream(
+                    ticket, clientsEnd, [&](auto opened, const Error&) { daemonsEnd = std::move(opened); });
+            });
+        });
+        world.advance(1s);
+        ASSERT_TRUE(daemonsEnd);
+        desk.app->run([&] {
+            for (std::size_t count = 0; count < c.writes; ++count)
+                daemonsEnd->write(Bytes(c.size), [](const Error&) {});
+        });
+        world.advance(1s);
+        EXPECT_EQ(clientsEnd->closings, std::vector<std::int64_t>{posix::noBuffers});
+        desk.app->run([&] { daemonsEnd = nullptr; });
+    }
+}
+
 TEST_F(Companion, OnlyTheSameAccountWithTheTokenGetsAStream) {
     Side &bob = addSide("bob", "bob@example.com"), &nobody = addSide("nobody", "");
     EXPECT_EQ(offer(nobody).error().code, kSFStatusNoAccount);
