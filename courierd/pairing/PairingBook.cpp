@@ -67,9 +67,13 @@ Book::Book(const Device& device, Task changed) : device_(device) {
     }
     registry_ = std::move(*stored);
     removeOldFolders();
+    undoUnfinished();
+    changed_ = std::move(changed);
+}
+
+void Book::undoUnfinished() {
     for (const Pairing& pairing : std::vector(registry_.pairings))
         if (!pairing.paired()) std::ignore = end(pairing.pairingID, Origin::here);
-    changed_ = std::move(changed);
 }
 
 const Pairing* Book::find(const Uuid& pairingID) const {

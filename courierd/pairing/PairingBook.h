@@ -11,9 +11,13 @@ class Book {
 public:
     static constexpr std::size_t pairingsMax = 32;
 
-    // Undoes a pairing that an earlier life left unfinished, and removes the data folders of pairings that ended before
-    // the device last started. `changed` runs inside each later change, before the programs are told.
+    // Undoes what an earlier life left unfinished, and removes the data folders of pairings that ended before the
+    // device last started. `changed` runs inside each later change, before the programs are told.
     Book(const Device& device, Task changed);
+
+    // A pairing whose end could not be stored, as on a full disk, stands in the way of the next. No attempt may be
+    // running.
+    void undoUnfinished();
 
     bool isReadable() const { return !unreadable_; }
     const Registry& registry() const { return registry_; }

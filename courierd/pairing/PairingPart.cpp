@@ -79,6 +79,7 @@ void PairingPart::accept(const std::shared_ptr<kondu::Connection>& connection) {
 }
 
 void PairingPart::pair(Attempt::Role role, const Uuid& code, Duration configureTime, pairing::Control::Done done) {
+    book_.undoUnfinished();
     attemptOwner_ = kondu::Connection::current();
     attempt_ =
         std::make_unique<Attempt>(context_.queue, book_, role, code, configureTime, [this, done](const Error& error) {

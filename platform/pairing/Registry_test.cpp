@@ -174,6 +174,20 @@ TEST(PairingFailure, UndoesBothSidesAndBringsBackTheWatchThatWasActive) {
     }
 }
 
+TEST_F(Pairings, AnEndThatCouldNotBeStoredIsNotInTheWayOfTheNextPairing) {
+    const auto answers = beginPairing(phone, watch);
+    world.advance(1s);
+    const Path registry = phone.device.libraryFolder() / "Pairing/registry", aside = phone.device.folder / "aside";
+    std::filesystem::rename(registry, aside);
+    std::filesystem::create_directories(registry / "in the way");
+    ASSERT_TRUE(world.advanceUntil([&] { return answers->size() == 2; }, 1min));
+    EXPECT_TRUE(answers->at(0) && answers->at(1));
+
+    std::filesystem::remove_all(registry);
+    std::filesystem::rename(aside, registry);
+    EXPECT_EQ(pair(phone, watch), Error());
+}
+
 TEST_F(Pairings, WhatCannotBePairedIsRefusedWithoutANotification) {
     TestDevice& other = addDevice("Other", {.deviceClass = "phone"});
     EXPECT_EQ(pair(phone, other).text, "Other is no watch");
