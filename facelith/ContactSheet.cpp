@@ -60,7 +60,8 @@ Result<std::pair<QImage, bool>> drawRow(PictureCanvas& canvas, const Path& file)
 }
 
 Result<void> savePNG(const QImage& image, const Path& file) {
-    return image.save(file.c_str(), "PNG", 70) ? Error() : posixError(posix::inputOutput, "Cannot write " + file.native());
+    return image.save(file.c_str(), "PNG", 70) ? Error()
+                                               : posixError(posix::inputOutput, "Cannot write " + file.native());
 }
 
 Result<bool> drawSheet(const Path& sheetFile, const std::vector<Path>& screens) {

@@ -45,7 +45,9 @@ void ProximityCommonViewControllerProxy::showPage(std::shared_ptr<ProximityPage>
     if (dismissed()) return;
     page->setMainController(std::static_pointer_cast<CSGBaseMainController>(shared_from_this()));
     if (const auto previous = std::exchange(page_, page)) previous->detach();
-    if (vcNav) return CSGTransitionToViewControllerEx(vcNav, page, fade == Fade::yes ? 0 : std::uint64_t{CSGTransitionWithoutFade});
+    if (vcNav)
+        return CSGTransitionToViewControllerEx(vcNav, page,
+                                               fade == Fade::yes ? 0 : std::uint64_t{CSGTransitionWithoutFade});
     vcNav = CSGCommonNavController::withFirstPage(page);
     presentViewController(vcNav, ui::Animated::yes);
 }

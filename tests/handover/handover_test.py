@@ -154,6 +154,13 @@ class Activities(Case):
 
 
 class Hotspot(Case):
+    def test_a_watch_does_not_wait_for_the_hotspot_of_its_phone(self):
+        phone = self.enterContext(device_near(None, "Phone", {**KIM, **SOURCE}, device_class="phone"))
+        watch = self.enterContext(device_near(phone, "Watch", KIM, device_class="watch"))
+        phone.tool("pair", phone.folder, watch.folder, "--configure", 0)
+        wait_for(lambda: "Phone" in watch.tool("nearby"), "the phone")
+        self.assertIn("each other's hotspot", self.refusal(watch, "hotspot", "join"))
+
     def test_joining_leaving_and_failing(self):
         facts = {**KIM, **SOURCE, "battery-level": 29}
         phone = self.enterContext(device_near(None, "Phone", facts, [*PROGRAMS, "com.velmar.beam"], PRIVATE))

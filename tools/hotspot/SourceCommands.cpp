@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "platform/ether/PeerList.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/Timer.h"
@@ -27,6 +28,13 @@ Result<std::vector<ether::DeviceInfo>> possibleSources(const std::optional<std::
     std::erase_if(devices, [](const ether::DeviceInfo& device) { return !device.hasSIM; });
     if (devices.empty())
         return cli::refusal(nameOrID ? *nameOrID + " has no SIM." : "No other device of the account has a SIM.");
+
+    const ether::PeerList known = ether::PeerList::read(Device::current());
+    std::erase_if(devices, [&](const ether::DeviceInfo& device) {
+        const ether::KnownPeer* const peer = known.find(device.id);
+        return peer && peer->active;
+    });
+    if (devices.empty()) return cli::refusal("A watch and its phone do not use each other's hotspot.");
     return devices;
 }
 

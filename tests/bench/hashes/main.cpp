@@ -76,7 +76,7 @@ int main() {
         large.runQueries();
     }
     const double ratio = large.queryMillis / small.queryMillis;
-    std::printf("a query: %.3f ms and %.3f ms, ratio %.2f (aim: at most 1.2)%s\n", small.queryMillis, large.queryMillis, ratio,
-                ratio <= 1.2 ? "" : "  MISSED");
+    std::printf("a query: %.3f ms and %.3f ms, ratio %.2f (aim: at most 1.2)%s\n", small.queryMillis, large.queryMillis,
+                ratio, ratio <= 1.2 ? "" : "  MISSED");
     return ratio <= 1.2 ? 0 : 1;
 }
