@@ -90,6 +90,24 @@ TEST_F(ServerTasks, OneAddressIsVouchedForInOneAccountOnly) {
     EXPECT_TRUE(directory.set(*directory.named(bob), password));
 }
 
+TEST_F(ServerTasks, AnAddressNamesItsAccountHoweverItIsWritten) {
+    const std::string identifier = directory.named(ann)->altQSID;
+    phone.run([] { *signInAccount("Ann@Example.COM", password); });
+    EXPECT_EQ(phone.run([] { return AccountStore().primaryAccount()->username; }), ann);
+    *directory.set(*AccountHolder::with("ANN@example.com", {}, {}), "another");
+    EXPECT_EQ(directory.named(ann)->altQSID, identifier);
+    EXPECT_EQ(directory.all().size(), 2u);
+    for (const char* text : {"", "ann", "@example.com", "ann@", "ann lee@example.com", "ann\n@example.com"})
+        EXPECT_FALSE(AccountHolder::with("carol", {text}, {})) << text;
+}
+
+TEST_F(ServerTasks, ADamagedFileOfAccountsIsNotReplaced) {
+    const Path file = home.device.folder / "accounts.plist";
+    *replaceFile(file, toBytes("<plist"));
+    EXPECT_FALSE(directory.set(*AccountHolder::with("carol", {}, {}), password));
+    EXPECT_EQ(asText(*readFile(file)), "<plist");
+}
+
 TEST_F(ServerTasks, WrongPasswordsSlowTheirAccountDown) {
     const auto signIn = [&](const auto& name, const auto& tried) {
         return phone.run([&] { return signInAccount(name, tried).error().text; });

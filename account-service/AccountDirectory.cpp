@@ -4,7 +4,9 @@
 
 #include "platform/crypto/Ciphers.h"
 #include "platform/keychain/Keychain.h"
+#include "platform/values/PropertyList.h"
 #include "platform/values/RecordFields.h"
+#include "platform/values/Text.h"
 
 namespace {
 
@@ -28,6 +30,11 @@ Bytes passwordHash(std::string_view password, ByteView salt) {
     return {hash.begin(), hash.end()};
 }
 
+// An address is the same however its letters are written.
+bool isCalled(const AccountHolder& holder, std::string_view name) {
+    return holder.name == name || (name.find('@') != name.npos && equalIgnoringCase(holder.name, name));
+}
+
 bool overlap(const std::vector<std::string>& some, const std::vector<std::string>& others) {
     return std::ranges::find_first_of(some, others) != some.end();
 }
@@ -35,12 +42,15 @@ bool overlap(const std::vector<std::string>& some, const std::vector<std::string
 }  // namespace
 
 Result<void> AccountDirectory::set(const AccountHolder& holder, std::string_view password) const {
+    TRY(check());
     for (const AccountHolder& other : all())
-        if (other.name != holder.name && (overlap(other.emails, holder.emails) || overlap(other.phones, holder.phones)))
+        if (!isCalled(other, holder.name) &&
+            (overlap(other.emails, holder.emails) || overlap(other.phones, holder.phones)))
             return posixError(posix::exists, other.name + " has one of these addresses or numbers");
 
     AccountHolder stored = holder;
     const auto earlier = named(holder.name);
+    if (earlier) stored.name = earlier->name;
     stored.qsID = earlier ? earlier->qsID : std::to_string(home_.random.below(qsIDLimit));
     stored.altQSID = earlier ? earlier->altQSID : home_.random.uuid().text();
 
@@ -48,7 +58,14 @@ Result<void> AccountDirectory::set(const AccountHolder& holder, std::string_view
     const Bytes salt = home_.random.bytes(saltSize);
     entry.merge({{"salt", salt}, {"passwordHash", passwordHash(password, salt)}});
     TRY(Keychain(home_).setToken(stored.altQSID, secretService, toHex(home_.random.bytes(ciphers::keySize))));
-    return file_.set(holder.name, entry);
+    return file_.set(stored.name, entry);
+}
+
+Result<void> AccountDirectory::check() const {
+    const Result<Bytes> data = readFile(path_);
+    if (!data) return data.error().is(posix::domain, posix::noSuchFile) ? Error() : data.error();
+    if (plist::readDictionary(*data)) return {};
+    return posixError(posix::inputOutput, path_.native() + " is damaged; put a copy of it in its place");
 }
 
 std::vector<AccountHolder> AccountDirectory::all() const {
@@ -61,7 +78,7 @@ std::vector<AccountHolder> AccountDirectory::all() const {
 
 std::optional<AccountHolder> AccountDirectory::named(std::string_view name) const {
     for (const AccountHolder& holder : all())
-        if (holder.name == name) return holder;
+        if (isCalled(holder, name)) return holder;
     return {};
 }
 

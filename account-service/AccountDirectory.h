@@ -9,7 +9,10 @@
 // be added while the server runs.
 class AccountDirectory {
 public:
-    explicit AccountDirectory(Device& home) : home_(home), file_(home.folder / "accounts.plist") {}
+    explicit AccountDirectory(Device& home) : home_(home), path_(home.folder / "accounts.plist") {}
+
+    // Fails for a damaged file. To readers it is one without accounts, and a change would make it so for good.
+    Result<void> check() const;
 
     // An account of that name keeps its identifiers. Fails when another one has one of the addresses or numbers.
     Result<void> set(const AccountHolder& holder, std::string_view password) const;
@@ -22,5 +25,6 @@ public:
 
 private:
     Device& home_;
-    const SettingsFile file_;
+    const Path path_;
+    const SettingsFile file_{path_};
 };

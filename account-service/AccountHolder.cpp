@@ -15,14 +15,23 @@ Result<std::string> internationalNumber(std::string number) {
     return posixError(posix::invalidArgument, number + ": a number begins with + and its country code");
 }
 
+Result<std::string> emailAddress(std::string_view text) {
+    const std::size_t at = text.rfind('@');
+    const bool isWhole = at != text.npos && at > 0 && at + 1 < text.size();
+    if (isWhole && std::ranges::all_of(text, [](unsigned char letter) { return letter > ' ' && letter != 127; }))
+        return lowerAscii(text);
+    return posixError(posix::invalidArgument, std::string(text) + " is no e-mail address");
+}
+
 }  // namespace
 
 Result<AccountHolder> AccountHolder::with(std::string name, const std::vector<std::string>& emails,
                                           const std::vector<std::string>& phones) {
     AccountHolder holder{std::move(name)};
-    if (holder.name.find('@') != std::string::npos) holder.emails.push_back(lowerAscii(holder.name));
-    for (const std::string& email : emails)
-        if (std::ranges::count(holder.emails, lowerAscii(email)) == 0) holder.emails.push_back(lowerAscii(email));
+    if (holder.name.find('@') != std::string::npos) holder.emails.push_back(TRY(emailAddress(holder.name)));
+    for (const std::string& text : emails)
+        if (const std::string email = TRY(emailAddress(text)); !std::ranges::count(holder.emails, email))
+            holder.emails.push_back(email);
     for (const std::string& phone : phones) holder.phones.push_back(TRY(internationalNumber(phone)));
     return holder;
 }

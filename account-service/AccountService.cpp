@@ -103,7 +103,8 @@ Result<Dictionary> AccountService::perform(const AccountRequest& request, const 
 
 Result<Dictionary> AccountService::signIn(const AccountHolder& sender) const {
     const std::string token = TRY(directory_.token(sender, accountService));
-    return Dictionary{{"qsId", sender.qsID},
+    return Dictionary{{"name", sender.name},
+                      {"qsId", sender.qsID},
                       {"accountToken", token},
                       {"firstName", sender.firstName},
                       {"validatedEmails", toArray(sender.emails)},

@@ -65,6 +65,7 @@ Result<void> serve(Arguments arguments) {
     const auto port = TRY(takeNumber(arguments, "--port", usualPort));
     const AccountServer::Options options{port, takeOption(arguments, "--interface").value_or(""), printRequest};
     TRY(cli::operands(std::move(arguments), 0));
+    TRY(AccountDirectory(Device::current()).check());
     const auto server = std::make_shared<AccountServer>(TRY(AccountAuthority::in(Device::current())), options);
     if (!server->port()) return posixError(posix::addressNotAvailable, "cannot listen on that port and interface");
     Program::current().publish<AccountServer>(server);
