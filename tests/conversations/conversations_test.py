@@ -134,6 +134,27 @@ class Conversations(unittest.TestCase):
         wait_for(lambda: texts(bob) == ["later"])
         wait_for(lambda: "unsent" not in ann.tool("job", "list"), "the end of the standing job")
 
+    def test_a_damaged_store_is_told_and_misses_nothing_once_it_is_back(self):
+        ann, bob = self.add("Ann", ANN), self.add("Bob", BOB)
+        self.send(ann, BOB, "before")
+        wait_for(lambda: texts(bob) == ["before"])
+        bob.stop()
+        store = bob.folder / "Store/Messages/messages.sqlite"
+        with contextlib.closing(sqlite3.connect(store)) as database:
+            database.execute("pragma wal_checkpoint(truncate)")
+        whole = store.read_bytes()
+        store.write_bytes(b"x" * len(whole))
+        bob.start()
+        for command in ["list"], ["read", ANN]:
+            told = bob.run("messages", *command, check=False)
+            self.assertEqual((told.returncode, told.stdout), (1, ""))
+            self.assertIn("cannot be read", told.stderr)
+        self.send(ann, BOB, "meanwhile")
+        bob.stop()
+        store.write_bytes(whole)
+        bob.start()
+        wait_for(lambda: texts(bob) == ["before", "meanwhile"], "both messages")
+
     def test_nothing_is_lost_or_doubled_whatever_is_killed(self):
         ann, bob = self.add("Ann", ANN), self.add("Bob", BOB)
         seed = int(os.environ.get("SEEDS", random.randrange(1 << 30)))

@@ -39,6 +39,11 @@ std::vector<ListedChat> chatsOfSetup(const Dictionary& information) {
     return chats;
 }
 
+Result<void> checkChatsAreKnown(const Dictionary& information) {
+    if (information.contains("DBModificationStamp")) return {};
+    return cli::refusal("The stored messages cannot be read; `device log` says why.");
+}
+
 std::vector<std::string> addressesIn(std::string_view typed) {
     std::vector<std::string> addresses;
     for (const std::string& piece : split(typed, ',')) {
@@ -77,6 +82,7 @@ std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& in
 }
 
 Result<std::vector<ListedChat>> theChatCalled(std::string_view typed, const Dictionary& information) {
+    TRY(checkChatsAreKnown(information));
     std::vector<ListedChat> chats = chatsCalled(typed, information);
     if (chats.empty()) return cli::refusal(formatText("There is no chat %s.", typed));
     std::vector<std::string> rooms;

@@ -15,6 +15,8 @@ public:
 
 private:
     void registered(const Dictionary& information) override {
+        if (const auto known = checkChatsAreKnown(information); !known)
+            return end(known.error().text, cli::failureStatus);
         const std::vector<ListedChat> chats = chatsOfSetup(information);
         if (chats.empty()) print("There are no chats.");
         for (const ListedChat& chat : chats) {
