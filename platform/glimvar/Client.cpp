@@ -49,6 +49,13 @@ Result<Value> Client::result(std::string_view name, Dictionary arguments) {
     return reply.at(kMSGARetvalKey);
 }
 
+Result<void> Client::checkModels() const {
+    if (!file_->exists()) return {};
+    Error error = file_->use(sql::Database::Access::read, [](sql::Database&) { return Result<void>(); }).error();
+    if (error) error.text = file_->path.native() + ": " + error.text;
+    return error;
+}
+
 void Client::pingInForeground() {
     connectionTo(Realm::albums)
         .send({{kMSGAFunctionNameKey, kMSGASetIsUIForegroundFn},

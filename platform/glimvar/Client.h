@@ -28,6 +28,9 @@ public:
     // Reads the engines' file, since the stream has no queries. It starts nobody.
     Model model(Realm realm) const { return Model(file_, realm, personID); }
 
+    // Fails when that file is damaged: all queries then find nothing.
+    Result<void> checkModels() const;
+
     const std::string personID = signedInPersonID();
 
 private:

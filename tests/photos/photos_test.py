@@ -64,6 +64,7 @@ class Photos(unittest.TestCase):
     def test_the_life_of_an_album(self):
         """One story, since devices take long to start."""
         self.bad_input_changes_nothing()
+        self.a_damaged_file_is_told_and_replaced()
         self.kill_everything(self.rights_and_the_budget())
 
         albums(self.ann, "uninvite", "Trip", "bob@example.com")
@@ -135,6 +136,18 @@ class Photos(unittest.TestCase):
         self.assertTrue(contents(tablet, "Library/Photos") == sorted(wanted[:25]))
         self.assertTrue(contents(bob, "Store/Glimvar/albums") == sorted([*wanted[25:], earlier.read_bytes()]))
         self.assertEqual(len(files(ann, "Library/Photos")), 51)
+
+    def a_damaged_file_is_told_and_replaced(self):
+        bob, before = self.bob, albums(self.bob, "list")
+        bob.stop()
+        for file in (bob.folder / "Store/Glimvar").glob("glimvar.sqlite*"):
+            file.write_bytes(b"x" * 4096)
+        bob.start()
+        self.assert_refused(bob, "The albums cannot be read.", "list")
+        bob.stop()
+        (bob.folder / "Store/Glimvar/glimvar.sqlite").unlink()
+        bob.start()
+        self.assertEqual(albums(bob, "list"), before)
 
     def bad_input_changes_nothing(self):
         ann = self.ann
