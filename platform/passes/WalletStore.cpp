@@ -25,6 +25,12 @@ Error notAnAmount(std::string_view text) {
     return posixError(posix::invalidArgument, "\"" + std::string(text) + "\" is no amount such as 12.50");
 }
 
+// Only an adjustment goes either way.
+bool isAmountOf(WalletPaymentTransaction::Type type, std::string_view text) {
+    const auto amount = WalletDecimal::parse(text);
+    return amount && (!amount->isNegative() || type == WalletPaymentTransaction::Type::adjustment);
+}
+
 Result<std::vector<WalletPass>> readPasses(sql::Database& database, const std::string& clause, const Array& arguments) {
     std::vector<WalletPass> passes;
     TRY(database.run("SELECT id, name, organization, kind, balance, currency FROM passes " + clause, arguments,
@@ -136,7 +142,7 @@ Result<void> WalletStore::removePass(const std::string& uniqueID) const {
 
 Result<void> WalletStore::addTransaction(const WalletPaymentTransaction& transaction) const {
     for (const std::string* amount : {&transaction.amount, &transaction.subtotalAmount})
-        if (!amount->empty() && !WalletDecimal::parse(*amount)) return notAnAmount(*amount);
+        if (!amount->empty() && !isAmountOf(transaction.type, *amount)) return notAnAmount(*amount);
     const Bytes record = TRY(plist::write(recordFields::encode(transaction)));
     return write(walletTransactionsChangedName, [&](sql::Database& database) -> Result<void> {
         const WalletPass pass =

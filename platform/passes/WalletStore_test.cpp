@@ -33,6 +33,10 @@ TEST(WalletStore, MovesABalanceTogetherWithItsTransactionOrNotAtAll) {
         {{.identifier = "d", .type = Transaction::Type::topUp, .amount = "1", .currencyCode = "USD"}, true, "8.50"},
         {{.identifier = "e", .amount = "1", .currencyCode = "EUR"}, true, "8.50"},
         {{.identifier = "f", .amount = "much", .currencyCode = "USD"}, false, "8.50"},
+        {{.identifier = "g", .amount = "-1", .currencyCode = "USD"}, false, "8.50"},
+        {{.identifier = "h", .type = Transaction::Type::adjustment, .amount = "-1", .currencyCode = "USD"},
+         true,
+         "9.50"},
     };
     TestWorld world;
     world.addDevice().run([&] {
