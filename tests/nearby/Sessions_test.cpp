@@ -441,9 +441,12 @@ TEST_F(SessionTest, AServiceThatComesBackStillWaits) {
     serve(box, SFPINPolicy{.pin = "7315"});
     Session& again = open(phone, box);
     askForPIN(again);
-    EXPECT_EQ(tryPIN(again, "7315"), "prompt 20000 10");
-    world.advance(10s);
-    EXPECT_EQ(tryPIN(again, "7315"), "now PIN");
+    EXPECT_EQ(again.take().back(), "prompt 20000 10");
+    again.run([](SFSession& session) { session.tryPIN("7315"); });
+    world.advance(9s);
+    EXPECT_EQ(again.take(), Events{});
+    world.advance(1s);
+    EXPECT_EQ(again.take(), Events{"now PIN"});
 }
 
 TEST_F(SessionTest, TriesThatOverlapAreJudgedOneByOne) {

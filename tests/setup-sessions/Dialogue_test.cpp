@@ -102,11 +102,10 @@ TEST_F(SetupSessions, WrongCodesPromptAgainAndAreThrottled) {
     }
     world.advance(4s);
     tryCode(app, codeOf(box));
-    EXPECT_EQ(std::tuple(app.takeHeard(), app.codeFlags, app.throttleSeconds), std::tuple("code", 0x20000u, 6));
+    EXPECT_EQ(app.takeHeard(), "") << "a code waits until it is judged";
     EXPECT_TRUE(advertisesNeed(box));
 
     world.advance(6s);
-    tryCode(app, codeOf(box));
     EXPECT_THAT(allHeard(app), EndsWith("96 20"));
 }
 

@@ -34,7 +34,9 @@ Result<void> PinEnteringEnd::received(Step step, ByteView body) {
         channel.reset();
         stage_ = Stage::prompted;
         const Dictionary fields = readFields(body);
-        prompt_(fields.get("flags", std::uint32_t{0}), std::max(0, fields.get("seconds", 0)));
+        const int seconds = std::max(0, fields.get("seconds", 0));
+        judgedFrom_ = context_.host.device.engine.now() + std::chrono::seconds(seconds);
+        prompt_(fields.get("flags", std::uint32_t{0}), seconds);
     } else if (step == Step::sealed && stage_ == Stage::trying) {
         TRY(channel->take(body));
         if (!channel->engine().established()) return {};

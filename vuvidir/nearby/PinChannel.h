@@ -29,11 +29,13 @@ public:
     PinEnteringEnd(Context context, bool stayPaired, Prompt prompt);
 
     void tryPIN(std::string_view pin);  // ignored unless a prompt waits for it
+    Instant judgedFrom() const { return judgedFrom_; }  // an earlier try would be in vain
     Result<void> received(Step step, ByteView body) override;
 
 private:
     const bool stayPaired_;
     const Prompt prompt_;
+    Instant judgedFrom_;
 };
 
 // The end that shows it. A guess is tested within one step, so handshakes may overlap and are still judged one by one.

@@ -17,7 +17,8 @@ Session::Session(Sessions& table, const Address& address, std::uint64_t sessionI
       table_(table),
       info_{.sessionID = sessionID},
       stepTimer_(table.queue, [this] { end(SFStatusError(hasBegun() ? kSFStatusTimeout : kSFStatusUnreachable)); }),
-      requestTimer_(table.queue, [this] { expireRequests(); }) {}
+      requestTimer_(table.queue, [this] { expireRequests(); }),
+      waitingPINTimer_(table.queue, [this] { tryPIN(asText(std::exchange(waitingPIN_, SecureBytes()))); }) {}
 
 void Session::open(std::string service, std::string contactIdentifier) {
     service_ = std::move(service);
@@ -171,6 +172,10 @@ void Session::pairSetup(bool stayPaired, Completion done) {
 void Session::tryPIN(std::string_view pin) {
     auto* entering = dynamic_cast<PinEnteringEnd*>(proof_.get());
     if (!entering) return;
+    if (entering->judgedFrom() > table_.host.device.engine.now()) {
+        waitingPIN_ = secureCopy(asBytes(pin));
+        return waitingPINTimer_.armAt(entering->judgedFrom());
+    }
     entering->tryPIN(pin);
     advance();
 }

@@ -2,6 +2,7 @@
 
 #include <deque>
 
+#include "platform/crypto/SecureBytes.h"
 #include "platform/queues/Timer.h"
 #include "vuvidir/nearby/Connections.h"
 #include "vuvidir/nearby/Message.h"
@@ -50,7 +51,7 @@ public:
 
     // At the opening end. Completes at once for a session that is proven already.
     void pairSetup(bool stayPaired, Completion done);
-    void tryPIN(std::string_view pin);
+    void tryPIN(std::string_view pin);  // later, if the service has said that it judges none yet
 
     void end(const Error& error = {});  // what the connection has accepted is still sent
 
@@ -103,6 +104,7 @@ private:
     std::unique_ptr<Proof> proof_;     // while one is under way
     std::unique_ptr<SecureChannel> channel_;
     Completion pairingDone_;
+    SecureBytes waitingPIN_;
     Completion stepSent_;  // goes with the next step
 
     std::deque<Held> held_;
@@ -110,7 +112,7 @@ private:
     std::map<std::uint64_t, Request> requests_;  // and so by their deadlines
     std::uint64_t lastRequest_ = 0;
 
-    Timer stepTimer_, requestTimer_;
+    Timer stepTimer_, requestTimer_, waitingPINTimer_;
 };
 
 }  // namespace nearby
