@@ -57,6 +57,11 @@ class SmallCards(CardTest):
         self.wait_until_no_card()
 
         reader = self.read_tags()
+        reader.send_signal(signal.SIGINT)
+        self.assertEqual(reader.finish(), 0)
+        self.wait_until_no_card()
+
+        reader = self.read_tags()
         self.phone.signal(CARDSTAGE, signal.SIGKILL)
         self.assertEqual(reader.finish(), 1)
         self.assertIn("the sheet was lost", reader.output())

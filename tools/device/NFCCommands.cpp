@@ -24,8 +24,7 @@ public:
             Terminal::current()->print(formatText("tag \"%s\"", text));
             sheet_.tagScanned();
         });
-        interrupt_ = Program::current().shared<Signals>()->handle(
-            SIGINT, queue_, [ended] { ended(posixError(posix::cancelled, "the reading was broken off")); });
+        interrupt_ = Program::current().shared<Signals>()->handle(SIGINT, queue_, [ended] { ended({}); });
     }
 
 private:
