@@ -56,6 +56,7 @@ class Tools(unittest.TestCase):
         self.check([
             (["device", "prefs", "get", "--", "--key"], WORKED, "--value"),
             (["device", "unset", "--", "--name"], FAILED, "there is no fact --name"),
+            (["device", "set", "wrist", "yes"], FAILED, "on, off, undetected"),
             (["air", "forget", "--", "--name"], FAILED, "--name"),
             (["device", "--device", nowhere, "get", "name"], FAILED, "`device start` makes it"),
             (["device", "--device", nowhere, "programs"], FAILED, "`device start` starts it"),

@@ -3,8 +3,13 @@
 #include <algorithm>
 
 #include "platform/log/Log.h"
+#include "platform/passes/PaymentFacts.h"
+#include "platform/plinthos/HomeFacts.h"
+#include "platform/settings/DeviceClasses.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/values/Text.h"
 #include "tools/device/FactTopics.h"
 #include "tools/device/TypedValues.h"
 
@@ -19,6 +24,25 @@ constexpr LockState lockStates[] = {{"unlocked", facts::bagUnlocked},
                                     {"locking", facts::bagLocking},
                                     {"disabled", facts::bagDisabled}};
 constexpr std::string_view lockedSinceBoot = "locked-since-boot";
+
+// Another text would count as one of these, and nobody could tell which.
+Result<void> checkWord(const FactInfo* fact, const std::string& text) {
+    const std::pair<const FactInfo*, std::vector<std::string>> choices[] = {
+        {&facts::deviceClass, deviceClassNames()},
+        {&facts::wrist, {"on", "off", "undetected"}},
+        {&facts::simStatus, {"absent", "locked", "ready"}},
+        {&facts::carSession, {"none", "wired", "wireless"}},
+        {&facts::appearance, {"light", "dark"}},
+        {&facts::orientation, {"portrait", "upside-down", "landscape-right", "landscape-left"}},
+        {&facts::assets, {"present", "fallback", "error", "silent"}},
+        {&facts::locationAuthorization, {"not-determined", "when-in-use", "always", "denied"}},
+        {&facts::paymentService, {"up", "failing", "slow"}},
+    };
+    for (const auto& [chooser, words] : choices)
+        if (chooser == fact && !std::ranges::count(words, text))
+            return posixError(posix::invalidArgument, formatText("%s is one of: %s", fact->name, join(words, ", ")));
+    return {};
+}
 
 Result<const FactInfo*> namedFact(const Arguments& arguments, std::size_t argumentCount) {
     return factNamed(TRY(cli::operands(arguments, argumentCount)).front());
@@ -55,6 +79,7 @@ Result<void> setCommand(const Path&, Arguments arguments) {
     // Programs do not run in the folder in which this was typed.
     if ((fact == &facts::downloadsFolder || fact == &facts::picture) && !arguments[1].empty())
         arguments[1] = std::filesystem::absolute(arguments[1]).lexically_normal();
+    TRY(checkWord(fact, arguments[1]));
     return Facts().set(*fact, TRY(parseValue(typeOf(fact->fallback()), arguments[1])));
 }
 
