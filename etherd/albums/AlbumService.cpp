@@ -30,16 +30,18 @@ void AlbumService::serveWaiting() {
     std::erase_if(waiting_, [&](const auto& entry) {
         const auto& [caller, request] = entry.second;
         if (!neighbourhood_.layout.isOnline(caller->device, id)) return false;
-        caller->send(answer(neighbourhood_.layout.find(caller->device)->info, request));
+        const ether::DeviceInfo& device = neighbourhood_.layout.find(caller->device)->info;
+        // Right after a sign-in a request can overtake the news of it.
+        if (request.personID != glimvar::personIDOf(device.account, device.accountID)) return false;
+        caller->send(answer(device, request));
         return true;
     });
 }
 
 ether::albums::Answer AlbumService::answer(const ether::DeviceInfo& device, const Request& request) {
     using enum Answer::Outcome;
-    if (device.account.empty() || device.addresses.empty() || request.realm > glimvar::Realm::albums ||
-        request.personID != glimvar::personIDOf(device.account, device.accountID))
-        return {request.ticket, tryAgain, posixError(posix::accessDenied, "the device has another account")};
+    if (device.account.empty() || device.addresses.empty() || request.realm > glimvar::Realm::albums)
+        return {request.ticket, tryAgain, posixError(posix::accessDenied, "the device has no account")};
     if (request.needsPassword)
         return {request.ticket, needsPassword, posixError(posix::accessDenied, "the account needs its password")};
 

@@ -3,6 +3,7 @@
 #include "platform/glimvar/Errand.h"
 #include "platform/glimvar/MSAlbumConveyDaemon.h"
 #include "platform/queues/Semaphore.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/urls/Urls.h"
 #include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/photos/PhotoWorld.h"
@@ -12,8 +13,8 @@ using namespace glimvar;
 namespace {
 
 struct Albums : testing::Test, PhotoWorld {
-    // Past the device's own engine.
-    ether::albums::Answer askService(PhotoDevice& from, Deed deed) {
+    // Past the device's own engine. A new account signs in right after the question.
+    ether::albums::Answer askService(PhotoDevice& from, std::optional<Deed> deed, const std::string& newAccount = {}) {
         return from.app.run([&] {
             ether::albums::Answer answer;
             const Semaphore answered;
@@ -25,7 +26,9 @@ struct Albums : testing::Test, PhotoWorld {
                                                                             answered.signal();
                                                                         }});
             answered.wait();
-            line->send(ether::albums::Request{.realm = Realm::albums, .personID = signedInPersonID(), .deed = deed});
+            const std::string personID = newAccount.empty() ? signedInPersonID() : newAccount;
+            line->send(ether::albums::Request{.realm = Realm::albums, .personID = personID, .deed = deed});
+            if (!newAccount.empty()) *Facts().set(facts::accountName, newAccount);
             answered.wait();
             return answer;
         });
@@ -78,9 +81,15 @@ TEST_F(Albums, AStrangerGetsAndChangesNothing) {
     // A photo of her own with their file, whose deletion would take that away.
     const Item hers{
         .kind = Item::Kind::collection, .GUID = "hers", .albumGUID = eve.createAlbum(), .assets = theirs.assets};
-    EXPECT_EQ(askService(eve, {add, hers}).error.code, posix::notPermitted);
+    EXPECT_EQ(askService(eve, Deed{add, hers}).error.code, posix::notPermitted);
     EXPECT_EQ(ann.published(Realm::albums), before);
     EXPECT_EQ(storedFiles(), 1u);
+}
+
+TEST_F(Albums, ARequestThatOvertakesTheNewsOfASignInIsAnsweredAfterIt) {
+    const ether::albums::Answer answer = askService(bob, {}, "ann@example.com");
+    EXPECT_EQ(answer.error.text, "");
+    EXPECT_EQ(answer.objects.size(), ann.published(Realm::albums).size());
 }
 
 TEST_F(Albums, ATokenAdmitsOneAccountAndIsStoredNowhere) {
