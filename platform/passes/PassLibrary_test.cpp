@@ -8,7 +8,8 @@ namespace {
 
 TEST(WalletPass, IsAnObjectWithATextForItsDescription) {
     const std::string tooLarge = R"({"description": ")" + std::string(WalletPass::sizeMax, 'x') + "\"}";
-    for (const std::string& text : std::vector<std::string>{"", "[]", "{}", R"({"description": 1})", tooLarge})
+    for (const std::string& text :
+         std::vector<std::string>{"", "[]", "{}", R"({"description": 1})", R"({"description": " "})", tooLarge})
         EXPECT_FALSE(WalletPass::fromData(toBytes(text))) << text.substr(0, 30);
 }
 

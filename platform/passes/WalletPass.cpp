@@ -3,12 +3,14 @@
 #include "platform/crypto/Digest.h"
 #include "platform/passes/WalletConstants.h"
 #include "platform/values/Json.h"
+#include "platform/values/Text.h"
 
 Result<WalletPass> WalletPass::fromData(Bytes data) {
     if (data.size() > sizeMax) return posixError(posix::fileTooLarge);
     const Dictionary object = TRY(json::readDictionary(asText(data)));
     const auto* description = object.find<std::string>("description");
-    if (!description) return posixError(posix::badMessage, "the pass has no description");
+    if (!description || trimmed(*description).empty())
+        return posixError(posix::badMessage, "the pass has no description");
 
     WalletPass pass{toHex(sha256(data)), *description, object.get("organization", "")};
     for (const Value& entry : object.get("fields", Array())) {
