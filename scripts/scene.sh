@@ -76,11 +76,15 @@ stopDevices() {
     flock --timeout 10 "$QUOLM_ETHER" true || true
 }
 
-# eventually WHAT_WENT_WRONG COMMAND...: tries the command until it succeeds, for 30 seconds.
+# eventually WHAT_WENT_WRONG COMMAND...: tries the command until it succeeds, for 30 seconds. Only the last try's
+# complaints are shown, and only if that has failed too.
 eventually() {
     local deadline=$((SECONDS + 30))
-    until "${@:2}"; do
-        [ $SECONDS -lt $deadline ] || fail "That did not work: $1"
+    until "${@:2}" 2>"$folder/complaints.txt"; do
+        if [ $SECONDS -ge $deadline ]; then
+            cat "$folder/complaints.txt" >&2
+            fail "That did not work: $1"
+        fi
         sleep 0.1
     done
 }

@@ -13,6 +13,8 @@ enter_own_network()
 scene = Path(__file__).resolve().parents[2] / "scenes" / sys.argv[1]
 with tempfile.TemporaryDirectory() as home:
     environment = {"PATH": os.environ["PATH"], "HOME": home, "TMPDIR": home, "XDG_RUNTIME_DIR": home}
-    subprocess.run([scene, BIN_DIR, "run"], cwd=home, env=environment, stdin=subprocess.DEVNULL, check=True)
+    played = subprocess.run([scene, BIN_DIR, "run"], cwd=home, env=environment, stdin=subprocess.DEVNULL,
+                            stderr=subprocess.PIPE, text=True)
     for log in Path(home).glob("run/*/output.log"):
         assert not any(mark in read_text(log) for mark in SANITIZER_MARKS), read_text(log)
+sys.exit(played.stderr or played.returncode)  # a scene that works complains about nothing
