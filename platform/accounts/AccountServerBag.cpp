@@ -24,6 +24,12 @@ std::uint32_t AccountServerBag::environment() const {
     return defaults_.value(environmentKey).to<std::uint32_t>().value_or(0);
 }
 
+bool AccountServerBag::namesServer(std::string_view url, const Path& anchorFile) const {
+    const auto pem = readFile(anchorFile);
+    const auto anchor = Certificate::fromPem(pem ? asText(*pem) : "");
+    return anchor && anchorPem() == anchor->pem() && defaults_.text(urlKey) == url;
+}
+
 Result<void> AccountServerBag::setServer(const std::string& url, const Path& anchorFile) const {
     if (!HttpUrl::parse(url)) return posixError(posix::invalidArgument, url + " is no https URL");
     const Certificate anchor = TRY(Certificate::fromPem(asText(TRY(readFile(anchorFile)))));

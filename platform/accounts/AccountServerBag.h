@@ -8,7 +8,8 @@ class AccountServerBag {
 public:
     explicit AccountServerBag(const Device& device = Device::current()) : defaults_("com.velmar.accounts", device) {}
 
-    bool namesServer() const;  // both a URL and an anchor
+    bool namesServer() const;                                              // both a URL and an anchor
+    bool namesServer(std::string_view url, const Path& anchorFile) const;  // just that one
     std::optional<std::string> urlForKey(std::string_view key) const;
     std::optional<std::string> anchorPem() const;
     std::uint32_t environment() const;  // for the metrics

@@ -62,8 +62,7 @@ class Accounts(unittest.TestCase):
         self.phone.run("device", "account", "sign-in", BOB, "--now", input=PASSWORD)
         wait_until_all_good(self.phone, BOB)
 
-        self.phone.run("device", "account", "sign-in", ANN, "--now", input=PASSWORD)
-        wait_until_all_good(self.phone, ANN)
+        self.server.sign_in(self.phone, ANN)  # which names the same server once more
         self.assertEqual(account_of(self.phone)["Last Velmar ID To Sign Out"], BOB)
 
     def test_signing_in_again_ends_a_long_wait(self):

@@ -57,7 +57,8 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const std::string name = TRY(cli::operands(arguments, 1)).front();
     if (url.has_value() != anchor.has_value()) return cli::misuse("--server and --anchor go together");
     const auto account = AccountStore().primaryAccount();
-    if (account && url) return posixError(posix::busy, account->username + " is signed in; sign out first");
+    if (account && url && !AccountServerBag().namesServer(*url, *anchor))
+        return posixError(posix::busy, account->username + " is signed in; sign out first");
     if (url) TRY(AccountServerBag().setServer(*url, *anchor));
     if (!AccountServerBag().namesServer())
         return posixError(posix::invalidArgument, "this device has no account server yet; give --server and --anchor");
