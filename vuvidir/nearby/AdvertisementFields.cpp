@@ -56,8 +56,12 @@ constexpr Row table[] = {
 };
 
 Error unfit(std::string_view key) {
-    return statusError(kSFStatusParameter,
-                       formatText(find(key) ? "The value does not fit the field '%s'" : "There is no field '%s'", key));
+    const Row* const row = find(key);
+    return statusError(kSFStatusParameter, !row ? formatText("There is no field '%s'", key)
+                                           : row->kind == Kind::text
+                                               ? formatText("'%s' takes %d to %d bytes of text in one line", key,
+                                                            row->sizeMin, row->sizeMax)
+                                               : formatText("The value does not fit the field '%s'", key));
 }
 
 bool isPlainText(std::string_view text) { return isUtf8(text) && withoutControlCharacters(text) == text; }

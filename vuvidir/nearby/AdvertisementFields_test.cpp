@@ -69,6 +69,8 @@ TEST(AdvertisementFields, WhatDoesNotFitIsRefused) {
                                      {{"name", std::string(300, 'a')}},
                                      {{"bdAddr", Bytes(5)}}})
         EXPECT_FALSE(adField::encode(fields)) << fields.description();
+    EXPECT_EQ(adField::encode({{"name", std::string(65, 'a')}}).error().text,
+              "'name' takes 1 to 64 bytes of text in one line");
     for (const char* text : {"101", "128", "+", "x"}) EXPECT_FALSE(adField::parse("battery", text)) << text;
 
     Dictionary longest;
