@@ -134,6 +134,11 @@ class Conversations(unittest.TestCase):
         wait_for(lambda: texts(bob) == ["later"])
         wait_for(lambda: "unsent" not in ann.tool("job", "list"), "the end of the standing job")
 
+        ann.set_fact("wifi", False)
+        ann.run("messages", "send", BOB, "never", "--wait", 1, check=False)
+        ann.set_fact("account", "")
+        wait_for(lambda: "me: never  [failed, Quillet" in ann.run("messages", "read", BOB).stdout)
+
     def test_a_damaged_store_is_told_and_misses_nothing_once_it_is_back(self):
         ann, bob = self.add("Ann", ANN), self.add("Bob", BOB)
         self.send(ann, BOB, "before")

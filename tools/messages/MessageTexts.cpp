@@ -84,6 +84,7 @@ std::string sendErrorText(SendError error) {
 
 std::string itemState(const IMItem& item) {
     if (!item.isFromMe()) return item.timeRead || !item.isMessage() ? "read" : "unread";
+    if (item.error == SendError::other) return "failed";
     if (item.error != SendError::none) return "failed: " + sendErrorText(item.error);
     if (item.timeRead) return "read";
     if (item.timeDelivered) return "delivered";
