@@ -176,7 +176,16 @@ TEST_F(BeamReceive, DismissesWhatHasFailedAndSaysWhy) {
     output();
     fail(large, {std::string(SFOperationErrorDomain), kSFOperationErrorNotEnoughSpace});
     EXPECT_EQ(output(), "Too little free space for trip.mp4 (734 MB). Nothing was kept.\n");
-    EXPECT_EQ(removals.size(), 3u);
+
+    Incoming homeless = ask({"a.txt"});
+    type("y");
+    output();
+    phone.setFact(facts::downloadsFolder, "/dev/null/in");
+    fail(homeless, {std::string(SFOperationErrorDomain), kSFOperationErrorTransferFailed});
+    EXPECT_EQ(output(),
+              "The transfer from Desk failed. Nothing was kept.\nThis device cannot write into /dev/null/in: Not a "
+              "directory. \"device set downloads FOLDER\" chooses another place.\n");
+    EXPECT_EQ(removals.size(), 4u);
 }
 
 TEST_F(BeamReceive, FilesThatCannotBeSavedAreNotThrownAwayAndAreSavedAtTheNextStart) {

@@ -115,7 +115,12 @@ class ForeignReceiver(unittest.TestCase):
             self.assertIn(reason, line)
 
     def test_the_user_picks_among_several_and_ctrl_c_hangs_up(self):
-        self.assertEqual(self.send("a.txt")[0], 1)
+        self.assertIn("name one with --to", self.send("a.txt")[1][-1])
+        with published_receiver(self.folder, "Modern", "abcdef012348", PLAIN):
+            self.listing.wait_for_output("Modern is here", 2)
+            status, lines = self.send("a.txt", "--to", "Modern")
+        self.assertEqual(status, 1)
+        self.assertIn("several devices nearby are called Modern", lines[-1])
         self.tester.ask_status = None
         sender = self.desk.spawn("beam", "send", self.files / "a.txt")
         sender.wait_for_output("To whom? [1-2] ")

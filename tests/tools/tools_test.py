@@ -61,6 +61,9 @@ class Tools(unittest.TestCase):
             (["device", "--device", nowhere, "get", "name"], FAILED, "`device start` makes it"),
             (["device", "--device", nowhere, "programs"], FAILED, "`device start` starts it"),
             (["device", "--device"], MISUSED, "--device takes a device"),
+            (["beam", "send", ""], MISUSED, "an empty name"),
+            (["beam", "send", "a.txt", "--to", ""], MISUSED, "--to needs a device's name"),
+            (["beam", "eject", ""], MISUSED, "the name of one server"),
         ])
 
     def test_lost_output(self):

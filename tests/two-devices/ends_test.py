@@ -5,6 +5,7 @@ The class SlowEnds waits out real time-outs, some minutes each, and is not part 
     PYTHONPATH=tests/support /usr/bin/python3 -B tests/two-devices/ends_test.py SlowEnds
 """
 
+import os
 import signal
 import subprocess
 import unittest
@@ -107,6 +108,13 @@ class Failures(TwoMachines):
         self.here.send_freely()
         self.assert_ends(sender, 1, r"^Sofa has only a part of trip\. 2 items could not be read: trip/., trip/.$")
         self.receiver.wait_for_output("25 % received")
+
+    def test_a_file_becomes_smaller(self):
+        sender = self.begin_long_upload()
+        os.truncate(self.file, MIB)
+        self.here.send_freely()
+        self.assert_ends(sender, 1, r"^Stopped at \d+ %\. trip\.mp4 became smaller while it was sent\.$")
+        self.assert_a_retry_works()
 
     def test_the_disk_is_full(self):
         self.downloads.mkdir(exist_ok=True)

@@ -102,7 +102,12 @@ void BatchSend::finish(const SFLeftOutItems& leftOut) {
 std::string BatchSend::failureText(const Error& error) const {
     if (error.is(SFOperationErrorDomain, kSFOperationErrorNotEnoughSpace))
         return formatText("%s has too little free space for %s. Nothing was kept there.", receiver_, offerText());
-    if (acceptedAt_) return formatText("Stopped at %d %%. %s", progress_.percent(), error.text);
+    if (acceptedAt_) {
+        const auto present = batch_.survey();
+        const bool hasShrunk = present && present->bytes < contents_.bytes;
+        return formatText("Stopped at %d %%. %s", progress_.percent(),
+                          hasShrunk ? batch_.text() + " became smaller while it was sent." : error.text);
+    }
     if (askedAt_ && now() - *askedAt_ >= answerTimeMax) return receiver_ + " did not answer.";
     if (!askedAt_ && std::ranges::any_of(batch_.links, isPasswordLink))
         return formatText("%s did not get %s. A password goes only to a contact, and only --as com.velmar.Preferences.",

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "platform/apps/ShippedApps.h"
+#include "tools/beam/DownloadsCheck.h"
 #include "tools/beam/ReceiveTexts.h"
 #include "vuvidir/OperationKeys.h"
 
@@ -146,6 +147,10 @@ void IncomingTransfers::conclude(const SFFlicketTransfer& transfer) {
     withdrawQuestionAbout(transfer.identifier);
     const Incoming* known = find(transfer.identifier);
     for (const std::string& line : outcomeLines(transfer, known ? known->typesSoFar : 0)) terminal_->print(line);
+    // The folder was fine when the command began, but may have gone since.
+    if (transfer.failureReason == SFFlicketTransferFailureReason::transferFailed)
+        if (const auto usable = checkDownloadsFolder(); !usable)
+            terminal_->print("This device " + usable.error().text + ".");
     someCameInPart_ |= transfer.leftOut.count > 0;
     open_.remove_if([&](const Incoming& open) { return open.transfer.identifier == transfer.identifier; });
     askNextQuestion();

@@ -80,7 +80,10 @@ void ReceiverChoice::decide() {
 void ReceiverChoice::ask() {
     const std::string question = formatText("To whom? [1-%zu] ", candidates_.size());
     Terminal::current()->ask(question, [this](const std::optional<std::string>& answer) {
-        if (!answer) return Terminal::current()->fail("several devices are near; name one with --to");
+        if (!answer)
+            return Terminal::current()->fail(name_ ? "several devices nearby are called " + *name_ +
+                                                         "; rename one there with \"device set name\""
+                                                   : "several devices are near; name one with --to");
         const std::size_t number = parseNumber<std::size_t>(*answer).value_or(0);
         if (number >= 1 && number <= candidates_.size()) return chosen_(candidates_[number - 1]);
         const SFNodeList named = namedAmong(candidates_, *answer, isNameOfContact(*answer));

@@ -86,6 +86,8 @@ Result<Task> parseSendCommand(Arguments arguments) {
     const std::string app = takeOption(arguments, "--as").value_or("");
     arguments = TRY(withLinksOfInput(TRY(cli::operands(std::move(arguments)))));
     if (arguments.empty()) return cli::misuse("there is nothing to send");
+    if (std::ranges::count(arguments, "") > 0) return cli::misuse("an empty name stands for nothing");
+    if (receiverName == "") return cli::misuse("--to needs a device's name");
     return Task([arguments, receiverName, app] {
         if (const auto started = Program::current().shared<Sending>()->start(arguments, receiverName, app); !started)
             Terminal::current()->fail(started.error());
