@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/values/Binary.h"
+#include "platform/values/Text.h"
 
 namespace glimvar {
 
@@ -18,6 +19,7 @@ Result<void> Item::checkBounds() const {
     };
     if (!isProperGUID(GUID) || kind == Kind::none || kind > Kind::comment)
         return refuse("it has no proper GUID or kind");
+    if (!isUtf8(name) || !isUtf8(text) || !isUtf8(address)) return refuse("the text is not in UTF-8");
     if (kind == Kind::album && (name.empty() || name.size() > nameSizeMax))
         return refuse("a name has 1 to 1,024 bytes");
     if (kind == Kind::access && (address.empty() || address.size() > 256)) return refuse("that is no address");

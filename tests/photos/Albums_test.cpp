@@ -64,6 +64,12 @@ TEST_F(Albums, EachMayDoOnlyWhatIsHis) {
     EXPECT_EQ(bob.published(Realm::albums).size() + storedFiles(), 0u);
 }
 
+TEST(AlbumItem, HasOnlyTextsThatArriveAsTheyWere) {
+    EXPECT_TRUE((Item{.kind = Item::Kind::album, .GUID = "a", .name = "Été"}.checkBounds()));
+    EXPECT_FALSE((Item{.kind = Item::Kind::album, .GUID = "a", .name = "\xff"}.checkBounds()));
+    EXPECT_FALSE((Item{.kind = Item::Kind::comment, .GUID = "a", .text = "\xff"}.checkBounds()));
+}
+
 TEST_F(Albums, AStrangerGetsAndChangesNothing) {
     PhotoDevice eve(*this, "Eve", "eve@example.com");
     const Item theirs = *bob.find(photo);
