@@ -80,10 +80,14 @@ void ReceiverChoice::decide() {
 void ReceiverChoice::ask() {
     const std::string question = formatText("To whom? [1-%zu] ", candidates_.size());
     Terminal::current()->ask(question, [this](const std::optional<std::string>& answer) {
-        if (!answer)
-            return Terminal::current()->fail(name_ ? "several devices nearby are called " + *name_ +
-                                                         "; rename one there with \"device set name\""
-                                                   : "several devices are near; name one with --to");
+        if (!answer) {
+            const std::string first = deviceText(*candidates_.front());
+            const bool canBeNamed =
+                std::ranges::any_of(candidates_, [&](const SFNodeRef& node) { return deviceText(*node) != first; });
+            return Terminal::current()->fail(canBeNamed ? "several devices are near; name one with --to"
+                                                        : "several devices nearby are called " + first +
+                                                              "; rename one there with \"device set name\"");
+        }
         const std::size_t number = parseNumber<std::size_t>(*answer).value_or(0);
         if (number >= 1 && number <= candidates_.size()) return chosen_(candidates_[number - 1]);
         const SFNodeList named = namedAmong(candidates_, *answer, isNameOfContact(*answer));
