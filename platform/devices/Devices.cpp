@@ -47,7 +47,10 @@ Result<Path> programsFolder() {
 
 Result<std::vector<std::string>> launcherArguments(const DeviceOptions& options, const Path& programs) {
     std::vector<std::string> arguments;
-    if (options.untilExitOf) arguments = {"--until-exit-of", std::to_string(*options.untilExitOf)};
+    if (options.untilExitOf) {
+        TRY(watchableProcess(*options.untilExitOf));
+        arguments = {"--until-exit-of", std::to_string(*options.untilExitOf)};
+    }
     if (options.manifestFolders.empty()) arguments.push_back(programs / "manifests");
     for (const Path& folder : options.manifestFolders) {
         std::error_code problem;
@@ -65,8 +68,7 @@ std::string readToEnd(const Descriptor& pipe) {
     return text;
 }
 
-Result<void> runLauncher(const Path& folder, const DeviceOptions& options) {
-    const Path programs = TRY(programsFolder());
+Result<void> runLauncher(const Path& folder, const Path& programs, const std::vector<std::string>& arguments) {
     const Descriptor input = TRY(openFile("/dev/null", O_RDONLY));
     const Descriptor output = TRY(openFile(folder / outputName, O_WRONLY | O_CREAT | O_TRUNC | O_APPEND));
     int ends[2];
@@ -75,7 +77,7 @@ Result<void> runLauncher(const Path& folder, const DeviceOptions& options) {
 
     TRY(spawnProcess({
         .program = programs / "launcher",
-        .arguments = TRY(launcherArguments(options, programs)),
+        .arguments = arguments,
         .settings = {{deviceSetting, folder}},
         .descriptors = {{input.get(), STDIN_FILENO},
                         {launchersEnd.get(), STDOUT_FILENO},
@@ -105,11 +107,13 @@ Result<void> createDevice(const Path& folder, const std::optional<std::string>& 
 }
 
 Result<bool> startDevice(const Path& folder, const DeviceOptions& options) {
+    const Path programs = TRY(programsFolder());
+    const std::vector<std::string> arguments = TRY(launcherArguments(options, programs));
     TRY(createDevice(folder, options.deviceClass));
     const Descriptor lock = TRY(lockFolder(folder));
     if (isDeviceRunning(folder)) return false;
     TRY(awaitLaunchersEnd(folder));  // one that is still stopping
-    TRY(runLauncher(folder, options));
+    TRY(runLauncher(folder, programs, arguments));
     return true;
 }
 

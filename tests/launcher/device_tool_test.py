@@ -69,7 +69,8 @@ class DeviceTool(unittest.TestCase):
     def test_asking_makes_no_device_and_downloads_is_absolute(self):
         with Device(programs=[]) as phone:
             typo = phone.scratch / "tpyo"
-            for words in ("get name", "facts", "prefs get", "contacts list", "lock-state", "account show", "log"):
+            for words in ("get name", "facts", "prefs get", "contacts list", "lock-state", "account show", "log",
+                          "start --manifests nowhere", "start --until-exit-of 99999999"):
                 self.assertEqual(phone.run("device", "--device", typo, *words.split(), check=False).returncode, 1, words)
                 self.assertFalse(typo.exists(), words)
             phone.tool("set", "downloads", "rel/../inbox")
