@@ -96,6 +96,12 @@ class Failures(TwoMachines):
         self.here.send_freely()
         self.assert_a_retry_works()
 
+    def test_the_receiving_device_is_stopped(self):
+        sender = self.begin_long_upload()
+        self.sofa.stop()
+        self.assertEqual(list(self.downloads.iterdir()), [])
+        self.assert_ends(sender, 1, STOPPED_THERE)
+
     def test_files_are_renamed_before_their_turn(self):
         files = [random_file(self.desk, f"trip/{name}", 30 * MIB) for name in "abc"]
         self.here.slow_down()

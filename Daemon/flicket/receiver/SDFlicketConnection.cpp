@@ -51,6 +51,13 @@ void SDFlicketConnection::start() {
         queue_, kStatusWirelessPowerChanged, untilStop([this](const Notification&) { wirelessPowerChanged(); }));
     modeObserver_ = NotificationCenter::current()->observeOn(
         queue_, kStatusDiscoverableModeChanged, untilStop([this](const Notification&) { discoverableModeChanged(); }));
+    atExit_ = Program::current().atExit([this] { daemonEnds(); });
+}
+
+// Nobody is left then to clean up after an accepted transfer.
+void SDFlicketConnection::daemonEnds() {
+    stop();
+    if (destination_ && !itemsAreKept_) removeDestinationDirectory(*destination_);
 }
 
 void SDFlicketConnection::schedule() {
@@ -94,7 +101,8 @@ void SDFlicketConnection::stop() {
     if (destination_ && askState_ != AskState::accepted) removeDestinationDirectory(*destination_);
     zipper_.reset();
 
-    for (Subscription* held : {&wirelessObserver_, &modeObserver_, &queueSuspension_, &connectedEntry_, &transaction_})
+    for (Subscription* held :
+         {&wirelessObserver_, &modeObserver_, &atExit_, &queueSuspension_, &connectedEntry_, &transaction_})
         held->cancel();
     claims_.clear();
     uploadLimit_.cancel();

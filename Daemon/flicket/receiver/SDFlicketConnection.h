@@ -66,6 +66,7 @@ private:
     void logMetricsForEvent(SFOperationEvent event) const;
     void silentlyCancelRequest();
     void releaseIdleSleepAssertion();
+    void daemonEnds();
 
     // "Discover" and "Ask" (SDFlicketConnectionAsk.cpp)
     void readRequestBody(const Request& request);
@@ -124,7 +125,7 @@ private:
 
     // What stop() gives back.
     PowerAssertionID powerAssertionID_ = 0;
-    Subscription wirelessObserver_, modeObserver_, transaction_, queueSuspension_, connectedEntry_;
+    Subscription wirelessObserver_, modeObserver_, atExit_, transaction_, queueSuspension_, connectedEntry_;
     std::vector<Subscription> claims_;  // until the user accepts
     Timer uploadLimit_;
 };
