@@ -83,9 +83,12 @@ class Cancels(TwoMachines):
 
 class Failures(TwoMachines):
     def test_either_daemon_is_killed(self):
+        listing = self.desk.spawn("beam", "list")
+        listing.wait_for_output("Sofa is here")
         sender = self.begin_long_upload()
         self.desk.signal(DAEMON, signal.SIGKILL)
-        self.assert_ends(sender, 1, "^Stopped at ")
+        self.assert_ends(sender, 1, r"^Stopped: conveyd has ended\.$")
+        self.assert_ends(listing, 1, "^beam: cannot look for devices: conveyd has ended$")
         self.receiver.wait_for_output(NOTHING_KEPT)
         self.here.send_freely()
 

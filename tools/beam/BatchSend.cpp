@@ -100,6 +100,7 @@ void BatchSend::finish(const SFLeftOutItems& leftOut) {
 }
 
 std::string BatchSend::failureText(const Error& error) const {
+    if (error.is(osStatusDomain, kSFStatusNoConnection)) return "Stopped: " + statusText(error.code) + ".";
     if (error.is(SFOperationErrorDomain, kSFOperationErrorNotEnoughSpace))
         return formatText("%s has too little free space for %s. Nothing was kept there.", receiver_, offerText());
     if (acceptedAt_) {

@@ -1,6 +1,7 @@
 #include "tools/beam/NearbyDevices.h"
 
 #include "platform/queues/Device.h"
+#include "tools/beam/Texts.h"
 #include "tools/cli/Terminal.h"
 
 namespace {
@@ -13,8 +14,7 @@ bool isOnlyInTransfer(const SFNodeRef& node) { return node->hasKind(kSFNodeKindC
 NearbyDevices::NearbyDevices(std::function<void(const SFNodeList&)> changed)
     : changed_(std::move(changed)), browser_(kSFBrowserKindFlicket, [this](const SFBrowser::Change& change) {
           if (!changed_) return;
-          if (change.error)
-              return Terminal::current()->fail("cannot look for devices (error " + std::to_string(change.error) + ")");
+          if (change.error) return Terminal::current()->fail("cannot look for devices: " + statusText(change.error));
           SFNodeList devices = change.children;
           std::erase_if(devices, isOnlyInTransfer);
           changed_(devices);

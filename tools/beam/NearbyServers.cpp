@@ -1,5 +1,6 @@
 #include "tools/beam/NearbyServers.h"
 
+#include "tools/beam/Texts.h"
 #include "tools/cli/Terminal.h"
 
 namespace {
@@ -22,8 +23,7 @@ NearbyServers::NearbyServers(std::string_view kind, const SFNodeRef& node, Task 
 }
 
 void NearbyServers::listArrived(const SFBrowser::Change& change, bool resolves) {
-    if (change.error)
-        return Terminal::current()->fail("cannot look for servers (error " + std::to_string(change.error) + ")");
+    if (change.error) return Terminal::current()->fail("cannot look for servers: " + statusText(change.error));
     hasList_ = true;
     children = change.children;
     sidebar = change.sidebar;

@@ -2,6 +2,7 @@
 
 #include "platform/log/Log.h"
 #include "platform/values/Text.h"
+#include "vuvidir/Errors.h"
 
 std::string countText(std::uint64_t count, std::string_view noun) {
     return formatText("%llu %s%s", count, noun, count == 1 ? "" : "s");
@@ -22,6 +23,10 @@ std::string namesText(const SFLeftOutItems& items) {
     const std::string names = join(items.firstNames, ", ");
     const std::size_t named = items.firstNames.size();
     return items.count > named ? formatText("%s and %llu more", names, items.count - named) : names;
+}
+
+std::string statusText(std::int64_t status) {
+    return status == kSFStatusNoConnection ? "conveyd has ended" : std::string(SFErrorText(status));
 }
 
 std::string pathText(const Path& path, const Path& home) {
