@@ -53,8 +53,10 @@ class Tools(unittest.TestCase):
     def test_devices_and_names(self):
         nowhere = str(self.device.scratch / "nowhere")
         self.device.tool("prefs", "set", "--", "--key", "--value")
+        self.device.tool("set", "name", "--", "--phone")
         self.check([
             (["device", "prefs", "get", "--", "--key"], WORKED, "--value"),
+            (["device", "get", "name"], WORKED, "--phone"),
             (["device", "unset", "--", "--name"], FAILED, "there is no fact --name"),
             (["device", "set", "wrist", "yes"], FAILED, "on, off, undetected"),
             (["air", "forget", "--", "--name"], FAILED, "--name"),

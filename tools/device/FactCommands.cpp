@@ -44,8 +44,8 @@ Result<void> checkWord(const FactInfo* fact, const std::string& text) {
     return {};
 }
 
-Result<const FactInfo*> namedFact(const Arguments& arguments, std::size_t argumentCount) {
-    return factNamed(TRY(cli::operands(arguments, argumentCount)).front());
+Result<const FactInfo*> onlyFact(const Arguments& arguments) {
+    return factNamed(TRY(cli::operands(arguments, 1)).front());
 }
 
 std::string lockStateName() {
@@ -69,13 +69,14 @@ Result<void> factsCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> getCommand(const Path&, Arguments arguments) {
-    const FactInfo* fact = TRY(namedFact(arguments, 1));
+    const FactInfo* fact = TRY(onlyFact(arguments));
     cli::printLine(showValue(Facts().value(*fact)));
     return {};
 }
 
 Result<void> setCommand(const Path&, Arguments arguments) {
-    const FactInfo* fact = TRY(namedFact(arguments, 2));
+    arguments = TRY(cli::operands(std::move(arguments), 2));
+    const FactInfo* fact = TRY(factNamed(arguments[0]));
     // Programs do not run in the folder in which this was typed.
     if ((fact == &facts::downloadsFolder || fact == &facts::picture) && !arguments[1].empty())
         arguments[1] = std::filesystem::absolute(arguments[1]).lexically_normal();
@@ -84,7 +85,7 @@ Result<void> setCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> unsetCommand(const Path&, Arguments arguments) {
-    const FactInfo* fact = TRY(namedFact(arguments, 1));
+    const FactInfo* fact = TRY(onlyFact(arguments));
     return Facts().set(*fact, {});
 }
 
