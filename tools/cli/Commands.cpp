@@ -68,6 +68,11 @@ std::optional<std::string> didYouMean(std::string_view word, const std::vector<s
     return best;
 }
 
+std::string column(std::string text, std::size_t width) {
+    const std::size_t length = toCodePoints(text).size();
+    return length < width ? text.append(width - length, ' ') : text;
+}
+
 void printLine(std::string_view text) {
     std::fwrite(text.data(), 1, text.size(), stdout);
     std::fputc('\n', stdout);

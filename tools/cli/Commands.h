@@ -22,6 +22,8 @@ Result<Arguments> operands(Arguments arguments);
 // The choice that the word is a slip for, if one is close enough.
 std::optional<std::string> didYouMean(std::string_view word, const std::vector<std::string>& choices);
 
+std::string column(std::string text, std::size_t width);  // with blanks up to that many characters
+
 void printLine(std::string_view text);
 
 // What is told of a failure: "TOOL: text", or a refusal's sentence.

@@ -44,6 +44,11 @@ TEST(Commands, HaveHelpForAllOrForATopic) {
     EXPECT_EQ(status, cli::usageStatus);
 }
 
+TEST(Commands, AlignTextsOfAnyScript) {
+    EXPECT_EQ(cli::column("Zoë", 5) + "|", "Zoë  |");
+    EXPECT_EQ(cli::column("Zoë's phone", 5), "Zoë's phone");
+}
+
 TEST(Commands, TakeOptionsOnlyBeforeTwoDashes) {
     Arguments arguments{"--to=Sofa", "a", "--loud", "--by", "me", "--", "--to", "--loud", "--"};
     EXPECT_FALSE(cli::operands(arguments));

@@ -50,8 +50,8 @@ Result<void> listCommand(const Path&, Arguments arguments) {
     const std::set<Path> folders(std::filesystem::directory_iterator(TRY(launch::namedDevicesFolder()), absent), {});
     for (const Path& device : folders)
         if (launch::isDeviceFolder(device))
-            cli::printLine(
-                formatText("%-16s %s  %s", device.filename(), isDeviceRunning(device) ? "running" : "stopped", device));
+            cli::printLine(formatText("%s %s  %s", cli::column(device.filename(), 16),
+                                      isDeviceRunning(device) ? "running" : "stopped", device));
     return {};
 }
 

@@ -36,8 +36,8 @@ struct NearbyRow {
     std::string details;
 
     std::string text(std::size_t nameWidth) const {
-        const std::string padding(nameWidth - std::min(nameWidth, toCodePoints(name).size()), ' ');
-        return std::string(trimmed(formatText("%s%s   %-10s   %3d dBm   %s", name, padding, what, rssi, details)));
+        return std::string(
+            trimmed(formatText("%s   %-10s   %3d dBm   %s", cli::column(name, nameWidth), what, rssi, details)));
     }
     bool operator==(const NearbyRow&) const = default;
 };

@@ -171,9 +171,9 @@ Result<void> pairListCommand(const Path& folder, Arguments arguments) {
         const Device device(Device::current().engine, each);
         for (const pairing::Pairing& pairing : TRY(pairing::readRegistry(device)).pairings)
             cli::printLine(withoutControlCharacters(formatText(
-                "%s%-16s %-9s %-11s %-8s %s",
-                folders.size() > 1 ? formatText("%-16s ", each.filename().native() + ":") : "", pairing.profile.name,
-                standingOf(pairing), pairing.profile.model, pairing.profile.systemVersion, pairing.pairingID)));
+                "%s%s %-9s %-11s %-8s %s", folders.size() > 1 ? cli::column(each.filename().native() + ":", 17) : "",
+                cli::column(pairing.profile.name, 16), standingOf(pairing), pairing.profile.model,
+                pairing.profile.systemVersion, pairing.pairingID)));
     }
     return {};
 }

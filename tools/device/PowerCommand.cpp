@@ -17,7 +17,7 @@ void listPowerSources(const Path& folder) {
                             : source.state == kSFPowerSourceStateAC ? "plugged in"
                                                                     : "on battery";
         cli::printLine(withoutControlCharacters(
-            formatText("%-24s %3.0f%%   %-10s   %s", name, source.chargeLevel * 100, state,
+            formatText("%s %3.0f%%   %-10s   %s", cli::column(name, 24), source.chargeLevel * 100, state,
                        source.accessoryCategory.empty() ? source.type : source.accessoryCategory)));
     }
 }

@@ -28,7 +28,7 @@ public:
 
     PinEnteringEnd(Context context, bool stayPaired, Prompt prompt);
 
-    void tryPIN(std::string_view pin);  // ignored unless a prompt waits for it
+    void tryPIN(std::string_view pin);                  // ignored unless a prompt waits for it
     Instant judgedFrom() const { return judgedFrom_; }  // an earlier try would be in vain
     Result<void> received(Step step, ByteView body) override;
 
