@@ -65,8 +65,19 @@ function(project_program name)
     add_custom_command(TARGET ${name} POST_BUILD COMMAND chmod go-w $<TARGET_FILE:${name}>)
     foreach(manifest IN LISTS arg_MANIFESTS)
         configure_file(${manifest} ${folder}/${manifest} COPYONLY NO_SOURCE_PERMISSIONS)
+        set_property(GLOBAL APPEND PROPERTY manifests ${folder}/${manifest})
         file(CHMOD ${folder} PERMISSIONS OWNER_READ OWNER_WRITE OWNER_EXECUTE GROUP_READ GROUP_EXECUTE WORLD_READ WORLD_EXECUTE)
     endforeach()
+endfunction()
+
+# Call it after all programs. A device would still start those that are no longer in the project.
+function(remove_old_manifests)
+    file(GLOB old ${BIN_DIR}/manifests/*.plist ${BIN_DIR}/test-manifests/*.plist)
+    get_property(manifests GLOBAL PROPERTY manifests)
+    list(REMOVE_ITEM old ${manifests})
+    if(old)
+        file(REMOVE ${old})
+    endif()
 endfunction()
 
 # project_plugin(NAME KIND SOURCES ...): the shared object BIN_DIR/resources/plugins/NAME.KIND. It links none of our
