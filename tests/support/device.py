@@ -27,7 +27,7 @@ SANITIZER_MARKS = ("ERROR: AddressSanitizer", "WARNING: ThreadSanitizer", "runti
 
 def wait_for(condition, what="a condition", limit=LIMIT):
     """Calls `condition` until it answers something true, and answers that. In between it leaves the processor to others
-    for as long as a call takes."""
+    for twice as long as a call takes."""
     deadline = time.monotonic() + limit
     while True:
         called = time.monotonic()
@@ -36,7 +36,7 @@ def wait_for(condition, what="a condition", limit=LIMIT):
         now = time.monotonic()
         if now > deadline:
             raise AssertionError(f"waited {limit} s in vain for {what}")
-        time.sleep(max(0.02, now - called))
+        time.sleep(max(0.02, 2 * (now - called)))
 
 
 def is_alive(process):
