@@ -57,11 +57,12 @@ constexpr Row table[] = {
 
 Error unfit(std::string_view key) {
     const Row* const row = find(key);
-    return statusError(kSFStatusParameter, !row ? formatText("There is no field '%s'", key)
-                                           : row->kind == Kind::text
-                                               ? formatText("'%s' takes %d to %d bytes of text in one line", key,
-                                                            row->sizeMin, row->sizeMax)
-                                               : formatText("The value does not fit the field '%s'", key));
+    std::string text = formatText("The value does not fit the field '%s'", key);
+    if (!row)
+        text = formatText("There is no field '%s'", key);
+    else if (row->kind == Kind::text)
+        text = formatText("'%s' takes %d to %d bytes of text in one line", key, row->sizeMin, row->sizeMax);
+    return statusError(kSFStatusParameter, text);
 }
 
 bool isPlainText(std::string_view text) { return isUtf8(text) && withoutControlCharacters(text) == text; }
