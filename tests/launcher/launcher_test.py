@@ -14,7 +14,7 @@ import unittest
 from pathlib import Path
 
 import line
-from device import BIN_DIR, Device, is_alive, wait_for
+from device import BIN_DIR, Device, hold, is_alive, wait_for
 
 SUBJECT = "launch-subject"
 ANOTHER_USER = 65534
@@ -61,7 +61,7 @@ class Life(unittest.TestCase):
             self.assertEqual(call(phone)[0], first)
 
             # More than a stopped program's line takes.
-            os.kill(first, signal.SIGSTOP)
+            hold(first)
             with line.open_line(phone.folder) as own:
                 waiting = [line.connect(own, "echo") for _ in range(400)]
                 self.assertEqual(line.answer(line.connect(own, "unknown")), "lost")
@@ -122,7 +122,7 @@ class Life(unittest.TestCase):
     def test_a_flood_of_posts_turns_no_client_away(self):
         with device(service(NotifyNames=["n"])) as phone, line.open_line(phone.folder) as own:
             process, _ = call(phone)
-            os.kill(process, signal.SIGSTOP)
+            hold(process)
             for _ in range(2000):
                 own.send(line.encode(op="post", name="n"))
             waiting = line.connect(own, "echo")

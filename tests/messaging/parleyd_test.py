@@ -12,7 +12,7 @@ from collections import Counter
 
 import kondu
 import parleyd
-from device import Device, wait_for
+from device import Device, hold, wait_for
 from parleyd import MALFORMED, REFUSED, SERVED, Listener
 
 PARLEYD, APP, TOOL = "com.velmar.parleyd", "com.velmar.Textery", "com.velmar.messages"
@@ -165,7 +165,7 @@ class Parleyd(unittest.TestCase):
             wait_for(lambda: re.search(f"Updating interested bundle IDs to: .*{APP}", phone.log()), "the app")
             # Else it would end by itself after 10 s, which a busy machine may need for what follows.
             app = int(re.findall(rf"Started {APP} as process (\d+)", phone.log())[-1])
-            os.kill(app, signal.SIGSTOP)
+            hold(app)
             for identifier in APP, TOOL:
                 phone.tool("app", "suspend", identifier)
             phone.wait_for_log("Textery got suspended. Not disconnecting it")

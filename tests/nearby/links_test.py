@@ -10,7 +10,7 @@ import uuid
 from pathlib import Path
 
 import kondu
-from device import Device, read_text, wait_for
+from device import Device, hold, read_text, wait_for
 from ether import LINK, Line
 from messages import PROGRAMS, wait_until_listed
 
@@ -94,7 +94,7 @@ class Links(unittest.TestCase):
         # A receiver that stands still takes no fragments, so the cut comes in mid-message.
         tap = phone.spawn("air", "tap")
         tap.wait_for_output("istening")
-        receiver.send_signal(signal.SIGSTOP)
+        hold(receiver.pid)
         sender.type(f"{files[4]}\n")
         tap.wait_for_output(PORT, 32)
         phone.run("air", "cut", "Phone", "Desk")

@@ -5,7 +5,6 @@ import os
 import random
 import re
 import signal
-import sqlite3
 import struct
 import tempfile
 import unittest
@@ -15,7 +14,7 @@ from pathlib import Path
 import ether
 from device import Device, is_alive, wait_for
 from ether import AIR, DIRECTORY, MESSAGES, TAP
-from messages import LISTENER, PROGRAMS, TOPIC, check_waiting, listed, wait_until_listed
+from messages import LISTENER, PROGRAMS, TOPIC, check_waiting, listed, wait_until_listed, wait_until_stored
 
 ANN = "ann@example.com"
 PUSH_LISTENER = {"Identifier": "com.velmar.probe.woken-by-push", "Program": "probe", "Arguments": ["pushes", "albums"],
@@ -52,9 +51,7 @@ class Neighbourhood(unittest.TestCase):
         def crash_everything():
             planted = phone.spawn("probe", "send", TOPIC, "Desk", "planted-secret", "--type", 2)
             planted.wait_for_output("accepted 1")
-            waiting = sqlite3.connect(self.folder / "state/messages.sqlite")
-            wait_for(lambda: waiting.execute("SELECT count(*) FROM payloads").fetchone() == (101,), "all in etherd")
-            waiting.close()
+            wait_until_stored(phone, 101)
             self.assertEqual([file for file in stored_files() if b"planted-secret" in file.read_bytes()], [])
             os.kill(ether.process(self.folder), signal.SIGKILL)
             phone.signal("com.velmar.courierd", signal.SIGKILL)

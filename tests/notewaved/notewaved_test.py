@@ -15,7 +15,7 @@ import unittest
 from pathlib import Path
 
 import kondu
-from device import LIMIT, Device
+from device import LIMIT, Device, hold
 
 FULL = "--full" in sys.argv
 DAEMON, SERVICE = "com.velmar.notewaved", "com.velmar.notewaved.system"
@@ -146,7 +146,7 @@ class Notewaved(unittest.TestCase):
         stopped, counter, poster = self.watcher("flood", "awake"), self.client(), self.client()
         counter.say("register", token=1, name="flood", options=COALESCE)
         counter.sync()
-        stopped.send_signal(signal.SIGSTOP)
+        hold(stopped.pid)
         for _ in range(lots):
             for number in range(lot_size):
                 poster.post("flood", {"number": number, "payload": payload})

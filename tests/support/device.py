@@ -39,12 +39,24 @@ def wait_for(condition, what="a condition", limit=LIMIT):
         time.sleep(max(0.02, 2 * (now - called)))
 
 
+def _state(process):
+    """The letter of a process or thread, given by its folder in /proc. "X": it has ended."""
+    try:
+        return (process / "stat").read_text().rpartition(")")[2].split()[0]
+    except OSError:
+        return "X"
+
+
 def is_alive(process):
     """Whether a process of that number exists and is no zombie."""
-    try:
-        return Path(f"/proc/{process}/stat").read_text().rpartition(")")[2].split()[0] not in "ZX"
-    except OSError:
-        return False
+    return _state(Path(f"/proc/{process}")) not in "ZX"
+
+
+def hold(process):
+    """Stops it until SIGCONT, and answers it. On a busy machine its threads run on for a while after the signal."""
+    os.kill(process, signal.SIGSTOP)
+    wait_for(lambda: all(_state(thread) == "T" for thread in Path(f"/proc/{process}/task").iterdir()), "its standstill")
+    return process
 
 
 def switches(process):

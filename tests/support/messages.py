@@ -1,6 +1,9 @@
 """Device messages between real devices: `Device(name, PROGRAMS, [LISTENER], facts={"account": ...})`."""
 
+import contextlib
 import re
+import sqlite3
+from pathlib import Path
 
 from device import wait_for
 
@@ -24,6 +27,13 @@ def wait_until_listed(device, peer):
     wait_for(lambda: peer.tool("get", "device-id") in listed(device), "the peer in the list")
 
 
+def wait_until_stored(sender, count):
+    """Until so many messages wait in the neighbourhood's store."""
+    store = Path(sender.environment["QUOLM_ETHER"]) / "state/messages.sqlite"
+    with contextlib.closing(sqlite3.connect(store)) as messages:
+        wait_for(lambda: messages.execute("SELECT count(*) FROM payloads").fetchone() == (count,), f"{count} stored messages")
+
+
 def check_waiting(test, sender, receiver, meanwhile=lambda: None):
     """Two own devices, the receiver with LISTENER. It is stopped, and gets 100 messages when it starts again."""
     wait_until_listed(sender, receiver)
@@ -31,6 +41,7 @@ def check_waiting(test, sender, receiver, meanwhile=lambda: None):
     wait_for(lambda: "connected" not in listed(sender), "the receiver's end")
     sending = sender.spawn("probe", "send", TOPIC, name_of(receiver), "number", "--count", 100)
     sending.wait_for_output("accepted 100")
+    wait_until_stored(sender, 100)
     meanwhile()
     receiver.start()
 

@@ -6,7 +6,7 @@ import plistlib
 import signal
 import unittest
 
-from device import wait_for
+from device import hold, wait_for
 from unlocking import CONVEYD, ON, TOPIC, Pair, change_lock, escrow_records, fields, key_file, set_passcode, unlock
 
 OFF = "Unlocking is off.\n"
@@ -112,7 +112,7 @@ class PairedUnlock(unittest.TestCase):
         self.skip_messages()
 
     def check_clients(self):
-        stopped = self.phone.signal(CONVEYD, signal.SIGSTOP)
+        stopped = hold(self.phone.wait_for_process(CONVEYD))
         try:
             clients = []
             for _ in range(2):
@@ -136,7 +136,7 @@ class PairedUnlock(unittest.TestCase):
         for device in (self.watch, self.phone):  # while the request waits for the watch
             change_lock(self.watch, "lock")
             self.skip_messages()
-            stopped = self.watch.signal(CONVEYD, signal.SIGSTOP)
+            stopped = hold(self.watch.wait_for_process(CONVEYD))
             try:
                 self.pair.cycle()
                 self.take(103)
