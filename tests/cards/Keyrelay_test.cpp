@@ -1,4 +1,7 @@
 #include "keyrelay/Keyrelay.h"
+
+#include <regex>
+
 #include "Cardstage/PasswordPicker/PasswordPickerMainController.h"
 #include "platform/apps/SavedPasswords.h"
 #include "platform/testing/Seeds.h"
@@ -131,7 +134,10 @@ TEST_F(Keyrelay, GivesABoxAPasswordAfterItsPINAndAgainWithoutOne) {
     *screen.tap("Send Password");
     world.advance(1s);
     EXPECT_THAT(saidBy(box), HasSubstr("got the user \"ada\" and the password \"correct horse\""));
-    EXPECT_EQ(phone.device.log->count(pin) + phone.device.log->count("horse"), 0);
+    // Four digits can also come up by chance, in the numbers that the log gives to other things.
+    const std::regex numbers(R"(\n\S+|process \d+|:\d+|Session \d+|[-0-9A-F]{36}|0x[0-9a-f]+)");
+    const std::string log = std::regex_replace("\n" + phone.device.log->text(), numbers, "");
+    EXPECT_THAT(log, AllOf(HasSubstr("PIN entered"), Not(HasSubstr(pin)), Not(HasSubstr("horse"))));
 
     box.program.kill();
     phone.turnScreenOffAndOn();

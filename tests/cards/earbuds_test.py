@@ -1,5 +1,7 @@
 """The cards of earbuds and headphones with real programs."""
 
+import re
+import shutil
 import subprocess
 import unittest
 
@@ -83,13 +85,10 @@ class EarbudCards(Window, CardTest):
         self.ui("test", "pstat")
         self.focus_window()
 
-        def grabbed():
-            return subprocess.run(["ffmpeg", "-loglevel", "error", "-f", "x11grab", "-draw_mouse", "0", "-i", display, "-frames:v", "1",
-                                   "-f", "md5", "-"], capture_output=True, check=True).stdout
-
+        grabber = self.phone.spawn(shutil.which("ffmpeg"), "-loglevel", "error", "-f", "x11grab", "-draw_mouse", 0, "-framerate", 10,
+                                   "-i", display, "-f", "framemd5", "-flush_packets", 1, "-")
         # Far more than the rising card and the clock account for.
-        seen = set()
-        wait_for(lambda: seen.add(grabbed()) or len(seen) >= 12, "twelve different frames")
+        wait_for(lambda: len(set(re.findall(r"[0-9a-f]{32}\n", grabber.output()))) >= 12, "twelve different frames")
 
 
 if __name__ == "__main__":
