@@ -106,6 +106,10 @@ class OneMachine(BeamingTest):
         shed.wait_for_log("Identity discovery denied")
         self.assertNotIn("is here", stranger.output())
 
+        receiver.terminate()
+        start_receiving(sofa)
+        stranger.wait_for_output("Sofa is here")
+
 
 class NewUsers(BeamingTest):
     def beam_between_new_users(self, addresses):

@@ -10,8 +10,9 @@
 
 namespace {
 
-// A receiver that was killed stays announced for minutes, and its restart under the same name is no news.
-constexpr Duration refusedRetryInterval = 5s;
+// A receiver that was killed stays announced for minutes, and its restart under the same name is no news. Nor is that
+// of one that tells only contacts its name, and now tells everyone.
+constexpr Duration retryInterval = 5s;
 
 // A node goes to every client, and all nodes in one message: strangers must not be able to fill that.
 constexpr std::size_t nameSizeMax = 255, capabilitiesSizeMax = 4096;
@@ -49,11 +50,16 @@ void PeerIdentifier::endFlicketRequest(const std::string& realName) {
 
 void PeerIdentifier::treatAsGone(const SFNodeRef& node) {
     flicket_log.notice("%@ refuses connections, treating it as gone", node->realName);
-    endFlicketRequest(node->realName);
     node->displayName = node->computerName = node->velmarID = node->emailHash = node->phoneHash = "";
     SFNodeRemoveKind(*node, kSFNodeKindMe);  // whoever answers next has to prove it anew
+    probeEnded(node);
+}
+
+void PeerIdentifier::probeEnded(const SFNodeRef& node) {
+    endFlicketRequest(node->realName);
+    if (!node->displayName.empty()) return;
     const auto retry = [this, node] { startFlicketRequestForNode(SFNodeRef(node)); };
-    retries_.try_emplace(node->realName, Program::current().mainQueue, retry).first->second.arm(refusedRetryInterval);
+    retries_.try_emplace(node->realName, Program::current().mainQueue, retry).first->second.arm(retryInterval);
 }
 
 void PeerIdentifier::flicketClient(const SFNodeRef& probed, SFOperationEvent event, const Dictionary& results,
@@ -64,12 +70,12 @@ void PeerIdentifier::flicketClient(const SFNodeRef& probed, SFOperationEvent eve
         case kSFOperationEventStarted: return;
         case kSFOperationEventCancelled:
         case kSFOperationEventErrorOccurred:
-            if (!isRefusal(results)) return endFlicketRequest(node->realName);
+            if (!isRefusal(results)) return probeEnded(node);
             treatAsGone(node);
             break;
         case kSFOperationEventFinished:
             takeAnswer(node, results, trust);
-            endFlicketRequest(node->realName);
+            probeEnded(node);
             break;
         default:
             return flicket_log.error("%{public}@: UNHANDLED EVENT %{public}@ [%d] %@",

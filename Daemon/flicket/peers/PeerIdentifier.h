@@ -5,7 +5,8 @@
 #include "platform/queues/Timer.h"
 
 // Finds out who the receivers of one browse are: probes each, checks its record, looks up its account, and gives its
-// node the names by which it becomes visible. Lives on the main queue; destroying it ends all probes and lookups.
+// node the names by which it becomes visible. Whoever stays hidden is probed again from time to time. Lives on the main
+// queue; destroying it ends all probes and lookups.
 class PeerIdentifier {
 public:
     struct Owner {
@@ -19,7 +20,7 @@ public:
 
     void startFlicketRequestForNode(const SFNodeRef& node);  // unless it is identified, or being probed
     void endFlicketRequest(const std::string& realName);
-    // Nobody listens where this receiver is announced: hides it, and probes it from time to time.
+    // Nobody listens where this receiver is announced: hides it.
     void treatAsGone(const SFNodeRef& node);
 
     void contactsChanged(const SFNodeList& nodes);
@@ -27,6 +28,7 @@ public:
 private:
     void flicketClient(const SFNodeRef& node, SFOperationEvent event, const Dictionary& results,
                        const CertificateChain& trust);
+    void probeEnded(const SFNodeRef& node);
     void takeAnswer(const SFNodeRef& node, const Dictionary& results, const CertificateChain& trust);
     void startIdentityQueryForNode(const SFNodeRef& node);
     void handleIdentity(SFNode& node, const std::string& emailOrPhone,

@@ -187,6 +187,21 @@ TEST_F(Browser, HidesAReceiverThatRefusesUntilItAnswersAgain) {
     EXPECT_EQ(probed.size(), 4u);
 }
 
+TEST_F(Browser, ListsAReceiverAsSoonAsItTellsItsName) {
+    browse();
+    const TestPeers::Receiver silent[] = {{}, {.failure = posixError(posix::timedOut)}};
+    for (const auto& receiver : silent) {
+        addReceiver(first, receiver);
+        ASSERT_EQ(listed(), Texts{});
+        receivers[first] = {"Sofa"};
+        world.advance(5s);
+        EXPECT_EQ(listed(), Texts{"Sofa"});
+        withdraw(first);
+    }
+    world.advance(1h);
+    EXPECT_EQ(probed.size(), 4u);
+}
+
 TEST_F(Browser, AStrangerInheritsNothingWithTheNameOfADeviceThatIsGone) {
     signIn(me);
     saveContact({.identifier = "M", .givenName = "Max", .emailAddresses = {me}});
