@@ -318,6 +318,30 @@ TEST_F(Enabling, UnpairingLeavesNoRecordAndNoSecretAlsoWhenTheDaemonsMissIt) {
     }
 }
 
+TEST_F(Enabling, UnpairingEndsTheRequestAtOnce) {
+    phone.stopHearing();
+    const auto answer = watch.enable();
+    ASSERT_FALSE(changePairing(watch.device, phone.device, &pairing::Control::remove));
+    EXPECT_EQ(answer->error.code, 104);
+    world.advance(2min);
+    EXPECT_EQ(answer->count, 1);
+}
+
+TEST_F(Enabling, ANewPairingMakesNewKeysAlsoAfterOneThatEndedWhileItDid) {
+    const auto unpair = [&] {
+        ASSERT_FALSE(changePairing(phone.device, watch.device, &pairing::Control::remove));
+        world.advance(5s);
+    };
+    unpair();
+    phone.stopHearing();
+    ASSERT_FALSE(pair(phone.device, watch.device));
+    unpair();
+    phone.hearAgain();
+    takeMessages();
+    ASSERT_FALSE(pair(phone.device, watch.device));
+    EXPECT_EQ(takeTypes(), typesOfPairing);
+}
+
 TEST_F(Enabling, EachWatchHasItsOwnSecretAndOnlyTheActiveOneOpens) {
     enable();
     UnlockingDevice& second = add("Second", {"watch"});

@@ -183,6 +183,10 @@ void Enabling::handleSetupCreateRecord(ByteView data) {
     manager_.enableUnlockPairing();
 }
 
+void Enabling::pairingEnded() {
+    notifyEnableStateWithError(SFUnlockErrorWithCode(kSFUnlockErrorBadDevice, "The pairing has ended"));
+}
+
 void Enabling::sendSetupRequest(const Bytes& key, std::uint32_t sessionID) {
     SDUnlockSetupRequest request;
     request.sessionID = sessionID;

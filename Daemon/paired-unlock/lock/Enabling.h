@@ -14,6 +14,7 @@ public:
     void handleClassALongTermKeyResponse(ByteView data);
     void handleSetupSessionCreated(ByteView data);
     void handleSetupCreateRecord(ByteView data);
+    void pairingEnded();  // turns unlocking off also when no request runs
 
     bool hasKeyOutstanding() const { return !tempLongTermKey_.empty(); }
 

@@ -147,9 +147,13 @@ void SDUnlockLockManager::sendDeviceLockStateChanged(bool unlocked) {
 }
 
 void SDUnlockLockManager::devicesDidFailToPair(const Notification&) {
-    transfer_.resetLongTermKeyRequest();
     paired_unlock_log.notice("Device pairing failed, throwing away anything that was setup");
-    disableUnlockPairing();
+    pairingEnded();
+}
+
+void SDUnlockLockManager::pairingEnded() {
+    transfer_.resetLongTermKeyRequest();
+    enabling_.pairingEnded();
 }
 
 bool SDUnlockLockManager::deleteEnabledState() {

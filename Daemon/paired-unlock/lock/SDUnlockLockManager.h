@@ -19,6 +19,7 @@ public:
 
 protected:
     void keyBagLockStateChange();
+    void pairingEnded();  // the one of the security manager
 
 private:
     void didReceiveProtoData(ByteView data, std::uint16_t type) override;

@@ -30,7 +30,7 @@ void WatchLockManager::devicesDidUnpair(const Notification& notification) {
 
 void WatchLockManager::forgetPairing(const UnlockPairing& ended) {
     if (ended.isSame(securityManager()->pairing)) {
-        disableUnlockPairing();
+        pairingEnded();
         resetAll();
         securityManager()->keys.deleteLongTermKeys();
         dropSecurityManager();
