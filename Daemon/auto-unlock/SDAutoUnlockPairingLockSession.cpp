@@ -284,8 +284,9 @@ void SDAutoUnlockPairingLockSession::handleSetupCreateRecord(const Bytes& payloa
     }
 
     SDAutoUnlockVKXManager& keys = *context_->keys;
-    keys.setCompanionID(record.pairedDeviceID.value(), deviceID_);
-    keys.setPairingID(sessionID.text(), deviceID_);
+    if (!keys.setCompanionID(record.pairedDeviceID.value(), deviceID_) ||
+        !keys.setPairingID(sessionID.text(), deviceID_))
+        return fail(autoUnlockCode::keyStoreFailed, "Failed to store the pairing record");
     results_.companionDeviceModel = context_->transport->modelIdentifierForDeviceID(record.pairedDeviceID.value());
 
     const auto rangingKey = vkxSession_->generateSessionToken();

@@ -142,6 +142,23 @@ TEST_F(Enabling, FailsWithAnotherDevicesKeyInPlaceOfTheWatchs) {
     EXPECT_FALSE(holdsSecrets(watch));
 }
 
+TEST_F(Enabling, FailsWhenThePairingCannotBeStored) {
+    const Path records = desk.device.libraryFolder() / "Vuvidir" / "AutoUnlock" / "pairing-records.plist";
+    ASSERT_TRUE(remove(records));
+    create_directories(records / "obstacle");
+    for (const bool isLoaded : {true, false}) {
+        SCOPED_TRACE(isLoaded);
+        if (!isLoaded) restartConveyd(desk);
+        EXPECT_EQ(enable(watch).error.code, autoUnlockCode::keyStoreFailed);
+        EXPECT_FALSE(saysOn(watch));
+        EXPECT_FALSE(holdsSecrets(watch));
+    }
+    remove_all(records);
+    EXPECT_EQ(enable(watch).error, Error());
+    restartConveyd(desk);
+    EXPECT_TRUE(saysOn(watch));
+}
+
 TEST_F(Enabling, EndsOnceWhenCancelledOrUnanswered) {
     cut(watch);
     beginEnabling(watch);
