@@ -92,6 +92,26 @@ TEST_F(PasswordPicker, HoweverItIsLeftTheBoxHearsOneCancellation) {
     }
 }
 
+TEST_F(PasswordPicker, ClosesOnceItsBoxNoLongerListens) {
+    save("films.example", "ada");
+    const std::pair<const char*, void (*)(const SimulatedThing&)> ways[] = {
+        {"it cancels", [](const SimulatedThing& box) { box.type("cancel"); }},
+        {"it dies", [](const SimulatedThing& box) { box.program.kill(); }},
+    };
+    for (const auto& [name, leave] : ways) {
+        SCOPED_TRACE(name);
+        const SimulatedThing box =
+            simulate(phone, {"tv-box", "--name", name, "--ask-password", "https://films.example"});
+        answer(box);
+        ASSERT_TRUE(screen.shows("Send Password"));
+        leave(box);
+        world.advance(1s);
+        EXPECT_THAT(screen.alerts(), IsEmpty());
+        phone.takeCards();
+        phone.turnScreenOffAndOn();
+    }
+}
+
 TEST_F(PasswordPicker, ListsWhatIsSavedForTheAskerFirst) {
     for (const char* site : {"notfilms.example", "https://www.Films.example/in", "bank.example", "com.example.films"})
         save(site, "ada");

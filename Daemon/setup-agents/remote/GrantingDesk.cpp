@@ -96,7 +96,8 @@ void GrantingDesk::sessionStop(const Error& error) {
     if (error) autoFillLog.error("### Session completed with error: %@", error);
     autoFillLog.info("Granting session stop");
     grantingSession_.reset();
-    if (request_) request_->isOfSession = false;
+    const bool isOfSession = request_ && std::exchange(request_->isOfSession, false);
+    if (isOfSession && !request_->answered) takePickerDown();  // a pick would reach nobody
     sessionStopped();
 }
 
