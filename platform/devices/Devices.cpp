@@ -4,6 +4,7 @@
 #include <sys/file.h>
 
 #include "platform/devices/DefaultProfile.h"
+#include "platform/kondu/LauncherLine.h"
 #include "platform/launch/process/DeviceFolder.h"
 #include "platform/launch/process/LineSocket.h"
 #include "platform/launch/process/Spawn.h"
@@ -131,4 +132,16 @@ Result<Path> startedDevice() {
     const Path folder = TRY(deviceFolderFromEnvironment());
     TRY(startDevice(folder));
     return folder;
+}
+
+Result<void> checkRights(const std::string& identifier) {
+    if (!kondu::LauncherLine::current()->self().bundle.empty()) return {};
+    const Path& device = Device::current().folder;
+    const auto known = askLauncher(device, {{"op", op::run}, {"identifier", identifier}});
+    if (!known) return {};
+    const Path program = Path(known->fields.get("program", "")).lexically_normal();
+    return posixError(posix::notPermitted,
+                      "the device " + device.native() + " was started from " + program.parent_path().native() +
+                          ", and gives rights only to the programs there. Use " + program.native() +
+                          ", or type `device stop` first, and the next start takes the programs beside this one");
 }

@@ -27,3 +27,7 @@ bool isDeviceRunning(const Path& folder);
 // The device that the environment names, else the user's own, started if need be:
 // `runProgram(argc, argv, startBeam, startedDevice)`.
 Result<Path> startedDevice();
+
+// For a program that has joined a device: fails when that knows the program by this identifier, but was started from
+// another folder, and so gives this copy no rights. The error says what to do.
+Result<void> checkRights(const std::string& identifier);

@@ -3,11 +3,12 @@
 import itertools
 import os
 import re
+import shutil
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
-from device import Device
+from device import BIN_DIR, Device
 
 TOOLS = sorted(main.parent.name for main in (Path(__file__).parents[2] / "tools").glob("*/main.cpp"))
 WORKED, FAILED, MISUSED = 0, 1, 2
@@ -82,6 +83,15 @@ class Tools(unittest.TestCase):
                 os.close(writing)
                 self.assertNotEqual(done.returncode, WORKED)
                 self.assertEqual(done.stderr, "")
+
+    def test_a_copy_from_another_folder_says_why_it_has_no_rights(self):
+        with Device(programs=["com.velmar.beam", "com.velmar.notewaved"]) as device:
+            beam, noteutil = (shutil.copy(BIN_DIR / tool, device.scratch) for tool in ("beam", "noteutil"))
+            for command in "list", "receive":
+                done = device.run(beam, command, check=False)
+                self.assertEqual((done.returncode, done.stdout), (FAILED, ""))
+                self.assertIn(f"was started from {BIN_DIR}, and gives rights only to the programs there", done.stderr)
+            device.run(noteutil, "post", "door")  # needs none
 
 
 if __name__ == "__main__":

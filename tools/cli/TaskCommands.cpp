@@ -2,6 +2,7 @@
 
 #include "platform/devices/Devices.h"
 #include "platform/queues/Program.h"
+#include "tools/cli/Terminal.h"
 
 namespace cli {
 
@@ -19,7 +20,11 @@ std::variant<Task, int> parseCommandLine(std::string_view name, std::string_view
 int runTool(int argc, char** argv, std::variant<Task, int> (*parse)(Arguments arguments)) {
     const auto start = parse({argv + 1, argv + argc});
     if (const int* status = std::get_if<int>(&start)) return *status;
-    runProgram(argc, argv, std::get<Task>(start), startedDevice);
+    const auto startWithRights = [start = std::get<Task>(start)] {
+        const auto checked = checkRights("com.velmar." + Program::current().name);
+        checked ? start() : Terminal::current()->fail(checked.error());
+    };
+    runProgram(argc, argv, startWithRights, startedDevice);
 }
 
 }  // namespace cli

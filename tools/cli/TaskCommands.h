@@ -21,7 +21,7 @@ std::variant<Task, int> parseCommandLine(std::string_view tool, std::string_view
                                          std::span<const TaskCommand> commands, Arguments arguments);
 
 // The whole of such a tool's main(). It runs on the device that QUOLM_DEVICE names, else on the user's own, which is
-// started if need be.
+// started if need be. It fails where the device would give it no rights: see checkRights().
 int runTool(int argc, char** argv, std::variant<Task, int> (*parse)(Arguments arguments));
 
 }  // namespace cli
