@@ -8,7 +8,7 @@ import unittest
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
-from device import BIN_DIR, Device
+from device import BIN_DIR, Device, built_manifests
 
 TOOLS = sorted(main.parent.name for main in (Path(__file__).parents[2] / "tools").glob("*/main.cpp"))
 WORKED, FAILED, MISUSED = 0, 1, 2
@@ -92,6 +92,13 @@ class Tools(unittest.TestCase):
                 self.assertEqual((done.returncode, done.stdout), (FAILED, ""))
                 self.assertIn(f"was started from {BIN_DIR}, and gives rights only to the programs there", done.stderr)
             device.run(noteutil, "post", "door")  # needs none
+
+    def test_nearby_says_that_conveyd_cannot_be_started(self):
+        conveyd = {**built_manifests()["com.velmar.conveyd"], "Program": "missing"}
+        with Device(programs=["com.velmar.device"], manifests=[conveyd]) as device:
+            done = device.run("device", "nearby", check=False)
+            self.assertEqual((done.returncode, done.stdout), (FAILED, ""))
+            self.assertIn("device: conveyd cannot be reached", done.stderr)
 
 
 if __name__ == "__main__":

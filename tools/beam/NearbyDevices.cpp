@@ -6,19 +6,26 @@
 
 namespace {
 
+constexpr Duration answerLimit = 25s;  // conveyd says within three that nobody is there
+
 // Such as a stranger who sends to us: nobody knows where to reach him.
 bool isOnlyInTransfer(const SFNodeRef& node) { return node->hasKind(kSFNodeKindConnected) && node->protocols.empty(); }
 
 }  // namespace
 
 NearbyDevices::NearbyDevices(std::function<void(const SFNodeList&)> changed)
-    : changed_(std::move(changed)), browser_(kSFBrowserKindFlicket, [this](const SFBrowser::Change& change) {
+    : changed_(std::move(changed)),
+      answerLimit_(SFMainQueue(),
+                   [] { Terminal::current()->fail("cannot look for devices: conveyd does not answer"); }),
+      browser_(kSFBrowserKindFlicket, [this](const SFBrowser::Change& change) {
+          answerLimit_.cancel();
           if (!changed_) return;
           if (change.error) return Terminal::current()->fail("cannot look for devices: " + statusText(change.error));
           SFNodeList devices = change.children;
           std::erase_if(devices, isOnlyInTransfer);
           changed_(devices);
       }) {
+    answerLimit_.arm(answerLimit);
     browser_.openNode({}, Device::current().random.uuid().text());
 }
 

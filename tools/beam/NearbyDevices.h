@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/queues/Timer.h"
 #include "vuvidir/SFBrowser.h"
 
 // Looks for those who can be beamed to, and keeps them awake, for as long as it exists. When conveyd cannot browse, the
@@ -15,6 +16,7 @@ public:
 
 private:
     std::function<void(const SFNodeList&)> changed_;
+    Timer answerLimit_;
     SFBrowser browser_;
 };
 

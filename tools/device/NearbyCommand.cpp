@@ -10,6 +10,7 @@
 #include "platform/queues/Program.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/queues/Signals.h"
+#include "platform/queues/Timer.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/values/Text.h"
 #include "vuvidir/SFBLEScanner.h"
@@ -20,7 +21,8 @@ using bluetooth::Kind;
 
 namespace {
 
-constexpr Duration listeningTime = 1200ms;  // everybody repeats within it
+constexpr Duration listeningTime = 1200ms;             // everybody repeats within it
+constexpr Duration hintDelay = 5s, daemonLimit = 60s;  // a busy machine may need long to start conveyd
 constexpr std::uint32_t changesShown = SFDeviceChangeData | SFDeviceChangeSignal | SFDeviceChangeAttributes;
 
 // An own device's name is not checked as an advertised one is.
@@ -48,11 +50,12 @@ public:
     using Ended = std::function<void(const Error&)>;
 
     NearbyList(std::shared_ptr<Queue> queue, bool all, bool follows, Ended ended)
-        : queue_(std::move(queue)), follows_(follows), ended_(std::move(ended)) {
-        own_.discoveryFlags = SFDiscoveryNearbyInfo;
-        own_.timeout = listeningTime;
-        own_.timeoutHandler = [this] { list(); };
-        start(own_);
+        : queue_(std::move(queue)),
+          follows_(follows),
+          ended_(std::move(ended)),
+          hint_(queue_, [] { std::fputs("Waiting for conveyd.\n", stderr); }),
+          limit_(queue_, [this] { ended_(posixError(posix::timedOut, "conveyd does not answer")); }) {
+        discover();
         if (!all) return;
         for (const Kind type : {Kind::accessory, Kind::nearbyInfo, Kind::watchSetup, Kind::action})
             start(scanners_.emplace_back(type));
@@ -60,6 +63,25 @@ public:
 
 private:
     using Key = std::pair<Uuid, Kind>;
+
+    static Error unreachable() { return posixError(posix::notConnected, "conveyd cannot be reached"); }
+
+    // Begins anew when conveyd has ended, and so learns whether there is a next one.
+    void discover() {
+        hint_.arm(hintDelay);
+        limit_.arm(daemonLimit);
+        SFDeviceDiscovery& own = own_.emplace();
+        own.discoveryFlags = SFDiscoveryNearbyInfo;
+        if (!listed_) {
+            own.timeout = listeningTime;
+            own.timeoutHandler = [this] { list(); };
+        }
+        own.interruptionHandler = [this] {
+            if (!limit_.armed()) return discover();
+            ended_(unreachable());
+        };
+        start(own);
+    }
 
     template <class Scan>
     void start(Scan& scan) {
@@ -70,7 +92,9 @@ private:
         scan.deviceChangedHandler = [this](const auto& device, std::uint32_t) { this->seen(device); };
         scan.deviceLostHandler = [this](const auto& device) { this->lost(device); };
         scan.activateWithCompletion([this](const Error& error) {
-            if (error) ended_(error);
+            hint_.cancel();
+            limit_.cancel();
+            if (error) ended_(error.domain == kondu::errorDomain ? unreachable() : error);
         });
     }
 
@@ -132,7 +156,8 @@ private:
     std::map<Key, NearbyRow> rows_;
     std::size_t nameWidth_ = 0;
     bool listed_ = false;  // from then on each change is printed
-    SFDeviceDiscovery own_;
+    Timer hint_, limit_;   // armed until conveyd has answered
+    std::optional<SFDeviceDiscovery> own_;
     std::list<SFBLEScanner> scanners_;
 };
 
