@@ -267,6 +267,32 @@ TEST_F(BeamReceive, TheModeLastsUntilTheLastOneEndsHoweverItEndsAndIsNeverStored
     EXPECT_EQ(mode(), "Off");
 }
 
+TEST_F(BeamReceive, OneThatEndsLeavesToAnotherWhatThatCanAnswer) {
+    const std::string question = "Desk wants to send you a.txt. Accept? [y/n] ";
+    beamReceive();
+    TestProgram& first = *beam;
+    const auto firstTerminal = terminal;
+    beamReceive();
+    Incoming running = ask({"running.txt"});
+    type("y");
+    Incoming asked = ask({"a.txt"});
+    firstTerminal->takeOutput();
+    output();
+
+    first.signal(SIGINT);
+    EXPECT_EQ(first.exitStatuses(), std::vector{0});
+    EXPECT_EQ(firstTerminal->takeOutput(), "\nAnother \"beam receive\" of this device still asks.\n");
+    EXPECT_EQ(output(), "");
+    type("y");
+    upload(running);
+    upload(asked);
+    EXPECT_EQ(filesIn(downloads), (Texts{"a.txt", "running.txt"}));
+
+    const Incoming last = ask({"b.txt"});
+    beam->signal(SIGINT);
+    EXPECT_TRUE(last.worker.expired());
+}
+
 TEST_F(BeamReceive, SaysAtItsStartWhatIsWrongWithTheFolder) {
     *makeFolders(downloads);
     *replaceFile(downloads / "com.velmar.Flicket", {});

@@ -63,7 +63,7 @@ IncomingTransfers::Incoming* IncomingTransfers::find(const std::string& identifi
 }
 
 void IncomingTransfers::updated(const SFFlicketTransfer& transfer) {
-    if (concluded_.contains(transfer.identifier)) return;
+    if (concluded_.contains(transfer.identifier) || isLeftToOthers(transfer.identifier)) return;
     Incoming* known = find(transfer.identifier);
     Incoming& incoming = known ? *known : open_.emplace_back();
     incoming.transfer = transfer;
@@ -84,7 +84,7 @@ void IncomingTransfers::updated(const SFFlicketTransfer& transfer) {
 }
 
 void IncomingTransfers::removed(const SFFlicketTransfer& transfer) {
-    if (!concluded_.erase(transfer.identifier)) conclude(transfer);
+    if (!concluded_.erase(transfer.identifier) && !isLeftToOthers(transfer.identifier)) conclude(transfer);
 }
 
 void IncomingTransfers::progressed(const std::string& identifier, const Dictionary& progress) {
@@ -208,12 +208,24 @@ void IncomingTransfers::withdrawQuestionAbout(const std::string& identifier) {
 }
 
 void IncomingTransfers::end(Task done) {
+    if (asked_) withdrawQuestionAbout(*asked_);
+    if (others_.remainWithoutUs()) leaveToOthers();
     ending_ = true;
     ended_ = std::move(done);
-    if (asked_) withdrawQuestionAbout(*asked_);
     for (Incoming& incoming : open_) advance(incoming);
     endIfIdle();
 }
+
+// All but what was accepted here, and needs no further answer.
+void IncomingTransfers::leaveToOthers() {
+    const auto isOpenQuestion = [this](const Incoming& incoming) { return hasQuestion(incoming); };
+    if (std::ranges::any_of(open_, isOpenQuestion))
+        terminal_->print("Another \"beam receive\" of this device still asks.");
+    open_.remove_if([&](const Incoming& incoming) { return !incoming.answered || isOpenQuestion(incoming); });
+    othersGoOn_ = true;
+}
+
+bool IncomingTransfers::isLeftToOthers(const std::string& identifier) { return othersGoOn_ && !find(identifier); }
 
 void IncomingTransfers::tellOfUnfinished() const {
     if (std::ranges::any_of(open_, isBeingPutInPlace, &Incoming::transfer))

@@ -3,6 +3,7 @@
 #include <list>
 #include <set>
 
+#include "tools/beam/OtherReceivers.h"
 #include "tools/beam/ProgressLine.h"
 #include "tools/cli/Terminal.h"
 #include "vuvidir/SFFlicketTransferObserver.h"
@@ -15,7 +16,8 @@ public:
 
     IncomingTransfers(Accept accept, Task inputEnded);
 
-    // Declines the transfers that are not complete yet, and those that still come. `done` comes when none is left.
+    // Declines the transfers that are not complete yet, and those that still come; but what another `beam receive` can
+    // answer is left to that. `done` comes when none is left.
     void end(Task done);
     void tellOfUnfinished() const;  // for an end that does not wait for `done`
     bool someCameInPart() const { return someCameInPart_; }
@@ -46,6 +48,8 @@ private:
     Incoming* nextToAsk();
     void askNextQuestion();
     void withdrawQuestionAbout(const std::string& identifier);
+    void leaveToOthers();
+    bool isLeftToOthers(const std::string& identifier);
     void endIfIdle();
 
     const Accept accept_;
@@ -54,7 +58,8 @@ private:
     std::list<Incoming> open_;          // in the order of their arrival
     std::set<std::string> concluded_;   // told, but not yet removed
     std::optional<std::string> asked_;  // the one that the open question is about
-    bool ending_ = false, someCameInPart_ = false;
+    OtherReceivers others_;
+    bool othersGoOn_ = false, ending_ = false, someCameInPart_ = false;
     Task ended_;
     SFFlicketTransferObserver observer_;
 };
