@@ -1,4 +1,5 @@
 #include "Daemon/flicket/sender/TestSender.h"
+#include "platform/contacts/ContactStore.h"
 #include "platform/conversion/FakeConverter.h"
 #include "platform/values/PropertyList.h"
 #include "tools/beam/Batch.h"
@@ -25,12 +26,14 @@ protected:
         EXPECT_EQ(beam_->exitStatuses(), std::vector{1});
     }
 
-    void expectOutput(Duration within, const std::string& output) {
-        world.advance(within);
-        EXPECT_EQ(terminal_->takeOutput(), output);
+    void expectOutput(Duration within, const std::string& output) { EXPECT_EQ(outputWithin(within), output); }
+
+    std::string outputWithin(Duration time) {
+        world.advance(time);
+        return terminal_->takeOutput();
     }
 
-    void type(const std::string& line) { terminal_->type(line); }
+    void type(std::optional<std::string> line) { terminal_->type(std::move(line)); }
 
     ScriptedReceiver& sofa = addScripted("Sofa");
     const std::string file = *makeFile("a.txt").as<std::string>();
@@ -94,6 +97,39 @@ TEST_F(BeamSend, TheQuickerOfTwoWithOneNameIsNotTakenWithoutAQuestion) {
     beamSend({file, "--to", "Sofa"});
     addScripted("sofa", plainFlags, "ann@example.com");
     expectOutput(2s, "1  Sofa (not a contact)\n2  Ann\nTo whom? [1-2] ");
+}
+
+TEST_F(BeamSend, AnOwnDeviceThatIsCalledLikeAContactIsFoundAndToldFromHim) {
+    const std::string me = "max@example.com";
+    signIn(me);
+    saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
+    auto &stranger = addScripted("Ann"), &pretender = addScripted("Eve"), &own = addScripted("ANN", plainFlags, me);
+    pretender.answers["/Discover"].body =
+        *plist::write(Dictionary{{kSFOperationReceiverComputerNameKey, "Ann (your own device)"}});
+    const auto sendTo = [&](const std::string& name) {
+        beamSend({file, "--to", name});
+        EXPECT_TRUE(outputWithin(10s).ends_with(" has a.txt (7 bytes in 1 second).\n"));
+    };
+    sendTo("ann");
+    EXPECT_EQ(own.count("/Upload"), 1u);
+
+    const auto& ann = addScripted("Phone", plainFlags, "ann@example.com");
+    for (const std::size_t round : {1, 2}) {
+        beamSend({file, "--to", "Ann"});
+        type(std::nullopt);
+        expectFailure(10s,
+                      "1  ANN (your own device)\n2  Ann (contact)\nTo whom? [1-2] \nbeam: several devices are called "
+                      "Ann; name one with --to \"ANN (your own device)\" or --to \"Ann (contact)\"\n");
+        sendTo("Ann (your own device)");
+        sendTo("ann (Contact)");
+        EXPECT_EQ(own.count("/Upload"), 1 + round);
+        EXPECT_EQ(ann.count("/Upload"), round);
+
+        // With a card of his own the user's devices are shown by his name.
+        saveContact({.identifier = "M", .givenName = "Max", .emailAddresses = {me}});
+        phone.run([] { *ContactStore().setMeCard("M"); });
+    }
+    EXPECT_EQ(stranger.count("/Ask") + pretender.count("/Ask"), 0u);
 }
 
 TEST_F(BeamSend, TheNameOfADeviceMeansThatOneOfAContactsDevices) {

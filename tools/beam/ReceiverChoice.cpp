@@ -2,50 +2,21 @@
 
 #include <algorithm>
 
-#include "platform/contacts/ContactStore.h"
 #include "platform/log/Log.h"
 #include "platform/values/Text.h"
 #include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
-#include "vuvidir/NodeKinds.h"
 
 namespace {
 
 constexpr Duration hintDelay = 5s, searchLimit = 30s;
 constexpr Duration waitForOthers = 2s;  // after the first, which need not be the only one
 
-bool isStranger(const SFNodeRef& node) { return node->hasKind(kSFNodeKindUnknown); }
-
-bool isNameOfContact(std::string_view name) {
-    constexpr ContactKey keys[] = {ContactKey::fullName};
-    bool found = false;
-    const auto searched = ContactStore().enumerateContacts(keys, [&](Contact contact) {
-        contact.middleName.clear();  // as in the list of devices
-        found = equalIgnoringCase(contact.fullName(), name);
-        return !found;
-    });
-    return searched && found;
-}
-
-SFNodeList namedAmong(const SFNodeList& nodes, std::string_view name, bool namesContact) {
-    const auto isName = [name](std::string_view text) { return equalIgnoringCase(text, name); };
-    SFNodeList named;
-    for (const SFNodeRef& node : nodes) {
-        if (!isStranger(node) && (isName(node->displayName) || isName(deviceText(*node)))) {
-            named.push_back(node);
-        } else if (!namesContact) {
-            for (const SFNodeRef& device : node->siblingNodes.value_or(SFNodeList{node}))
-                if (isName(device->computerName)) named.push_back(device);
-        }
-    }
-    return named;
-}
-
 }  // namespace
 
 ReceiverChoice::ReceiverChoice(std::optional<std::string> name, Chosen chosen)
-    : name_(std::move(name)),
-      namesContact_(name_ && isNameOfContact(*name_)),
+    : text_(std::move(name)),
+      name_(text_ ? std::optional<ReceiverName>(*text_) : std::nullopt),
       chosen_(std::move(chosen)),
       hint_(SFMainQueue(), [] { Terminal::current()->print(NearbyDevices::lookingText); }),
       decision_(SFMainQueue(), [this] { decide(); }),
@@ -58,7 +29,7 @@ ReceiverChoice::ReceiverChoice(std::optional<std::string> name, Chosen chosen)
 void ReceiverChoice::devicesChanged(const SFNodeList& nodes) {
     seenNames_.clear();
     for (const SFNodeRef& node : nodes) seenNames_.push_back(deviceText(*node));
-    candidates_ = name_ ? namedAmong(nodes, *name_, namesContact_) : nodes;
+    candidates_ = name_ ? name_->among(nodes) : nodes;
     if (candidates_.empty()) return decision_.cancel();
     hint_.cancel();
     if (!decision_.armed()) decision_.arm(waitForOthers);
@@ -69,37 +40,40 @@ void ReceiverChoice::decide() {
     decision_.cancel();
     limit_.cancel();
     if (candidates_.size() == 1) return chosen_(candidates_.front());
-    const bool amongContacts = !std::ranges::all_of(candidates_, isStranger);
+    const std::vector<std::string> names = ReceiverName::distinctNames(candidates_, name_);
     std::size_t number = 0;
-    for (const SFNodeRef& node : candidates_)
-        Terminal::current()->print(formatText("%zu  %s%s", ++number, deviceText(*node),
-                                              amongContacts && isStranger(node) ? " (not a contact)" : ""));
+    for (const std::string& name : names) Terminal::current()->print(formatText("%zu  %s", ++number, name));
     ask();
 }
 
 void ReceiverChoice::ask() {
     const std::string question = formatText("To whom? [1-%zu] ", candidates_.size());
     Terminal::current()->ask(question, [this](const std::optional<std::string>& answer) {
-        if (!answer) {
-            const std::string first = deviceText(*candidates_.front());
-            const bool canBeNamed =
-                std::ranges::any_of(candidates_, [&](const SFNodeRef& node) { return deviceText(*node) != first; });
-            return Terminal::current()->fail(canBeNamed ? "several devices are near; name one with --to"
-                                                        : "several devices nearby are called " + first +
-                                                              "; rename one there with \"device set name\"");
-        }
+        if (!answer) return failWithoutAnswer();
         const std::size_t number = parseNumber<std::size_t>(*answer).value_or(0);
         if (number >= 1 && number <= candidates_.size()) return chosen_(candidates_[number - 1]);
-        const SFNodeList named = namedAmong(candidates_, *answer, isNameOfContact(*answer));
+        const SFNodeList named = ReceiverName(*answer).among(candidates_);
         named.size() == 1 && !answer->empty() ? chosen_(named.front()) : ask();
     });
 }
 
+void ReceiverChoice::failWithoutAnswer() const {
+    const std::vector<std::string> names = ReceiverName::distinctNames(candidates_, name_);
+    const std::string& first = names.front();
+    if (std::ranges::count(names, first) == std::ssize(names))
+        return Terminal::current()->fail("several devices nearby are called " + first +
+                                         "; rename one there with \"device set name\"");
+    if (!text_) return Terminal::current()->fail("several devices are near; name one with --to");
+    Terminal::current()->fail("several devices are called " + *text_ + "; name one with --to \"" +
+                              join(names, "\" or --to \"") + "\"");
+}
+
 void ReceiverChoice::giveUp() const {
-    const std::string which = !name_ ? "" : (namesContact_ ? " of your contact " : " called ") + *name_;
+    const bool namesContact = name_ && name_->namesContact();
+    const std::string which = !text_ ? "" : (namesContact ? " of your contact " : " called ") + *text_;
     const std::string seen = seenNames_.empty() ? "" : ", only " + join(seenNames_, ", ");
     // A stranger who has taken a contact's name is not recommended.
-    const auto meant = name_ && !namesContact_ ? cli::didYouMean(*name_, seenNames_) : std::nullopt;
+    const auto meant = text_ && !namesContact ? cli::didYouMean(*text_, seenNames_) : std::nullopt;
     const std::string advice = meant ? "Did you mean " + *meant + "?" : "Is \"beam receive\" running there?";
     Terminal::current()->fail(formatText("found no device%s nearby%s. %s", which, seen, advice));
 }

@@ -2,10 +2,10 @@
 
 #include "platform/queues/Timer.h"
 #include "tools/beam/NearbyDevices.h"
+#include "tools/beam/ReceiverName.h"
 
 // Finds the device to send to: the one of that name, or the only one near, or else the one that the user picks. When
 // there is none, the program fails. Keep it while sending, since it keeps the receiver awake. Lives on the main queue.
-// Anybody can call a device anything, so a contact's name means only the devices that prove to be that contact's.
 class ReceiverChoice {
 public:
     using Chosen = std::function<void(SFNodeRef receiver)>;
@@ -16,10 +16,11 @@ private:
     void devicesChanged(const SFNodeList& nodes);
     void decide();
     void ask();
+    void failWithoutAnswer() const;
     void giveUp() const;
 
-    const std::optional<std::string> name_;
-    const bool namesContact_;
+    const std::optional<std::string> text_;
+    const std::optional<ReceiverName> name_;
     const Chosen chosen_;
     SFNodeList candidates_;
     std::vector<std::string> seenNames_;
