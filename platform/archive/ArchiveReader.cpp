@@ -1,7 +1,6 @@
 #include "platform/archive/ArchiveReader.h"
 
-#include <archive.h>
-#include <archive_entry.h>
+#include "platform/archive/Libarchive.h"
 
 namespace {
 
@@ -11,7 +10,7 @@ constexpr std::size_t inputWithoutResultMax = 2 << 20;
 constexpr std::size_t linkTableSizeMax = 8 << 20, linkRecordSize = 128;
 
 ArchiveEntry::Type typeOf(archive_entry* header) {
-    switch (archive_entry_filetype(header)) {
+    switch (LIBARCHIVE(archive_entry_filetype)(header)) {
         case AE_IFREG: return ArchiveEntry::Type::file;
         case AE_IFDIR: return ArchiveEntry::Type::folder;
         case AE_IFLNK: return ArchiveEntry::Type::symbolicLink;
@@ -24,15 +23,15 @@ std::string textOrEmpty(const char* text) { return text ? text : ""; }
 }  // namespace
 
 ArchiveReader::ArchiveReader(ArchiveFormat format, ArchiveInput input)
-    : format_(format), input_(std::move(input)), archive_(archive_read_new()) {}
+    : format_(format), input_(std::move(input)), archive_(LIBARCHIVE(archive_read_new)()) {}
 
-ArchiveReader::~ArchiveReader() { archive_read_free(archive_); }
+ArchiveReader::~ArchiveReader() { LIBARCHIVE(archive_read_free)(archive_); }
 
 Result<void> ArchiveReader::open() {
     if (format_ == ArchiveFormat::zip)
-        archive_read_support_format_zip_streamable(archive_);
+        LIBARCHIVE(archive_read_support_format_zip_streamable)(archive_);
     else
-        archive_read_support_format_cpio(archive_);
+        LIBARCHIVE(archive_read_support_format_cpio)(archive_);
 
     const auto read = [](struct archive*, void* self, const void** data) -> la_ssize_t {
         ArchiveReader& reader = *static_cast<ArchiveReader*>(self);
@@ -44,7 +43,7 @@ Result<void> ArchiveReader::open() {
         *data = block->data();
         return block->size();
     };
-    return archive_read_open(archive_, this, nullptr, read, nullptr) == ARCHIVE_OK ? Error{} : failure();
+    return LIBARCHIVE(archive_read_open)(archive_, this, nullptr, read, nullptr) == ARCHIVE_OK ? Error{} : failure();
 }
 
 Result<ByteView> ArchiveReader::nextInput() {
@@ -58,33 +57,33 @@ Result<ByteView> ArchiveReader::nextInput() {
 
 Result<std::optional<ArchiveEntry>> ArchiveReader::nextEntry() {
     archive_entry* header;
-    const int status = archive_read_next_header(archive_, &header);
+    const int status = LIBARCHIVE(archive_read_next_header)(archive_, &header);
     inputSinceLastResult_ = 0;
     if (status == ARCHIVE_EOF) return std::nullopt;
     if (status != ARCHIVE_OK) return failure();
     TRY(checkBounds(header));
-    return ArchiveEntry{.path = textOrEmpty(archive_entry_pathname(header)),
+    return ArchiveEntry{.path = textOrEmpty(LIBARCHIVE(archive_entry_pathname)(header)),
                         .type = typeOf(header),
-                        .permissions = archive_entry_perm(header),
-                        .modified = archive_entry_mtime(header),
-                        .linkTarget = textOrEmpty(archive_entry_symlink(header))};
+                        .permissions = LIBARCHIVE(archive_entry_perm)(header),
+                        .modified = LIBARCHIVE(archive_entry_mtime)(header),
+                        .linkTarget = textOrEmpty(LIBARCHIVE(archive_entry_symlink)(header))};
 }
 
 Result<void> ArchiveReader::checkBounds(archive_entry* header) {
     if (format_ == ArchiveFormat::zip) {
         // The other methods let the stream choose how much memory their dictionary takes.
-        const std::string method = textOrEmpty(archive_format_name(archive_));
+        const std::string method = textOrEmpty(LIBARCHIVE(archive_format_name)(archive_));
         if (method.ends_with("(uncompressed)") || method.ends_with("(deflation)")) return {};
         return archiveError("The archive is compressed in a way that is not supported");
     }
-    if (archive_entry_nlink(header) <= 1) return {};
-    linkTableSize_ += linkRecordSize + textOrEmpty(archive_entry_pathname(header)).size();
+    if (LIBARCHIVE(archive_entry_nlink)(header) <= 1) return {};
+    linkTableSize_ += linkRecordSize + textOrEmpty(LIBARCHIVE(archive_entry_pathname)(header)).size();
     if (linkTableSize_ > linkTableSizeMax) return archiveError("The archive holds too many links");
 
     // The newer kinds of cpio keep the body of a file for its last name only.
-    const int kind = archive_format(archive_);
+    const int kind = LIBARCHIVE(archive_format)(archive_);
     const bool sharesBodies = kind == ARCHIVE_FORMAT_CPIO_SVR4_NOCRC || kind == ARCHIVE_FORMAT_CPIO_SVR4_CRC;
-    if (sharesBodies && archive_entry_hardlink(header) && archive_entry_size(header) > 0)
+    if (sharesBodies && LIBARCHIVE(archive_entry_hardlink)(header) && LIBARCHIVE(archive_entry_size)(header) > 0)
         return archiveError("The archive holds hard links without their data");
     return {};
 }
@@ -93,7 +92,7 @@ Result<ByteView> ArchiveReader::nextData() {
     const void* data = nullptr;
     std::size_t size = 0;
     for (la_int64_t offset; size == 0;) {
-        const int status = archive_read_data_block(archive_, &data, &size, &offset);
+        const int status = LIBARCHIVE(archive_read_data_block)(archive_, &data, &size, &offset);
         if (status == ARCHIVE_EOF) break;
         if (status != ARCHIVE_OK) return failure();
     }
@@ -108,5 +107,5 @@ Result<void> ArchiveReader::readToEnd() {
 }
 
 Error ArchiveReader::failure() const {
-    return inputError_ ? inputError_ : archiveError(archive_error_string(archive_));
+    return inputError_ ? inputError_ : archiveError(LIBARCHIVE(archive_error_string)(archive_));
 }

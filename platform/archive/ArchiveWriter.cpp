@@ -1,9 +1,8 @@
 #include "platform/archive/ArchiveWriter.h"
 
-#include <archive.h>
-#include <archive_entry.h>
-
 #include <algorithm>
+
+#include "platform/archive/Libarchive.h"
 
 namespace {
 
@@ -18,30 +17,30 @@ unsigned fileTypeOf(ArchiveEntry::Type type) {
 }  // namespace
 
 ArchiveWriter::ArchiveWriter(ArchiveFormat format, ArchiveOutput output)
-    : format_(format), output_(std::move(output)), archive_(archive_write_new()) {}
+    : format_(format), output_(std::move(output)), archive_(LIBARCHIVE(archive_write_new)()) {}
 
 ArchiveWriter::~ArchiveWriter() {
     outputError_ = posixError(posix::cancelled);
     // Only closing frees all of the library's memory. But for cpio it would first fill an unfinished entry with zeros,
     // however long that is.
-    if (!closed_ && format_ != ArchiveFormat::zip) archive_write_fail(archive_);
-    archive_write_close(archive_);
-    archive_write_free(archive_);
+    if (!closed_ && format_ != ArchiveFormat::zip) LIBARCHIVE(archive_write_fail)(archive_);
+    LIBARCHIVE(archive_write_close)(archive_);
+    LIBARCHIVE(archive_write_free)(archive_);
 }
 
 Result<void> ArchiveWriter::open() {
     if (format_ == ArchiveFormat::zip) {
-        TRY(checked(archive_write_set_format_zip(archive_)));
+        TRY(checked(LIBARCHIVE(archive_write_set_format_zip)(archive_)));
         // The second puts type and permissions in front of each entry, where the reader of a stream needs them.
-        TRY(checked(archive_write_set_options(archive_, "zip:compression-level=1,zip:experimental")));
+        TRY(checked(LIBARCHIVE(archive_write_set_options)(archive_, "zip:compression-level=1,zip:experimental")));
     } else {
-        TRY(checked(archive_write_set_format_cpio_odc(archive_)));
+        TRY(checked(LIBARCHIVE(archive_write_set_format_cpio_odc)(archive_)));
     }
     if (format_ == ArchiveFormat::gzipCpio) {
-        TRY(checked(archive_write_add_filter_gzip(archive_)));
-        TRY(checked(archive_write_set_options(archive_, "gzip:compression-level=1,gzip:!timestamp")));
+        TRY(checked(LIBARCHIVE(archive_write_add_filter_gzip)(archive_)));
+        TRY(checked(LIBARCHIVE(archive_write_set_options)(archive_, "gzip:compression-level=1,gzip:!timestamp")));
     }
-    archive_write_set_bytes_per_block(archive_, 0);
+    LIBARCHIVE(archive_write_set_bytes_per_block)(archive_, 0);
 
     // A failure is kept from the library, which would leak its filters' memory after one.
     const auto write = [](struct archive*, void* self, const void* data, std::size_t size) -> la_ssize_t {
@@ -50,31 +49,33 @@ Result<void> ArchiveWriter::open() {
             writer.outputError_ = writer.output_({static_cast<const std::uint8_t*>(data), size}).error();
         return size;
     };
-    return checked(archive_write_open(archive_, this, nullptr, write, nullptr));
+    return checked(LIBARCHIVE(archive_write_open)(archive_, this, nullptr, write, nullptr));
 }
 
 Result<void> ArchiveWriter::beginEntry(const ArchiveEntry& entry) {
-    const std::unique_ptr<archive_entry, decltype(&archive_entry_free)> header(archive_entry_new(), archive_entry_free);
-    archive_entry_copy_pathname(header.get(), entry.path.c_str());
-    archive_entry_set_mode(header.get(), fileTypeOf(entry.type) | entry.permissions);
-    archive_entry_set_mtime(header.get(), std::clamp(entry.modified, earliestTime, latestTime), 0);
-    archive_entry_set_size(header.get(), entry.size);
-    archive_entry_set_nlink(header.get(), 1);
-    if (!entry.linkTarget.empty()) archive_entry_copy_symlink(header.get(), entry.linkTarget.c_str());
-    return checked(archive_write_header(archive_, header.get()));
+    const std::unique_ptr<archive_entry, decltype(&archive_entry_free)> header(LIBARCHIVE(archive_entry_new)(),
+                                                                               LIBARCHIVE(archive_entry_free));
+    LIBARCHIVE(archive_entry_copy_pathname)(header.get(), entry.path.c_str());
+    LIBARCHIVE(archive_entry_set_mode)(header.get(), fileTypeOf(entry.type) | entry.permissions);
+    LIBARCHIVE(archive_entry_set_mtime)(header.get(), std::clamp(entry.modified, earliestTime, latestTime), 0);
+    LIBARCHIVE(archive_entry_set_size)(header.get(), entry.size);
+    LIBARCHIVE(archive_entry_set_nlink)(header.get(), 1);
+    if (!entry.linkTarget.empty()) LIBARCHIVE(archive_entry_copy_symlink)(header.get(), entry.linkTarget.c_str());
+    return checked(LIBARCHIVE(archive_write_header)(archive_, header.get()));
 }
 
 Result<void> ArchiveWriter::write(ByteView data) {
-    return checked(archive_write_data(archive_, data.data(), data.size()) == std::ssize(data) ? ARCHIVE_OK
-                                                                                              : ARCHIVE_FATAL);
+    return checked(LIBARCHIVE(archive_write_data)(archive_, data.data(), data.size()) == std::ssize(data)
+                       ? ARCHIVE_OK
+                       : ARCHIVE_FATAL);
 }
 
 Result<void> ArchiveWriter::close() {
     closed_ = true;
-    return checked(archive_write_close(archive_));
+    return checked(LIBARCHIVE(archive_write_close)(archive_));
 }
 
 Result<void> ArchiveWriter::checked(int status) const {
     if (outputError_) return archiveError("The archive could not be passed on", outputError_);
-    return status == ARCHIVE_OK ? Error{} : archiveError(archive_error_string(archive_));
+    return status == ARCHIVE_OK ? Error{} : archiveError(LIBARCHIVE(archive_error_string)(archive_));
 }
