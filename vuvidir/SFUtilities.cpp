@@ -18,9 +18,9 @@ bool SFDeviceSupportsFlicket() { return Facts().get(facts::supportsBeaming); }
 bool IsVelmarInternalBuild() { return Facts().get(facts::internalBuild); }
 
 std::optional<std::int64_t> Prefs_GetInt64(std::string_view domain, std::string_view key) {
-    const Defaults preferences(domain);
-    if (const auto flag = preferences.value(key).to<bool>()) return *flag;
-    return preferences.integer(key);
+    const Value found = Defaults(domain).value(key);
+    const auto* text = found.as<std::string>();
+    return text ? parseNumber<std::int64_t>(*text) : found.to<std::int64_t>();
 }
 
 std::string SFCompactStringFromCollection(const Value& collection) { return collection.description(); }
