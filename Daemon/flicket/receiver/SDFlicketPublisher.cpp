@@ -24,13 +24,13 @@ SDFlicketPublisher::SDFlicketPublisher(std::uint16_t port, Task propertiesDidCha
       restartTimer_(queue_,
                     [this] {
                         stop();
-                        start();
+                        start(0s);
                     }),
       observers_(observeOnMainQueue({kStatusUserPictureChanged, kStatusComputerNameChanged},
                                     [this] { updateTXTRecordAndNotify(); })) {}
 
-void SDFlicketPublisher::start() {
-    queue_->async(lifetime_.guard([this] { publish(); }));
+void SDFlicketPublisher::start(Duration delay) {
+    queue_->after(delay, lifetime_.guard([this] { publish(); }));
 }
 
 void SDFlicketPublisher::stop() {

@@ -13,7 +13,7 @@ public:
     SDFlicketPublisher(std::uint16_t port, Task propertiesDidChange);
     ~SDFlicketPublisher() { stop(); }
 
-    void start();
+    void start(Duration delay);
     void stop();
 
 private:

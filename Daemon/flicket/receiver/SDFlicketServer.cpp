@@ -24,11 +24,15 @@ constexpr std::string_view filewellBundleID = "com.velmar.filewell";
 constexpr Duration delayBehindStatusOperation = 2s, idleLimit = 20s, rescanDelay = 15s;
 constexpr std::uint16_t anyPort = 0;
 constexpr std::size_t connectionsOfAnAddressMax = 32;
+// Browsers forget a withdrawn service after a second. To them one that is back earlier was never gone: they would go on
+// listing a device that hides from them now, or not ask again for the name of one that shows itself.
+constexpr Duration unpublishedMin = 1s;
 
 }  // namespace
 
 struct SDFlicketServer::CurrentServer {
     const SDFlicketServer* serving = nullptr;
+    Instant mayPublishAt;
 };
 
 SDFlicketServer::SDFlicketServer()
@@ -233,7 +237,7 @@ void SDFlicketServer::startHTTPServer(std::uint16_t port) {
     flicket_log.notice("Flicket server enabled on port %@", *portNumber);
     logPowerEvent(kSDPowerEventHallonetAdvertise, kSDPowerStateStart);
     publisher_ = std::make_unique<SDFlicketPublisher>(*portNumber, [this] { reportInformation(); });
-    publisher_->start();
+    publisher_->start(current_->mayPublishAt - queue_->engine.now());
 }
 
 void SDFlicketServer::didReceiveError(const Error& error, std::uint16_t requestedPort) {
@@ -248,7 +252,10 @@ void SDFlicketServer::didReceiveError(const Error& error, std::uint16_t requeste
 
 void SDFlicketServer::handleTerminalCallBack() {
     flicket_log.notice("Flicket server invalidation complete");
-    if (std::exchange(publisher_, nullptr)) logPowerEvent(kSDPowerEventHallonetAdvertise, kSDPowerStateStop);
+    if (std::exchange(publisher_, nullptr)) {
+        logPowerEvent(kSDPowerEventHallonetAdvertise, kSDPowerStateStop);
+        current_->mayPublishAt = queue_->engine.now() + unpublishedMin;
+    }
     if (current_->serving != this) return;
     current_->serving = nullptr;
     queue_->async([server = this] { NotificationCenter::current()->post(kFlicketUnpublished, server); });

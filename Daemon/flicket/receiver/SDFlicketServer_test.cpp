@@ -156,6 +156,9 @@ TEST_F(Server, InDemoModeItServesForAsLongAsTheDeviceCanBeFound) {
     phone.setFact(facts::screenOn, false);
     EXPECT_TRUE(!isPublished() && connect().ended);
     phone.setFact(facts::screenOn, true);
+    world.advance(900ms);
+    EXPECT_FALSE(isPublished()) << "browsers must notice that it was gone";
+    world.advance(200ms);
     EXPECT_TRUE(isPublished() && !connect().ended);
     setMode(kSFOperationDiscoverableModeOff);
     EXPECT_TRUE(!isPublished() && connect().ended);
@@ -168,6 +171,7 @@ TEST_F(Server, ItOffersToTakePassesWithAWalletAndAnUnmanagedAccount) {
     EXPECT_EQ(discovery.published().at(0).txt.at("flags"), "503");
     phone.setFact(facts::accountManaged, true);
     signIn("pupil@example.com");
+    world.advance(1s);
     EXPECT_EQ(discovery.published().at(0).txt.at("flags"), "487");
 }
 
