@@ -4,7 +4,6 @@
 
 #include "platform/crypto/Ciphers.h"
 #include "platform/keychain/Keychain.h"
-#include "platform/values/PropertyList.h"
 #include "platform/values/RecordFields.h"
 #include "platform/values/Text.h"
 
@@ -61,12 +60,7 @@ Result<void> AccountDirectory::set(const AccountHolder& holder, std::string_view
     return file_.set(stored.name, entry);
 }
 
-Result<void> AccountDirectory::check() const {
-    const Result<Bytes> data = readFile(path_);
-    if (!data) return data.error().is(posix::domain, posix::noSuchFile) ? Error() : data.error();
-    if (plist::readDictionary(*data)) return {};
-    return posixError(posix::inputOutput, path_.native() + " is damaged; put a copy of it in its place");
-}
+Result<void> AccountDirectory::check() const { return file_.load().error(); }
 
 std::vector<AccountHolder> AccountDirectory::all() const {
     std::vector<AccountHolder> holders;

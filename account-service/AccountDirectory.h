@@ -9,9 +9,9 @@
 // be added while the server runs.
 class AccountDirectory {
 public:
-    explicit AccountDirectory(Device& home) : home_(home), path_(home.folder / "accounts.plist") {}
+    explicit AccountDirectory(Device& home) : home_(home), file_(home.folder / "accounts.plist") {}
 
-    // Fails for a damaged file. To readers it is one without accounts, and a change would make it so for good.
+    // Fails for a damaged file, which to readers is one without accounts.
     Result<void> check() const;
 
     // An account of that name keeps its identifiers. Fails when another one has one of the addresses or numbers.
@@ -25,6 +25,5 @@ public:
 
 private:
     Device& home_;
-    const Path path_;
-    const SettingsFile file_{path_};
+    const SettingsFile file_;
 };

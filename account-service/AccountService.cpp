@@ -37,7 +37,7 @@ AccountService::AccountService(Device& home, AccountAuthority authority)
     : home_(home),
       authority_(std::move(authority)),
       directory_(home),
-      certificates_(home.folder / "certificates.plist") {}
+      certificates_(home.folder / "certificates.plist", WhenDamaged::startAfresh) {}
 
 AccountAnswer AccountService::answerSignIn(const AccountRequest& request) {
     auto holder = directory_.named(request.body.get("name", ""));

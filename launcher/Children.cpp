@@ -8,11 +8,13 @@
 #include "platform/launch/process/Spawn.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Signals.h"
+#include "platform/settings/Facts.h"
 
 namespace launch {
 
 Result<Process> Children::spawn(const Manifest& manifest, std::function<void(int)> exited) {
     Program& launcher = Program::current();
+    TRY(Facts(launcher.device).check());
     LinePair line = TRY(makeLinePair());
     const int process = TRY(spawnProcess({
         .program = manifest.program,

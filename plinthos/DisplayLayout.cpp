@@ -12,7 +12,7 @@ constexpr const char* ownElementsKey = "elements";
 
 DisplayLayout::DisplayLayout()
     : program_(Program::current()),
-      notes_(program_.device.runFolder() / "plinthos-layout.plist"),
+      notes_(program_.device.runFolder() / "plinthos-layout.plist", WhenDamaged::startAfresh),
       own_(textsIn(notes_.read().at(ownElementsKey))) {
     if (!own_.empty()) write();
 }

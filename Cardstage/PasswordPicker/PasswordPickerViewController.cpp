@@ -27,7 +27,7 @@ public:
 private:
     static std::int64_t now() { return Device::current().engine.now().time_since_epoch().count(); }
 
-    const SettingsFile file_{Device::current().runFolder() / "password-picker.plist"};
+    const SettingsFile file_{Device::current().runFolder() / "password-picker.plist", WhenDamaged::startAfresh};
 };
 
 // A site is saved as an address or as a bare name.

@@ -4,12 +4,15 @@
 
 #include "platform/kondu/LauncherLine.h"
 #include "platform/launch/NotifyName.h"
+#include "platform/log/Log.h"
 #include "platform/queues/Program.h"
 #include "platform/values/Binary.h"
 #include "platform/values/RecordFields.h"
 
 namespace bluetooth {
 namespace {
+
+constexpr Log thingsLog{"bluetooth"};
 
 constexpr const char* thingsChangedName = "com.velmar.bluetooth.pairedThingsChanged";
 
@@ -22,15 +25,22 @@ struct StoredThings {
 Path thingsFolder(const Device& device) { return device.libraryFolder() / "Bluetooth"; }
 
 Result<StoredThings> readThings(const Device& device) {
-    const Result<Bytes> bytes = readFile(thingsFolder(device) / "paired");
-    if (!bytes && !bytes.error().is(posix::domain, posix::noSuchFile)) return bytes.error();
-    const Value stored = binary::decode(bytes.valueOr({})).value_or(Value());
-    return recordFields::decode<StoredThings>(stored.to<Dictionary>().value_or(Dictionary()));
+    const Path file = thingsFolder(device) / "paired";
+    const Result<Bytes> bytes = readFile(file);
+    if (bytes.error().is(posix::domain, posix::noSuchFile)) return StoredThings();
+    if (!bytes) return bytes.error();
+    const Value stored = binary::decode(*bytes).value_or(Value());
+    if (!stored.as<Dictionary>()) return damagedFile(file);
+    return recordFields::decode<StoredThings>(*stored.as<Dictionary>());
 }
 
 }  // namespace
 
-std::vector<PairedThing> PairedThings::all() const { return readThings(device_).valueOr({}).things; }
+std::vector<PairedThing> PairedThings::all() const {
+    Result<StoredThings> stored = readThings(device_);
+    if (!stored) thingsLog.error("### Cannot read what is paired: %{public}s", stored.error().text);
+    return std::move(stored).valueOr({}).things;
+}
 
 std::optional<PairedThing> PairedThings::find(const Uuid& identifier) const {
     for (PairedThing& thing : all())

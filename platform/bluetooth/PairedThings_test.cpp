@@ -31,6 +31,11 @@ TEST(PairedThingsList, LastsAndTellsTheOtherProgramsOfRealChanges) {
     phone.run([&] { *PairedThings().remove(buds.identifier); });
     EXPECT_EQ(PairedThings(phone.device).find(buds.identifier), std::nullopt);
     EXPECT_EQ(PairedThings(phone.device).find(box.identifier), box);
+
+    const Path file = phone.device.libraryFolder() / "Bluetooth/paired";
+    *replaceFile(file, asBytes("damaged"));
+    EXPECT_FALSE(PairedThings(phone.device).add(buds));
+    EXPECT_EQ(asText(*readFile(file)), "damaged");
 }
 
 }  // namespace

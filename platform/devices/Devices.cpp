@@ -101,6 +101,7 @@ Result<void> createDevice(const Path& folder, const std::optional<std::string>& 
     ThreadEngine engine;
     Device device(engine, folder);
     if (!isDeviceFolder(folder)) TRY(makeDevice(device, deviceClass));
+    TRY(Facts(device).check());
     if (const std::string actual = Facts(device).get(facts::deviceClass); deviceClass && actual != *deviceClass)
         return posixError(posix::exists, "the device " + folder.native() + " is there already, of class " + actual +
                                              "; choose another name, or remove that folder");

@@ -8,18 +8,22 @@ namespace ether {
 namespace {
 
 // The one in the run folder is the whole truth while it is there; the other is without what a restart ends.
-Path presentFile(const Device& device) { return device.runFolder() / "courier-devices.plist"; }
-Path lastingFile(const Device& device) { return device.libraryFolder() / "Courier/devices.plist"; }
+SettingsFile presentFile(const Device& device) {
+    return SettingsFile(device.runFolder() / "courier-devices.plist", WhenDamaged::startAfresh);
+}
+SettingsFile lastingFile(const Device& device) {
+    return SettingsFile(device.libraryFolder() / "Courier/devices.plist", WhenDamaged::startAfresh);
+}
 
-Result<void> writeList(const Path& file, const PeerList& list) {
-    return SettingsFile(file).update([&](Dictionary& content) { content = recordFields::encode(list); });
+Result<void> writeList(const SettingsFile& file, const PeerList& list) {
+    return file.update([&](Dictionary& content) { content = recordFields::encode(list); });
 }
 
 }  // namespace
 
 PeerList PeerList::read(const Device& device) {
-    Dictionary stored = SettingsFile(presentFile(device)).read();
-    if (stored.empty()) stored = SettingsFile(lastingFile(device)).read();
+    Dictionary stored = presentFile(device).read();
+    if (stored.empty()) stored = lastingFile(device).read();
     auto list = recordFields::decode<PeerList>(stored);
     list.keepOwnAndPaired(device);
     return list;

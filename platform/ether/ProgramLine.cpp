@@ -15,7 +15,8 @@ constexpr Log lineLog{"ether"};
 // Read and counted under one lock, so that of two descriptions the later has the higher revision.
 Hello describeDevice(const Device& device) {
     Hello hello{protocolVersion};
-    const auto counted = SettingsFile(device.libraryFolder() / "Ether/description.plist").update([&](Dictionary& last) {
+    const SettingsFile file(device.libraryFolder() / "Ether/description.plist", WhenDamaged::startAfresh);
+    const auto counted = file.update([&](Dictionary& last) {
         hello.device = DeviceInfo::of(device);
         const Value described = recordFields::encode(hello.device);
         const std::int64_t revision = last.get("revision", std::int64_t{0}) + (last.at("device") != described);

@@ -15,7 +15,8 @@ inline constexpr const char* dueName = "com.velmar.jobs.due";          // the la
 // All jobs of a device, in one property list that programs and the launcher change under its lock. For any thread.
 class JobList {
 public:
-    explicit JobList(const Device& device = Device::current()) : file_(device.libraryFolder() / "Jobs/jobs.plist") {}
+    explicit JobList(const Device& device = Device::current())
+        : file_(device.libraryFolder() / "Jobs/jobs.plist", WhenDamaged::startAfresh) {}
 
     std::vector<Entry> read() const;
     Result<void> change(const std::function<void(std::vector<Entry>&)>& edit) const;

@@ -23,7 +23,7 @@ std::int64_t serialOf(const Entry& context) {
 }  // namespace
 
 CredentialContexts::CredentialContexts(Device& device)
-    : random_(device.random), file_(device.runFolder() / "credential-contexts.plist") {}
+    : random_(device.random), file_(device.runFolder() / "credential-contexts.plist", WhenDamaged::startAfresh) {}
 
 Result<Bytes> CredentialContexts::create() const {
     Bytes handle = random_.bytes(sizeof(VCMHandle));

@@ -23,7 +23,7 @@ Result<Registry> readRegistry(const Device& device) {
     if (bytes.error().is(posix::domain, posix::noSuchFile)) return Registry();
     if (!bytes) return bytes.error();
     const std::optional<Value> stored = binary::decode(*bytes);
-    if (!stored || !stored->as<Dictionary>()) return posixError(posix::badMessage, "the pairing registry is damaged");
+    if (!stored || !stored->as<Dictionary>()) return damagedFile(registryPath(device));
     return recordFields::decode<Registry>(*stored->as<Dictionary>());
 }
 

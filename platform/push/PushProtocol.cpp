@@ -4,7 +4,7 @@
 #include "platform/queues/Device.h"
 
 SettingsFile push::enabledTopicsFile(const Device& device) {
-    return SettingsFile(device.libraryFolder() / "Push/topics.plist");
+    return SettingsFile(device.libraryFolder() / "Push/topics.plist", WhenDamaged::startAfresh);
 }
 
 KONDU_INTERFACE(push::CourierPush, "com.velmar.courier.push", (listen), (pushHere))

@@ -30,8 +30,8 @@ Value Defaults::value(std::string_view key) const {
 }
 
 Dictionary Defaults::all() const {
-    Dictionary values = stored.read();
-    values.merge(managed.read());
+    Dictionary values = *stored.readKept();
+    values.merge(*managed.readKept());
     return values;
 }
 

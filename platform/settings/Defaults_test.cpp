@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/launch/NotifyName.h"
+#include "platform/settings/DynamicStore.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {
@@ -65,7 +66,15 @@ TEST(Defaults, theManagedCopyWinsAndOnlyChangesFromOutsideAreTold) {
     EXPECT_EQ(defaults.text("key"), "own");
 }
 
-TEST(Defaults, aDomainStaysInItsFolderAndADamagedFileIsReplaced) {
+// A file is kept in memory once the clock that dates files has moved on from its change.
+void awaitLaterDateThan(const Path& file) {
+    const Path later = file.native() + ".later";
+    const auto date = last_write_time(file);
+    do *replaceFile(later, {});
+    while (last_write_time(later) < date + 20ms);
+}
+
+TEST(Defaults, aDomainStaysInItsFolderAndADamagedFileIsKeptAsItIs) {
     TestWorld world;
     TestDevice& phone = world.addDevice();
     const Defaults defaults("../../out", phone.device);
@@ -73,10 +82,24 @@ TEST(Defaults, aDomainStaysInItsFolderAndADamagedFileIsReplaced) {
     const Path file = phone.device.libraryFolder() / "Preferences/..:..:out.plist";
     ASSERT_TRUE(exists(file));
 
-    *replaceFile(file, asBytes("bplist00 cut off"));
-    EXPECT_TRUE(defaults.all().empty());
-    ASSERT_TRUE(defaults.set("b", 2));
-    EXPECT_EQ(defaults.all(), (Dictionary{{"b", 2}}));
+    awaitLaterDateThan(file);
+    EXPECT_EQ(defaults.integer("a"), 1);
+    for (const std::string damaged : {"bplist00 cut off", ""}) {
+        SCOPED_TRACE(damaged);
+        *replaceFile(file, asBytes(damaged));
+        EXPECT_EQ(defaults.integer("a"), 1) << "a program that has read it goes on";
+        EXPECT_EQ(defaults.stored.read(), Dictionary());
+        const std::string refusal = defaults.set("b", 2).error().text;
+        EXPECT_TRUE(refusal.starts_with(file.native() + " is damaged; ")) << refusal;
+        EXPECT_FALSE(defaults.remove("a"));
+        EXPECT_EQ(asText(*readFile(file)), damaged);
+    }
+
+    const DynamicStore store(phone.device);
+    ASSERT_TRUE(store.set("a", 1));
+    *replaceFile(phone.device.runFolder() / "dynamic-store.plist", asBytes("damaged"));
+    EXPECT_TRUE(store.set("b", 2)) << "what comes back by itself starts afresh";
+    EXPECT_EQ(store.copyAll(), (Dictionary{{"b", 2}}));
 }
 
 }  // namespace

@@ -7,7 +7,9 @@ namespace {
 
 constexpr std::string_view storeChangedName = "com.velmar.device.dynamicStoreChanged";
 
-SettingsFile storeFile(const Device& device) { return SettingsFile(device.runFolder() / "dynamic-store.plist"); }
+SettingsFile storeFile(const Device& device) {
+    return SettingsFile(device.runFolder() / "dynamic-store.plist", WhenDamaged::startAfresh);
+}
 
 }  // namespace
 

@@ -24,8 +24,11 @@ bool fits(const FactInfo& fact, const Value& value) {
 }  // namespace
 
 SettingsFile Facts::file(FactInfo::Lasts lasts) const {
-    return SettingsFile((lasts == FactInfo::Lasts::always ? device_.folder : device_.runFolder()) / "facts.plist");
+    if (lasts == FactInfo::Lasts::always) return SettingsFile(device_.folder / "facts.plist");
+    return SettingsFile(device_.runFolder() / "facts.plist", WhenDamaged::startAfresh);
 }
+
+Result<void> Facts::check() const { return file(FactInfo::Lasts::always).load().error(); }
 
 Value Facts::value(const FactInfo& fact) const {
     const bool isKept = lasting_ && fact.lasts == FactInfo::Lasts::always;

@@ -45,6 +45,10 @@ class Facts {
 public:
     explicit Facts(const Device& device = Device::current()) : device_(device) {}
 
+    // Fails when their file cannot be read. To a program that starts then, the device is a new one without an account,
+    // and it would clear away what it holds for the real one.
+    Result<void> check() const;
+
     template <class T>
     T get(const Fact<T>& fact) const {
         return *value(fact).template to<T>();

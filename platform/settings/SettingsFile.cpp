@@ -5,10 +5,13 @@
 #include <ctime>
 #include <deque>
 
+#include "platform/log/Log.h"
 #include "platform/values/HiddenMutex.h"
 #include "platform/values/PropertyList.h"
 
 namespace {
+
+constexpr Log settingsLog{"settings"};
 
 using Moment = std::pair<std::time_t, long>;
 
@@ -38,9 +41,19 @@ struct KeptFiles {
 
 }  // namespace
 
+Result<Dictionary> SettingsFile::load() const {
+    const Result<Bytes> data = readFile(path_);
+    if (data.error().is(posix::domain, posix::noSuchFile)) return Dictionary{};
+    if (!data) return data.error();
+    Result<Dictionary> settings = plist::readDictionary(*data);
+    if (settings || whenDamaged_ == WhenDamaged::startAfresh) return std::move(settings).valueOr({});
+    return damagedFile(path_);
+}
+
 Dictionary SettingsFile::read() const {
-    const auto data = readFile(path_);
-    return data ? plist::readDictionary(*data).valueOr({}) : Dictionary{};
+    Result<Dictionary> settings = load();
+    if (!settings) settingsLog.error("### Cannot read settings: %{public}s", settings.error().text);
+    return std::move(settings).valueOr({});
 }
 
 std::shared_ptr<const Dictionary> SettingsFile::readKept() const {
@@ -52,16 +65,21 @@ std::shared_ptr<const Dictionary> SettingsFile::readKept() const {
     struct stat status;
     if (stat(path_.c_str(), &status) != 0) return nothing;
     const Version version{status.st_dev, status.st_ino, moment(status.st_ctim)};
+    auto settings = nothing;
     {
         const std::lock_guard lock(kept.mutex);
         for (const KeptFile& file : kept.files) {
-            if (file.version != version || file.path != path_) continue;
+            if (file.path.native() != path_.native()) continue;
             takeThrough(file.settings.get());
-            return file.settings;
+            settings = file.settings;
+            if (file.version == version) return settings;
         }
     }
 
-    auto settings = std::make_shared<const Dictionary>(read());
+    if (Result<Dictionary> loaded = load())
+        settings = std::make_shared<const Dictionary>(*std::move(loaded));
+    else
+        settingsLog.error("### Cannot read settings: %{public}s", loaded.error().text);
     if (version.changed >= moment(now)) return settings;
     giveThrough(settings.get());
     const std::lock_guard lock(kept.mutex);
@@ -75,11 +93,7 @@ Result<void> SettingsFile::update(const std::function<void(Dictionary&)>& change
     TRY(makeFolders(path_.parent_path()));
     const Descriptor lock = TRY(lockFile(path_.parent_path() / ("." + path_.filename().native() + ".lock")));
 
-    // A file that cannot be read just now must not be replaced by an empty one; one that is damaged may.
-    const auto data = readFile(path_);
-    if (!data && !data.error().is(posix::domain, posix::noSuchFile)) return data.error();
-    const Dictionary before = data ? plist::readDictionary(*data).valueOr({}) : Dictionary{};
-
+    const Dictionary before = TRY(load());
     Dictionary after = before;
     change(after);
     if (after == before) return {};
@@ -88,7 +102,7 @@ Result<void> SettingsFile::update(const std::function<void(Dictionary&)>& change
 }
 
 Result<void> SettingsFile::set(std::string_view key, Value value) const {
-    if (value.isNull() && !read().contains(key)) return {};
+    if (value.isNull() && !TRY(load()).contains(key)) return {};
     return update([&](Dictionary& settings) {
         if (value.isNull())
             settings.erase(key);

@@ -25,6 +25,11 @@ Result<Bytes> readFile(const Path& path, std::size_t sizeMax) {
     }
 }
 
+Error damagedFile(const Path& path) {
+    return posixError(posix::inputOutput,
+                      path.native() + " is damaged; put a copy of it in its place, or remove it to start afresh");
+}
+
 Result<void> writeAll(int descriptor, ByteView data) {
     while (!data.empty()) {
         const ssize_t size = TEMP_FAILURE_RETRY(::write(descriptor, data.data(), data.size()));

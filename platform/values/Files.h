@@ -11,6 +11,8 @@ inline constexpr unsigned ownerOnlyFile = 0600, ownerOnlyFolder = 0700;
 
 Result<Descriptor> openFile(const Path& path, int flags, unsigned mode = ownerOnlyFile);  // close-on-exec
 Result<Bytes> readFile(const Path& path, std::size_t sizeMax = 256 << 20);
+// For a file that makes no sense and is left as it is: tells the user which one, and what to do.
+Error damagedFile(const Path& path);
 Result<void> writeAll(int descriptor, ByteView data);
 
 // Writes beside the file, syncs, renames and syncs the folder: after a crash there is the old content or the new.

@@ -42,6 +42,26 @@ class DeviceTool(unittest.TestCase):
             for words, status in refusals:
                 self.assertEqual(phone.run("device", *words.split(), check=False).returncode, status, words)
 
+    def test_damaged_files_are_named_and_left_as_they_are(self):
+        with Device(programs=[], facts={"name": "Ann's"}, preferences={"A": 5}) as phone:
+            phone.run("device", "passcode", input="1234\n")
+            commands = {
+                "Library/Preferences/com.velmar.Vuvidir.plist": ("prefs get", "prefs get A", "prefs set B 1", "prefs remove A"),
+                "Library/KeyStore/bag.plist": ("passcode", "unlock"),
+                "facts.plist": ("facts", "get name", "set name Other", "unset name", "start --class phone"),
+            }
+            for name, refused in commands.items():
+                file = phone.folder / name
+                whole = file.read_bytes()
+                file.write_bytes(whole[:-9])
+                for command in refused:
+                    done = phone.run("device", *command.split(), input="1234\n", check=False)
+                    self.assertEqual(done.returncode, 1, command)
+                    self.assertIn(f"{file} is damaged", done.stderr, command)
+                self.assertEqual(file.read_bytes(), whole[:-9])
+                file.write_bytes(whole)
+            self.assertEqual((phone.tool("get", "name"), phone.tool("prefs", "get", "A")), ("Ann's", "5"))
+
     def test_the_passcode_is_stored_as_a_digest_only(self):
         with Device(programs=[]) as watch:
             watch.run("device", "passcode", input="open sesame\n")

@@ -80,6 +80,16 @@ class Life(unittest.TestCase):
                 self.assertNotIn("lost", answers)
                 self.assertLess(len(answers), 10_000, "the service does not end")
 
+    def test_no_program_starts_while_the_facts_are_damaged(self):
+        with device(service()) as phone:
+            facts = phone.folder / "facts.plist"
+            whole = facts.read_bytes()
+            facts.write_bytes(whole[:-9])
+            self.assertEqual(phone.run(SUBJECT, "call", "echo", 1).stdout, "lost\n")
+            phone.wait_for_log(f"service cannot be started: {facts} is damaged")
+            facts.write_bytes(whole)
+            self.assertEqual(call(phone)[0], phone.process("service"))
+
     def test_an_idle_program_is_told_and_ends_well(self):
         with device(service(IdleTimeout=0.2)) as phone:
             process, _ = call(phone)

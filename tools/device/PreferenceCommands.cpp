@@ -17,7 +17,11 @@ public:
         : defaults(takeOption(arguments, "--domain").value_or(std::string(sharingPreferencesDomain))),
           managed_(takeFlag(arguments, "--managed")) {}
 
-    Dictionary read() const { return managed_ ? defaults.managed.read() : defaults.all(); }
+    Result<Dictionary> read() const {
+        Dictionary values = managed_ ? Dictionary() : TRY(defaults.stored.load());
+        values.merge(TRY(defaults.managed.load()));
+        return values;
+    }
 
     Result<void> write(std::string_view key, Value value) const {
         TRY((managed_ ? defaults.managed : defaults.stored).set(key, std::move(value)));
@@ -38,7 +42,7 @@ private:
 Result<void> prefsGetCommand(const Path&, Arguments arguments) {
     const Chosen chosen(arguments);
     arguments = TRY(cli::operands(arguments, 0, 1));
-    const Dictionary values = chosen.read();
+    const Dictionary values = TRY(chosen.read());
     if (arguments.empty()) {
         for (const auto& [key, value] : values)
             cli::printLine(formatText("%s = %s (%s%s)", key, showValue(value), typeOf(value),
