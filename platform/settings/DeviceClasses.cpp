@@ -41,12 +41,6 @@ std::string drawAddress(Random& random) {
 
 }  // namespace
 
-std::vector<std::string> deviceClassNames() {
-    std::vector<std::string> names;
-    for (const DeviceClass& row : deviceClasses()) names.emplace_back(row.name);
-    return names;
-}
-
 Result<void> applyDeviceClass(const Device& device, std::string_view name) {
     const auto classes = deviceClasses();
     const auto row = std::ranges::find(classes, name, &DeviceClass::name);

@@ -6,8 +6,6 @@
 
 inline constexpr std::string_view firstRunSetupDomain = "com.velmar.usher";  // its "SetupDone" is set on a tablet
 
-std::vector<std::string> deviceClassNames();
-
 // Sets `class` and the other facts that a device of that class has. Refuses an unknown class.
 Result<void> applyDeviceClass(const Device& device, std::string_view name);
 

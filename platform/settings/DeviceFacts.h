@@ -5,7 +5,7 @@
 // clang-format off
 #define DEVICE_FACTS(FACT) \
     FACT(deviceName, "name", std::string, "", always, "What others see this device as; empty: the host name") \
-    FACT(deviceClass, "class", std::string, "phone", always, "phone, tablet, watch, tv-box, audio-accessory or computer") \
+    FACT(deviceClass, "class", std::string, "phone", always, "What kind of device it is", "phone tablet watch tv-box audio-accessory computer") \
     FACT(modelFamily, "model-family", std::int64_t, 0, always, "The family of the hardware model; 3 is the tablet with a stylus") \
     FACT(modelCode, "model-code", std::string, "Linux1,1", always, "The hardware model as a code") \
     FACT(modelName, "model-name", std::string, "Linux computer", always, "The hardware model as people call it") \
@@ -18,7 +18,7 @@
     FACT(bluetoothID, "bluetooth-id", std::string, "", always, "The UUID under which it is heard on the air; drawn once") \
     FACT(bluetoothAddress, "bluetooth-address", std::string, "", always, "Six bytes in hexadecimal, with colons between; drawn once") \
     FACT(dwelloraID, "dwellora-id", std::string, "", always, "Its identifier among the accessories of a home; empty: none") \
-    FACT(wrist, "wrist", std::string, "off", always, "Whether it is worn: on, off, or undetected while wrist detection is off") \
+    FACT(wrist, "wrist", std::string, "off", always, "Whether it is worn; undetected while wrist detection is off", "on off undetected") \
     FACT(multicastName, "multicast-name", std::string, "", always, "The name in multicast DNS; empty: the device's name") \
     FACT(netbiosName, "netbios-name", std::string, "", always, "The name in an SMB workgroup; empty: none") \
     FACT(picture, "picture", std::string, "", always, "The file with the picture that others may see; empty: none") \

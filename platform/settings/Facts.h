@@ -15,6 +15,7 @@ struct FactInfo {
     Value (*fallback)();  // also tells the kind
     Lasts lasts;
     std::string_view meaning;
+    std::string_view words = {};  // those that its text is one of, with blanks between; empty: any text
 };
 
 template <class T>
@@ -26,17 +27,18 @@ struct FactTopic {
 };
 
 // Defines the facts of one topic in the namespace `facts`. LIST is a macro with one row for each of them:
-// FACT(constant, name, kind, default, lasts, meaning). The kind is bool, std::int64_t, std::string, Array or
-// Dictionary. A fact lasts `always`, or `untilRestart` of the device. The defaults are those of a Linux computer.
+// FACT(constant, name, kind, default, lasts, meaning) or, with its words, FACT(..., meaning, words). The kind is bool,
+// std::int64_t, std::string, Array or Dictionary. A fact lasts `always`, or `untilRestart` of the device. The defaults
+// are those of a Linux computer.
 #define FACT_TOPIC(topic, title, LIST)                                  \
     namespace facts {                                                   \
     LIST(FACT_DEFINITION)                                               \
     inline constexpr const FactInfo* topic##List[]{LIST(FACT_ADDRESS)}; \
     inline constexpr FactTopic topic{title, topic##List};               \
     }
-#define FACT_DEFINITION(constant, name, Kind, fallback, lasts, meaning) \
-    inline Value constant##Default() { return Kind(fallback); }         \
-    inline constexpr Fact<Kind> constant{{name, constant##Default, FactInfo::Lasts::lasts, meaning}};
+#define FACT_DEFINITION(constant, name, Kind, fallback, lasts, ...) \
+    inline Value constant##Default() { return Kind(fallback); }     \
+    inline constexpr Fact<Kind> constant{{name, constant##Default, FactInfo::Lasts::lasts, __VA_ARGS__}};
 #define FACT_ADDRESS(constant, ...) &constant,
 
 // What a device is and what state it is in: `Facts().get(facts::lockState)`. They lie in its folder and can be changed

@@ -9,13 +9,13 @@
     FACT(supportsTethering, "supports-tethering", bool, true, always, "The Wi-Fi device can be a hotspot: a phone's or a tablet's") \
     FACT(bluetooth, "bluetooth", bool, true, always, "Bluetooth is on") \
     FACT(zplkState, "zplk-state", Dictionary, {}, untilRestart, "The peer-to-peer link: ZPLK_INFO, and its peers under ZPLK_PEERS") \
-    FACT(carSession, "car-session", std::string, "none", untilRestart, "In-car projection: none, wired or wireless") \
+    FACT(carSession, "car-session", std::string, "none", untilRestart, "In-car projection", "none wired wireless") \
     FACT(airplaneMode, "airplane-mode", bool, false, always, "Airplane mode is on") \
     FACT(cellularData, "cellular-data", bool, false, always, "Cellular data is on") \
     FACT(cellularStatus, "cellular-status", Dictionary, {}, always, "Indicator, IndicatorOverride, RadioTechnology, LTEShownAs4G, SignalStrength") \
     FACT(roaming, "roaming", bool, false, always, "The cellular network is a foreign one") \
     FACT(phoneNumber, "phone-number", std::string, "", always, "The SIM's number in the telephone network") \
-    FACT(simStatus, "sim", std::string, "absent", always, "absent, locked or ready")
+    FACT(simStatus, "sim", std::string, "absent", always, "The SIM card", "absent locked ready")
 // clang-format on
 
 FACT_TOPIC(radioTopic, "Radios", RADIO_FACTS)

@@ -37,8 +37,8 @@ class DeviceTool(unittest.TestCase):
             self.assertEqual(stored, {"A": 5, "B": "1", "DisableZPLK": True, "EnableDemoMode": True,
                                       "AlternateService": False})
 
-            refusals = [("set wifi perhaps", 1), ("set nothing 1", 1), ("set wifi-capabilities {}", 1),
-                        ("prefs get C", 1), ("start", 1), ("set wifi", 2), ("dance", 2)]
+            refusals = [("set wifi perhaps", 1), ("set wrist left", 1), ("set nothing 1", 1),
+                        ("set wifi-capabilities {}", 1), ("prefs get C", 1), ("start", 1), ("set wifi", 2), ("dance", 2)]
             for words, status in refusals:
                 self.assertEqual(phone.run("device", *words.split(), check=False).returncode, status, words)
 
@@ -46,7 +46,7 @@ class DeviceTool(unittest.TestCase):
         with Device(programs=[], facts={"name": "Ann's"}, preferences={"A": 5}) as phone:
             phone.run("device", "passcode", input="1234\n")
             commands = {
-                "Library/Preferences/com.velmar.Vuvidir.plist": ("prefs get", "prefs get A", "prefs set B 1", "prefs remove A"),
+                "Library/Preferences/com.velmar.Vuvidir.plist": ("prefs get", "prefs set B 1", "prefs remove A"),
                 "Library/KeyStore/bag.plist": ("passcode", "unlock"),
                 "facts.plist": ("facts", "get name", "set name Other", "unset name", "start --class phone"),
             }

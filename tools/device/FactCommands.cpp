@@ -3,12 +3,8 @@
 #include <algorithm>
 
 #include "platform/log/Log.h"
-#include "platform/passes/PaymentFacts.h"
-#include "platform/plinthos/HomeFacts.h"
-#include "platform/settings/DeviceClasses.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
-#include "platform/settings/RadioFacts.h"
 #include "platform/values/Text.h"
 #include "tools/device/FactTopics.h"
 #include "tools/device/TypedValues.h"
@@ -27,20 +23,8 @@ constexpr std::string_view lockedSinceBoot = "locked-since-boot";
 
 // Another text would count as one of these, and nobody could tell which.
 Result<void> checkWord(const FactInfo* fact, const std::string& text) {
-    const std::pair<const FactInfo*, std::vector<std::string>> choices[] = {
-        {&facts::deviceClass, deviceClassNames()},
-        {&facts::wrist, {"on", "off", "undetected"}},
-        {&facts::simStatus, {"absent", "locked", "ready"}},
-        {&facts::carSession, {"none", "wired", "wireless"}},
-        {&facts::appearance, {"light", "dark"}},
-        {&facts::orientation, {"portrait", "upside-down", "landscape-right", "landscape-left"}},
-        {&facts::assets, {"present", "fallback", "error", "silent"}},
-        {&facts::locationAuthorization, {"not-determined", "when-in-use", "always", "denied"}},
-        {&facts::paymentService, {"up", "failing", "slow"}},
-    };
-    for (const auto& [chooser, words] : choices)
-        if (chooser == fact && !std::ranges::count(words, text))
-            return posixError(posix::invalidArgument, formatText("%s is one of: %s", fact->name, join(words, ", ")));
+    if (const auto words = split(fact->words, ' '); !fact->words.empty() && !std::ranges::count(words, text))
+        return posixError(posix::invalidArgument, formatText("%s is one of: %s", fact->name, join(words, ", ")));
     return {};
 }
 
@@ -62,8 +46,9 @@ Result<void> factsCommand(const Path&, Arguments arguments) {
     for (const FactTopic& topic : allFactTopics()) {
         cli::printLine(formatText("%s%s:", &topic == allFactTopics().data() ? "" : "\n", topic.title));
         for (const FactInfo* fact : topic.facts)
-            cli::printLine(
-                formatText("  %-26s %-16s # %s", fact->name, showValue(Facts().value(*fact)), fact->meaning));
+            cli::printLine(formatText("  %-26s %-16s # %s%s%s", fact->name, showValue(Facts().value(*fact)),
+                                      fact->meaning, fact->words.empty() ? "" : ": ",
+                                      join(split(fact->words, ' '), ", ")));
     }
     return {};
 }

@@ -8,7 +8,7 @@
 #include "platform/launch/process/LineSocket.h"
 #include "platform/launch/process/Spawn.h"
 #include "platform/log/Log.h"
-#include "platform/settings/DeviceClasses.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/values/Text.h"
 
 namespace {
@@ -30,7 +30,7 @@ Result<void> startCommand(const Path& folder, Arguments arguments) {
         if (!options.untilExitOf) return cli::misuse();
     }
     options.deviceClass = takeOption(arguments, "--class");
-    if (const auto classes = deviceClassNames();
+    if (const auto classes = split(facts::deviceClass.words, ' ');
         options.deviceClass && !std::ranges::count(classes, *options.deviceClass))
         return cli::misuse("there is no class " + *options.deviceClass + "; the classes are " + join(classes, ", "));
     const Path device = TRY(chosenDevice(folder, arguments));
