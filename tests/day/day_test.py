@@ -116,6 +116,7 @@ class Day(unittest.TestCase):
         wait_for((copy := self.desk.folder / "Downloads/large.bin").exists, "the large file")
         self.assertTrue(filecmp.cmp(copy, large, shallow=False))
         receiver.kill()
+        self.desk.wait_for_log("Discoverable mode changed: Everyone -> ContactsOnly")  # so that Eve no longer sees it
 
     def a_pass_and_a_password(self):
         """The stranger sees only the phone, since that alone receives from everyone."""
