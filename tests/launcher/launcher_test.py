@@ -87,6 +87,7 @@ class Life(unittest.TestCase):
             facts.write_bytes(whole[:-9])
             self.assertEqual(phone.run(SUBJECT, "call", "echo", 1).stdout, "lost\n")
             phone.wait_for_log(f"service cannot be started: {facts} is damaged")
+            self.assertIn(f"{facts} is damaged", phone.run("device", "run", "service", check=False).stderr)
             facts.write_bytes(whole)
             self.assertEqual(call(phone)[0], phone.process("service"))
 
