@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/inotify.h>
 #include <sys/resource.h>
 
 #include <csignal>
@@ -33,6 +34,7 @@ Result<void> LauncherProgram::start(Arguments arguments) {
         arguments.erase(arguments.begin(), arguments.begin() + 2);
     }
     TRY(claimDevice());
+    endWithFolder();
     allowAllDescriptors();
 
     launcher_.emplace(std::bind_front(&Children::spawn, &children_), [&program] { program.exit(0); });
@@ -67,6 +69,19 @@ Result<void> LauncherProgram::stopAtExitOf(std::string_view process) {
     });
     ownersEnd_->arm();
     return {};
+}
+
+// Without its folder nobody could stop the device any more. The programs end with the launcher, and at once: they would
+// only make parts of the folder anew. Where inotify has no watch left the device runs all the same.
+void LauncherProgram::endWithFolder() {
+    Descriptor events(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+    const Path marker = Device::current().folder / deviceMarkerName;
+    if (!events || inotify_add_watch(events.get(), marker.c_str(), IN_DELETE_SELF) < 0) return;
+    folderEnd_ = Device::current().engine.watch(std::move(events), Watch::Event::readable, [] {
+        _exit(EXIT_SUCCESS);
+        return false;
+    });
+    folderEnd_->arm();
 }
 
 void LauncherProgram::stop(Duration grace) {

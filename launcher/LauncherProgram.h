@@ -17,6 +17,7 @@ public:
 private:
     Result<void> claimDevice();
     Result<void> stopAtExitOf(std::string_view process);
+    void endWithFolder();
     void stop(Duration grace);
 
     Descriptor lock_;
@@ -24,7 +25,7 @@ private:
     std::optional<Launcher> launcher_;
     std::optional<jobs::Scheduler> scheduler_;
     std::optional<Reception> reception_;
-    std::unique_ptr<Watch> ownersEnd_;
+    std::unique_ptr<Watch> ownersEnd_, folderEnd_;
     std::vector<Subscription> signals_;
 };
 

@@ -124,6 +124,15 @@ class Life(unittest.TestCase):
             self.assertNotEqual(call(phone)[0], process)
             self.assertEqual(list((phone.folder / "run").iterdir()), [])
 
+    def test_a_device_ends_with_its_folder_but_may_move(self):
+        with device(service()) as phone:
+            process, _ = call(phone)
+            launcher, moved = phone.launcher_process(), phone.folder.with_name("moved")
+            phone.folder.rename(moved)
+            self.assertTrue(is_alive(launcher))
+            shutil.rmtree(moved)
+            wait_for(lambda: not is_alive(launcher) and not is_alive(process), "the end of launcher and service")
+
     def test_a_post_counts_though_its_poster_ends_at_once(self):
         with device(program("waker", NotifyNames=["n"], Arguments=["watch", "n"])) as phone:
             for state in (1, 2, 3):
