@@ -42,7 +42,9 @@ void IMDAccountController::load() {
 }
 
 void IMDAccountController::restore() {
-    const Value all = Defaults(accountsDomain, hub_.program.device).value(accountsKey);
+    const Defaults defaults(accountsDomain, hub_.program.device);
+    unreadable_ = defaults.stored.load().error();
+    const Value all = defaults.value(accountsKey);
     for (const Value& fields : all.to<Array>().value_or(Array())) {
         const auto stored = recordFields::decode<StoredAccount>(fields.to<Dictionary>().value_or(Dictionary()));
         const IMDService* service = hub_.services.serviceWithName(stored.service);
@@ -62,8 +64,9 @@ void IMDAccountController::save() const {
         all.push_back(recordFields::encode(StoredAccount{account->accountID, account->service.internalName,
                                                          account->defaults_, account->active_,
                                                          account->disabledAutomatically_, account->fromFacts_}));
-    if (const Result<void> saved = Defaults(accountsDomain, hub_.program.device).set(accountsKey, all); !saved)
-        warning_log.warning("Could not store the accounts: %@", saved.error());
+    if (const Error error =
+            unreadable_ ? unreadable_ : Defaults(accountsDomain, hub_.program.device).set(accountsKey, all).error())
+        warning_log.warning("Could not store the accounts: %@", error);
 }
 
 // An account that a client has removed stays away until its facts change, or the accounts are loaded again.

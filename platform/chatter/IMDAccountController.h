@@ -42,5 +42,6 @@ private:
     std::vector<std::unique_ptr<IMDAccount>> accounts_;
     std::vector<std::string> givenByFacts_;  // when they were last looked at
     bool loaded_ = false;
+    Error unreadable_;  // why the preferences could not be read; they are then left as they are
     Subscription factChanges_;
 };

@@ -122,4 +122,19 @@ TEST_F(DaemonLife, AnAccountThatWasSwitchedOffAutomaticallyComesBack) {
     });
 }
 
+TEST_F(DaemonLife, AccountsThatCouldNotBeReadAreNotOverwrittenOnceTheyAreBack) {
+    const auto deactivate = [&](const char* account) {
+        inDaemon([=](IMDaemon& daemon) { daemon.hub.accounts.deactivateAccounts({account}); });
+    };
+    deactivate("Quillet/ann@example.com");
+    const Path file = phone.device.libraryFolder() / "Preferences/com.velmar.chatter.accounts.plist";
+    const Bytes stored = *readFile(file);
+    *replaceFile(file, asBytes("damaged"));
+    parleyd.restart();
+    world.settle();
+    *replaceFile(file, stored);
+    deactivate("SMS/+15550100");
+    EXPECT_EQ(*readFile(file), stored);
+}
+
 }  // namespace
