@@ -1,6 +1,7 @@
 """Every service of every program meets a client without entitlements, and one that sends arguments of wrong kinds."""
 
 import contextlib
+import functools
 import os
 import plistlib
 import re
@@ -20,6 +21,7 @@ def built_manifests():
     return [plistlib.loads(file.read_bytes()) for file in BIN_DIR.glob("manifests/*.plist")]
 
 
+@functools.cache
 def methods():
     """The names on the wire of all calls in the sources."""
     names = set()
