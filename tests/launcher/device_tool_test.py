@@ -20,6 +20,7 @@ class DeviceTool(unittest.TestCase):
                 ("set wifi off", "get wifi", "no"),
                 ("unset wifi", "get wifi", "yes"),
                 ("set wifi-capabilities [58]", "get wifi-capabilities", "[58]"),
+                ("set account Ann@Example.com", "get account", "ann@example.com"),
                 ("lock-state locked", "lock-state", "locked"),
                 ("lock-state locked-since-boot", "get unlocked-since-boot", "no"),
                 ("prefs set A 5", "prefs get A", "5"),

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "platform/ether/DeviceInfo.h"
 #include "platform/log/Log.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/values/Text.h"
@@ -65,6 +67,9 @@ Result<void> setCommand(const Path&, Arguments arguments) {
     // Programs do not run in the folder in which this was typed.
     if ((fact == &facts::downloadsFolder || fact == &facts::picture) && !arguments[1].empty())
         arguments[1] = std::filesystem::absolute(arguments[1]).lexically_normal();
+    // Devices are of one account only if all spell it alike, as the account server does.
+    if (fact == &facts::accountName && arguments[1].find('@') != std::string::npos)
+        arguments[1] = ether::plainAddress(arguments[1]);
     TRY(checkWord(fact, arguments[1]));
     return Facts().set(*fact, TRY(parseValue(typeOf(fact->fallback()), arguments[1])));
 }
