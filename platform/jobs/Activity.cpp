@@ -1,5 +1,7 @@
 #include "platform/jobs/Activity.h"
 
+#include <algorithm>
+
 #include "platform/jobs/JobList.h"
 #include "platform/kondu/LauncherLine.h"
 
@@ -29,15 +31,16 @@ bool Activity::setState(State state) {
     return true;
 }
 
-std::optional<Criteria> Activity::criteria() const {
-    const std::optional<Job> job = find(identifier);
-    return job ? std::optional(recordFields::decode<Criteria>(job->userInfo)) : std::nullopt;
-}
-
 void Activity::setCriteria(const Criteria& given) const {
-    if (criteria() == given) return;
+    const Date now = Device::current().engine.wallTime();
+    const std::int64_t first = given.delay.value_or(given.interval);
+    // A time that lies further ahead was set by a clock that went wrong.
+    const std::optional<Job> known = find(identifier);
+    if (known && recordFields::decode<Criteria>(known->userInfo) == given &&
+        known->start <= now.plusSeconds(static_cast<double>(std::max(first, given.interval))))
+        return;
     Job job{.name = identifier,
-            .start = Device::current().engine.wallTime().plusSeconds(given.delay.value_or(given.interval)),
+            .start = now.plusSeconds(static_cast<double>(first)),
             .conditions = {.externalPower = !given.allowBattery, .unlockedSinceBoot = given.requiresClassC},
             .userInfo = recordFields::encode(given)};
     if (given.repeating) job.intervalSeconds = given.interval;

@@ -46,8 +46,9 @@ public:
     State state() const { return state_; }
     bool setState(State state);  // only from a run onwards
 
-    std::optional<Criteria> criteria() const;          // they outlast the program
-    void setCriteria(const Criteria& criteria) const;  // the same again leave the next time as it is
+    // They outlast the program. The same again leave the next time as it is, unless the clock was put back far beyond
+    // it.
+    void setCriteria(const Criteria& criteria) const;
 
     const std::string identifier;
 

@@ -168,6 +168,11 @@ TEST_F(JobsTest, anActivityKeepsItsTimeOverRestartsAndEndsWhenItIsDone) {
     continues = false;
     agent.kill();
     EXPECT_EQ(after(1h), Texts{"run"});
+
+    // The clock was years ahead, and is put right.
+    world.engine.setWallTime(world.engine.wallTime().plusSeconds(-1e8));
+    agent.restart();
+    EXPECT_EQ(after(25h), Texts{"run"});
 }
 
 }  // namespace

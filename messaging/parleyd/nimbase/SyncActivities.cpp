@@ -159,7 +159,7 @@ void handleActivity(const SyncActivity& row, NimbaseEngine& engine, RunningActiv
         Criteria criteria = row.criteria();
         criteria.repeating = true;
         criteria.hints["priority"] = "utility";
-        if (activity->criteria() != criteria) activity->setCriteria(criteria);
+        activity->setCriteria(criteria);
         nimbase_log.info(row.checkInLine);
     } else if (activity->state() == Activity::State::run) {
         nimbase_log.info(row.runLine, "YES");
