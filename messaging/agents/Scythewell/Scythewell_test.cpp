@@ -61,6 +61,7 @@ TEST_F(Scythewell, DeletesWhatIsOldWithItsFilesSparesTheUnsentAndGivesTheRoomBac
     add("old", 31 * day, {.fileTransferGUIDs = {"a"}});
     add("young", 29 * day);
     add("unsent", 31 * day, {.flags = messageFlag::fromMe});
+    add("late", 31 * day, {.timeDelivered = nanoseconds(ago(day))});
     *store.file.run(
         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 1100) "
         "INSERT INTO message (GUID, dateSent, text) SELECT i, i, hex(zeroblob(1000)) FROM n");
@@ -74,7 +75,7 @@ TEST_F(Scythewell, DeletesWhatIsOldWithItsFilesSparesTheUnsentAndGivesTheRoomBac
         set(keepMessageForDaysKey, days);
         pass();
     }
-    EXPECT_EQ(*store.file.integer("SELECT count(*) FROM message"), 1103);
+    EXPECT_EQ(*store.file.integer("SELECT count(*) FROM message"), 1104);
 
     set(keepMessageForDaysKey, 30);
     phone.post(keepMessagesChangedName);
@@ -83,7 +84,7 @@ TEST_F(Scythewell, DeletesWhatIsOldWithItsFilesSparesTheUnsentAndGivesTheRoomBac
     world.advance(2s);
     EXPECT_EQ(agent.exitStatuses(), std::vector(6, 0));
     EXPECT_EQ(posts(oldMessagesDeletedName), 3u);
-    EXPECT_EQ(left(), (Texts{"young", "unsent"}));
+    EXPECT_EQ(left(), (Texts{"young", "unsent", "late"}));
     EXPECT_TRUE(*store.messages.wasDeleted("old"));
     EXPECT_FALSE(exists(picture));
     EXPECT_LT(file_size(store.file.path), 200'000u);

@@ -53,8 +53,9 @@ IMDMessageAutomaticHistoryDeletion::IMDMessageAutomaticHistoryDeletion(const Dev
 Result<void> IMDMessageAutomaticHistoryDeletion::deleteMessagesAndAttachmentsAfterDays(std::int64_t days) {
     const MessageTime limit =
         nanoseconds(device_.engine.wallTime()) - std::clamp<std::int64_t>(days, 1, keptDaysMax) * nanosecondsPerDay;
-    const std::string old =
-        " FROM message WHERE dateSent > 0 AND dateSent < ? AND NOT (" + schema::unsent + ") AND rowID > ? ";
+    // What comes late, or from a clock that is wrong, is not old at once: it counts from its arrival.
+    const std::string old = " FROM message WHERE dateSent > 0 AND max(dateSent, dateDelivered) < ? AND NOT (" +
+                            schema::unsent + ") AND rowID > ? ";
     for (std::int64_t row = 0;;) {
         // The search may be long, and holds no lock.
         std::int64_t first = 0, last = 0;
