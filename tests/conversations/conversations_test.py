@@ -118,8 +118,11 @@ class Conversations(unittest.TestCase):
         refused = ann.run("messages", "send", "nobody@example.com", "hello", "--wait", 50, check=False)
         self.assertEqual((refused.returncode, refused.stderr), (1, "Not sent: nobody@example.com has no Quillet account.\n"))
         ann.set_fact("wifi", False)
-        waiting = ann.run("messages", "send", BOB, "later", "--wait", 5, check=False)
-        self.assertEqual(waiting.returncode, 1)
+        waiting = ann.spawn("messages", "send", BOB, "later", "--wait", 50)
+        wait_for(lambda: "later" in texts(ann))
+        waiting.send_signal(signal.SIGINT)
+        self.assertEqual(waiting.finish(), 128 + signal.SIGINT)
+        self.assertIn("it will go by itself", waiting.output())
         wait_for(lambda: "1 message waits" in ann.run("messages", "status").stdout)
 
         def activities():

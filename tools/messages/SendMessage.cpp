@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <csignal>
 #include <iostream>
 
 #include "platform/chatter/sessions/IMDServiceSession.h"
@@ -7,6 +8,7 @@
 #include "platform/chatterbase/MessageSettings.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Device.h"
+#include "platform/queues/Signals.h"
 #include "platform/values/Text.h"
 #include "tools/cli/Terminal.h"
 #include "tools/messages/Commands.h"
@@ -17,6 +19,7 @@
 namespace {
 
 constexpr Duration sentWaitDefault = 10s, deliveredWait = 2s;
+constexpr int interruptedStatus = 128 + SIGINT;
 
 struct Outgoing {
     std::string to, text, service;
@@ -163,6 +166,14 @@ private:
         }
     }
 
+    // What the daemon has been given goes on without this tool.
+    void interrupted() const {
+        if (stage_ == Stage::sent) return end();
+        if (stage_ == Stage::connecting) return end(interruptedStatus);
+        end("Not sent yet, but it will go by itself. `messages delete " + guid_ + "` takes it back.",
+            interruptedStatus);
+    }
+
     std::string whyWaiting() const {
         switch (static_cast<LoginStatus>(account_.loginStatus)) {
             case LoginStatus::waitingForNetwork: return "this device has no network. It will go by itself";
@@ -188,6 +199,8 @@ private:
     std::optional<IMDChat> chat_;  // without a GUID if it may be new
     Stage stage_ = Stage::connecting;
     Timer limit_{Program::current().mainQueue, [this] { timeIsUp(); }};
+    const Subscription interrupt_ =
+        Program::current().shared<Signals>()->handle(SIGINT, Program::current().mainQueue, [this] { interrupted(); });
 };
 
 // Without its last line end, and cut once it is surely too long.
