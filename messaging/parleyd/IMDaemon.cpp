@@ -87,6 +87,7 @@ void IMDaemon::init() {
     recordCreationOf({"IMDStickerRegistry", "IMDQuickSwitchController"});
     if (Facts().get(facts::internalBuild)) recordCall("IMRecentItemsList", "deleteFirstLaunchEntries");
     if (!system.isUnderFirstDataProtectionLock()) recordCall("IMDReplayController", "deleteReplayDatabase");
+    hub.countsMayHaveChanged = lifetime_.guard([this] { outdatedNotifications_.remove(); });
     hub.inconsistencyHandler = lifetime_.guard([this] { handleInconsistency(); });
     recordCreationOf({"IMDLegacyDTController"});
     _setupSnapfind();

@@ -7,6 +7,7 @@
 #include "messaging/parleyd/IMDReplayController.h"
 #include "messaging/parleyd/ListenerRegistry.h"
 #include "messaging/parleyd/ListenerSetups.h"
+#include "messaging/parleyd/OutdatedNotifications.h"
 #include "messaging/parleyd/ParentalControls.h"
 #include "messaging/parleyd/nimbase/Nimbase.h"
 #include "platform/chatter/Chatterhub.h"
@@ -93,6 +94,7 @@ public:
 
 private:
     ParentalControls parentalControls_{hub.accounts};
+    OutdatedNotifications outdatedNotifications_{hub};
     Nimbase nimbase_{hub, listeners};
     IMDReplayController replay_{hub};
     Dispatcher dispatcher_{*this, hub, listeners};

@@ -45,6 +45,8 @@ public:
 
     // Sees each item that was received or taken for sending, once it is stored.
     std::function<void(const IMItem&, const IMDChat&)> handled;
+    // Called a moment after messages have come in, were read or were deleted.
+    std::function<void()> countsMayHaveChanged;
     // Called when a session finds that its account is no longer the one that is signed in.
     std::function<void()> inconsistencyHandler;
 

@@ -79,6 +79,7 @@ void Herald::countsMayHaveChanged() {
 }
 
 void Herald::tellCounts() {
+    if (hub_.countsMayHaveChanged) hub_.countsMayHaveChanged();
     if (!hub_.daemon.haveAnyListenersWithCap(countListeners)) {
         unreadCount_ = lastFailure_ = std::nullopt;
         return;

@@ -68,12 +68,21 @@ class Conversations(unittest.TestCase):
         self.assertEqual([(each["identifier"],) for each in notifications], query(bob, "select GUID from message"))
         self.assertIn("hello", bob.run("messages", "read", ANN).stdout)
         wait_for(lambda: query(ann, "select 1 from message where dateDelivered and dateRead"), "the receipts")
+        shown = lambda device: json.loads(device.tool("ui", "notifications", "--json"))
+        wait_for(lambda: not shown(bob), "the end of a notification that was read")
+
+        self.send(bob, ANN, "an answer")
+        for device in ann, tablet:
+            wait_for(lambda: shown(device), "a notification on both her devices")
+        ann.run("messages", "delete", query(ann, "select GUID from message where text = 'an answer'")[0][0])
+        for device in ann, tablet:
+            wait_for(lambda: not shown(device), "the end of a notification whose message was deleted")
 
         self.send(ann, BOB, "planted-secret")
         wait_for(lambda: "planted-secret" in texts(tablet) and "planted-secret" in texts(bob))
         ann.run("messages", "delete", query(ann, "select GUID from message where text = 'planted-secret'")[0][0])
         wait_for(lambda: texts(ann) == texts(tablet) == ["hello"], "the deletion on both her devices")
-        self.assertEqual(texts(bob), ["hello", "planted-secret"])
+        self.assertEqual(texts(bob), ["hello", "an answer", "planted-secret"])
         ann.stop(), tablet.stop()
         files = [file for folder in (ann.folder, tablet.folder, self.folder) for file in folder.rglob("*") if file.is_file()]
         self.assertEqual([file for file in files if b"planted-secret" in file.read_bytes()], [])
