@@ -4,11 +4,20 @@
 #include <sqlite3.h>
 
 #include "platform/queues/Lifetime.h"
+#include "platform/queues/Program.h"
+#include "platform/queues/Semaphore.h"
 
 namespace sql {
 namespace {
 
-constexpr int busyTimeoutMillis = 20'000;
+constexpr Duration busyLimit = 20s, busyPause = 2ms;
+
+// Waits through the engine, so that in a test whoever has the lock can go on meanwhile.
+int waitForLock(void*, int waits) {
+    if (!Program::currentOrNull() || waits * busyPause >= busyLimit) return 0;
+    Semaphore().wait(busyPause);
+    return 1;
+}
 
 Error lastError(sqlite3* connection) {
     return {std::string(errorDomain), sqlite3_errcode(connection), sqlite3_errmsg(connection)};
@@ -64,7 +73,7 @@ Result<Database> Database::open(const Path& file, const char* schema, Vacuum vac
     const int status = sqlite3_open_v2(file.c_str(), &connection, SQLITE_OPEN_READWRITE, nullptr);
     Database database(connection);
     if (status != SQLITE_OK) return lastError(connection);
-    sqlite3_busy_timeout(connection, busyTimeoutMillis);
+    sqlite3_busy_handler(connection, waitForLock, nullptr);
     if (std::error_code problem; vacuum == Vacuum::incremental && std::filesystem::is_empty(file, problem))
         TRY(database.execute("PRAGMA auto_vacuum = INCREMENTAL"));
     TRY(database.execute("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL"));

@@ -13,7 +13,8 @@ class Storage {
 public:
     Storage(Device& device, Path folder);
 
-    // NAME.sqlite. A write outlives the program's death at once, and a loss of power a little later.
+    // NAME.sqlite, which no other program can read meanwhile. A write outlives the program's death at once, and a loss
+    // of power a little later.
     Result<sql::Database> open(std::string_view name, const char* schema) const;
 
     // The place names where the bytes will lie, so that they cannot pass for others.

@@ -1,11 +1,16 @@
 """Device messages between real devices: `Device(name, PROGRAMS, [LISTENER], facts={"account": ...})`."""
 
 import contextlib
+import os
 import re
+import shutil
+import signal
 import sqlite3
+import tempfile
 from pathlib import Path
 
-from device import wait_for
+import ether
+from device import hold, wait_for
 
 TOPIC = "com.velmar.probe"
 PROGRAMS = ["com.velmar.courierd", "com.velmar.device", "com.velmar.probe"]
@@ -27,11 +32,21 @@ def wait_until_listed(device, peer):
     wait_for(lambda: peer.tool("get", "device-id") in listed(device), "the peer in the list")
 
 
+def stored_messages(folder):
+    """How many wait in the store of the neighbourhood of that folder. etherd has it locked, so this counts in a copy."""
+    with tempfile.TemporaryDirectory() as copy:
+        etherd = hold(ether.process(Path(folder)))
+        try:
+            for file in Path(folder, "state").glob("messages.sqlite*"):
+                shutil.copy(file, copy)
+        finally:
+            os.kill(etherd, signal.SIGCONT)
+        with contextlib.closing(sqlite3.connect(Path(copy, "messages.sqlite"))) as store:
+            return store.execute("SELECT count(*) FROM payloads").fetchone()[0]
+
+
 def wait_until_stored(sender, count):
-    """Until so many messages wait in the neighbourhood's store."""
-    store = Path(sender.environment["QUOLM_ETHER"]) / "state/messages.sqlite"
-    with contextlib.closing(sqlite3.connect(store)) as messages:
-        wait_for(lambda: messages.execute("SELECT count(*) FROM payloads").fetchone() == (count,), f"{count} stored messages")
+    wait_for(lambda: stored_messages(sender.environment["QUOLM_ETHER"]) == count, f"{count} stored messages")
 
 
 def check_waiting(test, sender, receiver, meanwhile=lambda: None):
