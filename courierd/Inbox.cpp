@@ -24,9 +24,10 @@ Inbox::Inbox(Mailroom& mailroom, Outbox& outbox, IsGiven isGiven)
 void Inbox::connect() {
     const auto connected = [this] {
         full_.clear();
-        neighbourhood_->send(messages::Receive{});
+        messages::Receive receive;
         for (const auto& [serial, letter] : spool_.letters())
-            if (letter.stage == Letter::Stage::held) neighbourhood_->send(messages::Stored{letter.from, letter.key});
+            if (letter.stage == Letter::Stage::held) receive.held.push_back({letter.from, letter.key});
+        neighbourhood_->send(receive);
     };
     full_.clear();
     neighbourhood_.emplace(ether::ServiceID::messages, mailroom_.context.queue,

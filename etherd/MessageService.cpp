@@ -52,7 +52,7 @@ void MessageService::received(Caller& caller, const Frame& frame) {
     if (auto submitted = frame.as<messages::Submit>()) submit(caller, std::move(*submitted));
     if (const auto settled = frame.as<messages::Settle>()) settle(caller.device, settled->keys);
     if (const auto question = frame.as<messages::LookUp>()) lookUp(caller, question->addresses);
-    if (frame.as<messages::Receive>()) attach(caller);
+    if (const auto receive = frame.as<messages::Receive>()) attach(caller, receive->held);
     if (const auto stored = frame.as<messages::Stored>()) judge(caller, *stored);
     if (const auto noRoom = frame.as<messages::NoRoom>()) refused(caller, *noRoom);
     if (const auto released = frame.as<messages::Released>()) letGo(caller.device, released->releases);
@@ -187,7 +187,13 @@ std::optional<Outcome> MessageService::take(Letter letter, ByteView payload) {
             changes.add(copy, copy.to.empty() ? ByteView() : payload);
         }
     }
-    return apply(std::move(changes)) ? std::nullopt : std::optional(Outcome::notStored);
+    // What goes at once is written with its outcome. Until that is reported its sender keeps it, and submits it again
+    // if etherd dies.
+    const bool goesAtOnce = changes.removed.empty() && std::ranges::all_of(changes.added, [](const auto& added) {
+                                return added.first.owesReport && !added.first.waited;
+                            });
+    const auto writing = goesAtOnce ? ether::Spool::Writing::soon : ether::Spool::Writing::now;
+    return apply(std::move(changes), writing) ? std::nullopt : std::optional(Outcome::notStored);
 }
 
 void MessageService::settle(const DeviceID& sender, const std::vector<std::string>& keys) {
@@ -229,22 +235,29 @@ void MessageService::lookUp(Caller& caller, const std::vector<std::string>& addr
     caller.send(found);
 }
 
-void MessageService::attach(Caller& receiver) {
+void MessageService::attach(Caller& receiver, const std::vector<messages::Release>& held) {
     offers_.attach(receiver);
     for (const auto& [serial, letter] : spool_->letters())
         if (letter.to == receiver.device && letter.stage == Stage::accepted)
             receiver.send(messages::Release{letter.from, letter.key});
+    for (const auto& [from, key] : held) {
+        const Letter* letter = spool_->find(from, key, receiver.device);
+        if (!letter || letter->stage != Stage::accepted) receiver.send(messages::Discard{from, key});
+    }
 }
 
 void MessageService::judge(Caller& receiver, const messages::Stored& stored) {
     offers_.answered(receiver, stored.from, stored.key);
     const Letter* letter = spool_->find(stored.from, stored.key, receiver.device);
     if (letter && letter->stage == Stage::waiting && (!letter->deadline || now() < *letter->deadline)) {
-        Changes changes{.replaced = {*letter}};
-        changes.replaced.front().stage = Stage::accepted;
-        changes.replaced.front().deadline.reset();
-        report(*letter, Outcome::arrived, changes);
+        Letter accepted = *letter;
+        accepted.stage = Stage::accepted;
+        accepted.deadline.reset();
+        Changes changes;
+        end(*letter, Outcome::arrived, changes);
+        changes.add(std::move(accepted));  // without the payload, which the receiver has
         apply(std::move(changes));
+        letter = spool_->find(stored.from, stored.key, receiver.device);
     }
     if (letter && letter->stage == Stage::accepted)
         receiver.send(messages::Release{stored.from, stored.key});
@@ -332,11 +345,11 @@ void MessageService::report(const Letter& letter, Outcome outcome, Changes& chan
                  now().plusSeconds(QDNMaxMessageTimeout)});
 }
 
-bool MessageService::apply(Changes changes) {
+bool MessageService::apply(Changes changes, ether::Spool::Writing writing) {
     std::vector<std::pair<DeviceID, messages::Report>> reports;
     for (const auto& [letter, payload] : changes.added)
         if (letter.stage == Stage::reported) reports.push_back({letter.from, {letter.key, letter.outcome}});
-    const bool stored = spool_->commit(std::move(changes));
+    const bool stored = spool_->commit(std::move(changes), writing);
     spool_->armForExpiry(expiry_, now());
     if (!stored) return false;
 

@@ -37,7 +37,7 @@ private:
     std::string inject(const ether::messages::Inject& injected);
     void lookUp(Caller& caller, const std::vector<std::string>& addresses) const;
 
-    void attach(Caller& receiver);
+    void attach(Caller& receiver, const std::vector<ether::messages::Release>& held);
     void judge(Caller& receiver, const ether::messages::Stored& stored);
     void letGo(const DeviceID& receiver, const std::vector<ether::messages::Release>& releases);
     void refused(Caller& receiver, const ether::messages::NoRoom& noRoom);
@@ -48,7 +48,7 @@ private:
     void expire();
     void end(const Letter& letter, ether::Outcome outcome, Changes& changes) const;
     void report(const Letter& letter, ether::Outcome outcome, Changes& changes) const;
-    bool apply(Changes changes);
+    bool apply(Changes changes, ether::Spool::Writing writing = ether::Spool::Writing::now);
     Date now() const { return neighbourhood_.queue->engine.wallTime(); }
 
     Neighbourhood& neighbourhood_;

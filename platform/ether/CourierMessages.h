@@ -52,9 +52,6 @@ struct Settle : Resume {
     static constexpr std::uint8_t number = 5;
 };
 
-// This channel takes the device's messages from now on.
-using Receive = MessageWithoutFields<6>;
-
 struct Offer {
     static constexpr std::uint8_t number = 7;
     Envelope envelope;
@@ -82,6 +79,15 @@ using Stored = AboutOffer<8>;    // answered with Release or Discard
 using NoRoom = AboutOffer<9>;    // nothing more of that sender and topic is offered on this channel
 using Release = AboutOffer<10>;  // it was in time: programs may have it. Comes again until it is Released
 using Discard = AboutOffer<11>;
+
+// This channel takes the device's messages from now on. Of those that it holds, the ones that have not been judged are
+// discarded and offered again: an etherd that has just started may know a later one and not yet an earlier one.
+struct Receive {
+    static constexpr std::uint8_t number = 6;
+    std::vector<Release> held;
+
+    static void fields(auto& receive, auto field) { field("held", receive.held); }
+};
 
 struct Released {
     static constexpr std::uint8_t number = 12;

@@ -9,8 +9,8 @@ namespace ether {
 namespace {
 
 constexpr Log spoolLog{"spool"};
-constexpr Duration pauseAfterFailure = 10s;
-constexpr std::size_t keptPayloadSizeMax = 4096;
+constexpr Duration pauseAfterFailure = 10s, writingDelay = 20ms;
+constexpr std::size_t keptPayloadSizeMax = 4096, unwrittenMax = 64;
 
 // The payloads have a table of their own, so that a change of an envelope does not write them anew.
 constexpr const char* spoolSchema = R"(
@@ -56,18 +56,16 @@ Result<void> Spool::run(const char* statement, const Array& arguments, const sql
 
 Result<void> Spool::write(const Changes& changes) {
     TRY(run("BEGIN IMMEDIATE", {}));
+    for (const auto& [serial, payload] : unwritten_)
+        if (!changes.removed.contains(serial)) TRY(insert(letters_.at(serial), payload));
     for (const std::int64_t serial : changes.removed) {
+        if (unwritten_.contains(serial)) continue;
         TRY(run("DELETE FROM letters WHERE serial = ?", {serial}));
         if (letters_.at(serial).size > 0) TRY(run("DELETE FROM payloads WHERE serial = ?", {serial}));
     }
     for (const Letter& letter : changes.replaced)
         TRY(run("UPDATE letters SET envelope = ? WHERE serial = ?", {storedForm(letter), letter.serial}));
-    for (const auto& [letter, payload] : changes.added) {
-        TRY(run("INSERT INTO letters VALUES (?, ?)", {letter.serial, storedForm(letter)}));
-        if (!payload.empty())
-            TRY(run("INSERT INTO payloads VALUES (?, ?)",
-                    {letter.serial, TRY(storage_.seal(payload, placeOf(letter)))}));
-    }
+    for (const auto& [letter, payload] : changes.added) TRY(insert(letter, payload));
     if (!changes.remembered.empty()) {
         TRY(run("REPLACE INTO remembered (name) VALUES (?)", {changes.remembered}));
         TRY(run("DELETE FROM remembered WHERE serial <= last_insert_rowid() - ?", {rememberedMax}));
@@ -75,12 +73,27 @@ Result<void> Spool::write(const Changes& changes) {
     return run("COMMIT", {});
 }
 
-bool Spool::commit(Changes changes) {
-    if (changes.added.empty() && changes.replaced.empty() && changes.removed.empty()) return true;
+Result<void> Spool::insert(const Letter& letter, ByteView payload) {
+    TRY(run("INSERT INTO letters VALUES (?, ?)", {letter.serial, storedForm(letter)}));
+    if (payload.empty()) return {};
+    return run("INSERT INTO payloads VALUES (?, ?)", {letter.serial, TRY(storage_.seal(payload, placeOf(letter)))});
+}
+
+bool Spool::commit(Changes changes, Writing writing) {
+    if (changes.added.empty() && changes.replaced.empty() && changes.removed.empty() && unwritten_.empty()) return true;
     for (auto& [letter, payload] : changes.added) {
         letter.serial = ++lastSerial_;
         letter.size = payload.size();
+        if (payload.size() > keptPayloadSizeMax || unwritten_.size() >= unwrittenMax) writing = Writing::now;
     }
+    if (writing == Writing::soon && !failing_) {
+        for (auto& [letter, payload] : changes.added) {
+            unwritten_[letter.serial] = Bytes(payload.begin(), payload.end());
+            index(std::move(letter));
+        }
+        return true;
+    }
+
     const Result<void> written = write(changes);
     failing_ = !written;
     if (failing_) {
@@ -88,6 +101,7 @@ bool Spool::commit(Changes changes) {
         spoolLog.error("Messages cannot be stored: %{public}@", written.error());
         return false;
     }
+    unwritten_.clear();
 
     for (const std::int64_t serial : changes.removed) unindex(letters_.extract(serial).mapped());
     for (Letter& letter : changes.replaced) {
@@ -159,7 +173,8 @@ std::vector<const Letter*> Spool::expiredAt(Date now) const {
 void Spool::armForExpiry(Timer& timer, Date now) const {
     if (byDeadline_.empty()) return timer.cancel();
     // A date is coarser than the timer, which must not fire before it again and again.
-    const Duration left = fromSeconds(byDeadline_.begin()->first.secondsSince(now) + 1e-6);
+    Duration left = fromSeconds(byDeadline_.begin()->first.secondsSince(now) + 1e-6);
+    if (!unwritten_.empty()) left = std::min(left, writingDelay);
     timer.arm(failing_ ? std::max(left, pauseAfterFailure) : left);
 }
 
@@ -177,6 +192,7 @@ std::size_t Spool::count(Letter::Stage stage) const {
 
 std::optional<Bytes> Spool::payloadOf(const Letter& letter) {
     if (letter.size == 0) return Bytes();
+    if (const auto unwritten = unwritten_.find(letter.serial); unwritten != unwritten_.end()) return unwritten->second;
     if (letter.serial == latest_.first) return std::exchange(latest_, {}).second;
     Bytes sealed;
     const Result<void> read =

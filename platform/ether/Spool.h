@@ -68,8 +68,11 @@ public:
     // All letters that it finds have `waited`.
     static Result<std::unique_ptr<Spool>> open(const Storage& storage, std::string_view name);
 
-    // Logs a failure, after which nothing has changed. References to the letters that stay remain good.
-    bool commit(Changes changes);
+    // Logs a failure, after which nothing has changed. References to the letters that stay remain good. Small letters
+    // that are added `soon` are only in memory until the next commit, for which armForExpiry() sees to a time: whoever
+    // sent them must keep them until then.
+    enum class Writing { now, soon };
+    bool commit(Changes changes, Writing writing = Writing::now);
     bool remove(const Letter& letter);
     void removeWhere(const std::function<bool(const Letter&)>& matches);
     void markWaited(const Letter& letter) { letters_.at(letter.serial).waited = true; }
@@ -97,6 +100,7 @@ private:
 
     Result<void> load();
     Result<void> write(const Changes& changes);
+    Result<void> insert(const Letter& letter, ByteView payload);
     Result<void> run(const char* statement, const Array& arguments, const sql::Statement::RowHandler& handle = {});
     void index(Letter letter);
     void unindex(const Letter& letter);
@@ -106,7 +110,8 @@ private:
     std::map<const char*, sql::Statement> prepared_;
     std::int64_t lastSerial_ = 0;
     bool failing_ = false;
-    std::pair<std::int64_t, Bytes> latest_;  // a small payload by its serial: it is mostly asked for at once
+    std::pair<std::int64_t, Bytes> latest_;    // a small payload by its serial: it is mostly asked for at once
+    std::map<std::int64_t, Bytes> unwritten_;  // the payloads of letters that are not in the file yet
     std::map<std::int64_t, Letter> letters_;
     std::map<Name, std::int64_t> byName_;
     std::set<std::pair<Date, std::int64_t>> byDeadline_;

@@ -185,6 +185,25 @@ TEST_F(Messages, WaitOverRestartsOfEverythingStartTheirProgramAndKeepTheirOrder)
     EXPECT_EQ(ann.take(receipt).size(), 100u);
 }
 
+TEST_F(Messages, UnderWayWhenEtherdDiesArriveOnceAndInOrder) {
+    for (const bool senderStays : {true, false}) {
+        SCOPED_TRACE(senderStays);
+        const auto slowCourier = courierOf(desk).program().mainQueue;
+        slowCourier->suspend();
+        sendToDesk(numbers(10));
+        world.settle();
+        if (!senderStays) world.advance(1s);
+        ether.setFailure(posixError(posix::connectionRefused));
+        ether.kill();
+        if (!senderStays) phone.stop();
+        ether.setFailure({});
+        slowCourier->resume();
+        world.advance(1s);
+        EXPECT_EQ(atDesk.take(message), numbers(10));
+        if (senderStays) EXPECT_EQ(ann.take(report), Texts(10, "sent"));
+    }
+}
+
 TEST_F(Messages, TakeOnlyTheRoutesThatTheirOptionsAllow) {
     const std::pair<const char*, Dictionary> options[] = {
         {"near", {{QDNSendMessageOptionRequireBluetoothKey, true}}},
