@@ -203,7 +203,10 @@ class Hotspot(Case):
         phone.run("hotspot", "off")
 
         phone.set_fact("hotspot-fails", True)
+        older = desk.spawn("hotspot", "join", "Phone")
+        older.wait_for_output("Asking Phone")
         self.assertIn("could not bring its hotspot up (POSIX 50)", self.refusal(desk, "hotspot", "join", "Phone"))
+        older.wait_for_output("A newer command has asked Phone too")
         desk.spawn("hotspot", "list").wait_for_output("Phone: LTE")
         phone.stop()
         self.assertIn("Phone has not answered (POSIX 60)", self.refusal(desk, "hotspot", "join"))

@@ -1,6 +1,7 @@
 #include "tools/hotspot/Endings.h"
 
 #include "platform/keychain/KeychainKeys.h"
+#include "platform/kondu/Call.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Program.h"
 #include "platform/wifi/NetworkKey.h"
@@ -37,6 +38,9 @@ kondu::Reply<Error> endingWith(std::string line) {
 }
 
 std::string whyNoCredentials(const Error& error, const std::string& source) {
+    // The daemon keeps one question to each source, and drops the older.
+    if (kondu::isFailure(error, kondu::Failure::unanswered))
+        return "A newer command has asked " + source + " too, and gets the answer.";
     // Where a code stands for several things, the error's own text tells them apart.
     constexpr struct {
         int code;
