@@ -3,6 +3,7 @@
 import hashlib
 import os
 import plistlib
+import shutil
 import subprocess
 import unittest
 
@@ -86,6 +87,18 @@ class DeviceTool(unittest.TestCase):
                                  [["own", "stopped"], ["watch", "running"]])
                 launcher = int(tool("--device", "watch", "log").split()[-1])
             wait_for(lambda: not is_alive(launcher), "the device to stop with its owner")
+
+    def test_a_copy_that_runs_beside_its_original_is_told_so(self):
+        with Device(programs=[]) as phone:
+            copy = phone.scratch / "copy"
+            shutil.copytree(phone.folder, copy, ignore=shutil.ignore_patterns("*.sock"))
+            start = ("device", "start", copy, "--manifests", phone.manifest_folder, "--until-exit-of", os.getpid())
+            self.assertIn(f"{phone.folder} runs too", phone.run(*start).stderr)
+            phone.tool("stop", copy, "--now")
+            for fact in ("device-id", "bluetooth-id", "bluetooth-address"):
+                phone.tool("--device", copy, "unset", fact)
+            self.assertEqual(phone.run(*start).stderr, "")
+            phone.tool("stop", copy, "--now")
 
     def test_asking_makes_no_device_and_downloads_is_absolute(self):
         with Device(programs=[]) as phone:

@@ -8,6 +8,7 @@
 #include "platform/launch/process/LineSocket.h"
 #include "platform/launch/process/Spawn.h"
 #include "platform/log/Log.h"
+#include "platform/queues/ThreadEngine.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/values/Text.h"
 
@@ -18,6 +19,29 @@ Result<Path> chosenDevice(const Path& fallback, const Arguments& arguments) {
     if (names.empty()) return fallback;
     if (names[0].starts_with('-')) return cli::misuse("no device has a name that begins with a dash");
     return launch::deviceFolder(names[0]);
+}
+
+std::string identifierOf(const Path& folder) {
+    ThreadEngine engine;
+    const Device device(engine, folder);
+    return Facts(device).get(facts::deviceID);
+}
+
+// The neighbourhood takes a device and its copy for one, and what is sent to one may reach the other.
+void warnOfRunningCopies(const Path& device) {
+    const std::string identifier = identifierOf(device);
+    const Path siblings = (device / "").parent_path().parent_path();
+    std::error_code problem;
+    for (const auto& entry : std::filesystem::directory_iterator(siblings, problem)) {
+        const Path& other = entry.path();
+        if (!launch::isDeviceFolder(other) || equivalent(other, device, problem)) continue;
+        if (identifierOf(other) != identifier || !isDeviceRunning(other)) continue;
+        const std::string warning = formatText(
+            "%s runs too and has the same identifiers: each misses what reaches the other. "
+            "In the copy, `device unset` device-id, bluetooth-id and bluetooth-address.\n",
+            other);
+        std::fputs(warning.c_str(), stderr);
+    }
 }
 
 }  // namespace
@@ -36,6 +60,7 @@ Result<void> startCommand(const Path& folder, Arguments arguments) {
     const Path device = TRY(chosenDevice(folder, arguments));
     if (!TRY(startDevice(device, options)))
         return posixError(posix::already, "the device " + device.native() + " is running already");
+    warnOfRunningCopies(device);
     return {};
 }
 
