@@ -70,4 +70,10 @@ void Entry::moveBeyond(Date now) {
         start = from.plusSeconds((std::floor(now.secondsSince(from) / *intervalSeconds) + 1) * *intervalSeconds);
 }
 
+// Before its first run a job may begin as late as its program likes.
+void Entry::followClock(Date now) {
+    if (!intervalSeconds || runs == 0) return;
+    if (const Date latest = now.plusSeconds(*intervalSeconds); start > latest) start = latest;
+}
+
 }  // namespace jobs

@@ -34,6 +34,7 @@ struct Entry : Job {
 
     void followPower(const Circumstances& now);
     void moveBeyond(Date now);
+    void followClock(Date now);  // when it was set back, the next run would come as much too late
 
     bool operator==(const Entry&) const = default;
     static void fields(auto& entry, auto field) {

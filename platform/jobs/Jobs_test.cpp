@@ -61,6 +61,18 @@ TEST_F(JobsTest, comeAtTheirTimesOverRestartsAndMissedRunsMakeOne) {
     EXPECT_FALSE(agent.run([] { return jobs::add({.name = "spinning", .intervalSeconds = 0}); }));
 }
 
+TEST_F(JobsTest, aClockThatRanAheadDelaysNoRepeatedJobByMoreThanItsInterval) {
+    const Date right = world.engine.wallTime();
+    add({.name = "hourly", .start = in(1h), .intervalSeconds = 3600});
+    add({.name = "later", .start = in(5h), .intervalSeconds = 3600});
+    world.engine.setWallTime(right.plusSeconds(400 * Date::secondsPerDay));
+    EXPECT_EQ(after(1s), (Texts{"hourly", "later"}));
+    world.engine.setWallTime(right);
+    phone.reboot();
+    add({.name = "first", .start = in(5h), .intervalSeconds = 3600});
+    EXPECT_EQ(after(61min), (Texts{"hourly", "later"}));
+}
+
 TEST_F(JobsTest, waitForTheirConditions) {
     using Setting = std::pair<const FactInfo*, Value>;
     const struct {

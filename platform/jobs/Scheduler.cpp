@@ -44,12 +44,15 @@ void Scheduler::read() {
 
 void Scheduler::review() {
     const Circumstances now = Circumstances::of(Device::current());
-    const auto followPower = [&](std::vector<Entry>& entries) {
-        for (Entry& entry : entries) entry.followPower(now);
+    const auto follow = [&](std::vector<Entry>& entries) {
+        for (Entry& entry : entries) {
+            entry.followPower(now);
+            entry.followClock(now.time);
+        }
     };
     const std::vector<Entry> before = entries_;
-    followPower(entries_);
-    if (entries_ != before && !list_.change(followPower)) jobsLog.error("The state of the jobs cannot be stored");
+    follow(entries_);
+    if (entries_ != before && !list_.change(follow)) jobsLog.error("The state of the jobs cannot be stored");
 
     due_.clear();
     std::optional<Date> next;
