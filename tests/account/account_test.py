@@ -22,6 +22,10 @@ class Accounts(unittest.TestCase):
 
     def test_from_signed_out_to_all_good_and_over_restarts(self):
         self.assertEqual(account_of(self.phone)["Account state"], "User Not Signed In")
+        with AccountServer() as other:
+            untrusted = self.phone.run("device", "account", "sign-in", ANN, "--server", self.server.url, "--anchor",
+                                       other.anchor, input=PASSWORD, check=False)
+            self.assertIn("is it 20", untrusted.stderr)
         self.server.sign_in(self.phone, ANN)
         self.assertEqual(self.requests(),
                          ["signIn", "authenticate", "createCertificate", "fetchCertificate", "getMyInfo"])

@@ -3,7 +3,10 @@
 #include "platform/accounts/AccountAuthenticator.h"
 #include "platform/accounts/AccountServerBag.h"
 #include "platform/devices/Devices.h"
+#include "platform/http/HttpTask.h"
 #include "platform/kondu/Connection.h"
+#include "platform/log/Log.h"
+#include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/values/Text.h"
@@ -49,6 +52,14 @@ void tellDaemon(const Path& folder, void (SFCompanionProtocol::*news)(kondu::Rep
     std::invoke(news, connection->synchronousRemote<SFCompanionProtocol>(answerLimit), [](const Error&) {});
 }
 
+// With a clock that is wrong no certificate is trusted.
+Error explained(const Error& failure) {
+    if (!failure.is(urlErrorDomain, urlError::serverCertificateUntrusted)) return failure;
+    return {failure.domain, failure.code,
+            formatText("%s. Is --anchor the server's anchor.pem, and is it %@ there too?", failure.text,
+                       Device::current().engine.wallTime())};
+}
+
 }  // namespace
 
 Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
@@ -65,7 +76,7 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
 
     const auto password = readSecretLine("Password: ");
     if (!password) return cli::misuse();
-    TRY(signInAccount(name, asText(*password)));
+    if (const auto signedIn = signInAccount(name, asText(*password)); !signedIn) return explained(signedIn.error());
     tellAccountPlugins(account, AccountStore().primaryAccount());
     tellDaemon(folder, &SFCompanionProtocol::velmarAccountSignedIn);
     // With the same account as before the agent sees no change, and may be waiting for up to a day after a refusal.
