@@ -2,13 +2,16 @@
 
 import itertools
 import os
+import pty
 import re
 import shutil
+import signal
+import termios
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
-from device import BIN_DIR, Device, built_manifests
+from device import BIN_DIR, Device, built_manifests, wait_for
 
 TOOLS = sorted(main.parent.name for main in (Path(__file__).parents[2] / "tools").glob("*/main.cpp"))
 WORKED, FAILED, MISUSED = 0, 1, 2
@@ -83,6 +86,27 @@ class Tools(unittest.TestCase):
                 os.close(writing)
                 self.assertNotEqual(done.returncode, WORKED)
                 self.assertEqual(done.stderr, "")
+
+    def test_a_terminal_never_shows_a_secret_and_is_usable_afterwards(self):
+        for command in (("hotspot", "password"), ("device", "passcode")):
+            with self.subTest(command[0]):
+                screen, terminal = pty.openpty()
+                self.addCleanup(os.close, screen)
+                self.addCleanup(os.close, terminal)
+                usual = termios.tcgetattr(terminal)
+
+                def shows():
+                    return bool(termios.tcgetattr(terminal)[3] & termios.ECHO)
+
+                tool = self.device.spawn(*command, stdin=terminal)
+                wait_for(lambda: not shows(), "the prompt")
+                tool.send_signal(signal.SIGSTOP)
+                termios.tcsetattr(terminal, termios.TCSANOW, usual)  # as a shell does
+                tool.send_signal(signal.SIGCONT)
+                wait_for(lambda: not shows(), "the prompt's return")
+                tool.send_signal(signal.SIGINT)
+                tool.finish()
+                self.assertTrue(shows())
 
     def test_a_copy_from_another_folder_says_why_it_has_no_rights(self):
         with Device(programs=["com.velmar.beam", "com.velmar.notewaved"]) as device:

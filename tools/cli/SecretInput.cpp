@@ -3,11 +3,66 @@
 #include <termios.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <csignal>
 #include <cstdio>
+#include <cstring>
+#include <list>
 
 #include "platform/queues/Program.h"
 
 namespace {
+
+// For the signal handlers, while a secret is typed.
+struct Typing {
+    termios usual{}, hidden{};
+    const char* prompt = "";
+} typing;
+
+// The terminal is the shell's then, and a change would stop the tool.
+bool isInBackground() {
+    const pid_t foreground = tcgetpgrp(STDIN_FILENO);
+    return foreground != -1 && foreground != getpgrp();
+}
+
+void hideTyping() {
+    tcsetattr(STDIN_FILENO, TCSANOW, &typing.hidden);
+    (void)!write(STDERR_FILENO, typing.prompt, std::strlen(typing.prompt));
+}
+
+void showTyping() {
+    if (!isInBackground()) tcsetattr(STDIN_FILENO, TCSANOW, &typing.usual);
+}
+
+// Handles a signal for as long as it lives, unless the signal is ignored.
+class SignalHandler {
+public:
+    SignalHandler(int signal, void (*handler)(int), int flags) : signal_(signal) {
+        struct sigaction action {};
+        action.sa_handler = handler;
+        action.sa_flags = flags;
+        sigaction(signal_, &action, &before_);
+        if (before_.sa_handler == SIG_IGN) sigaction(signal_, &before_, nullptr);
+    }
+    SignalHandler(const SignalHandler&) = delete;
+    ~SignalHandler() { sigaction(signal_, &before_, nullptr); }
+
+private:
+    const int signal_;
+    struct sigaction before_ {};
+};
+
+// While the tool was stopped, the shell has made typing visible again.
+void continued(int) {
+    const int before = errno;
+    if (!isInBackground()) hideTyping();
+    errno = before;
+}
+
+void ended(int signal) {
+    showTyping();
+    std::raise(signal);
+}
 
 std::optional<SecureBytes> readLine() {
     SecureBytes line;
@@ -20,16 +75,21 @@ std::optional<SecureBytes> readLine() {
 }  // namespace
 
 std::optional<SecureBytes> readSecretLine(const char* prompt) {
-    termios usual{};
-    if (tcgetattr(STDIN_FILENO, &usual) != 0) return readLine();
-    termios silent = usual;
-    silent.c_lflag = (silent.c_lflag & ~ECHO) | ECHONL;
-    const Task restore = [usual] { tcsetattr(STDIN_FILENO, TCSANOW, &usual); };
+    if (tcgetattr(STDIN_FILENO, &typing.usual) != 0) return readLine();
+    typing.hidden = typing.usual;
+    typing.hidden.c_lflag = (typing.hidden.c_lflag & ~ECHO) | ECHONL;
+    typing.prompt = prompt;
+
+    // A program ends by itself at Ctrl-C, and the rest of a tool does not.
     Program* const program = Program::currentOrNull();
-    const Subscription alsoAtCtrlC = program ? program->atExit(restore) : Subscription();
-    tcsetattr(STDIN_FILENO, TCSANOW, &silent);
-    std::fputs(prompt, stderr);
+    const Subscription atExit = program ? program->atExit(showTyping) : Subscription();
+    std::list<SignalHandler> handlers;
+    handlers.emplace_back(SIGCONT, continued, SA_RESTART);
+    if (!program)
+        for (const int signal : {SIGINT, SIGTERM, SIGHUP, SIGQUIT}) handlers.emplace_back(signal, ended, SA_RESETHAND);
+
+    hideTyping();
     auto line = readLine();
-    restore();
+    showTyping();
     return line;
 }
