@@ -227,7 +227,7 @@ TEST(KeyrelayInAnyOrder, NothingStaysAndTheBoxHearsOneOutcome) {
         }
         all.world.advance(30s);
         EXPECT_FALSE(all.isOpen());
-        pickers += !all.screen.alerts().empty();
+        pickers += all.phone.device.log->contains("(PasswordPickerMainController) is shown");
         *all.screen.pressHomeButton();
         all.world.advance(40s);
         EXPECT_THAT(all.screen.alerts(), IsEmpty());

@@ -163,6 +163,7 @@ class Parleyd(unittest.TestCase):
             listening.wait_for_output("serviceNames")
             receive_a_message(phone, "wakes the app")
             wait_for(lambda: re.search(f"Updating interested bundle IDs to: .*{APP}", phone.log()), "the app")
+            wait_for(lambda: re.search(f"{APP} +background", phone.tool("app", "list")), "its launch")
             # Else it would end by itself after 10 s, which a busy machine may need for what follows.
             app = int(re.findall(rf"Started {APP} as process (\d+)", phone.log())[-1])
             hold(app)
