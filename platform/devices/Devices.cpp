@@ -3,6 +3,9 @@
 #include <fcntl.h>
 #include <sys/file.h>
 
+#include <cstdlib>
+#include <map>
+
 #include "platform/devices/DefaultProfile.h"
 #include "platform/kondu/LauncherLine.h"
 #include "platform/launch/process/DeviceFolder.h"
@@ -69,6 +72,18 @@ std::string readToEnd(const Descriptor& pipe) {
     return text;
 }
 
+// The launcher's working folder is the device's own.
+std::map<std::string, std::string> launcherSettings(const Path& folder) {
+    std::map<std::string, std::string> settings{{deviceSetting, folder}};
+    for (const char* name : {"QUOLM_ETHER", "QUOLM_ETHER_SOCKET"}) {
+        const char* place = std::getenv(name);
+        std::error_code problem;
+        if (place && *place) settings[name] = std::filesystem::absolute(place, problem);
+        if (problem) settings.erase(name);
+    }
+    return settings;
+}
+
 Result<void> runLauncher(const Path& folder, const Path& programs, const std::vector<std::string>& arguments) {
     const Descriptor input = TRY(openFile("/dev/null", O_RDONLY));
     const Descriptor output = TRY(openFile(folder / outputName, O_WRONLY | O_CREAT | O_TRUNC | O_APPEND));
@@ -79,7 +94,7 @@ Result<void> runLauncher(const Path& folder, const Path& programs, const std::ve
     TRY(spawnProcess({
         .program = programs / "launcher",
         .arguments = arguments,
-        .settings = {{deviceSetting, folder}},
+        .settings = launcherSettings(folder),
         .descriptors = {{input.get(), STDIN_FILENO},
                         {launchersEnd.get(), STDOUT_FILENO},
                         {output.get(), STDERR_FILENO}},

@@ -6,6 +6,7 @@ import plistlib
 import shutil
 import subprocess
 import unittest
+from pathlib import Path
 
 from device import Device, is_alive, wait_for
 
@@ -87,6 +88,14 @@ class DeviceTool(unittest.TestCase):
                                  [["own", "stopped"], ["watch", "running"]])
                 launcher = int(tool("--device", "watch", "log").split()[-1])
             wait_for(lambda: not is_alive(launcher), "the device to stop with its owner")
+
+    def test_a_neighbourhood_that_is_named_from_here_is_the_same_for_all_devices(self):
+        with Device(programs=[]) as phone:
+            phone.stop()
+            phone.run("device", "start", "--manifests", phone.manifest_folder, "--until-exit-of", os.getpid(),
+                      cwd=phone.scratch, environment={"QUOLM_ETHER": "lab"})
+            settings = Path(f"/proc/{phone.launcher_process()}/environ").read_text().split("\0")
+            self.assertIn(f"QUOLM_ETHER={phone.scratch}/lab", settings)
 
     def test_a_copy_that_runs_beside_its_original_is_told_so(self):
         with Device(programs=[]) as phone:
