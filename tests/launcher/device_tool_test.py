@@ -8,7 +8,7 @@ import subprocess
 import unittest
 from pathlib import Path
 
-from device import Device, is_alive, wait_for
+from device import BIN_DIR, Device, is_alive, wait_for
 
 
 class DeviceTool(unittest.TestCase):
@@ -118,6 +118,9 @@ class DeviceTool(unittest.TestCase):
                 self.assertFalse(typo.exists(), words)
             phone.tool("set", "downloads", "rel/../inbox")
             self.assertEqual(phone.tool("get", "downloads"), os.path.abspath("inbox"))
+            leave = 'mkdir left && cd left && rmdir ../left && exec "$0" set downloads inbox'
+            lost = phone.run("/bin/sh", "-c", leave, BIN_DIR / "device", check=False, cwd=phone.scratch)
+            self.assertEqual((lost.returncode, lost.stderr), (1, "device: inbox: No such file or directory\n"))
 
     def test_a_folder_with_other_things_is_left_alone(self):
         with Device(programs=[]) as phone:

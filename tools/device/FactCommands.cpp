@@ -65,8 +65,12 @@ Result<void> setCommand(const Path&, Arguments arguments) {
     arguments = TRY(cli::operands(std::move(arguments), 2));
     const FactInfo* fact = TRY(factNamed(arguments[0]));
     // Programs do not run in the folder in which this was typed.
-    if ((fact == &facts::downloadsFolder || fact == &facts::picture) && !arguments[1].empty())
-        arguments[1] = std::filesystem::absolute(arguments[1]).lexically_normal();
+    if ((fact == &facts::downloadsFolder || fact == &facts::picture) && !arguments[1].empty()) {
+        std::error_code problem;
+        const Path file = std::filesystem::absolute(arguments[1], problem);
+        if (problem) return errnoError(problem.value(), arguments[1]);
+        arguments[1] = file.lexically_normal();
+    }
     // Devices are of one account only if all spell it alike, as the account server does.
     if (fact == &facts::accountName && arguments[1].find('@') != std::string::npos)
         arguments[1] = ether::plainAddress(arguments[1]);
