@@ -6,7 +6,7 @@ import unittest
 from contextlib import closing
 from pathlib import Path
 
-from device import Device, wait_for
+from device import LIMIT, Device, wait_for
 from keychain import SECRET, attempt, check_locking, check_sync
 
 COURIERD, WARDEND = "com.velmar.courierd", "com.velmar.wardend"
@@ -27,8 +27,10 @@ class Keychain(unittest.TestCase):
                 self.assertLessEqual({"items.db", "keychain.sqlite"}, {file.name for file in databases})
                 for file in filter(Path.is_file, files):
                     self.assertNotIn(SECRET.encode(), file.read_bytes(), file)
+                phone.stop()
+                desk.stop()
                 for file in databases:
-                    with closing(sqlite3.connect(file)) as database:
+                    with closing(sqlite3.connect(file, timeout=LIMIT)) as database:  # etherd ends a little later
                         self.assertEqual(database.execute("PRAGMA integrity_check").fetchone(), ("ok",))
 
     def test_an_assertion_puts_the_lock_off_until_its_holder_or_wardend_dies(self):
