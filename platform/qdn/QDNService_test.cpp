@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "platform/qdn/QDNAddressQuery.h"
 #include "platform/qdn/QDNServerBag.h"
 #include "platform/settings/AccountFacts.h"
@@ -200,7 +202,8 @@ TEST_F(Messages, UnderWayWhenEtherdDiesArriveOnceAndInOrder) {
         slowCourier->resume();
         world.advance(1s);
         EXPECT_EQ(atDesk.take(message), numbers(10));
-        if (senderStays) EXPECT_EQ(ann.take(report), Texts(10, "sent"));
+        if (!senderStays) continue;
+        EXPECT_EQ(ann.take(report), Texts(10, "sent"));
     }
 }
 

@@ -168,8 +168,9 @@ void MessageRun::mend() {
     // What wakes its program has been given to it by now; the rest needs one that runs.
     for (const Sent& sent : sent_) {
         const auto reports = eventsAbout(sent, Kind::report);
-        if (!reports.empty() && reports[0]->text == "sent" && !sent.nonWaking && sent.queueOne.empty())
+        if (!reports.empty() && reports[0]->text == "sent" && !sent.nonWaking && sent.queueOne.empty()) {
             EXPECT_FALSE(eventsAbout(sent, Kind::message).empty()) << "no program was started for " << sent.identifier;
+        }
     }
     for (int round = 0; round < 4; ++round) {
         for (TestCorrespondent& person : people_) person.program.start();
