@@ -14,7 +14,10 @@ using ether::Outcome;
 
 namespace {
 
-constexpr Duration pauseAfterSilence = 1s;  // of a courierd that has gone without a word
+// After so many losses in a row the next connection waits. Else it is made at once, since the launcher keeps it for the
+// next courierd even if this program ends.
+constexpr int quickLossesMax = 2;
+constexpr Duration pauseAfterLosses = 1s;
 
 }  // namespace
 
@@ -164,13 +167,13 @@ void Exchange::connectLocked() {
     claimed.insert(claimed.end(), expired_.begin(), expired_.end());
     courier_->greet({deeds, claimed, served_});
     onceHandled_.push_back([this, deeds] {
-        greeted_ = true;
+        losses_ = 0;
         for (const Deed& deed : deeds) unanswered_.erase(deed);
     });
 }
 
 void Exchange::lostLocked() {
-    if (!std::exchange(greeted_, false)) pause_->arm(pauseAfterSilence);
+    if (++losses_ > quickLossesMax) pause_->arm(pauseAfterLosses);
     courier_.reset();
     connection_.reset();
     onceHandled_.clear();

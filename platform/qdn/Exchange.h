@@ -76,7 +76,7 @@ private:
     std::shared_ptr<kondu::Connection> connection_;
     std::shared_ptr<CourierMessages> courier_;
     std::deque<Task> onceHandled_;  // one for each call that courierd has not confirmed
-    bool greeted_ = false;
+    int losses_ = 0;                // since courierd has last answered a greeting
     std::vector<std::string> served_;
     Subscription courierChanges_;
     std::optional<Timer> expiry_, pause_;

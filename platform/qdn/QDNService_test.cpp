@@ -322,6 +322,18 @@ TEST_F(Messages, AcceptedWhileCourierdIsDeadOutliveTheirSender) {
     EXPECT_EQ(ann.take(report), Texts{"sent"});
 }
 
+TEST_F(Messages, ThatADyingCourierdHasNotAnsweredOutliveTheirSender) {
+    courierOf(phone).program().mainQueue->suspend();
+    sendToDesk({"first words"});
+    world.settle();
+    courierOf(phone).kill();
+    ann.program.kill();
+    world.advance(5s);
+    ann.program.start();
+    EXPECT_EQ(atDesk.take(message), Texts{"first words"});
+    EXPECT_EQ(ann.take(report), Texts{"sent"});
+}
+
 TEST_F(Messages, FireAndForgetFailsWhereItWouldWait) {
     const Dictionary hasty{{QDNSendMessageOptionFireAndForgetKey, true}};
     sendToDesk({"one"}, hasty);
