@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::size_t unfinishedLettersMax = 32, unfinishedBytesMax = 1 << 20;  // of one topic, at one program
 constexpr Duration backlogDelay = 50ms;  // gathers changes, and lets programs claim their sends after a crash
+constexpr Duration readingLimit = 1s;    // for another connection of a program, which may hang
 
 }  // namespace
 
@@ -25,6 +26,19 @@ Handout::Handout(Mailroom& mailroom)
 Handout::ProgramNumber Handout::add(const std::shared_ptr<kondu::Connection>& connection) {
     takers_[++lastProgram_] = {connection->peer(), connection->remote<qdn::CourierMessagesClient>()};
     return lastProgram_;
+}
+
+void Handout::resumeAfterEarlierLives(ProgramNumber program, const std::shared_ptr<kondu::Connection>& connection) {
+    const auto unread = std::make_shared<std::size_t>(0);
+    for (const auto& [number, taker] : takers_) {
+        if (number == program || taker.peer.bundle != connection->peer().bundle) continue;
+        ++*unread;
+        taker.client->echo([connection, unread](const Error&) {
+            if (--*unread == 0) connection->resume();
+        });
+    }
+    if (*unread == 0) return connection->resume();
+    connection->queue()->after(readingLimit, [connection] { connection->resume(); });
 }
 
 void Handout::greeted(ProgramNumber program, const std::vector<std::string>& claimed) {

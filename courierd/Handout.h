@@ -18,6 +18,9 @@ public:
 
     // Nothing is handed out until each program has greeted: it may have finished what another would be given.
     ProgramNumber add(const std::shared_ptr<kondu::Connection>& connection);
+    // When all is read that other connections of the same program have brought so far: what an earlier life has sent
+    // goes first.
+    void resumeAfterEarlierLives(ProgramNumber program, const std::shared_ptr<kondu::Connection>& connection);
     void greeted(ProgramNumber program, const std::vector<std::string>& claimed);
     void serve(ProgramNumber program, std::set<std::string> topics);
     void claim(ProgramNumber program, const std::string& key);

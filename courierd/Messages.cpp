@@ -123,7 +123,7 @@ void Messages::accept(const std::shared_ptr<kondu::Connection>& connection) {
         handout_.remove(program);
         proceed();
     });
-    connection->resume();
+    handout_.resumeAfterEarlierLives(program, connection);
 }
 
 void Messages::proceed() {

@@ -14,4 +14,5 @@ struct kondu::Coder<ether::Envelope> {
 
 KONDU_INTERFACE(qdn::CourierMessages, "com.velmar.courier.messages", (greet), (serve), (post), (note))
 
-KONDU_INTERFACE(qdn::CourierMessagesClient, "com.velmar.courier.messages.client", (deliver), (handled), (refuse))
+KONDU_INTERFACE(qdn::CourierMessagesClient, "com.velmar.courier.messages.client", (deliver), (handled), (refuse),
+                (echo))

@@ -78,6 +78,8 @@ struct CourierMessagesClient {
     // as much as the message.
     virtual void handled(std::size_t calls) = 0;
     virtual void refuse(std::string key, ether::Outcome outcome) = 0;  // a posting, before it counts as handled
+    // Answered at once. The answer, or its failure, comes behind all that the program had sent.
+    virtual void echo(kondu::Reply<Error> reply) = 0;
 };
 
 }  // namespace qdn

@@ -35,6 +35,7 @@ struct Exchange::Receiver final : CourierMessagesClient {
     void deliver(Envelope envelope, Bytes payload) override { delivered(std::move(envelope), std::move(payload)); }
     void handled(std::size_t calls) override { wereHandled(calls); }
     void refuse(std::string key, Outcome outcome) override { refused(key, outcome); }
+    void echo(kondu::Reply<Error> reply) override { reply({}); }
 
     std::function<void(Envelope, Bytes)> delivered;
     std::function<void(std::size_t)> wereHandled;

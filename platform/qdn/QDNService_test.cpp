@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "platform/kondu/Connection.h"
+#include "platform/qdn/CourierProtocol.h"
 #include "platform/qdn/QDNAddressQuery.h"
 #include "platform/qdn/QDNServerBag.h"
 #include "platform/settings/AccountFacts.h"
@@ -27,6 +29,8 @@ Texts numbers(int count) {
 }
 
 struct Messages : testing::Test, TestNeighbourhood {
+    explicit Messages(std::uint64_t seed = 0) : TestNeighbourhood(seed) {}
+
     void sendToDesk(const Texts& texts, const Dictionary& options = {}) {
         for (const std::string& text : texts) ASSERT_TRUE(ann.send(text, {toDesk}, options));
     }
@@ -35,6 +39,10 @@ struct Messages : testing::Test, TestNeighbourhood {
     TestDevice& desk = addDevice("Desk", {"computer", "ann@example.com"});
     TestCorrespondent ann{phone}, atDesk{desk};
     const std::string toDesk = TestCorrespondent::destinationOf(desk);
+};
+
+struct MessagesInAnyOrder : Messages, testing::WithParamInterface<std::uint64_t> {
+    MessagesInAnyOrder() : Messages(GetParam()) {}
 };
 
 TEST_F(Messages, ListOwnDevicesAndTellOnlyOfRealChanges) {
@@ -332,6 +340,31 @@ TEST_F(Messages, ThatADyingCourierdHasNotAnsweredOutliveTheirSender) {
     ann.program.start();
     EXPECT_EQ(atDesk.take(message), Texts{"first words"});
     EXPECT_EQ(ann.take(report), Texts{"sent"});
+}
+
+TEST_P(MessagesInAnyOrder, OfTwoLivesThatCourierdHasMissedArriveInOrder) {
+    courierOf(phone).kill();
+    sendToDesk({"0", "1"});
+    ann.program.kill();
+    sendToDesk({"2"});
+    world.advance(5s);
+    EXPECT_EQ(atDesk.take(message), numbers(3));
+}
+
+INSTANTIATE_TEST_SUITE_P(Seeds, MessagesInAnyOrder, testing::Range<std::uint64_t>(1, 5));
+
+TEST_F(Messages, DoNotWaitForAnotherInstanceThatHangs) {
+    TestProgram& other = phone.client(ann.program.manifest);
+    other.run([&] {
+        const auto& courier = other.keep(
+            kondu::Connection::toService(std::string(qdn::messagesServiceName), Program::current().makeQueue("hangs")));
+        courier->remote<qdn::CourierMessages>()->greet({});
+        courier->queue()->suspend();
+    });
+    world.settle();
+    sendToDesk({"hello"});
+    world.advance(2s);
+    EXPECT_EQ(atDesk.take(message), Texts{"hello"});
 }
 
 TEST_F(Messages, FireAndForgetFailsWhereItWouldWait) {
