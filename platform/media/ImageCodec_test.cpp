@@ -77,6 +77,17 @@ TEST(ImageCodec, RefusesJpeg2000HeadersThatAskForMuchMemory) {
     }
 }
 
+TEST(ImageCodec, RefusesAJpeg2000BoxThatHoldsLessThanItsCodestreamsStart) {
+    const Bytes good = *encodeImage(noise(16, 16), ImageFormat::jpeg2000);
+    const std::size_t box = asText(good).find("jp2c") - 4;
+    for (int size = 1; size < 12; ++size) {
+        Bytes data(good.begin(), good.begin() + box + 12);
+        data[box + 2] = 0;
+        data[box + 3] = size;
+        EXPECT_FALSE(decodeImage(data)) << size;
+    }
+}
+
 TEST(ImageCodec, EncodesToASize) {
     const Bytes data = *encodeImageToSize(noise(200, 200), 20000);
     EXPECT_NEAR(data.size(), 19500, 600);

@@ -42,12 +42,12 @@ Result<ByteView> findCodestream(ByteView data) {
     if (asText(data).starts_with(jpeg2000CodestreamStart)) return data;
     constexpr std::uint32_t boxHeaderSize = 8;
     for (Cursor file{data};;) {
-        const std::uint32_t boxSize = file.number(4);
+        const std::uint32_t boxSize = file.number(4);  // 0 for a box that reaches to the end
         const bool isCodestream = asText(file.take(4)) == "jp2c";
-        if (isCodestream && asText(file.rest).starts_with(jpeg2000CodestreamStart))
-            return boxSize == 0 ? file.rest : file.take(boxSize - boxHeaderSize);
-        if (boxSize < boxHeaderSize) return refused();
-        file.take(boxSize - boxHeaderSize);
+        if (boxSize != 0 && boxSize < boxHeaderSize) return refused();
+        const ByteView content = file.take(boxSize == 0 ? file.rest.size() : boxSize - boxHeaderSize);
+        if (isCodestream && asText(content).starts_with(jpeg2000CodestreamStart)) return content;
+        if (file.rest.empty()) return refused();
     }
 }
 
@@ -94,7 +94,8 @@ Result<void> checkCodingStyle(Cursor segment, std::uint32_t marker) {
 
 Result<ByteView> checkedCodestream(ByteView data, std::int64_t pixelsMax) {
     const ByteView codestream = TRY(findCodestream(data));
-    Cursor cursor{codestream.subspan(2)};
+    Cursor cursor{codestream};
+    cursor.take(2);  // the start's marker, which has no content
     const auto position = [&] { return codestream.size() - cursor.rest.size(); };
 
     for (std::size_t tilePartEnd = 0;;) {
