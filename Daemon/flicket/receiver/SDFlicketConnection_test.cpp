@@ -434,6 +434,19 @@ TEST_F(Connection, ItemsGoToTheFolderThatTheUserChose) {
     EXPECT_EQ(testArchives::readTree(chosen), (Tree{{"a.txt", "older"}, {"a 2.txt", "alpha"}, {"a 3.txt", "alpha"}}));
 }
 
+TEST_F(Connection, TheSenderHearsOfNoSuccessWhenTheItemsCannotBeKept) {
+    for (const bool pipelined : {false, true}) {
+        Sender& sender = connect();
+        sender.write(pipelined ? ask + upload : ask);
+        // Where the mark belongs that keeps a later start from deleting them.
+        *makeFolders(phone.folder / "Downloads/com.velmar.Flicket" / transfer().sessionID / "Accepted");
+        accept();
+        if (!pipelined) sender.write(upload);
+        EXPECT_EQ(sender.statuses(), pipelined ? "500 end" : "200 500 end");
+        EXPECT_EQ(transfer().events, pipelined ? "2 10:-1" : "2 6 5 7 10:-1");
+    }
+}
+
 TEST_F(Connection, WithoutAReceiveFolderTheAcceptanceFails) {
     testArchives::writeTree(phone.folder, {{"Downloads/com.velmar.Flicket", "a file"}});
     Sender& sender = connect();
