@@ -171,6 +171,14 @@ TEST_F(BeamReceive, DismissesWhatHasFailedAndSaysWhy) {
         output(),
         "Desk wants to send you a.txt. Accept? [y/n] \nThe transfer from Desk was cancelled. Nothing was kept.\n");
 
+    Incoming first = ask({"a.txt"}), next = ask({"b.txt"});
+    report(first, kSFOperationEventCancelled);
+    EXPECT_EQ(output(),
+              "Desk wants to send you a.txt. Accept? [y/n] \nThe transfer from Desk was cancelled. Nothing was kept.\n"
+              "Desk wants to send you b.txt. Accept? [y/n] ");
+    type("n");
+    output();
+
     Incoming large = ask({"trip.mp4"}, {{kSFOperationTotalBytesKey, 734'003'200}});
     type("y");
     output();
@@ -185,7 +193,7 @@ TEST_F(BeamReceive, DismissesWhatHasFailedAndSaysWhy) {
     EXPECT_EQ(output(),
               "The transfer from Desk failed. Nothing was kept.\nThis device cannot write into /dev/null/in: Not a "
               "directory. \"device set downloads FOLDER\" chooses another place.\n");
-    EXPECT_EQ(removals.size(), 4u);
+    EXPECT_EQ(removals.size(), 6u);
 }
 
 TEST_F(BeamReceive, FilesThatCannotBeSavedAreNotThrownAwayAndAreSavedAtTheNextStart) {

@@ -40,6 +40,11 @@ bool isBeingPutInPlace(const SFFlicketTransfer& transfer) {
            (state == State::received || state == State::actionRunning);
 }
 
+// It is dismissed at once, and what has become of it is told when it is gone.
+bool hasFailed(const SFFlicketTransfer& transfer) {
+    return transfer.transferState == State::cancelled || transfer.transferState == State::failed;
+}
+
 // The daemon runs a chosen action as soon as all has arrived, unless the lock screen is up.
 bool waitsForUnlock(const SFFlicketTransfer& transfer) {
     const auto& chosen = transfer.selectedAction();
@@ -108,8 +113,7 @@ void IncomingTransfers::advance(Incoming& incoming) {
     const SFFlicketTransfer& transfer = incoming.transfer;
     const State state = transfer.transferState;
     if (transfer.userResponse() == SFFlicketUserResponse::declined) return;
-    if (state == State::cancelled || state == State::failed || (ending_ && state <= State::receiving))
-        return answer(incoming, false);
+    if (hasFailed(transfer) || (ending_ && state <= State::receiving)) return answer(incoming, false);
     if (appToAskAbout(incoming)) return;
     if (transfer.needsAction()) return answer(incoming, true);
     if (waitsForAnswer(transfer)) return offer(incoming);
@@ -184,7 +188,8 @@ IncomingTransfers::Incoming* IncomingTransfers::nextToAsk() {
 }
 
 void IncomingTransfers::askNextQuestion() {
-    Incoming* next = asked_ || ending_ ? nullptr : nextToAsk();
+    const bool tellsOfFailureFirst = std::ranges::any_of(open_, hasFailed, &Incoming::transfer);
+    Incoming* next = asked_ || ending_ || tellsOfFailureFirst ? nullptr : nextToAsk();
     if (!next) return;
 
     asked_ = next->transfer.identifier;
