@@ -76,10 +76,11 @@ Dictionary SFGenerateFileInfoForURL(const Path& file) {
             {kSFOperationFileQuelbPathKey, createRelativePath(file, file.parent_path())}};
 }
 
-Result<Staged> stage(const std::vector<SharedItem>& items, const Path& folder) {
-    if (const Error error = makeFolders(folder).error()) {
-        flicket_log.error("startFakeTransferWithItems createDirectoryAtURL failed %@", error);
-        return error;
+Result<Staged> stage(const std::vector<SharedItem>& items, const std::string& recordID) {
+    const Result<Path> folder = makeReceiveFolder(recordID);
+    if (!folder) {
+        flicket_log.error("startFakeTransferWithItems createDirectoryAtURL failed %@", folder.error());
+        return folder.error();
     }
     Staged staged;
     for (const SharedItem& item : items) {
@@ -87,7 +88,7 @@ Result<Staged> stage(const std::vector<SharedItem>& items, const Path& folder) {
             staged.otherItems.push_back(valueOf(item));
             continue;
         }
-        const Path file = fileOf(item).value_or(Path()), copy = folder / file.filename();
+        const Path file = fileOf(item).value_or(Path()), copy = *folder / file.filename();
         std::error_code problem;
         if (!copy_file(file, copy, problem)) {
             const Error error = errnoError(problem.value());
@@ -191,7 +192,7 @@ void SDFlicketFakeTransfer::startFakeTransferWithItemSources(const Factory::Item
     if (!base) return;
     const std::string recordID = Device::current().random.uuid().text();
     const Path folder = *base / recordID;
-    const Result<Staged> staged = stage(Factory::plainItemsFromItemSources(sources), folder / kReceiveFolderName);
+    const Result<Staged> staged = stage(Factory::plainItemsFromItemSources(sources), recordID);
     if (!staged) return removeDestinationDirectory(folder / kReceiveFolderName);
 
     float duration = 0;

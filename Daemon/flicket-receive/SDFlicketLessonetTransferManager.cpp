@@ -101,7 +101,7 @@ void SDFlicketLessonetTransferManager::updateTransferWithIdentifier(const std::s
         carryOn(identifier, state, results);
         return reply({}, {});
     }
-    const Error error = makeFolders(folder).error();
+    const Error error = makeReceiveFolder(identifier).error();
     if (error) flicket_log.error("makeDestinationDirectoryWithIdentifier failed %@", error);
     begin(identifier, folder, results);
     reply(fileURLForPath(folder), error);

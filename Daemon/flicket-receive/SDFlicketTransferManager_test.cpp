@@ -1,9 +1,11 @@
 #include <algorithm>
 
 #include "Daemon/flicket-receive/TestReceiving.h"
+#include "Daemon/flicket-receive/TransferFolders.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerGenericFiles.h"
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "platform/apps/ShippedApps.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/testing/RecordedMetrics.h"
 #include "platform/urls/Urls.h"
@@ -164,6 +166,19 @@ TEST_F(TransferManager, OnlyVisibleFoldersOfAnEarlierRunAreDeleted) {
     create_directory_symlink(downloads / "mine", downloads / "com.velmar.Flicket/link");
     start();
     EXPECT_EQ(filesIn(downloads), (Texts{"com.velmar.Flicket/.hidden/b", "com.velmar.Flicket/plain", "mine/c"}));
+}
+
+TEST_F(TransferManager, AnotherDeviceWithTheSameDownloadsClearsAwayOnlyWhatNobodyHolds) {
+    start();
+    const Path file = ask({"a.txt"}).folder / "Files/a.txt";
+    put(file);
+    TestDevice& other = world.addDevice("other");
+    other.setFact(facts::downloadsFolder, downloads.native());
+    other.run(loadAllPersistedTransfers);
+    EXPECT_TRUE(exists(file));
+    daemon->kill();
+    other.run(loadAllPersistedTransfers);
+    EXPECT_FALSE(exists(file));
 }
 
 TEST_F(TransferManager, AChosenDestinationLosesOnlyTheItemsOfAnUnfinishedTransfer) {

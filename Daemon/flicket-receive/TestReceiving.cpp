@@ -49,7 +49,7 @@ TestReceiving::Incoming TestReceiving::ask(const Texts& names, const Dictionary&
     });
     Incoming incoming{workers.receiver, workers.receiver.lock()->sessionID};
     incoming.folder = downloads / "com.velmar.Flicket" / incoming.identifier;
-    *makeFolders(incoming.folder / "Files");
+    daemon->run([&] { *makeReceiveFolder(incoming.identifier); });
 
     Array files, links;
     for (const std::string& name : names) {

@@ -11,9 +11,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-void cleanUpURL(const Path& path) {
+void cleanUpURL(const Path& path, Result<void> (*remove)(const Path&) = removeObjectAtURL) {
     flicket_log.info("Cleaning up path %@", path);
-    const Error error = removeObjectAtURL(path).error();
+    const Error error = remove(path).error();
     if (error && !error.is(posix::domain, posix::noSuchFile))
         flicket_log.error("%{public}@: error cleaning up transfer folder at %@: %@", "cleanUpURL:", path, error);
 }
@@ -32,7 +32,7 @@ void cleanUpItemsInCustomDestination(const SFFlicketTransfer& transfer) {
 Result<std::vector<std::string>> finishMove(const Path& transferFolder) {
     const Path items = transferFolder / kReceiveFolderName;
     if (!isDirectory(items)) {  // gone, or a link that a client has put there
-        cleanUpURL(transferFolder);
+        cleanUpURL(transferFolder, removeTransferFolder);
         return std::vector<std::string>();
     }
     Array urls;
@@ -45,7 +45,7 @@ Result<std::vector<std::string>> finishMove(const Path& transferFolder) {
         flicket_log.error("Keeping the received items in %@: %@", items, error);
         return error;
     }
-    cleanUpURL(transferFolder);
+    cleanUpURL(transferFolder, removeTransferFolder);
     return textsIn(moved);
 }
 
@@ -77,8 +77,9 @@ void loadAllPersistedTransfers() {
     std::error_code problem;
     for (fs::directory_iterator entry(*base, problem); entry != fs::directory_iterator(); entry.increment(problem)) {
         const Path& path = entry->path();
-        if (path.filename().native().starts_with('.') || !isDirectory(path) || access(path.c_str(), R_OK) != 0)
-            continue;
+        if (path.filename().native().starts_with('.')) continue;
+        const auto lock = lockTransferFolder(path);
+        if (!lock) continue;
         if (isAcceptedAndWhole(path / kReceiveFolderName)) {
             flicket_log.notice("Finishing the move of %@", path);
             std::ignore = finishMove(path);
@@ -99,7 +100,7 @@ void cleanUpTransfer(SFFlicketTransfer& transfer) {
         saveItems(transfer, *folder);
     } else {
         cleanUpItemsInCustomDestination(transfer);
-        if (folder) cleanUpURL(*folder);
+        if (folder) cleanUpURL(*folder, removeTransferFolder);
     }
     if (folder) removeTransfersFolderIfEmpty(folder->parent_path());
 }

@@ -8,7 +8,8 @@
 std::optional<Path> transferURLForTransfer(const SFFlicketTransfer& transfer);
 
 // No transfer outlives the daemon, so at its start this clears away the folders that an earlier run has left. The items
-// of one that is marked as accepted and whole go to Downloads; if they cannot, it stays until the next start.
+// of one that is marked as accepted and whole go to Downloads; if they cannot, it stays until the next start. Transfers
+// of another device that runs with the same Downloads are left alone.
 void loadAllPersistedTransfers();
 
 // Deletes the transfer's folder. In a destination that the user chose it deletes only the items of a transfer that

@@ -1,24 +1,24 @@
 #include "Daemon/flicket/receiver/ReceiveFolder.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
+
+#include <map>
+#include <mutex>
 
 #include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/status/FileHelpers.h"
 #include "platform/apps/MoveItem.h"
+#include "platform/queues/Program.h"
 #include "platform/urls/Urls.h"
 #include "vuvidir/Logs.h"
 
 namespace {
 
-Result<Path> makeFolderOfSession(const std::string& sessionID) {
-    // A client can set the identifier, and it becomes the name of a folder that is deleted again.
-    if (!Uuid::parse(sessionID)) return posixError(posix::invalidArgument);
-    const auto base = persistedTransfersBaseURL();
-    if (!base) return posixError(posix::noSuchFile);
-    const Path folder = *base / sessionID / kReceiveFolderName;
-    TRY(makeFolders(folder));
-    return folder;
-}
+struct HeldFolders {
+    std::mutex mutex;
+    std::map<Path, Descriptor> locks;
+};
 
 // Beside the folder, where no sender can put anything.
 Path markOf(const Path& folder) { return folder.parent_path() / "Accepted"; }
@@ -26,17 +26,50 @@ Path markOf(const Path& folder) { return folder.parent_path() / "Accepted"; }
 }  // namespace
 
 std::optional<Path> makeDestinationDirectory(const std::string& sessionID) {
-    const Result<Path> folder = makeFolderOfSession(sessionID);
+    // A client can set the identifier, and it becomes the name of a folder that is deleted again.
+    const Result<Path> folder =
+        Uuid::parse(sessionID) ? makeReceiveFolder(sessionID) : posixError(posix::invalidArgument);
     if (folder) return *folder;
     flicket_log.error("makeDestinationDirectory::createDirectoryAtURL failed %@", folder.error());
     return {};
 }
 
 void removeDestinationDirectory(const Path& folder) {
-    const Error error = removeObjectAtURL(folder.parent_path()).error();
+    const Error error = removeTransferFolder(folder.parent_path()).error();
     if (error && !error.is(posix::domain, posix::noSuchFile))
         flicket_log.error("Failed to remove the receive folder %@: %@", folder, error);
     removeTransfersFolderIfEmpty(folder.parent_path().parent_path());
+}
+
+// Locked before anything lies in it, so that no clean-up can fall between the two.
+Result<Path> makeReceiveFolder(const std::string& identifier) {
+    const auto base = persistedTransfersBaseURL();
+    if (!base) return posixError(posix::noSuchFile);
+    const Path transferFolder = *base / identifier;
+    const auto held = Program::current().shared<HeldFolders>();
+    const std::lock_guard guard(held->mutex);
+    if (!held->locks.contains(transferFolder)) {
+        TRY(makeFolders(transferFolder));
+        held->locks.emplace(transferFolder, TRY(lockTransferFolder(transferFolder)));
+    }
+    TRY(makeFolders(transferFolder / kReceiveFolderName));
+    return transferFolder / kReceiveFolderName;
+}
+
+Result<void> removeTransferFolder(const Path& transferFolder) {
+    const Result<void> removed = removeObjectAtURL(transferFolder);
+    const auto held = Program::current().shared<HeldFolders>();
+    const std::lock_guard guard(held->mutex);
+    held->locks.erase(transferFolder);
+    return removed;
+}
+
+Result<Descriptor> lockTransferFolder(const Path& transferFolder) {
+    Descriptor folder = TRY(openFile(transferFolder, O_RDONLY | O_DIRECTORY | O_NOFOLLOW));
+    // Where the file system has no locks, everything is as if nobody held any.
+    if (flock(folder.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
+        return errnoError(errno, transferFolder.native());
+    return folder;
 }
 
 void removeTransfersFolderIfEmpty(const Path& base) { rmdir(base.c_str()); }

@@ -9,7 +9,14 @@ inline constexpr std::string_view kReceiveFolderName = "Files";
 
 std::optional<Path> makeDestinationDirectory(const std::string& sessionID);  // a failure is logged
 void removeDestinationDirectory(const Path& folder);                         // with the session's folder above it
-void removeTransfersFolderIfEmpty(const Path& base);                         // on the main queue, where it is made
+
+// The same for a transfer that has come another way, whose identifier is one path component. Until its folder is
+// removed the daemon holds a lock on it: another device may receive into the same Downloads, and at its start clears
+// away what nobody holds.
+Result<Path> makeReceiveFolder(const std::string& identifier);
+Result<void> removeTransferFolder(const Path& transferFolder);
+Result<Descriptor> lockTransferFolder(const Path& transferFolder);  // fails when a running daemon holds it
+void removeTransfersFolderIfEmpty(const Path& base);                // on the main queue, where it is made
 
 // The user has accepted the transfer and all its items lie in the folder. From now on they may be moved, but neither a
 // clean-up nor a start of the daemon deletes them.
