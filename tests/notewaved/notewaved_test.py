@@ -245,16 +245,17 @@ class Notewaved(unittest.TestCase):
         observer.post("flags", [True] * 110_000)
         self.assertEqual(len(observer.messages()), 1)
 
-    @unittest.skipUnless(FULL, "a million and a half requests")
-    def test_unread_replies_take_little_more_room_than_they_count_for(self):
-        deaf = self.client()
-        requests = kondu.frame(kondu.MESSAGE, kondu.encode({"com.velmar.kondu.msg_needs_ack": True}), number=1) * 1000
-        self.peak_memory()
-        memory = self.peak_memory()
-        with self.assertRaises(ConnectionError):
-            for _ in range(1500):
-                deaf.connection.socket.sendall(requests)
-        self.assertLess(self.peak_memory() - memory, 48 * MIB)
+    if FULL:  # a million and a half requests
+
+        def test_unread_replies_take_little_more_room_than_they_count_for(self):
+            deaf = self.client()
+            requests = kondu.frame(kondu.MESSAGE, kondu.encode({"com.velmar.kondu.msg_needs_ack": True}), number=1) * 1000
+            self.peak_memory()
+            memory = self.peak_memory()
+            with self.assertRaises(ConnectionError):
+                for _ in range(1500):
+                    deaf.connection.socket.sendall(requests)
+            self.assertLess(self.peak_memory() - memory, 48 * MIB)
 
     def test_the_library_outlives_the_daemon(self):
         watcher = self.watcher("again")

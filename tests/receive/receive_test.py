@@ -63,7 +63,7 @@ def events(sofa, name):
 def empty_downloads(sofa):
     for item in sofa.downloads.iterdir():
         if item.name != "com.velmar.Flicket":
-            shutil.rmtree(item) if item.is_dir() else item.unlink()
+            shutil.rmtree(item, ignore_errors=True) if item.is_dir() else item.unlink(missing_ok=True)
 
 
 def peak_memory(process):

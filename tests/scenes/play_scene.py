@@ -6,13 +6,14 @@ import sys
 import tempfile
 from pathlib import Path
 
-from device import BIN_DIR, SANITIZER_MARKS, read_text
+from device import BIN_DIR, SANITIZER_MARKS, SANITIZER_OPTIONS, read_text
 from isolation import enter_own_network
 
 enter_own_network()
 scene = Path(__file__).resolve().parents[2] / "scenes" / sys.argv[1]
 with tempfile.TemporaryDirectory() as home:
-    environment = {"PATH": os.environ["PATH"], "HOME": home, "TMPDIR": home, "XDG_RUNTIME_DIR": home}
+    environment = {"PATH": os.environ["PATH"], "HOME": home, "TMPDIR": home, "XDG_RUNTIME_DIR": home,
+                   "ASAN_OPTIONS": SANITIZER_OPTIONS}
     played = subprocess.run([scene, BIN_DIR, "run"], cwd=home, env=environment, stdin=subprocess.DEVNULL,
                             stderr=subprocess.PIPE, text=True)
     for log in Path(home).glob("run/*/output.log"):

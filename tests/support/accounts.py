@@ -9,13 +9,14 @@ two manifests, which it has by default. For one in a network namespace give the 
 """
 
 import json
+import os
 import re
 import shutil
 import subprocess
 import tempfile
 from pathlib import Path
 
-from device import BIN_DIR, LIMIT, SANITIZER_MARKS, Process, wait_for
+from device import BIN_DIR, LIMIT, SANITIZER_MARKS, SANITIZER_OPTIONS, Process, wait_for
 
 PASSWORD = "open sesame"
 
@@ -44,7 +45,8 @@ class AccountServer:
 
     def start(self):
         command = [BIN_DIR / "account-server", "serve", self.folder, "--interface", "lo", "--port", str(self.port)]
-        self._process = Process([*self.prefix, *command], self.scratch / "output", stdin=subprocess.DEVNULL)
+        self._process = Process([*self.prefix, *command], self.scratch / "output", stdin=subprocess.DEVNULL,
+                                env={**os.environ, "ASAN_OPTIONS": SANITIZER_OPTIONS})
         self._process.wait_for_output("Serving on port")
         self.port = int(re.search(r"Serving on port (\d+)", self._process.output())[1])
         self.url = f"https://127.0.0.1:{self.port}"

@@ -22,7 +22,10 @@ from pathlib import Path
 
 BIN_DIR = Path(os.environ.get("BIN_DIR", Path(__file__).resolve().parents[2] / "build/asan/bin")).resolve()
 LIMIT = 300 if BIN_DIR.parent.name == "tsan" else 60  # seconds; the thread sanitizer makes programs much slower
-SANITIZER_MARKS = ("ERROR: AddressSanitizer", "WARNING: ThreadSanitizer", "runtime error:")
+# Also a program that aborts, as after a failed check, is reported.
+SANITIZER_OPTIONS = "handle_abort=1:handle_sigill=1"
+SANITIZER_MARKS = ("ERROR: AddressSanitizer", "WARNING: ThreadSanitizer", "ERROR: ThreadSanitizer", "runtime error:")
+UNASKED_END = re.compile(r"[\w.]{1,99} \(process \d+\) has ended with status (?!(?:0|129|130|137|143)$)\d+", re.MULTILINE)
 
 
 def wait_for(condition, what="a condition", limit=LIMIT):
@@ -133,7 +136,8 @@ class Device:
                             **(environment or {})}
         # A file for each report, since not every output is kept. A write to one file orders no reader of another.
         for options, more in ("ASAN_OPTIONS", ""), ("TSAN_OPTIONS", ":io_sync=0:halt_on_error=0"):
-            self.environment[options] = f"{self.environment.get(options, '')}:log_path={self.scratch}/sanitizer{more}"
+            more += f":{SANITIZER_OPTIONS}:log_path={self.scratch}/sanitizer"
+            self.environment[options] = self.environment.get(options, "") + more
         self._facts, self._preferences = facts or {}, preferences or {}
         self._class = device_class
         self._processes = []
@@ -173,7 +177,8 @@ class Device:
         self.close()
 
     def close(self):
-        """Also fails when a sanitizer has found something in one of its programs."""
+        """Also fails when a sanitizer has found something in one of its programs, or one has ended in another way than by
+        itself or by a signal that tests and users send."""
         try:
             for process in self._processes:
                 process.kill()
@@ -183,6 +188,7 @@ class Device:
             self.run("device", "stop", "--now", check=False)
             outputs = self.output(), *(process.output() for process in self._processes), *map(read_text, self.scratch.glob("sanitizer.*"))
             found = [output for output in outputs if any(mark in output for mark in SANITIZER_MARKS)]
+            found += UNASKED_END.findall(self.log())
             assert not found, "\n".join(found)
         finally:
             shutil.rmtree(self.scratch, ignore_errors=True)

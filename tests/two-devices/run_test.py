@@ -7,7 +7,7 @@ import tempfile
 import unittest
 from pathlib import Path
 
-from device import BIN_DIR, SANITIZER_MARKS, Process, read_text
+from device import BIN_DIR, SANITIZER_MARKS, SANITIZER_OPTIONS, Process, read_text
 from isolation import enter_own_network
 from machines import BeamingTest, start_receiving
 
@@ -36,7 +36,8 @@ class Run(BeamingTest):
         self.clone.mkdir(parents=True)
 
     def start(self, *files):
-        environment = {"PATH": os.environ["PATH"], "HOME": self.home, "TMPDIR": self.home, "XDG_RUNTIME_DIR": self.home}
+        environment = {"PATH": os.environ["PATH"], "HOME": self.home, "TMPDIR": self.home, "XDG_RUNTIME_DIR": self.home,
+                       "ASAN_OPTIONS": SANITIZER_OPTIONS}
         run = Process([SCRIPT, BIN_DIR, "build/run", *files], self.scratch / "output", cwd=self.clone, env=environment,
                       stdin=None, start_new_session=True)
         self.addCleanup(run.wait)
