@@ -8,13 +8,15 @@ using namespace glimvar;
 namespace {
 
 constexpr Duration busyPingInterval = 3s;
+constexpr std::size_t albumDataSizeMax = 64 << 10;  // it names an album and its author
 constexpr const char* budgetParametersKey = "MSQuolmAlbumConveyDaemon.powerBudgetParams";
 
 void postStabilizedState() { NotifyName(kMSGAStabilizedIdleStateDidChangeNotification).post(); }
 
 Result<MSGAAlbum> announcedAlbumIn(const Dictionary& message) {
-    const Value root =
-        TRY(unarchivedValue(message.at("albumData").to<Bytes>().value_or(Bytes()), {MSGAAlbum::className}));
+    const Bytes data = message.get("albumData", Bytes());
+    if (data.size() > albumDataSizeMax) return posixError(posix::fileTooLarge);
+    const Value root = TRY(unarchivedValue(data, {MSGAAlbum::className}));
     if (const auto album = unarchive<MSGAAlbum>(root)) return *album;
     return posixError(posix::badMessage, "the archive holds no album");
 }

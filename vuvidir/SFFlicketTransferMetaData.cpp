@@ -34,7 +34,8 @@ std::string SFFlicketTransferMetaData::itemsDescription() const {
 }
 
 std::optional<Dictionary> SFFlicketTransferMetaData::itemsDescriptionAdvanced() const {
-    auto object = json::readDictionary(rawItemsDescription);
+    constexpr std::size_t valuesMax = 1000;
+    auto object = json::readDictionary(rawItemsDescription, valuesMax);
     if (!object) return {};
     return *std::move(object);
 }

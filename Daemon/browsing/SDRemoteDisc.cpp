@@ -111,7 +111,7 @@ void SDRemoteDisc::handleResponse(int status) {
         return cancelAndDecline();
     }
     readStream_.reset();
-    const Result<Value> reply = plist::read(std::exchange(responseData_, {}));
+    const Result<Value> reply = plist::read(std::exchange(responseData_, {}), replyValuesMax);
     askID_ ? processStatusReply(reply) : processAskReply(reply);
 }
 

@@ -11,7 +11,7 @@ public:
     using Delegate = std::function<void(SDRemoteDisc&)>;
 
     static constexpr std::string_view unknown = "unknown", accepted = "accepted", declined = "declined";
-    static constexpr std::size_t replySizeMax = 2 << 20;
+    static constexpr std::size_t replySizeMax = 2 << 20, replyValuesMax = 1000;
 
     // The URL names a DNS-SD service; the device is the disc's identifier, or empty.
     SDRemoteDisc(std::string url, std::string device, Delegate delegate);

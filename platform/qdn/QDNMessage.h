@@ -23,6 +23,7 @@ struct QDNMessageContext {
 };
 
 inline constexpr double QDNMaxMessageTimeout = 30 * Date::secondsPerDay;
+inline constexpr std::size_t QDNMaxMessageValues = 1 << 14;  // in a dictionary that is sent
 
 // The keys of a send's options. Seconds; 0 or less has already passed:
 inline constexpr std::string_view QDNSendMessageOptionTimeoutKey = "Timeout";

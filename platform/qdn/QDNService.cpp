@@ -82,7 +82,7 @@ void QDNService::hand(const qdn::Arrival& arrival, QDNServiceDelegate& delegate)
     const std::string fromID =
         envelope.fromAddress.empty() ? std::string(qdn::devicePrefix) + envelope.from : envelope.fromAddress;
     if (envelope.isDictionary) {
-        const std::optional<Value> message = binary::decode(arrival.payload);
+        const std::optional<Value> message = binary::decode(arrival.payload, QDNMaxMessageValues);
         if (!message || !message->as<Dictionary>())
             return qdn::qdnLog.error("A message on %{public}s is malformed", topic);
         return delegate.incomingMessage(*this, account, *message->as<Dictionary>(), fromID, context);
@@ -123,7 +123,8 @@ Result<std::string> QDNService::sendProtobuf(const QDNProtobuf& protobuf, const 
 
 Result<std::string> QDNService::sendMessage(const Dictionary& message, const Destinations& destinations, int,
                                             const Dictionary& options) {
-    if (!binary::extentOf(message).isDecodable()) return QDNError(QDNRefusal::tooLarge);
+    const binary::Extent extent = binary::extentOf(message);
+    if (!extent.isDecodable() || extent.values > QDNMaxMessageValues) return QDNError(QDNRefusal::tooLarge);
     Bytes payload;
     binary::encode(message, payload);
     return exchange_->send(number_, {.topic = topic, .isDictionary = true}, std::move(payload), destinations, options);

@@ -170,6 +170,10 @@ TEST_F(Messages, AreRefusedAtOnceOrNotAtAll) {
     };
     for (const auto& [to, size, refusal] : cases)
         EXPECT_EQ(ann.send(std::string(size, 'x'), to).error(), QDNError(refusal));
+    EXPECT_EQ(phone.run([&] {
+        return QDNService(ann.topic).sendMessage({{"a", Array(QDNMaxMessageValues)}}, {toDesk}, 300).error();
+    }),
+              QDNError(QDNRefusal::tooLarge));
     EXPECT_EQ(phone.run([&] { return QDNService(ann.topic).sendProtobuf({}, {toDesk}, 300).error(); }),
               QDNError(QDNRefusal::notEntitled));
 

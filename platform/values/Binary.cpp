@@ -203,9 +203,8 @@ void encode(const Value& value, Bytes& out, ObjectCoder* objects) { Writer{out, 
 void encode(const Array& array, Bytes& out, ObjectCoder* objects) { Writer{out, objects}.write(array); }
 void encode(const Dictionary& dictionary, Bytes& out, ObjectCoder* objects) { Writer{out, objects}.write(dictionary); }
 
-std::optional<Value> decode(ByteView data, ObjectCoder* objects) {
-    std::size_t valuesLeft = valueCountMax;
-    auto value = take(data, valuesLeft, objects);
+std::optional<Value> decode(ByteView data, std::size_t valuesMax) {
+    auto value = take(data, valuesMax);
     if (!data.empty()) return {};
     return value;
 }

@@ -28,8 +28,8 @@ void encode(const Dictionary& dictionary, Bytes& out, ObjectCoder* objects = nul
 inline constexpr std::size_t valueCountMax = 1 << 19;
 
 // Nothing when the data is malformed, nests deeper than valueDepthMax, holds too many values, or goes on after the
-// value.
-std::optional<Value> decode(ByteView data, ObjectCoder* objects = nullptr);
+// value. For a stranger's bytes, `valuesMax` is what an honest message of that kind needs.
+std::optional<Value> decode(ByteView data, std::size_t valuesMax = valueCountMax);
 // Takes one value off the front of the data, and what it holds off `valuesLeft`.
 std::optional<Value> take(ByteView& data, std::size_t& valuesLeft, ObjectCoder* objects = nullptr);
 

@@ -75,7 +75,7 @@ void writeValue(const Value& value, std::string& out) {
 
 class Reader {
 public:
-    explicit Reader(std::string_view text) : text_(text) {}
+    Reader(std::string_view text, std::size_t valuesMax) : text_(text), valuesLeft_(valuesMax) {}
 
     Result<Value> document() {
         if (!isUtf8(text_)) return posixError(posix::badMessage, "JSON: not UTF-8");
@@ -87,6 +87,7 @@ public:
 
 private:
     Result<Value> value(int depth) {
+        if (valuesLeft_-- == 0) return malformed("too many values");
         skipBlanks();
         if (take("null")) return Value();
         if (take("true")) return true;
@@ -196,7 +197,7 @@ private:
     }
 
     const std::string_view text_;
-    std::size_t at_ = 0;
+    std::size_t at_ = 0, valuesLeft_;
 };
 
 }  // namespace
@@ -207,10 +208,10 @@ std::string write(const Value& value) {
     return out;
 }
 
-Result<Value> read(std::string_view text) { return Reader(text).document(); }
+Result<Value> read(std::string_view text, std::size_t valuesMax) { return Reader(text, valuesMax).document(); }
 
-Result<Dictionary> readDictionary(std::string_view text) {
-    Value root = TRY(read(text));
+Result<Dictionary> readDictionary(std::string_view text, std::size_t valuesMax) {
+    Value root = TRY(read(text, valuesMax));
     if (auto* dictionary = root.as<Dictionary>()) return std::move(*dictionary);
     return posixError(posix::badMessage, "JSON: not an object");
 }

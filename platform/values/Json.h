@@ -10,9 +10,9 @@ namespace json {
 std::string write(const Value& value);
 
 // Safe for a stranger's bytes: refuses what is not UTF-8, lone surrogates, numbers beyond a double, nesting deeper
-// than valueDepthMax and anything after the value. Whole numbers come back signed where they fit, else unsigned, else
-// as a double. Of equal keys the last wins.
-Result<Value> read(std::string_view text);
-Result<Dictionary> readDictionary(std::string_view text);
+// than valueDepthMax, more values than `valuesMax` and anything after the value. Whole numbers come back signed where
+// they fit, else unsigned, else as a double. Of equal keys the last wins.
+Result<Value> read(std::string_view text, std::size_t valuesMax = SIZE_MAX);
+Result<Dictionary> readDictionary(std::string_view text, std::size_t valuesMax = SIZE_MAX);
 
 }  // namespace json

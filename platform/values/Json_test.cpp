@@ -71,6 +71,9 @@ TEST(Json, RefusesWhatIsMalformed) {
     };
     for (const auto& text : cases) EXPECT_FALSE(json::read(text)) << text.substr(0, 80);
 
+    EXPECT_TRUE(json::read("[1,[2]]", 4));
+    EXPECT_FALSE(json::read("[1,[2]]", 3));
+
     const std::string_view whole = R"({"a":[1.5e3,true,"\ud83d\ude00\n"],"b":null})";
     ASSERT_TRUE(json::read(whole));
     for (std::size_t size = 0; size < whole.size(); ++size) EXPECT_FALSE(json::read(whole.substr(0, size))) << size;

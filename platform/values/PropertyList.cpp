@@ -21,6 +21,8 @@ Error malformed(std::string_view why) {
     return posixError(posix::badMessage, "not a property list: " + std::string(why));
 }
 
+Error tooManyValues() { return malformed("it holds too many values"); }
+
 bool canHold(const Value& value) { return canHold(value, valueDepthMax); }
 
 Result<Bytes> write(const Value& value, Format format) {
@@ -29,12 +31,12 @@ Result<Bytes> write(const Value& value, Format format) {
     return writeBinary(value);
 }
 
-Result<Value> read(ByteView data) {
-    return asText(data).starts_with(binarySignature) ? readBinary(data) : readXml(asText(data));
+Result<Value> read(ByteView data, std::size_t valuesMax) {
+    return asText(data).starts_with(binarySignature) ? readBinary(data, valuesMax) : readXml(asText(data), valuesMax);
 }
 
-Result<Dictionary> readDictionary(ByteView data) {
-    Value root = TRY(read(data));
+Result<Dictionary> readDictionary(ByteView data, std::size_t valuesMax) {
+    Value root = TRY(read(data, valuesMax));
     if (auto* dictionary = root.as<Dictionary>()) return std::move(*dictionary);
     return malformed("its root is no dictionary");
 }

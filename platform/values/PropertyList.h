@@ -12,8 +12,9 @@ bool canHold(const Value& value);
 
 Result<Bytes> write(const Value& value, Format format = Format::binary);
 
-// Tells the form by the content. Safe for a stranger's bytes. Whole numbers come back signed where they fit.
-Result<Value> read(ByteView data);
-Result<Dictionary> readDictionary(ByteView data);
+// Tells the form by the content. Safe for a stranger's bytes, if `valuesMax` says how many values his list may hold,
+// with each key as one more: a short list can unfold to a million. Whole numbers come back signed where they fit.
+Result<Value> read(ByteView data, std::size_t valuesMax = SIZE_MAX);
+Result<Dictionary> readDictionary(ByteView data, std::size_t valuesMax = SIZE_MAX);
 
 }  // namespace plist

@@ -173,6 +173,7 @@ struct Reader {
 
     Result<Value> read(std::uint64_t number, int depth) {
         TRY(spend(sizeof(Value)));
+        if (valuesLeft-- == 0) return tooManyValues();
         if (number >= table.size() / offsetSize) return malformed("an object is missing");
         const std::uint64_t offset = readBigEndian(table.subspan(number * offsetSize, offsetSize));
         if (offset < binarySignature.size() || offset >= objects.size()) return malformed("an offset is out of range");
@@ -209,13 +210,14 @@ struct Reader {
     ByteView objects, table;
     std::size_t offsetSize, referenceSize;
     std::uint64_t budget;
+    std::size_t valuesLeft;
 };
 
 }  // namespace
 
 Bytes writeBinary(const Value& value) { return Writer(value).out; }
 
-Result<Value> readBinary(ByteView data) {
+Result<Value> readBinary(ByteView data, std::size_t valuesMax) {
     if (data.size() < binarySignature.size() + trailerSize) return malformed("it is too short");
     const ByteView trailer = data.last(trailerSize), body = data.first(data.size() - trailerSize);
     const std::size_t offsetSize = trailer[6], referenceSize = trailer[7];
@@ -227,7 +229,7 @@ Result<Value> readBinary(ByteView data) {
     ByteView afterObjects = body.subspan(tableStart);
     const ByteView table = TRY(take(afterObjects, count, offsetSize));
     const std::uint64_t budget = (1 << 20) + 48 * data.size();
-    return Reader{body.first(tableStart), table, offsetSize, referenceSize, budget}.read(top, 0);
+    return Reader{body.first(tableStart), table, offsetSize, referenceSize, budget, valuesMax}.read(top, 0);
 }
 
 }  // namespace plist

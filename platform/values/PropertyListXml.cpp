@@ -74,7 +74,7 @@ std::optional<Value> scalar(std::string_view name, std::string content) {
 // anything is refused, and so is every entity but XML's own five.
 class XmlReader {
 public:
-    explicit XmlReader(std::string_view text) : rest_(text) {}
+    XmlReader(std::string_view text, std::size_t valuesMax) : rest_(text), valuesLeft_(valuesMax) {}
 
     Result<Value> document() {
         take("\xEF\xBB\xBF");
@@ -163,8 +163,13 @@ private:
         return text;
     }
 
+    Result<Tag> openValue() {
+        if (valuesLeft_-- == 0) return tooManyValues();
+        return open();
+    }
+
     Result<Value> value(int depth) {
-        const Tag tag = TRY(open());
+        const Tag tag = TRY(openValue());
         if (tag.name != "array" && tag.name != "dict") {
             auto read = scalar(tag.name, TRY(content(tag)));
             if (!read) return malformed("a value is damaged");
@@ -178,7 +183,7 @@ private:
         }
         std::vector<Entry> entries;
         while (!tag.empty && !close(tag.name)) {
-            const Tag keyTag = TRY(open());
+            const Tag keyTag = TRY(openValue());
             if (keyTag.name != "key") return malformed("a key is missing");
             const std::string key = TRY(content(keyTag));
             entries.emplace_back(key, TRY(value(depth + 1)));
@@ -187,6 +192,7 @@ private:
     }
 
     std::string_view rest_;
+    std::size_t valuesLeft_;
 };
 
 }  // namespace
@@ -197,9 +203,9 @@ Result<Bytes> writeXml(const Value& value) {
     return toBytes(out + "</plist>\n");
 }
 
-Result<Value> readXml(std::string_view text) {
+Result<Value> readXml(std::string_view text, std::size_t valuesMax) {
     if (!isUtf8(text)) return malformed("it is not UTF-8");
-    return XmlReader(text).document();
+    return XmlReader(text, valuesMax).document();
 }
 
 }  // namespace plist

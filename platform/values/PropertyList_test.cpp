@@ -81,6 +81,19 @@ TEST(PropertyList, RefusesHostileInput) {
     for (const auto& [name, data] : cases) EXPECT_FALSE(plist::read(data)) << name;
 }
 
+TEST(PropertyList, BoundsWhatAStrangersListMayHold) {
+    const Value value = Dictionary{{"a", Array(3, true)}, {"b", 1}};
+    constexpr std::size_t values = 1 + 2 + 2 + 3;
+    for (const auto format : {plist::Format::binary, plist::Format::xml}) {
+        EXPECT_EQ(*plist::read(*plist::write(value, format), values), value);
+        EXPECT_FALSE(plist::read(*plist::write(value, format), values - 1));
+    }
+    Bytes oftenNamed{0xAF, 0x10, 200};
+    oftenNamed.resize(oftenNamed.size() + 200, 1);
+    EXPECT_EQ(*plist::read(binaryList({oftenNamed, {0x09}}), 201), Value(Array(200, true)));
+    EXPECT_FALSE(plist::read(binaryList({oftenNamed, {0x09}}), 200));
+}
+
 TEST(PropertyList, RefusesToWriteWhatItCannotHold) {
     for (const Value& value :
          {Value(), Value(Array{Uuid{}}), Value(Dictionary{{"k", Endpoint{}}}), nested(valueDepthMax + 1)})

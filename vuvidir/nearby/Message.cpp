@@ -8,26 +8,26 @@ namespace nearby {
 
 namespace {
 
-bool isSound(const Message& message, const Value& encoded) {
+bool isSound(const Message& message, const Value& encoded, const binary::Extent& extent) {
     return message.kind > Message::Kind::none && message.kind <= Message::Kind::objectRequest &&
-           binary::extentOf(encoded).depth <= messageDepthMax && holdsOnlyClasses(encoded, {});
+           extent.depth <= messageDepthMax && holdsOnlyClasses(encoded, {});
 }
 
 }  // namespace
 
 Result<Bytes> Message::write() const {
     const Value encoded = recordFields::encode(*this);
-    if (!isSound(*this, encoded)) return SFStatusError(kSFStatusParameter);
-    Bytes bytes = binary::encode(encoded);
-    if (bytes.size() > messageSizeMax) return SFStatusError(kSFStatusTooLarge);
-    return bytes;
+    const binary::Extent extent = binary::extentOf(encoded);
+    if (!isSound(*this, encoded, extent)) return SFStatusError(kSFStatusParameter);
+    if (extent.size > messageSizeMax || extent.values > messageValuesMax) return SFStatusError(kSFStatusTooLarge);
+    return binary::encode(encoded);
 }
 
 Result<Message> Message::read(ByteView bytes) {
-    const Value encoded = binary::decode(bytes).value_or(Value());
+    const Value encoded = binary::decode(bytes, messageValuesMax).value_or(Value());
     const Dictionary* fields = encoded.as<Dictionary>();
     Message message = fields ? recordFields::decode<Message>(*fields) : Message();
-    if (!isSound(message, encoded)) return SFStatusError(kSFStatusMalformed);
+    if (!isSound(message, encoded, binary::extentOf(encoded))) return SFStatusError(kSFStatusMalformed);
     return message;
 }
 

@@ -6,6 +6,7 @@ namespace nearby {
 
 // Of a message as it is encoded. With what a session and TLS add it fits one frame.
 inline constexpr std::size_t messageSizeMax = 124 << 10;
+inline constexpr std::size_t messageValuesMax = 4096;
 inline constexpr int messageDepthMax = 32;
 
 // What the two ends of a session send each other, of all kinds. Its dictionaries hold no archived objects.

@@ -2,6 +2,7 @@
 
 #include "platform/values/Binary.h"
 #include "vuvidir/Errors.h"
+#include "vuvidir/nearby/Message.h"
 
 std::string_view SFProofName(SFProof proof) {
     switch (proof) {
@@ -18,7 +19,7 @@ namespace nearby {
 Bytes writeFields(const Dictionary& fields) { return binary::encode(fields); }
 
 Dictionary readFields(ByteView body) {
-    return binary::decode(body).value_or(Value()).to<Dictionary>().value_or(Dictionary());
+    return binary::decode(body, messageValuesMax).value_or(Value()).to<Dictionary>().value_or(Dictionary());
 }
 
 SecureChannel::SecureChannel(const TlsContext& context, SendStep send, std::optional<SigningIdentity> clientIdentity)

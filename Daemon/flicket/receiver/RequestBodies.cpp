@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/status/images/ImageHelpers.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/PropertyList.h"
@@ -10,8 +11,8 @@
 
 namespace {
 
-Dictionary readMessage(ByteView body) {
-    auto message = plist::readDictionary(body);
+Dictionary readMessage(ByteView body, std::size_t valuesMax) {
+    auto message = plist::readDictionary(body, valuesMax);
     if (!message) flicket_log.error("SDFlicketConnection::PropertyListCreateWithData failed %@", message.error());
     return std::move(message).valueOr({});
 }
@@ -72,12 +73,12 @@ Array linksAmong(const Array& items) {
 
 Dictionary parseDiscoverRequest(ByteView body) {
     Dictionary taken;
-    store<Bytes>(taken, readMessage(body), kSFOperationSenderRecordDataKey, "Data");
+    store<Bytes>(taken, readMessage(body, kFlicketValuesMax), kSFOperationSenderRecordDataKey, "Data");
     return taken;
 }
 
 Dictionary parseAskRequest(ByteView body) {
-    const Dictionary message = readMessage(body);
+    const Dictionary message = readMessage(body, kFlicketAskValuesMax);
     Dictionary taken;
     if (const auto* files = checkedValue<Array>(message, kSFOperationFilesKey, "Array"))
         taken[kSFOperationFilesKey] = soundFileEntries(*files);

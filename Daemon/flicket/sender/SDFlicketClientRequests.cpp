@@ -26,7 +26,7 @@ void storeValues(Dictionary& properties, const Dictionary& answer, Keys keys, st
 }
 
 Result<void> storeAnswer(Dictionary& properties, const Bytes& body, Keys dataKeys, Keys stringKeys) {
-    const Value parsed = TRY(plist::read(body));
+    const Value parsed = TRY(plist::read(body, kFlicketValuesMax));
     const Dictionary* answer = parsed.as<Dictionary>();
     if (!answer) {
         flicket_log.error("SDFlicketClient::PropertyListCreateWithData returned invalid dictionary");

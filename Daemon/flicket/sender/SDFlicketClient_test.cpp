@@ -227,12 +227,15 @@ TEST_F(Client, AnAnswerIsBoundedAndReadOnItsOwn) {
     send(sofa.node, {link});
     EXPECT_EQ(errorText(), "-1 POSIX 27");
 
-    sofa.answers["/Ask"].body.pop_back();
-    send(sofa.node, {link}, 100ms);
-    EXPECT_EQ(events(), "11 3");
-    sofa.answers["/Ask"].body = good;
-    world.advance(10s);
-    EXPECT_EQ(events(), "11 3 6 5 7 9");
+    const Dictionary tooMany{{"a", Array(kFlicketValuesMax, true)}};
+    for (const Bytes& unreadable : {Bytes(1 << 20, 'x'), *plist::write(tooMany)}) {
+        sofa.answers["/Ask"].body = unreadable;
+        send(sofa.node, {link}, 100ms);
+        EXPECT_EQ(events(), "11 3");
+        sofa.answers["/Ask"].body = good;
+        world.advance(10s);
+        EXPECT_EQ(events(), "11 3 6 5 7 9");
+    }
 }
 
 TEST_F(Client, NobodyIsAskedAgainOnceTheArchiveIsOnItsWay) {

@@ -67,6 +67,7 @@ inline constexpr std::int64_t kFlicketFlagsAlways = 0x167;  // 0x20 and 0x100 am
 inline constexpr std::int64_t kFlicketFlagsOfSender = kFlicketFlagsAlways | kFlicketFlagWideGamutPhoto;
 
 inline constexpr std::size_t kFlicketBodySizeMax = 1 << 20;  // of "Discover", "Ask" and their answers
+inline constexpr std::size_t kFlicketAskValuesMax = 1 << 18, kFlicketValuesMax = 1000;  // in an "Ask"; in the others
 inline constexpr std::size_t kFlicketStreamBufferSize = 128 << 10;
 inline constexpr std::int64_t kFlicketUnacceptedBytesMax = 600 << 20;  // all unaccepted transfers together
 inline constexpr std::int64_t kFlicketFreeSpaceReserve = 20 << 20;     // no transfer may use it
