@@ -9,6 +9,7 @@
 namespace {
 
 constexpr std::string_view hidden = "<private>";
+constexpr std::size_t textSizeMax = 16 << 10;  // a stranger's text can be as long as he likes
 
 enum class Shown { markedPublic, allButPrivate, all };
 
@@ -104,6 +105,7 @@ void Log::write(int level, std::string_view format, std::initializer_list<LogArg
                         : options.showsUnmarked ? Shown::allButPrivate
                                                 : Shown::markedPublic;
     std::string text = expand(format, arguments, shown);
+    if (text.size() > textSizeMax) text.replace(textSizeMax, text.npos, "...");
     while (text.ends_with('\n')) text.pop_back();
     if (sink)
         sink->write({program->engine.wallTime(), program->name, std::string(category), level, std::move(text)});

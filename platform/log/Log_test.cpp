@@ -57,6 +57,11 @@ TEST(Log, NoArgumentCanPassForAnEntry) {
     EXPECT_EQ(entries.at(0).line(), "2026-01-01T00:00:00.000Z program 40 [test] a\n    2026 forged  \n");
 }
 
+TEST(Log, NoArgumentCanFillIt) {
+    const auto entries = logged({}, [] { testLog.notice("%{public}s", std::string(1 << 20, 'x')); });
+    EXPECT_LT(entries.at(0).text.size(), 20'000u);
+}
+
 TEST(FileLog, IsRotatedOnceThoughTwoProgramsWrite) {
     const TemporaryFolder folder;
     const Path path = FileLog::pathIn(folder.path());

@@ -1,5 +1,7 @@
 #include "platform/values/Text.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr char32_t replacement = 0xFFFD;
@@ -24,12 +26,8 @@ std::optional<char32_t> takeCodePoint(std::string_view& text) {
     return point;
 }
 
-std::string withLettersMoved(std::string_view text, char from, char to) {
-    std::string moved(text);
-    for (char& letter : moved)
-        if (letter >= from && letter < from + 26) letter = static_cast<char>(letter - from + to);
-    return moved;
-}
+char lowered(char letter) { return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter; }
+char raised(char letter) { return letter >= 'a' && letter <= 'z' ? static_cast<char>(letter - 'a' + 'A') : letter; }
 
 }  // namespace
 
@@ -80,12 +78,20 @@ std::string toUtf8(std::u16string_view units) {
     return toUtf8(points);
 }
 
-std::string lowerAscii(std::string_view text) { return withLettersMoved(text, 'A', 'a'); }
+std::string lowerAscii(std::string_view text) {
+    std::string changed(text);
+    std::ranges::transform(text, changed.begin(), lowered);
+    return changed;
+}
 
-std::string upperAscii(std::string_view text) { return withLettersMoved(text, 'a', 'A'); }
+std::string upperAscii(std::string_view text) {
+    std::string changed(text);
+    std::ranges::transform(text, changed.begin(), raised);
+    return changed;
+}
 
 bool equalIgnoringCase(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && lowerAscii(a) == lowerAscii(b);
+    return std::ranges::equal(a, b, {}, lowered, lowered);
 }
 
 std::string_view trimmed(std::string_view text) {
@@ -119,4 +125,11 @@ std::string withoutControlCharacters(std::string_view text) {
         if (point < 0x20 || (point >= 0x7F && point < 0xA0) || turnsDirection) point = ' ';
     }
     return toUtf8(points);
+}
+
+std::string shownTitle(std::string_view text) {
+    constexpr std::size_t lettersMax = 40, letterSizeMax = 4;
+    std::u32string letters = toCodePoints(text.substr(0, (lettersMax + 1) * letterSizeMax));
+    if (letters.size() > lettersMax) letters.replace(lettersMax, letters.npos, U"...");
+    return withoutControlCharacters(toUtf8(letters));
 }

@@ -24,6 +24,8 @@ std::string join(const std::vector<std::string>& pieces, std::string_view separa
 
 // For a stranger's text on a terminal or in a log line: control characters become blanks.
 std::string withoutControlCharacters(std::string_view text);
+// For a stranger's name or title in a sentence of ours: the same, and cut after 40 letters.
+std::string shownTitle(std::string_view text);
 
 // The number that the whole text spells; nothing when it spells none or one that does not fit.
 template <class T>

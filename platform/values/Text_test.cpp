@@ -15,6 +15,16 @@ TEST(Text, KnowsUtf8) {
     EXPECT_EQ(withoutControlCharacters("a\x1b[0m\xC2\x9B\x9B"), "a [0m �");
 }
 
+TEST(Text, AStrangersTitleIsCutAtFortyLettersAndNeverBroken) {
+    for (const char32_t letter : {U'x', U'ä', U'😀'}) {
+        const std::u32string forty(40, letter);
+        EXPECT_EQ(shownTitle(toUtf8(forty)), toUtf8(forty));
+        EXPECT_EQ(shownTitle(toUtf8(forty + U"y")), toUtf8(forty) + "...");
+        EXPECT_EQ(shownTitle(toUtf8(std::u32string(300'000, letter))), toUtf8(forty) + "...");
+    }
+    EXPECT_EQ(shownTitle("a\nb"), "a b");
+}
+
 TEST(Text, Base64IsStrict) {
     for (const auto& [plain, coded] : {std::pair{"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo\xFF", "Zm9v/w=="}}) {
         EXPECT_EQ(toBase64(asBytes(plain)), coded);
