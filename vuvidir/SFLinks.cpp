@@ -11,16 +11,22 @@ struct LinkParts {
     std::optional<std::string> name;
 };
 
-LinkParts partsOfLink(std::string_view url, const SystemApp& app) {
-    for (const std::string& start : {app.webAddress(), std::string(app.scheme) + "://"}) {
-        if (!equalIgnoringCase(url.substr(0, start.size()), start)) continue;
-        url.remove_prefix(start.size());
-        const std::size_t mark = url.find('#');
-        const bool isNamed = mark != url.npos && mark + 1 < url.size();
-        const auto name = isNamed ? percentUnescaped(url.substr(mark + 1)) : std::nullopt;
-        return {std::string(url.substr(0, url.find_first_of("/?#"))), name && isUtf8(*name) ? name : std::nullopt};
+bool skip(std::string_view& url, std::string_view start) {
+    if (!equalIgnoringCase(url.substr(0, start.size()), start)) return false;
+    url.remove_prefix(start.size());
+    return true;
+}
+
+LinkParts partsOfLink(const std::string_view url, const SystemApp& app) {
+    std::string_view path = url;
+    if (!skip(path, "https://") || !skip(path, app.host) || !skip(path, "/")) {
+        path = url;
+        if (!skip(path, app.scheme) || !skip(path, "://")) return {};
     }
-    return {};
+    const std::size_t mark = path.find('#');
+    const bool isNamed = mark != path.npos && mark + 1 < path.size();
+    const auto name = isNamed ? percentUnescaped(path.substr(mark + 1)) : std::nullopt;
+    return {std::string(path.substr(0, path.find_first_of("/?#"))), name && isUtf8(*name) ? name : std::nullopt};
 }
 
 const SystemApp* workletAppOf(std::string_view url) {

@@ -19,11 +19,11 @@ bool allowsFakeTransfers() {
 
 }  // namespace
 
-SDFlicketReceiveManager::SDFlicketReceiveManager(OtherSources sources, std::vector<HandlerFactory> handlers)
+SDFlicketReceiveManager::SDFlicketReceiveManager(OtherSources sources, std::vector<HandlerRow> handlers)
     : sources_(std::move(sources)), transferManager_(std::make_shared<SDFlicketTransferManager>(std::move(handlers))) {}
 
 std::shared_ptr<SDFlicketReceiveManager> SDFlicketReceiveManager::make(OtherSources sources,
-                                                                       std::vector<HandlerFactory> handlers) {
+                                                                       std::vector<HandlerRow> handlers) {
     const std::shared_ptr<SDFlicketReceiveManager> manager(
         new SDFlicketReceiveManager(std::move(sources), std::move(handlers)));
     manager->transferManager_->delegate = manager;

@@ -21,7 +21,7 @@ public:
 
     // With the transfer-observer service open, but not yet started.
     static std::shared_ptr<SDFlicketReceiveManager> make(OtherSources sources = {},
-                                                         std::vector<HandlerFactory> handlers = handlerOrder());
+                                                         std::vector<HandlerRow> handlers = handlerTable());
     ~SDFlicketReceiveManager() override;
 
     void start();
@@ -29,7 +29,7 @@ public:
     std::string description() const;
 
 private:
-    SDFlicketReceiveManager(OtherSources sources, std::vector<HandlerFactory> handlers);
+    SDFlicketReceiveManager(OtherSources sources, std::vector<HandlerRow> handlers);
 
     void didReceiveNewRequest(SDFlicketListener&, std::shared_ptr<SDNetworkOperation> operation) override;
     void informationDidChange(SDFlicketListener&, const Dictionary&) override {}

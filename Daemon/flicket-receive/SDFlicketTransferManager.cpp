@@ -3,14 +3,12 @@
 #include <algorithm>
 
 #include "Daemon/core/ConnectionIdentity.h"
-#include "Daemon/flicket-receive/ItemTypes.h"
 #include "Daemon/flicket-receive/TransferFolders.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerFailed.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerUnsupportedType.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
 #include "platform/metrics/Metrics.h"
 #include "platform/urls/Urls.h"
-#include "platform/values/RecordFields.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/OperationKeys.h"
 
@@ -28,8 +26,8 @@ bool mayBeDismissedUnseen(const SFFlicketTransfer& transfer) {
 
 }  // namespace
 
-SDFlicketTransferManager::SDFlicketTransferManager(std::vector<HandlerFactory> handlers)
-    : handlerOrder_(std::move(handlers)) {
+SDFlicketTransferManager::SDFlicketTransferManager(std::vector<HandlerRow> handlers)
+    : handlerTable_(std::move(handlers)) {
     loadAllPersistedTransfers();
 }
 
@@ -79,13 +77,13 @@ void SDFlicketTransferManager::notifyObserversOfRemovedTransfer(const SFFlicketT
 void SDFlicketTransferManager::askEventForRecordID(const std::string& recordID, const Dictionary& results) {
     dispatchQueue()->assertCurrent();
     const auto transfer = std::make_shared<SFFlicketTransfer>(recordID, results);
-    transfer->metaData.items = itemTypesForTransfer(*transfer);
-    flicket_log.notice("New incoming transfer %@ with items %@", transfer,
-                       recordFields::encode(transfer->metaData).at("items"));
+    const AnnouncedItems items(*transfer, AppRegistry::current());
+    transfer->metaData.items = items.groups;
+    flicket_log.notice("New incoming transfer %@ with items %@", transfer, items);
     if (const auto replaced = std::exchange(transferIdentifierToTransfer_[recordID], transfer))
         replaced->observer = nullptr;
 
-    const HandlerRef handler = determineHandlerForTransfer(transfer);
+    const HandlerRef handler = determineHandlerForTransfer(transfer, items);
     transfer->observer = weakly(this, [weak = std::weak_ptr(transfer)](SDFlicketTransferManager& self, auto key) {
         self.observedValueChanged(key, TransferRef(weak));
     });
@@ -157,10 +155,10 @@ std::shared_ptr<const SFFlicketTransfer> SDFlicketTransferManager::transferForRe
 // Handlers
 
 SDFlicketTransferManager::HandlerRef SDFlicketTransferManager::determineHandlerForTransfer(
-    const TransferRef& transfer) const {
-    for (const HandlerFactory& make : handlerOrder_)
-        if (HandlerRef handler = make(transfer); handler->canHandleTransfer()) return handler;
-    return nullptr;
+    const TransferRef& transfer, const AnnouncedItems& items) const {
+    const auto takesItems = [&](const HandlerRow& row) { return row.canHandleTransfer(items); };
+    const auto row = std::ranges::find_if(handlerTable_, takesItems);
+    return row == handlerTable_.end() ? nullptr : row->make(transfer, row->kind);
 }
 
 SDFlicketTransferManager::HandlerRef SDFlicketTransferManager::handlerForTransfer(

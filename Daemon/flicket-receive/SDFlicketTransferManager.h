@@ -4,7 +4,7 @@
 #include <map>
 
 #include "Daemon/core/SDKonduDaemon.h"
-#include "Daemon/flicket-receive/HandlerOrder.h"
+#include "Daemon/flicket-receive/HandlerTable.h"
 #include "Daemon/flicket-receive/SDFlicketAlertManager.h"
 #include "vuvidir/SFFlicketTransferProtocols.h"
 
@@ -15,7 +15,7 @@ class SDFlicketTransferManager final : public SDKonduDaemon,
                                        public SDFlicketTransferManagerProtocol,
                                        public SDFlicketAlertManager {
 public:
-    explicit SDFlicketTransferManager(std::vector<HandlerFactory> handlers = handlerOrder());
+    explicit SDFlicketTransferManager(std::vector<HandlerRow> handlers = handlerTable());
 
     void askEventForRecordID(const std::string& recordID, const Dictionary& results) override;
     void progressEventForRecordID(const std::string& recordID, const Dictionary& results) override;
@@ -48,7 +48,7 @@ private:
     TransferRef refreshedTransfer(std::string_view event, const std::string& recordID, const Dictionary& results);
     void acceptAutomatically(const TransferRef& transfer);
 
-    HandlerRef determineHandlerForTransfer(const TransferRef& transfer) const;
+    HandlerRef determineHandlerForTransfer(const TransferRef& transfer, const AnnouncedItems& items) const;
     HandlerRef handlerForTransfer(const SFFlicketTransfer& transfer) const;
     void setHandler(const HandlerRef& handler);
     void handlerCompleted(const HandlerRef& handler, SDFlicketHandler::Outcome outcome);
@@ -64,7 +64,7 @@ private:
     void notifyObserversOfUpdatedTransfer(const TransferRef& transfer);
     void notifyObserversOfRemovedTransfer(const SFFlicketTransfer& transfer);
 
-    const std::vector<HandlerFactory> handlerOrder_;
+    const std::vector<HandlerRow> handlerTable_;
     std::map<std::string, TransferRef> transferIdentifierToTransfer_;
     std::map<std::string, HandlerRef> transferIdentifierToHandler_;
     std::deque<UnansweredFailure> unansweredFailures_;  // the oldest first

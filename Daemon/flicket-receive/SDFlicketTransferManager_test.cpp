@@ -22,12 +22,22 @@ struct TransferManager : TestReceiving {
 // Generic files with the traits of other handlers.
 struct Scripted : SDFlicketHandlerGenericFiles {
     using SDFlicketHandlerGenericFiles::SDFlicketHandlerGenericFiles;
-    std::int64_t transferTypes() const override { return kSFFlicketTransferTypeCredentialLinks; }
     bool shouldExtractImagesFromStirpics() const override { return true; }
     void prepareForAccept() override { ++preparations; }
 
     int preparations = 0;
 };
+
+// Takes all items. The note is called with each handler that is made.
+HandlerRow scriptedRow(std::function<void(const std::shared_ptr<Scripted>&)> note) {
+    return {{"Scripted", kSFFlicketTransferTypeCredentialLinks, "GENERIC_FILE"},
+            [](const AnnouncedItems&) { return true; },
+            [note](auto transfer, const HandlerKind& kind) {
+                const auto handler = std::make_shared<Scripted>(transfer, kind);
+                note(handler);
+                return handler;
+            }};
+}
 
 TEST_F(TransferManager, AnAcceptedFileEndsInDownloadsUnderAFreeName) {
     put(downloads / "trip.mp4");
@@ -127,14 +137,10 @@ TEST_F(TransferManager, AFailedTransferOffersOnlyItsDismissal) {
 
 TEST_F(TransferManager, AcceptsByItselfOnlyWhatHasAnActionAndAnApp) {
     apps = {{.bundleIdentifier = std::string(kFilesAppBundleID), .documentTypes = {"text.plain"}}};
-    handlers.insert(handlers.begin(), [](const auto& transfer) {
-        struct WithoutActions : Scripted {
-            using Scripted::Scripted;
-            bool canHandleTransfer() override { return isJustLinks(); }
-            void updatePossibleActions() override { SDFlicketHandler::updatePossibleActions(); }
-        };
-        return std::make_shared<WithoutActions>(transfer);
-    });
+    const auto isJustLinks = [](const AnnouncedItems& items) { return items.isJustLinks(); };
+    handlers.insert(handlers.begin(), {{"WithoutActions"}, isJustLinks, [](auto transfer, const HandlerKind& kind) {
+                                           return std::make_shared<SDFlicketHandler>(transfer, kind);
+                                       }});
     start();
     for (const auto& [name, accepted] : {std::pair{"a.txt", true}, {"unsupported.zip", false}, {"no:action", false}}) {
         SCOPED_TRACE(name);
@@ -214,11 +220,7 @@ TEST_F(TransferManager, AChosenDestinationLosesOnlyTheItemsOfAnUnfinishedTransfe
 TEST_F(TransferManager, AHandlerIsPreparedOnlyForTheFirstAcceptingAction) {
     std::weak_ptr<Scripted> handler;
     apps = {{.bundleIdentifier = "viewer", .documentTypes = {"text.plain"}}};
-    handlers = {[&](const auto& transfer) {
-        const auto made = std::make_shared<Scripted>(transfer);
-        handler = daemon->keep(made);
-        return made;
-    }};
+    handlers = {scriptedRow([&](const auto& made) { handler = daemon->keep(made); })};
     start();
     receive({"a.txt"});
     accept();
@@ -228,11 +230,7 @@ TEST_F(TransferManager, AHandlerIsPreparedOnlyForTheFirstAcceptingAction) {
 
 TEST_F(TransferManager, TheOutcomeOfTheInstalledHandlerDecides) {
     std::weak_ptr<SDFlicketHandler> handler;
-    handlers = {[&](const auto& transfer) {
-        const auto made = std::make_shared<Scripted>(transfer);
-        handler = made;
-        return made;
-    }};
+    handlers = {scriptedRow([&](const auto& made) { handler = made; })};
     start();
     const auto complete = [&](SDFlicketHandler::Outcome outcome) {
         handler.lock()->completionHandler(outcome);

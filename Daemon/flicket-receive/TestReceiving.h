@@ -42,7 +42,7 @@ protected:
 
     std::map<std::string, std::string> contents;  // by file name; any other file holds its name
     std::vector<AppRecord> apps;
-    std::vector<HandlerFactory> handlers = handlerOrder();
+    std::vector<HandlerRow> handlers = handlerTable();
     SDFlicketReceiveManager::OtherSources sources;
     AddRows moreRows;  // the scripted workers replace its listener and receiver
 

@@ -20,9 +20,6 @@ struct NotingWorkspace : SystemWorkspace {
                              [=, this] { SystemWorkspace::openDocument(url, fails ? "missing" : app, move, done); });
     }
     void reportFailedOpen(const std::string&, const std::string& app) override { opened.push_back("failed in " + app); }
-    void findAppLink(const std::string& url, std::function<void(Result<AppRef>)> done) override {
-        if (!says(url, "slow")) SystemWorkspace::findAppLink(url, done);
-    }
 
     std::vector<std::string> opened;
     int failures = 1;

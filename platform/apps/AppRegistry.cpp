@@ -81,8 +81,6 @@ std::vector<AppRecord> systemAppRecords() {
     return records;
 }
 
-AppRef firstOf(const std::vector<AppRef>& apps) { return apps.empty() ? nullptr : apps.front(); }
-
 }  // namespace
 
 AppRegistry::AppRegistry() : AppRegistry(appsOfDevice()) {}
@@ -135,6 +133,11 @@ std::vector<AppRef> AppRegistry::installedApps(const std::function<bool(const Ap
     return found;
 }
 
+AppRef AppRegistry::firstInstalledApp(const std::function<bool(const AppRecord&)>& wanted) const {
+    const auto found = std::ranges::find_if(apps_, [&](const AppRef& app) { return app->installed && wanted(*app); });
+    return found == apps_.end() ? nullptr : *found;
+}
+
 std::vector<AppRef> AppRegistry::applicationsForDocument(const DocumentRecord& document) const {
     return installedApps([&](const AppRecord& app) { return covers(app.documentTypes, document); });
 }
@@ -156,17 +159,20 @@ std::string AppRegistry::overrideURL(std::string_view url) const {
 
 AppRef AppRegistry::firstApplicationForURL(std::string_view url) const {
     const std::string scheme = schemeOfURL(url);
-    return firstOf(installedApps([&](const AppRecord& app) { return std::ranges::count(app.urlSchemes, scheme) > 0; }));
+    return firstInstalledApp([&](const AppRecord& app) { return std::ranges::count(app.urlSchemes, scheme) > 0; });
 }
 
 AppRef AppRegistry::applicationForAppLink(std::string_view url) const {
     if (!isWebURL(url)) return nullptr;
     const std::string host = hostOfURL(url);
-    return firstOf(installedApps([&](const AppRecord& app) { return std::ranges::count(app.appLinkHosts, host) > 0; }));
+    return firstInstalledApp([&](const AppRecord& app) { return std::ranges::count(app.appLinkHosts, host) > 0; });
 }
 
 AppRef AppRegistry::applicationOpening(std::string_view url) const {
-    if (const auto path = pathOfFileURL(url)) return firstOf(applicationsForDocument({.name = path->filename()}));
+    if (const auto path = pathOfFileURL(url)) {
+        const DocumentRecord document{.name = path->filename()};
+        return firstInstalledApp([&](const AppRecord& app) { return covers(app.documentTypes, document); });
+    }
     if (const AppRef linked = applicationForAppLink(url)) return linked;
     const std::string target = overrideURL(url);
     const AppRef linked = applicationForAppLink(target);

@@ -63,6 +63,7 @@ public:
 
 private:
     std::vector<AppRef> installedApps(const std::function<bool(const AppRecord&)>& wanted) const;
+    AppRef firstInstalledApp(const std::function<bool(const AppRecord&)>& wanted) const;
 
     std::vector<AppRef> apps_;
     Dictionary installs_;  // those that apps_ reflects

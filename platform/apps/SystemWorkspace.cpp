@@ -128,10 +128,3 @@ void SystemWorkspace::openDocument(const std::string& url, const std::string& bu
 void SystemWorkspace::reportFailedOpen(const std::string& url, const std::string& bundleIdentifier) {
     apps_log.error("%@ was not opened: %{public}@ is missing or restricted", url, bundleIdentifier);
 }
-
-void SystemWorkspace::findAppLink(const std::string& url, std::function<void(Result<AppRef>)> done) {
-    Program::current().background([url, done = std::move(done)] {
-        const AppRef app = AppRegistry::current()->applicationForAppLink(url);
-        done(app ? Result<AppRef>(app) : noApplication());
-    });
-}

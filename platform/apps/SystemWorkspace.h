@@ -13,5 +13,4 @@ public:
     void openDocument(const std::string& url, const std::string& bundleIdentifier, MoveOnOpen move,
                       std::function<void(Result<std::string>)> done) override;
     void reportFailedOpen(const std::string& url, const std::string& bundleIdentifier) override;
-    void findAppLink(const std::string& url, std::function<void(Result<AppRef>)> done) override;
 };

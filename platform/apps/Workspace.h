@@ -32,7 +32,4 @@ public:
                               std::function<void(Result<std::string>)> done) = 0;
     // The app that was to open the URL is missing, or may not be started.
     virtual void reportFailedOpen(const std::string& url, const std::string& bundleIdentifier) = 0;
-
-    // The app that opens a web link in place of the browser. Answers on another queue, so the caller may wait.
-    virtual void findAppLink(const std::string& url, std::function<void(Result<AppRef>)> done) = 0;
 };

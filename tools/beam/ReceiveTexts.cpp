@@ -39,7 +39,7 @@ std::vector<std::string> listing(std::string lead, const std::vector<std::string
 
 std::string filesText(const SFFlicketTransfer& transfer) {
     const std::vector<Dictionary>& files = transfer.metaData.rawFiles;
-    return files.size() == 1 ? files[0].get(kSFOperationFileNameKey, "") : countText(files.size(), "file");
+    return files.size() == 1 ? shownTitle(files[0].get(kSFOperationFileNameKey, "")) : countText(files.size(), "file");
 }
 
 std::string itemsText(const SFFlicketTransfer& transfer) {

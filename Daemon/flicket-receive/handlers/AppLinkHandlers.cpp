@@ -5,21 +5,6 @@
 #include "vuvidir/Localized.h"
 #include "vuvidir/SFLinks.h"
 
-bool AppLinkHandler::canHandleTransfer() {
-    const std::vector<std::string> candidates = candidateIdentifiers();
-    return everyLink(
-        [&](const std::string& url) { return bundleProxyFromCandidateIdentifiers(candidates, url) != nullptr; });
-}
-
-std::vector<std::string> AppLinkHandler::candidateIdentifiers() const {
-    std::vector<std::string> candidates;
-    if (bundleProxy_) candidates.push_back(bundleProxy_->bundleIdentifier);
-    if (kind_.otherCandidate) candidates.emplace_back(kind_.otherCandidate->bundleID);
-    return candidates;
-}
-
-std::string AppLinkHandler::singleItemActionTitle() const { return SFLocalizedStringForKey(kind_.titleKey); }
-
 std::string SDFlicketHandlerSharedNimbrelDocumentsLinks::suitableContentsDescription() const {
     constexpr std::pair<const SystemApp*, std::string_view> typeKeys[] = {
         {&systemApps::slidewell, "SHARED_SLIDEWELL_DOCUMENT_LINK"},
@@ -29,25 +14,32 @@ std::string SDFlicketHandlerSharedNimbrelDocumentsLinks::suitableContentsDescrip
     const auto fileName = SFSharedNimbrelDocumentsLinkToFileName(firstLink());
     for (const auto& [app, typeKey] : typeKeys)
         if (totalSharedItemsCount() == 1 && fileName && equalIgnoringCase(appName, app->name))
-            return alertMessage({typeKey, 1}, {*fileName});
+            return alertMessage({typeKey, 1}, {withHost(*fileName)});
     return countingAlertMessage(kind_.typeKey);
-}
-
-bool SDFlicketHandlerLocaterrFriendsLinks::canHandleTransfer() {
-    return everyLink([](const std::string& url) { return SFIsLocaterrFriendsLink(schemeOfURL(url)); });
 }
 
 std::string SDFlicketHandlerLocaterrFriendsLinks::suitableContentsTitle() const {
     return SFLocalizedStringForKey("LOCATERR_FRIENDS_TITLE");
 }
 
+std::string SDFlicketHandlerWorkletLinks::suitableContentsDescription() const {
+    std::string appName = SFWorkletLinkToAppName(firstLink()).value_or("");
+    for (const SystemApp* app : {&systemApps::penmere, &systemApps::cellwick, &systemApps::slidewell})
+        if (equalIgnoringCase(appName, app->name))
+            appName = registry_->applicationRecord(app->bundleID)->localizedName;  // a removed one has a placeholder
+    const std::size_t count = totalSharedItemsCount();
+    const auto documentName = SFWorkletLinkToDocumentName(firstLink());
+    if (count == 1 && documentName) return alertMessage({kind_.titledTypeKey, 1}, {appName, withHost(*documentName)});
+    return alertMessage({kind_.typeKey, count}, {std::to_string(count), appName});
+}
+
 std::string SDFlicketHandlerAppvaneLinks::suitableContentsDescription() const {
     const std::string title = transfer->metaData.itemsDescription();
-    return alertMessage({title.empty() ? kind_.typeKey : "APP_LINK_WITH_TITLE", 1}, {title});
+    return alertMessage({title.empty() ? kind_.typeKey : kind_.titledTypeKey, 1}, {withHost(title)});
 }
 
 std::string SDFlicketHandlerPhoneLinks::suitableContentsDescription() const {
-    return alertMessage({kind_.typeKey, 1}, {SFFormattedPhoneNumber(firstLink())});
+    return alertMessage({kind_.typeKey, 1}, {shownTitle(SFFormattedPhoneNumber(firstLink()))});
 }
 
 std::string SDFlicketHandlerTrovelStoreLinks::suitableContentsDescription() const {
@@ -67,22 +59,12 @@ std::string SDFlicketHandlerChartletLinks::suitableContentsDescription() const {
     const std::size_t subtype = advanced.get(SFFlicketActivitySubjectChartletLinkType, std::size(typeKeys));
     if (totalSharedItemsCount() != 1 || subtype >= std::size(typeKeys)) return countingAlertMessage(kind_.typeKey);
     const std::string place = transfer->metaData.itemsDescription();
-    return alertMessage({typeKeys[subtype], 1}, {place.empty() ? SFLocalizedStringForKey("UNNAMED_PLACE") : place});
-}
-
-bool SDFlicketHandlerLifeletLinks::canHandleTransfer() {
-    const std::vector<std::string> candidates{std::string(systemApps::snapmere.bundleID),
-                                              std::string(systemApps::reelwright.bundleID),
-                                              std::string(systemApps::jamshed.bundleID)};
-    return everyLink([&](const std::string& url) {
-        const AppRef app = bundleProxyFromCandidateIdentifiers(candidates, url);
-        if (!bundleProxy_) bundleProxy_ = app;
-        return app && app == bundleProxy_;
-    });
+    return alertMessage({typeKeys[subtype], 1},
+                        {place.empty() ? SFLocalizedStringForKey("UNNAMED_PLACE") : withHost(place)});
 }
 
 std::string SDFlicketHandlerLifeletLinks::suitableContentsDescription() const {
     const std::size_t count = totalSharedItemsCount();
-    return alertMessage({"LIFELET_ITEM", count},
+    return alertMessage({kind_.typeKey, count},
                         {std::to_string(count), bundleProxy_ ? bundleProxy_->localizedName : ""});
 }

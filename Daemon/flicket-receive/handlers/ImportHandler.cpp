@@ -9,8 +9,9 @@ void ImportHandler::updatePossibleActions() {
 }
 
 SFFlicketAction ImportHandler::importAction() {
-    SFFlicketAction action = bundleProxy_ ? defaultActionForBundleProxy(bundleProxy_)
-                                          : makeAction(className(), singleItemActionTitle(), singleItemActionTitle());
+    SFFlicketAction action = bundleProxy_
+                                 ? defaultActionForBundleProxy(bundleProxy_)
+                                 : makeAction(kind_.className, singleItemActionTitle(), singleItemActionTitle());
     action.actionHandler = weakly(this, [](ImportHandler& self) { self.triggerImport(); });
     return action;
 }

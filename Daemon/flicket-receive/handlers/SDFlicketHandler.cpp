@@ -9,17 +9,16 @@
 #include "vuvidir/Logs.h"
 #include "vuvidir/Queues.h"
 
-SDFlicketHandler::SDFlicketHandler(TransferRef record, std::optional<std::string> bundleIdentifier)
+SDFlicketHandler::SDFlicketHandler(TransferRef record, const HandlerKind& kind)
     : transfer(std::move(record)),
-      handlingAppBundleID_(std::move(bundleIdentifier)),
-      handlingAppInstalled_(!handlingAppBundleID_ || registry_->bundleRecord(*handlingAppBundleID_)),
+      kind_(kind),
       hasFiles_(std::ranges::any_of(transfer->metaData.items, &SFFlicketTransferItem::isFile)),
       hasLinks_(!std::ranges::all_of(transfer->metaData.items, &SFFlicketTransferItem::isFile)) {
-    if (handlingAppBundleID_) bundleProxy_ = registry_->bundleRecord(*handlingAppBundleID_);
+    if (!kind_.bundleIdentifier.empty()) bundleProxy_ = registry_->bundleRecord(kind_.bundleIdentifier);
 }
 
 std::string SDFlicketHandler::description() const {
-    return formatText("<%@ %p, transferIdentifier: %@%@>", className(), this, transfer->identifier,
+    return formatText("<%@ %p, transferIdentifier: %@%@>", kind_.className, this, transfer->identifier,
                       bundleProxy_ ? ", bundleProxy: " + bundleProxy_->bundleIdentifier : "");
 }
 
@@ -31,7 +30,7 @@ void SDFlicketHandler::activate() {
 }
 
 std::int64_t SDFlicketHandler::transferTypes() const {
-    std::int64_t types = 0;
+    std::int64_t types = kind_.transferTypes;
     if (hasFiles_) types |= kSFFlicketTransferTypeFiles;
     if (hasLinks_) types |= kSFFlicketTransferTypeLinks;
     return types;
@@ -70,12 +69,12 @@ void SDFlicketHandler::updatePossibleActions() {
 
 // No success: the items must still be there when the app has been restored, so the cloud drive is offered.
 SFFlicketAction SDFlicketHandler::uninstalledAppAction() {
-    const AppRef placeholder = registry_->applicationRecord(*handlingAppBundleID_);
-    SFFlicketAction action =
-        makeAction("SDUninstalledAppActionIdentifier", placeholder ? placeholder->localizedName : *handlingAppBundleID_,
-                   singleItemActionTitle());
+    const AppRef placeholder = registry_->applicationRecord(kind_.bundleIdentifier);
+    SFFlicketAction action = makeAction("SDUninstalledAppActionIdentifier",
+                                        placeholder ? placeholder->localizedName : std::string(kind_.bundleIdentifier),
+                                        singleItemActionTitle());
     action.actionHandler = weakly(this, [](SDFlicketHandler& self) {
-        self.reportFailedOpen(*self.handlingAppBundleID_);
+        self.reportFailedOpen(std::string(self.kind_.bundleIdentifier));
         self.complete({.success = false});
     });
     return action;

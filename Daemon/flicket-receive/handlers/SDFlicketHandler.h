@@ -7,6 +7,16 @@
 #include "platform/queues/Program.h"
 #include "vuvidir/SFFlicketTransfer.h"
 
+// What sets a handler apart from others of its class.
+struct HandlerKind {
+    std::string_view className;         // in the log, and the identifier of the handler's own action
+    std::int64_t transferTypes = 0;     // beside the bits of files and links
+    std::string_view typeKey;           // of the sentence about the items
+    std::string_view titledTypeKey;     // of the one about a single item that has a title
+    std::string_view bundleIdentifier;  // of the app that gets the items, if there is a fixed one
+    std::string_view actionTitleKey = "ACCEPT_BUTTON_TITLE";
+};
+
 // Base of the handlers of received items. A handler decides what the user is offered for one transfer, runs the chosen
 // action once the transfer has come far enough, and reports the outcome. Before any accepting action runs, the files
 // are moved into Downloads, and there they stay: apps and libraries take copies. Lives on the main queue, in a
@@ -21,16 +31,11 @@ public:
         bool cleanUp = true;  // a completed transfer is removed with its folder
     };
 
-    // The identifier names the app to which the subclass hands its items, if there is a fixed one.
-    explicit SDFlicketHandler(TransferRef transfer, std::optional<std::string> bundleIdentifier = {});
-    SDFlicketHandler(TransferRef transfer, const SystemApp& app)
-        : SDFlicketHandler(std::move(transfer), std::string(app.bundleID)) {}
+    SDFlicketHandler(TransferRef transfer, const HandlerKind& kind);
     virtual ~SDFlicketHandler() = default;
 
-    virtual std::string_view className() const = 0;
     std::string description() const;
 
-    virtual bool canHandleTransfer() { return false; }
     virtual void activate();
     void transferUpdated();  // after every change of the state
     void updateTexts();
@@ -47,10 +52,10 @@ protected:
         std::size_t count;
     };
 
-    virtual std::int64_t transferTypes() const;  // an override adds its bits to its parent's
     virtual std::string suitableContentsTitle() const;
-    virtual std::string suitableContentsDescription() const { return {}; }
-    virtual std::string singleItemActionTitle() const;
+    virtual std::string suitableContentsDescription() const;
+    virtual std::string titleOfSingleItem() const;  // as it is shown; the first file's name
+    std::string singleItemActionTitle() const;
     virtual std::string cancelActionTitleToAccompanyActions(const std::vector<SFFlicketAction>& actions) const;
     virtual void updatePossibleActions();  // an override calls its parent's first
     virtual void prepareForAccept() {}
@@ -58,11 +63,8 @@ protected:
     bool isJustFiles() const { return hasFiles_ && !hasLinks_; }
     bool isJustLinks() const { return hasLinks_ && !hasFiles_; }
     std::size_t totalSharedItemsCount() const;
-    bool everyGroup(bool (*test)(std::string_view type)) const;
-    bool everyFile(const std::function<bool(std::string_view type, std::string_view extension)>& test) const;
-    bool everyExtension(bool (*test)(std::string_view extension)) const;
     std::string announcedTypeOf(const std::string& savedURL) const;
-    bool handlingAppIsMissing() const { return handlingAppBundleID_ && !handlingAppInstalled_; }
+    bool handlingAppIsMissing() const { return !kind_.bundleIdentifier.empty() && !bundleProxy_; }
 
     std::string senderName() const;
     std::string alertMessageLocalizedKeyForTypeDicts(const std::optional<std::vector<TypeDict>>& typeDicts) const;
@@ -75,7 +77,6 @@ protected:
     SFFlicketAction makeAction(std::string_view identifier, std::string title, std::string singleItemTitle) const;
     SFFlicketAction defaultActionForBundleProxy(const AppRef& bundleProxy) const;
     static AppRef applicationProxyForBundleProxy(const AppRecord& bundleProxy);
-    AppRef bundleProxyFromCandidateIdentifiers(const std::vector<std::string>& candidates, std::string_view url) const;
 
     // One after the other, until one fails. `done` comes unless the handler is gone by then.
     void openURLs(std::vector<std::string> urls, std::function<void(bool opened)> done,
@@ -110,8 +111,8 @@ protected:
     using ItemStep = std::function<void(const std::string& url, Succeeded done)>;
     void forEachCompletedURL(ItemStep step, Succeeded done);
 
-    // As it was when the transfer's items were sorted: many candidates are made for each question.
-    const std::shared_ptr<const AppRegistry> registry_ = AppRegistry::lastKnown();
+    const HandlerKind kind_;
+    const std::shared_ptr<const AppRegistry> registry_ = AppRegistry::lastKnown();  // as when the items were sorted
     AppRef bundleProxy_;  // the app that will get the items, when known
 
 private:
@@ -120,10 +121,11 @@ private:
     void stepFrom(std::size_t index, bool allSucceeded, ItemStep step, Succeeded done);
     void prepareOrPerformOpenAction();
     SFFlicketAction uninstalledAppAction();
-    void openRemainingURLs(std::vector<std::string> reversed, std::function<void(bool opened)> done);
+    std::int64_t transferTypes() const;
+    void openURLsFrom(std::size_t index, std::shared_ptr<const std::vector<std::string>> urls,
+                      std::function<void(bool opened)> done);
 
-    const std::optional<std::string> handlingAppBundleID_;
-    const bool handlingAppInstalled_, hasFiles_, hasLinks_;
+    const bool hasFiles_, hasLinks_;
     std::map<std::string, std::string> announcedTypes_;  // by saved URL, whose name may have got a number
     Subscription lockStatus_;
 };

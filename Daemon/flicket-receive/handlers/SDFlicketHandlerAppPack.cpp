@@ -5,9 +5,7 @@
 #include "platform/libraries/ProfileConnection.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/urls/Urls.h"
-#include "vuvidir/Localized.h"
 #include "vuvidir/Logs.h"
-#include "vuvidir/OperationKeys.h"
 
 namespace {
 
@@ -23,31 +21,21 @@ bool installAppAtURL(const std::string& url) {
 }  // namespace
 
 // The items come first: the other tests read the disk, and every stranger's question passes here.
-bool SDFlicketHandlerAppPack::canHandleTransfer() {
+bool SDFlicketHandlerAppPack::canHandleTransfer(const AnnouncedItems& items) {
     const auto refuse = [](std::string_view reason) {
         flicket_log.info(reason);
         return false;
     };
-    if (!isJustFiles()) return refuse("isJustFiles is false");
-    if (!everyExtension(SFIsAppPack)) return refuse("File is not an app package, handler ignoring...");
+    if (!items.isJustFiles()) return refuse("isJustFiles is false");
+    if (!items.everyExtension(SFIsAppPack)) return refuse("File is not an app package, handler ignoring...");
     if (Facts().get(facts::demoMode)) return refuse("Device running in store demo mode");
     if (!ProfileConnection::isFlicketAppInstallationAllowed()) return refuse("Flicket app installation not allowed");
     return isPreparedForDevelopment() || refuse("Developer settings bundle does not exist");
 }
 
-std::string SDFlicketHandlerAppPack::suitableContentsDescription() const {
-    const std::vector<Dictionary>& files = transfer->metaData.rawFiles;
-    if (totalSharedItemsCount() != 1 || files.empty()) return countingAlertMessage("APP_PACK");
-    return alertMessage({"APP_PACK_WITH_TITLE", 1}, {files.front().get(kSFOperationFileNameKey, "")});
-}
-
-std::string SDFlicketHandlerAppPack::singleItemActionTitle() const {
-    return SFLocalizedStringForKey("INSTALL_BUTTON_TITLE");
-}
-
 void SDFlicketHandlerAppPack::updatePossibleActions() {
     SDFlicketHandler::updatePossibleActions();
-    SFFlicketAction action = makeAction(className(), singleItemActionTitle(), singleItemActionTitle());
+    SFFlicketAction action = makeAction(kind_.className, singleItemActionTitle(), singleItemActionTitle());
     action.actionHandler = weakly(this, [](SDFlicketHandlerAppPack& self) { self.install(); });
     transfer->setPossibleActions({std::move(action)});
 }

@@ -1,10 +1,7 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerCalendarEvents.h"
 
-#include "platform/filetypes/Types.h"
 #include "platform/libraries/CalendarStore.h"
 #include "vuvidir/Logs.h"
-
-bool SDFlicketHandlerCalendarEvents::canHandleTransfer() { return isJustFiles() && everyGroup(SFIsCalendarEvent); }
 
 void SDFlicketHandlerCalendarEvents::triggerImport() {
     forEachCompletedURL(std::bind_front(&SDFlicketHandlerCalendarEvents::importFile, this),

@@ -5,17 +5,9 @@
 // Adds iCalendar files to the calendar, and shows the first event.
 class SDFlicketHandlerCalendarEvents : public ImportHandler {
 public:
-    explicit SDFlicketHandlerCalendarEvents(TransferRef transfer)
-        : ImportHandler(std::move(transfer), systemApps::calendar) {}
-
-    std::string_view className() const override { return "SDFlicketHandlerCalendarEvents"; }
-    bool canHandleTransfer() override;
+    using ImportHandler::ImportHandler;
 
 protected:
-    std::int64_t transferTypes() const override {
-        return ImportHandler::transferTypes() | kSFFlicketTransferTypeCalendarEvents;
-    }
-    std::string suitableContentsDescription() const override { return countingAlertMessage("CALENDAR"); }
     void triggerImport() override;
 
 private:

@@ -1,10 +1,7 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerCredentialLinks.h"
 
-#include <algorithm>
-
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/apps/SavedPasswords.h"
-#include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
@@ -37,24 +34,16 @@ bool saveCredential(const std::optional<SFSharablePassword>& credential) {
 
 }  // namespace
 
-bool SDFlicketHandlerCredentialLinks::canHandleTransfer() {
-    return isJustLinks() && SFAppMayShareCredentials(transfer->metaData.senderBundleID) &&
-           std::ranges::all_of(transfer->completedURLs, [](const std::string& url) {
-               return equalIgnoringCase(schemeOfURL(url), SFEncryptedCredentialURLScheme);
-           });
-}
-
-std::string SDFlicketHandlerCredentialLinks::suitableContentsDescription() const {
-    if (displayName_.empty() && transfer->completedURLs.size() == 1)
+std::string SDFlicketHandlerCredentialLinks::titleOfSingleItem() const {
+    if (displayName_.empty() && !transfer->completedURLs.empty())
         if (const auto credential = decryptedCredential(transfer->completedURLs.front()))
-            displayName_ = credential->displayName;
-    if (displayName_.empty()) return countingAlertMessage("CREDENTIAL");
-    return alertMessage({"CREDENTIAL_WITH_TITLE", 1}, {displayName_});
+            displayName_ = shownTitle(credential->displayName);
+    return displayName_;
 }
 
 void SDFlicketHandlerCredentialLinks::updatePossibleActions() {
     SDFlicketHandler::updatePossibleActions();
-    SFFlicketAction action = makeAction(className(), singleItemActionTitle(), singleItemActionTitle());
+    SFFlicketAction action = makeAction(kind_.className, singleItemActionTitle(), singleItemActionTitle());
     action.actionHandler = weakly(this, [](SDFlicketHandlerCredentialLinks& self) { self.handleAction(); });
     transfer->setPossibleActions({std::move(action)});
 }

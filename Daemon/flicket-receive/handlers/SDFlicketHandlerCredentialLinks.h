@@ -9,14 +9,8 @@ class SDFlicketHandlerCredentialLinks : public SDFlicketHandler {
 public:
     using SDFlicketHandler::SDFlicketHandler;
 
-    std::string_view className() const override { return "SDFlicketHandlerCredentialLinks"; }
-    bool canHandleTransfer() override;
-
 protected:
-    std::int64_t transferTypes() const override {
-        return SDFlicketHandler::transferTypes() | kSFFlicketTransferTypeCredentialLinks;
-    }
-    std::string suitableContentsDescription() const override;
+    std::string titleOfSingleItem() const override;
     void updatePossibleActions() override;
 
 private:

@@ -5,9 +5,9 @@
 // Stands for a transfer that was cancelled or has failed: says so, and offers nothing but to dismiss it.
 class SDFlicketHandlerFailed : public SDFlicketHandler {
 public:
-    using SDFlicketHandler::SDFlicketHandler;
+    explicit SDFlicketHandlerFailed(TransferRef transfer, const HandlerKind& kind = {"SDFlicketHandlerFailed"})
+        : SDFlicketHandler(std::move(transfer), kind) {}
 
-    std::string_view className() const override { return "SDFlicketHandlerFailed"; }
     void activate() override;
 
 protected:
@@ -22,9 +22,8 @@ private:
 // The same for a transfer that no handler takes.
 class SDFlicketHandlerFailedMixedTypes : public SDFlicketHandlerFailed {
 public:
-    using SDFlicketHandlerFailed::SDFlicketHandlerFailed;
-
-    std::string_view className() const override { return "SDFlicketHandlerFailedMixedTypes"; }
+    explicit SDFlicketHandlerFailedMixedTypes(TransferRef transfer)
+        : SDFlicketHandlerFailed(std::move(transfer), {"SDFlicketHandlerFailedMixedTypes"}) {}
 
 protected:
     std::string errorDetailedString() const override;

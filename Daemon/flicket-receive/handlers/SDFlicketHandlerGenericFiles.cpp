@@ -2,59 +2,29 @@
 
 #include <algorithm>
 
+#include "Daemon/flicket-receive/AnnouncedItems.h"
 #include "platform/apps/ShippedApps.h"
-#include "platform/filetypes/Types.h"
 #include "vuvidir/Localized.h"
-#include "vuvidir/OperationKeys.h"
 
-namespace {
-
-std::vector<AppRef> applicationsOpening(const AppRegistry& registry, const Dictionary& rawFile) {
-    const DocumentRecord document{rawFile.get(kSFOperationFileNameKey, ""), rawFile.get(kSFOperationFileTypeKey, "")};
-    std::vector<AppRef> apps;
-    if (!SFIsCoreType(document.type)) apps = registry.applicationsForBeamedDocument(document);
-    return apps.empty() ? registry.applicationsForDocument(document) : apps;
-}
-
-}  // namespace
-
-SDFlicketHandlerGenericFiles::SDFlicketHandlerGenericFiles(TransferRef record,
-                                                           std::optional<std::string> bundleIdentifier)
-    : SDFlicketHandler(std::move(record), std::move(bundleIdentifier)),
+SDFlicketHandlerGenericFiles::SDFlicketHandlerGenericFiles(TransferRef record, const HandlerKind& kind)
+    : SDFlicketHandler(std::move(record), kind),
       nimbrelDriveHandler_(std::make_shared<SDFlicketHandlerNimbrelDrive>(transfer)) {}
 
-SDFlicketHandlerGenericFiles::SDFlicketHandlerGenericFiles(TransferRef record, const SystemApp& app)
-    : SDFlicketHandlerGenericFiles(std::move(record), std::string(app.bundleID)) {
-    if (bundleProxy_) availableApplications = std::vector{bundleProxy_};
+std::vector<AppRef> SDFlicketHandlerGenericFiles::availableApplications() const {
+    if (!kind_.bundleIdentifier.empty()) return {bundleProxy_};
+    return AnnouncedItems(*transfer, registry_).applicationsForEveryFile();
 }
 
-bool SDFlicketHandlerGenericFiles::canHandleTransfer() {
-    if (!isJustFiles()) return false;
-    if (!availableApplications && transfer->metaData.items.size() == 1)
-        availableApplications = applicationsOpeningEveryFile();
-    return availableApplications && !availableApplications->empty();
-}
-
-std::vector<AppRef> SDFlicketHandlerGenericFiles::applicationsOpeningEveryFile() const {
-    const std::vector<Dictionary>& files = transfer->metaData.rawFiles;
-    if (files.empty()) return {};
-    std::vector<AppRef> common = applicationsOpening(*registry_, files.front());
-    for (const Dictionary& file : std::span(files).subspan(1)) {
-        const std::vector<AppRef> apps = applicationsOpening(*registry_, file);
-        std::erase_if(common, [&](const AppRef& app) { return std::ranges::count(apps, app) == 0; });
-    }
-    return common;
-}
-
-std::int64_t SDFlicketHandlerGenericFiles::transferTypes() const {
-    return SDFlicketHandler::transferTypes() | kSFFlicketTransferTypeGenericFiles;
+std::vector<AppRef> SDFlicketHandlerCodeyardItems::availableApplications() const {
+    const AppRef app = registry_->bundleRecord(systemApps::codeyards.bundleID);
+    return app ? std::vector{app} : std::vector<AppRef>{};
 }
 
 std::string SDFlicketHandlerGenericFiles::suitableContentsDescription() const {
-    if (transfer->needsAction()) return SFLocalizedStringForKey("OPEN_WITH_APP_TEXT");
-    const std::vector<Dictionary>& files = transfer->metaData.rawFiles;
-    if (totalSharedItemsCount() != 1 || files.empty()) return countingAlertMessage("GENERIC_FILE");
-    return alertMessage({"GENERIC_FILE_WITH_TITLE", 1}, {files.front().get(kSFOperationFileNameKey, "")});
+    const bool isNamed = totalSharedItemsCount() == 1 && !kind_.titledTypeKey.empty();
+    const bool isOfAnyKind = (isNamed ? kind_.titledTypeKey : kind_.typeKey).starts_with("GENERIC_FILE");
+    if (isOfAnyKind && transfer->needsAction()) return SFLocalizedStringForKey("OPEN_WITH_APP_TEXT");
+    return SDFlicketHandler::suitableContentsDescription();
 }
 
 std::string SDFlicketHandlerGenericFiles::cancelActionTitleToAccompanyActions(
@@ -67,24 +37,23 @@ void SDFlicketHandlerGenericFiles::updatePossibleActions() {
     SDFlicketHandler::updatePossibleActions();
     if (transfer->userResponse() == SFFlicketUserResponse::accepted || handlingAppIsMissing()) return;
     SFFlicketAction accept =
-        makeAction(className(), SFLocalizedStringForKey("ACCEPT_BUTTON_TITLE"), singleItemActionTitle());
+        makeAction(kind_.className, SFLocalizedStringForKey("ACCEPT_BUTTON_TITLE"), singleItemActionTitle());
     accept.actionHandler = weakly(this, [](SDFlicketHandlerGenericFiles& self) { self.acceptActionTriggered(); });
     transfer->setPossibleActions({std::move(accept)});
 }
 
 void SDFlicketHandlerGenericFiles::acceptActionTriggered() {
-    const std::vector<AppRef> apps = availableApplications.value_or(std::vector<AppRef>{});
+    const std::vector<AppRef> apps = availableApplications();
     // The problem-report app opens anything, but nobody wants files to go there unasked.
     if (apps.size() == 1 && apps.front()->bundleIdentifier != systemApps::bugloft.bundleID)
         actionForBundleProxy(apps.front()).actionHandler();
     else
-        addOpenWithActions();
+        addOpenWithActions(apps);
 }
 
-void SDFlicketHandlerGenericFiles::addOpenWithActions() {
+void SDFlicketHandlerGenericFiles::addOpenWithActions(const std::vector<AppRef>& apps) {
     std::vector<SFFlicketAction> actions;
-    for (const AppRef& app : availableApplications.value_or(std::vector<AppRef>{}))
-        actions.push_back(actionForBundleProxy(app));
+    for (const AppRef& app : apps) actions.push_back(actionForBundleProxy(app));
 
     const bool offersFilesApp = std::ranges::count(actions, kFilesAppBundleID, &SFFlicketAction::actionIdentifier) > 0;
     if (!offersFilesApp && nimbrelDriveHandler_->canHandleTransfer()) {
@@ -92,6 +61,7 @@ void SDFlicketHandlerGenericFiles::addOpenWithActions() {
         nimbrelDriveHandler_->completionHandler = completionHandler;
         actions.push_back(nimbrelDriveHandler_->action());
     }
+    if (actions.empty()) return complete({.success = true});  // they are in Downloads, and nobody here can do more
     transfer->setPossibleActions(std::move(actions));
 }
 

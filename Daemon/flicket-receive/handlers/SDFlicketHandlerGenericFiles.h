@@ -6,27 +6,28 @@
 // files are there, chooses the app where there are several.
 class SDFlicketHandlerGenericFiles : public SDFlicketHandler {
 public:
-    explicit SDFlicketHandlerGenericFiles(TransferRef transfer, std::optional<std::string> bundleIdentifier = {});
-    SDFlicketHandlerGenericFiles(TransferRef transfer, const SystemApp& app);  // the only one that is offered
-
-    std::string_view className() const override { return "SDFlicketHandlerGenericFiles"; }
-    bool canHandleTransfer() override;
-
-    // Found by canHandleTransfer(). Where it is set before, the files may be of several types.
-    std::optional<std::vector<AppRef>> availableApplications;
+    SDFlicketHandlerGenericFiles(TransferRef transfer, const HandlerKind& kind);
 
 protected:
-    std::int64_t transferTypes() const override;
+    virtual std::vector<AppRef> availableApplications() const;  // a fixed one, or else all that open every file
     std::string suitableContentsDescription() const override;
     std::string cancelActionTitleToAccompanyActions(const std::vector<SFFlicketAction>& actions) const override;
     void updatePossibleActions() override;
 
 private:
-    std::vector<AppRef> applicationsOpeningEveryFile() const;
     void acceptActionTriggered();
-    void addOpenWithActions();
+    void addOpenWithActions(const std::vector<AppRef>& apps);
     SFFlicketAction actionForBundleProxy(const AppRef& bundleProxy);
     void performActionWithBundleProxy(const AppRecord& bundleProxy);
 
     const std::shared_ptr<SDFlicketHandlerNimbrelDrive> nimbrelDriveHandler_;
+};
+
+// Coding lessons. Without their app they are offered to keep as files.
+class SDFlicketHandlerCodeyardItems : public SDFlicketHandlerGenericFiles {
+public:
+    using SDFlicketHandlerGenericFiles::SDFlicketHandlerGenericFiles;
+
+protected:
+    std::vector<AppRef> availableApplications() const override;
 };

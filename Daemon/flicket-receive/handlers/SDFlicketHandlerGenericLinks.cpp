@@ -1,74 +1,60 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerGenericLinks.h"
 
-#include <algorithm>
-
-#include "platform/apps/Workspace.h"
-#include "platform/queues/Semaphore.h"
+#include "Daemon/flicket-receive/AnnouncedItems.h"
+#include "platform/apps/ShippedApps.h"
 #include "platform/urls/Urls.h"
-#include "vuvidir/Logs.h"
+#include "platform/values/Text.h"
 
 namespace {
 
-constexpr Duration appLinkLimit = 1s;
+// The end of a host tells whose it is, so of a long one the beginning is left out.
+std::string shownHost(const std::string& url) {
+    constexpr std::size_t lengthMax = 40;
+    const std::string host = hostOfURL(url);
+    return withoutControlCharacters(host.size() > lengthMax ? "..." + host.substr(host.size() - lengthMax) : host);
+}
 
-// An answer that comes too late is written where nobody reads it any more.
-AppRef waitForAppLink(const std::string& url) {
-    const auto found = std::make_shared<AppRef>();
-    const Semaphore answered;
-    Workspace::current()->findAppLink(url, [url, found, answered](const Result<AppRef>& link) {
-        if (!link && link.error().code != kApplicationNotFound)
-            flicket_log.error("%{public}@ Failed to generate app link for %@ (%@)", "canHandleTransfer", url,
-                              link.error());
-        *found = link.valueOr(nullptr);
-        answered.signal();
-    });
-    return answered.wait(appLinkLimit) ? *found : nullptr;
+std::string shownAddress(const std::string& url) {
+    const std::string address = shownTitle(simplifiedDisplayString(url)), host = shownHost(url);
+    return host.starts_with("...") ? host : address;
 }
 
 }  // namespace
 
-bool SDFlicketHandlerGenericLinks::canHandleTransfer() {
-    if (!isJustLinks()) return false;
-    if (bundleProxy_) return true;
-    return !firstLink().empty() && everyLink([this](const std::string& url) { return findApplicationFor(url); });
-}
-
-bool SDFlicketHandlerGenericLinks::everyLink(const std::function<bool(const std::string& url)>& test) const {
-    return isJustLinks() && std::ranges::all_of(transfer->completedURLs, test);
+SDFlicketHandlerGenericLinks::SDFlicketHandlerGenericLinks(TransferRef record, const HandlerKind& kind)
+    : SDFlicketHandler(std::move(record), kind) {
+    if (kind_.bundleIdentifier.empty() && !transfer->completedURLs.empty())
+        bundleProxy_ = applicationTaking(transfer->completedURLs.back(), *registry_);
 }
 
 std::string SDFlicketHandlerGenericLinks::firstLink() const {
     return transfer->completedURLs.empty() ? "" : transfer->completedURLs.front();
 }
 
-bool SDFlicketHandlerGenericLinks::findApplicationFor(const std::string& url) {
-    if (isWebURL(url)) {
-        appLink_ = waitForAppLink(url);
-        return appLink_ != nullptr;
-    }
-    bundleProxy_ = registry_->firstApplicationForURL(registry_->overrideURL(url));
-    return bundleProxy_ != nullptr;
-}
-
-std::int64_t SDFlicketHandlerGenericLinks::transferTypes() const {
-    return SDFlicketHandler::transferTypes() | kSFFlicketTransferTypeGenericLinks;
+std::string SDFlicketHandlerGenericLinks::withHost(std::string_view title) const {
+    const std::string host = isWebURL(firstLink()) ? shownHost(firstLink()) : "";
+    return shownTitle(title) + (host.empty() ? "" : " (" + host + ")");
 }
 
 std::string SDFlicketHandlerGenericLinks::suitableContentsDescription() const {
-    const AppRef app = targetApplication();
     const std::size_t count = totalSharedItemsCount();
-    std::vector<std::string> arguments{app ? app->localizedName : ""};
+    std::vector<std::string> arguments{bundleProxy_ ? bundleProxy_->localizedName : ""};
     if (count != 1) arguments.insert(arguments.begin(), std::to_string(count));
-    return alertMessage({"GENERIC_LINK", count}, std::move(arguments));
+    return alertMessage({kind_.typeKey, count}, std::move(arguments));
 }
 
 void SDFlicketHandlerGenericLinks::updatePossibleActions() {
     SDFlicketHandler::updatePossibleActions();
-    const AppRef app = targetApplication();
-    if (!app) return;
-    SFFlicketAction action = defaultActionForBundleProxy(app);
+    if (!bundleProxy_) return;
+    SFFlicketAction action = defaultActionForBundleProxy(bundleProxy_);
     action.actionHandler = weakly(this, [](SDFlicketHandlerGenericLinks& self) {
         self.openURLs(self.transfer->completedURLs, [&self](bool opened) { self.complete({.success = opened}); });
     });
     transfer->setPossibleActions({std::move(action)});
+}
+
+std::string SDFlicketHandlerWebLinks::titleOfSingleItem() const {
+    const SFFlicketTransferMetaData& metaData = transfer->metaData;
+    const std::string pageTitle = metaData.senderBundleID == kBrowserAppBundleID ? metaData.itemsDescription() : "";
+    return pageTitle.empty() ? shownAddress(firstLink()) : withHost(pageTitle);
 }

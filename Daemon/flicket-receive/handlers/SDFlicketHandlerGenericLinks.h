@@ -2,26 +2,27 @@
 
 #include "Daemon/flicket-receive/handlers/SDFlicketHandler.h"
 
-// Takes links for which the device has an app: by their scheme, or for web links by an app link. Base of the
+// Opens links in the kind's app, or else in the one that takes them by their scheme or by an app link. Base of the
 // handlers for particular links.
 class SDFlicketHandlerGenericLinks : public SDFlicketHandler {
 public:
-    using SDFlicketHandler::SDFlicketHandler;
-
-    std::string_view className() const override { return "SDFlicketHandlerGenericLinks"; }
-    bool canHandleTransfer() override;  // waits up to a second for each web link
+    SDFlicketHandlerGenericLinks(TransferRef transfer, const HandlerKind& kind);
 
 protected:
-    std::int64_t transferTypes() const override;
     std::string suitableContentsDescription() const override;
     void updatePossibleActions() override;
 
-    bool everyLink(const std::function<bool(const std::string& url)>& test) const;  // and there are only links
-    std::string firstLink() const;                                                  // empty without one
+    std::string firstLink() const;  // empty without one
+    // The title of the first link as it is shown: the host stands beside what its sender calls a web page.
+    std::string withHost(std::string_view title) const;
+};
 
-private:
-    bool findApplicationFor(const std::string& url);
-    AppRef targetApplication() const { return appLink_ ? appLink_ : bundleProxy_; }
+// Opens web links in the browser.
+class SDFlicketHandlerWebLinks : public SDFlicketHandlerGenericLinks {
+public:
+    using SDFlicketHandlerGenericLinks::SDFlicketHandlerGenericLinks;
 
-    AppRef appLink_;
+protected:
+    std::string suitableContentsDescription() const override { return SDFlicketHandler::suitableContentsDescription(); }
+    std::string titleOfSingleItem() const override;
 };

@@ -44,21 +44,6 @@ SavedPlaces moveAllIntoDownloads(const std::vector<std::string>& urls, const std
 
 }  // namespace
 
-bool SDFlicketHandler::everyGroup(bool (*test)(std::string_view type)) const {
-    return std::ranges::all_of(transfer->metaData.items, test, &SFFlicketTransferItem::type);
-}
-
-bool SDFlicketHandler::everyFile(const std::function<bool(std::string_view, std::string_view)>& test) const {
-    return std::ranges::all_of(transfer->metaData.rawFiles, [&](const Dictionary& file) {
-        const std::string dotted = Path(file.get(kSFOperationFileNameKey, "")).extension();
-        return test(file.get(kSFOperationFileTypeKey, ""), dotted.empty() ? dotted : dotted.substr(1));
-    });
-}
-
-bool SDFlicketHandler::everyExtension(bool (*test)(std::string_view extension)) const {
-    return everyFile([test](std::string_view, std::string_view extension) { return test(extension); });
-}
-
 std::string SDFlicketHandler::announcedTypeOf(const std::string& savedURL) const {
     const auto found = announcedTypes_.find(savedURL);
     return found == announcedTypes_.end() ? "" : found->second;

@@ -23,7 +23,7 @@ bool copyToDrive(const std::string& url, const Path& drive) {
 
 }  // namespace
 
-bool SDFlicketHandlerNimbrelDrive::canHandleTransfer() {
+bool SDFlicketHandlerNimbrelDrive::canHandleTransfer() const {
     if (!isJustFiles()) return false;
     if (SFFilesAppAvailable()) return true;
     flicket_log.notice("Files App not available");
@@ -33,10 +33,6 @@ bool SDFlicketHandlerNimbrelDrive::canHandleTransfer() {
     flicket_log.notice("Nimbrel drive not enabled or accessible. Error: %@",
                        errnoError(problem ? problem.value() : ENOENT));
     return false;
-}
-
-std::int64_t SDFlicketHandlerNimbrelDrive::transferTypes() const {
-    return SDFlicketHandler::transferTypes() | kSFFlicketTransferTypeGenericFiles;
 }
 
 std::string SDFlicketHandlerNimbrelDrive::suitableContentsDescription() const {
@@ -58,7 +54,7 @@ const SFFlicketAction& SDFlicketHandlerNimbrelDrive::action() {
     const bool hasFilesApp = SFFilesAppAvailable();
     const std::string_view filesTitle = useOpenWithText ? "OPEN_WITH_FILES_APP_BUTTON_TITLE" : "FILES_APP_BUTTON_TITLE";
     const std::string title = SFLocalizedStringForKey(hasFilesApp ? filesTitle : "SAVE_TO_NIMBREL_DRIVE_BUTTON_TITLE");
-    action_ = makeAction(className(), title, singleItemActionTitle());
+    action_ = makeAction(kind_.className, title, singleItemActionTitle());
     action_->actionHandler = weakly(this, [hasFilesApp](SDFlicketHandlerNimbrelDrive& self) {
         if (hasFilesApp)
             self.openCompletedItemsWithFilesApp();

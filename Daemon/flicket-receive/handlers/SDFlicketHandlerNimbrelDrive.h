@@ -6,16 +6,15 @@
 // beside their own, and it takes over from one that has failed.
 class SDFlicketHandlerNimbrelDrive : public SDFlicketHandler {
 public:
-    using SDFlicketHandler::SDFlicketHandler;
+    explicit SDFlicketHandlerNimbrelDrive(TransferRef transfer)
+        : SDFlicketHandler(std::move(transfer), {kSFFlicketActionNimbrelDrive, kSFFlicketTransferTypeGenericFiles}) {}
 
-    std::string_view className() const override { return kSFFlicketActionNimbrelDrive; }
-    bool canHandleTransfer() override;
+    bool canHandleTransfer() const;
     const SFFlicketAction& action();  // built at the first call
 
     bool useOpenWithText = true;
 
 protected:
-    std::int64_t transferTypes() const override;
     std::string suitableContentsDescription() const override;
     std::string cancelActionTitleToAccompanyActions(const std::vector<SFFlicketAction>& actions) const override;
     void updatePossibleActions() override;

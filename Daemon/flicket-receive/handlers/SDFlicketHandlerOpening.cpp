@@ -24,13 +24,6 @@ AppRef SDFlicketHandler::applicationProxyForBundleProxy(const AppRecord& bundleP
     return AppRegistry::current()->applicationRecord(bundleProxy.bundleIdentifier);
 }
 
-AppRef SDFlicketHandler::bundleProxyFromCandidateIdentifiers(const std::vector<std::string>& candidates,
-                                                             std::string_view url) const {
-    const AppRef app = registry_->firstApplicationForURL(registry_->overrideURL(url));
-    if (!app || std::ranges::count(candidates, app->bundleIdentifier)) return app;
-    return handlingAppIsMissing() && app->bundleIdentifier == handlingAppBundleID_ ? app : nullptr;
-}
-
 void SDFlicketHandler::openURLs(std::vector<std::string> urls, std::function<void(bool)> done,
                                 const std::optional<std::string>& bundleIdentifier) {
     if (urls.empty()) {
@@ -39,24 +32,22 @@ void SDFlicketHandler::openURLs(std::vector<std::string> urls, std::function<voi
     }
     flicket_log.notice(bundleIdentifier ? "Opening URLs: %@ in %@" : "Opening URLs: %@", join(urls, ", "),
                        bundleIdentifier);
-    std::ranges::reverse(urls);
-    openRemainingURLs(std::move(urls), std::move(done));
+    openURLsFrom(0, std::make_shared<const std::vector<std::string>>(std::move(urls)), std::move(done));
 }
 
-void SDFlicketHandler::openRemainingURLs(std::vector<std::string> reversed, std::function<void(bool)> done) {
-    if (reversed.empty()) return done(true);
-    const std::string url = std::move(reversed.back());
-    reversed.pop_back();
-    auto opened = [url, reversed = std::move(reversed), done = std::move(done)](SDFlicketHandler& self,
-                                                                                const Error& error) mutable {
+void SDFlicketHandler::openURLsFrom(std::size_t index, std::shared_ptr<const std::vector<std::string>> urls,
+                                    std::function<void(bool)> done) {
+    if (index == urls->size()) return done(true);
+    const std::string& url = (*urls)[index];
+    const auto opened = [=](SDFlicketHandler& self, const Error& error) {
         if (error) {
-            flicket_log.error("Failed to open %@: %@", url, error);
+            flicket_log.error("Failed to open %@: %@", (*urls)[index], error);
             return done(false);
         }
-        logReceiverBundleID({}, {}, url);
-        self.openRemainingURLs(std::move(reversed), std::move(done));
+        logReceiverBundleID({}, {}, (*urls)[index]);
+        self.openURLsFrom(index + 1, urls, done);
     };
-    Workspace::current()->openURL(url, sensitivityOf(url), weakly(this, std::move(opened)));
+    Workspace::current()->openURL(url, sensitivityOf(url), weakly(this, opened));
 }
 
 void SDFlicketHandler::openDocument(const std::string& url, const std::string& bundleIdentifier,

@@ -31,8 +31,6 @@ bool canBecomeAsset(const Path& file, const std::string& announcedType) {
 
 }  // namespace
 
-bool SDFlicketHandlerPhotos::canHandleTransfer() { return isJustFiles() && everyGroup(isPhotoOrVideo); }
-
 std::string SDFlicketHandlerPhotos::suitableContentsDescription() const {
     if (transfer->transferState == State::completedAndKept && transfer->needsAction())
         return countingAlertMessage("GENERIC_ITEM");

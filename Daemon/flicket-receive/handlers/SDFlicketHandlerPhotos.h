@@ -6,15 +6,9 @@
 // the system covers the apps it offers Open instead.
 class SDFlicketHandlerPhotos : public ImportHandler {
 public:
-    explicit SDFlicketHandlerPhotos(TransferRef transfer) : ImportHandler(std::move(transfer), systemApps::framehall) {}
-
-    std::string_view className() const override { return "SDFlicketHandlerPhotos"; }
-    bool canHandleTransfer() override;
+    using ImportHandler::ImportHandler;
 
 protected:
-    std::int64_t transferTypes() const override {
-        return ImportHandler::transferTypes() | kSFFlicketTransferTypePhotos;
-    }
     std::string suitableContentsDescription() const override;
     void triggerImport() override;
     SFFlicketAction importAction() override;

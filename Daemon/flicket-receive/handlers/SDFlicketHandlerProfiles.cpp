@@ -1,11 +1,8 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerProfiles.h"
 
-#include "platform/filetypes/Types.h"
 #include "platform/libraries/ProfileConnection.h"
 #include "platform/urls/Urls.h"
 #include "vuvidir/Logs.h"
-
-bool SDFlicketHandlerProfiles::canHandleTransfer() { return isJustFiles() && everyExtension(SFIsProfile); }
 
 void SDFlicketHandlerProfiles::triggerImport() {
     forEachCompletedURL(std::bind_front(&SDFlicketHandlerProfiles::queueFile, this), [this](bool allQueued) {

@@ -3,10 +3,10 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandler.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Localized.h"
+#include "vuvidir/OperationKeys.h"
 
 namespace {
 
-constexpr std::size_t senderNameLengthMax = 40;
 constexpr char32_t noBreakSpace = U'\u00A0';
 
 std::string_view keySuffixForState(SFFlicketTransferState state, bool namesItems) {
@@ -36,7 +36,19 @@ void SDFlicketHandler::updateTexts() {
 
 std::string SDFlicketHandler::suitableContentsTitle() const { return SFLocalizedStringForKey("Flicket"); }
 
-std::string SDFlicketHandler::singleItemActionTitle() const { return SFLocalizedStringForKey("ACCEPT_BUTTON_TITLE"); }
+std::string SDFlicketHandler::suitableContentsDescription() const {
+    if (kind_.typeKey.empty()) return {};
+    const bool mayHaveTitle = totalSharedItemsCount() == 1 && !kind_.titledTypeKey.empty();
+    const std::string title = mayHaveTitle ? titleOfSingleItem() : "";
+    return title.empty() ? countingAlertMessage(kind_.typeKey) : alertMessage({kind_.titledTypeKey, 1}, {title});
+}
+
+std::string SDFlicketHandler::titleOfSingleItem() const {
+    const std::vector<Dictionary>& files = transfer->metaData.rawFiles;
+    return files.empty() ? "" : shownTitle(files.front().get(kSFOperationFileNameKey, ""));
+}
+
+std::string SDFlicketHandler::singleItemActionTitle() const { return SFLocalizedStringForKey(kind_.actionTitleKey); }
 
 std::string SDFlicketHandler::cancelActionTitleToAccompanyActions(const std::vector<SFFlicketAction>&) const {
     switch (transfer->transferState) {
@@ -50,12 +62,8 @@ std::string SDFlicketHandler::cancelActionTitleToAccompanyActions(const std::vec
 
 std::string SDFlicketHandler::senderName() const {
     const SFFlicketTransferMetaData& metaData = transfer->metaData;
-    std::u32string name =
-        toCodePoints(metaData.senderCompositeName.empty() ? metaData.senderComputerName : metaData.senderCompositeName);
-    if (name.size() > senderNameLengthMax) {
-        name.resize(senderNameLengthMax);
-        name = toCodePoints(SFLocalizedFormat(SFLocalizedStringForKey("%@..."), {toUtf8(name)}));
-    }
+    std::u32string name = toCodePoints(
+        shownTitle(metaData.senderCompositeName.empty() ? metaData.senderComputerName : metaData.senderCompositeName));
     std::ranges::replace(name, U' ', noBreakSpace);
     return toUtf8(name);
 }

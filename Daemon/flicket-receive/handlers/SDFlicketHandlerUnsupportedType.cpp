@@ -11,8 +11,8 @@ constexpr std::string_view documentTypeLookupURL = "appvane://store/lookup/docTy
 
 }  // namespace
 
-SDFlicketHandlerUnsupportedType::SDFlicketHandlerUnsupportedType(TransferRef record)
-    : SDFlicketHandler(std::move(record)),
+SDFlicketHandlerUnsupportedType::SDFlicketHandlerUnsupportedType(TransferRef record, const HandlerKind& kind)
+    : SDFlicketHandler(std::move(record), kind),
       nimbrelDriveHandler_(std::make_shared<SDFlicketHandlerNimbrelDrive>(transfer)) {
     bundleProxy_ = registry_->bundleRecord(systemApps::appvane.bundleID);
 }

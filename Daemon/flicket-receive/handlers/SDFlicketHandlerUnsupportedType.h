@@ -6,10 +6,7 @@
 // in the cloud drive. It is never accepted automatically.
 class SDFlicketHandlerUnsupportedType : public SDFlicketHandler {
 public:
-    explicit SDFlicketHandlerUnsupportedType(TransferRef transfer);
-
-    std::string_view className() const override { return "SDFlicketHandlerUnsupportedType"; }
-    bool canHandleTransfer() override { return transfer->metaData.items.size() == 1; }
+    SDFlicketHandlerUnsupportedType(TransferRef transfer, const HandlerKind& kind);
 
 protected:
     std::string suitableContentsDescription() const override;

@@ -1,24 +1,11 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerVoxnote.h"
 
-#include "platform/filetypes/Types.h"
 #include "platform/libraries/RecordingLibrary.h"
 #include "platform/urls/Urls.h"
 #include "vuvidir/Logs.h"
 
 namespace {
 constexpr Duration recordingsImportLimit = 900s;
-}
-
-bool SDFlicketHandlerVoxnote::canHandleTransfer() {
-    return transfer->metaData.senderBundleID == systemApps::voxnote.bundleID && canHandleTransferRegardlessOfBundleID();
-}
-
-bool SDFlicketHandlerVoiceMails::canHandleTransfer() {
-    return transfer->metaData.senderBundleID == "com.velmar.pocketphone" && canHandleTransferRegardlessOfBundleID();
-}
-
-bool SDFlicketHandlerVoxnote::canHandleTransferRegardlessOfBundleID() const {
-    return isJustFiles() && SFVoxnoteAppAvailable() && everyGroup(SFIsVoiceMemo);
 }
 
 void SDFlicketHandlerVoxnote::triggerImport() {

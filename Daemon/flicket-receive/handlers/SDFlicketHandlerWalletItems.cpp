@@ -1,16 +1,10 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerWalletItems.h"
 
-#include "platform/filetypes/Types.h"
+#include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
-bool SDFlicketHandlerWalletItems::canHandleTransfer() {
-    return isJustFiles() && everyFile(SFIsPass) && SFWalletAppAvailable() && PassLibrary::canAddPasses();
-}
-
-std::string SDFlicketHandlerWalletItems::suitableContentsDescription() const {
-    const std::string title = transfer->metaData.itemsDescription();
-    if (totalSharedItemsCount() != 1 || title.empty()) return countingAlertMessage("PASS");
-    return alertMessage({"PASS_WITH_TITLE", 1}, {title});
+std::string SDFlicketHandlerWalletItems::titleOfSingleItem() const {
+    return shownTitle(transfer->metaData.itemsDescription());
 }
 
 void SDFlicketHandlerWalletItems::triggerImport() {

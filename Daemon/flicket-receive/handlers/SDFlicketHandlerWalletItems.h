@@ -6,17 +6,10 @@
 // Adds passes to the wallet, and shows the last.
 class SDFlicketHandlerWalletItems : public ImportHandler {
 public:
-    explicit SDFlicketHandlerWalletItems(TransferRef transfer)
-        : ImportHandler(std::move(transfer), systemApps::ticketra) {}
-
-    std::string_view className() const override { return "SDFlicketHandlerWalletItems"; }
-    bool canHandleTransfer() override;
+    using ImportHandler::ImportHandler;
 
 protected:
-    std::int64_t transferTypes() const override {
-        return ImportHandler::transferTypes() | kSFFlicketTransferTypePasses;
-    }
-    std::string suitableContentsDescription() const override;
+    std::string titleOfSingleItem() const override;
     void triggerImport() override;
 
 private:

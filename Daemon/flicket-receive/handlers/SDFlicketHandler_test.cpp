@@ -48,7 +48,7 @@ TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThem) {
         {{"a.configprofile"}, 0x420, "a configuration profile"},
         {{"a.pass"}, 0x2020, "the pass Bank"},
         {{"a.pass", "b.pass"}, 0x2020, "2 passes"},
-        {{"https://apps.velmar.com/1"}, links | bit(32), "a link to the app Bank"},
+        {{"https://apps.velmar.com/1"}, links | bit(32), "a link to the app Bank (apps.velmar.com)"},
         {{"tvappvane:1"}, links | bit(32), "a link to the app Bank"},
         {{"https://music.velmar.com/album/1"}, links | bit(36), "a link to music"},
         {{"wrenmart://ringtone/1"}, links | bit(36), "a link to a ringtone"},
@@ -64,7 +64,6 @@ TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThem) {
         {{"https://view.example/1"}, links, "a link for Viewer"},
         {{"https://view.example/1", "view:2"}, links, "2 links for Viewer"},
         {{"https://view.example/1", "https://example.com"}, webLinks, "2 web links"},
-        {{"https://view.example/slow"}, webLinks, "a link to view.example/slow"},
         {{"https://www.example.com/?q"}, webLinks, "a link to example.com"},
         {{"https://example.com", "HTTP://example.org"}, webLinks, "2 web links"},
     };
@@ -85,7 +84,7 @@ TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThem) {
     }
     ask({"https://example.com"},
         {{kSFOperationBundleIDKey, kBrowserAppBundleID}, {kSFOperationItemsDescriptionKey, "News"}});
-    EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link to News.");
+    EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link to News (example.com).");
 
     const std::string places[] = {"their current location", "directions to %@", "a pin on a map", "the location of %@",
                                   "a link to a map"};
@@ -98,10 +97,13 @@ TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThem) {
 }
 
 TEST_F(Handlers, EveryKeyThatAHandlerCanBuildIsInTheTable) {
-    handlers.push_back([](const auto& transfer) { return std::make_shared<SDFlicketHandlerNimbrelDrive>(transfer); });
-    handlers.push_back([](const auto& transfer) { return std::make_shared<SDFlicketHandlerFailed>(transfer); });
-    handlers.push_back(
-        [](const auto& transfer) { return std::make_shared<SDFlicketHandlerFailedMixedTypes>(transfer); });
+    const auto alsoMade = [&]<class Handler>(std::type_identity<Handler>) {
+        handlers.push_back(
+            {{}, nullptr, [](auto transfer, const HandlerKind&) { return std::make_shared<Handler>(transfer); }});
+    };
+    alsoMade(std::type_identity<SDFlicketHandlerNimbrelDrive>());
+    alsoMade(std::type_identity<SDFlicketHandlerFailed>());
+    alsoMade(std::type_identity<SDFlicketHandlerFailedMixedTypes>());
 
     const auto checkAllStates = [](SDFlicketHandler& handler) {
         SFFlicketTransfer& transfer = *handler.transfer;
@@ -112,18 +114,18 @@ TEST_F(Handlers, EveryKeyThatAHandlerCanBuildIsInTheTable) {
                 transfer.contentsTitle + transfer.contentsDescription + transfer.cancelAction->localizedTitle;
             for (const auto& action : transfer.possibleActions())
                 texts += action.localizedTitle + action.singleItemLocalizedTitle;
-            EXPECT_EQ(texts.find_first_of("_%"), texts.npos) << handler.className() << ": " << texts;
+            EXPECT_EQ(texts.find_first_of("_%"), texts.npos) << handler.description() << ": " << texts;
         }
     };
     phone.run([&] {
-        for (const HandlerFactory& make : handlers) {
+        for (const HandlerRow& row : handlers) {
             for (unsigned traits = 0; traits < 8; ++traits) {
                 const auto transfer = std::make_shared<SFFlicketTransfer>();
                 transfer->metaData.isVerifiableIdentity = traits & 1;
                 transfer->metaData.items = {{.isFile = (traits & 2) != 0, .count = traits & 4 ? 2u : 1u}};
                 transfer->metaData.rawFiles = {{}};
                 transfer->completedURLs = {"https://example.com"};
-                checkAllStates(*make(transfer));
+                checkAllStates(*row.make(transfer, row.kind));
             }
         }
     });
@@ -151,6 +153,37 @@ TEST_F(Handlers, TheSendersNameIsCutAtFortyCharactersAndNeverBroken) {
         ask({"a"}, {{kSFOperationSenderCompositeNameKey, name}});
         EXPECT_EQ(last().contentsDescription, shown + " wants to send you a.");
     }
+}
+
+TEST_F(Handlers, NoTextOfAStrangerIsShownAtFullLengthAndNoTitleWithoutItsHost) {
+    const std::string endless(300'000, 'x'), cut = std::string(40, 'x') + "...";
+    const struct {
+        std::string item, title, shown;
+    } cases[] = {
+        {endless + ".txt", "", cut},
+        {"a.pass", endless, "the pass " + cut},
+        {"tel:" + std::string(300'000, '1'), "", "the phone number " + std::string(40, '1') + "..."},
+        {"https://example.com/" + endless, "", "a link to example.com/" + std::string(28, 'x') + "..."},
+        {"https://yourbank.com." + endless + ".example/", "", "a link to ..." + std::string(32, 'x') + ".example"},
+        {"https://user@example.com:80/", "Your Bank", "a link to Your Bank (example.com)"},
+        {"https://apps.velmar.com/1", endless, "a link to the app " + cut + " (apps.velmar.com)"},
+        {"https://penmere.velmar.com/document/1#" + endless, "",
+         "a link to the Penmere document " + cut + " (penmere.velmar.com)"},
+    };
+    start();
+    for (const auto& [item, title, shown] : cases) {
+        ask({item}, {{kSFOperationBundleIDKey, kBrowserAppBundleID}, {kSFOperationItemsDescriptionKey, title}});
+        EXPECT_EQ(last().contentsDescription, "Desk wants to send you " + shown + ".");
+    }
+}
+
+TEST_F(Handlers, ALessonThatNoAppOpensIsDoneOnceItIsInDownloads) {
+    apps = {noFilesApp, {.bundleIdentifier = "com.velmar.Codeyards", .installed = false}};
+    start();
+    receive({"a.codeyard"});
+    EXPECT_EQ(last().transferState, State::completed);
+    EXPECT_EQ(removals.size(), 1u);
+    EXPECT_EQ(filesIn(downloads), Texts{"a.codeyard"});
 }
 
 TEST_F(Handlers, OfSeveralAppsTheUserChoosesOneWithoutAcceptingAgain) {
@@ -185,12 +218,7 @@ TEST_F(Handlers, AnAppThatClaimsABeamedTypeGetsItButTheProblemReportAppNeverUnas
 
 TEST_F(Handlers, WhatDidNotReachItsAppIsOfferedToKeep) {
     AppRecord restricted{.bundleIdentifier = "barred", .restricted = true, .beamedTypes = {"com.velmar.app-pack"}};
-    apps = {restricted, {.bundleIdentifier = "removed", .localizedName = "Removed", .installed = false}};
-    handlers.insert(handlers.begin(), [](const auto& transfer) {
-        const auto handler = std::make_shared<SDFlicketHandlerGenericFiles>(transfer, "removed");
-        if (transfer->metaData.items.at(0).type != "text.vcard") handler->availableApplications.emplace();
-        return handler;
-    });
+    apps = {restricted, {.bundleIdentifier = "com.velmar.Rostrel", .installed = false}};
     start();
     for (const Texts& names : {Texts{"bad.txt", "good.txt"}, {"restricted.apppack"}, {"uninstalled.vcf"}}) {
         SCOPED_TRACE(names[0]);
@@ -201,7 +229,7 @@ TEST_F(Handlers, WhatDidNotReachItsAppIsOfferedToKeep) {
         accept();
         EXPECT_EQ(last().transferState, State::completed);
     }
-    EXPECT_EQ(workspace->opened, (Texts{"failed in barred", "failed in removed"}));
+    EXPECT_EQ(workspace->opened, (Texts{"failed in barred", "failed in com.velmar.Rostrel"}));
     EXPECT_EQ(filesIn(downloads), (Texts{"bad.txt", "good.txt", "restricted.apppack", "uninstalled.vcf"}));
 }
 
@@ -266,8 +294,9 @@ TEST_F(Handlers, GettingAnAppSearchesTheStoreAndDeclines) {
 TEST_F(Handlers, WithoutItsAppAnOfficeLinkGoesToTheBrowser) {
     apps = {{.bundleIdentifier = "com.velmar.Slidewell", .installed = false}};
     start();
-    for (const auto& [url, items] : {std::pair{"https://slidewell.velmar.com/document/1#Q", "the Slidewell document Q"},
-                                     {"https://slidewell.velmar.com/live/1", "a live presentation"}}) {
+    for (const auto& [url, items] :
+         {std::pair{"https://slidewell.velmar.com/document/1#Q", "the Slidewell document Q (slidewell.velmar.com)"},
+          {"https://slidewell.velmar.com/live/1", "a live presentation"}}) {
         Incoming incoming = ask({url});
         EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link to " + std::string(items) + ".");
         EXPECT_EQ(offered(), Texts{"Roamly"});
