@@ -16,6 +16,7 @@
 namespace {
 
 constexpr Duration afterChange = 200ms;
+constexpr Duration burstMax = 1s;  // else one device that comes and goes without a pause would hide all others
 constexpr Duration firstAnswerOfNeighborhood = 3s;  // so that the client also learns that there is nothing
 
 // Started for as long as the answer is held.
@@ -163,6 +164,12 @@ void SDNodeBrowser::observeServers(std::string_view notification, const Browses&
         NotificationCenter::current()->observe(notification, [this, &browses](const Notification& change) {
             if (browses.contains(change.userInfo.get(kBrowsingNeighborhoodNameKey, ""))) notifyClient(afterChange);
         });
+}
+
+void SDNodeBrowser::notifyClient(Duration delay) {
+    const Instant now = Program::current().engine.now();
+    if (!timer_->armed()) tellBy_ = now + std::max(delay, burstMax);
+    timer_->armAt(std::min(now + delay, tellBy_));
 }
 
 void SDNodeBrowser::notifyClientIfAny(const SFNodeList& nodes) {

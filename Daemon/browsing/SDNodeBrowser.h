@@ -69,7 +69,7 @@ private:
     void observeServers(std::string_view notification, const Browses& browses);
     void notifyClientAboutWorkgroups();
     void notifyClientIfAny(const SFNodeList& nodes);
-    void notifyClient(Duration delay) { timer_->arm(delay); }
+    void notifyClient(Duration delay);
 
     SFNodeList nodesInDomain(const std::string& domain) const;
     SFNodeList serverNodes() const;
@@ -85,5 +85,6 @@ private:
     bool combineWorkgroups_ = false;  // their servers are listed in their place
 
     std::optional<Timer> timer_;  // from start() to stop()
+    Instant tellBy_;              // while the timer is armed
     Sources sources_;
 };

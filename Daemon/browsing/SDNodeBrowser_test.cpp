@@ -34,6 +34,18 @@ TEST_F(Neighbourhood, EachKindHearsOnlyOfItsOwn) {
     EXPECT_EQ(shares.list(), "no list");
 }
 
+TEST_F(Neighbourhood, AServerThatComesAndGoesWithoutAPauseHidesNoOther) {
+    const OpenBrowser& network = open(kSFBrowserKindNetwork);
+    publish({"Attic", smb, "local"});
+    for (int count = 0; count < 10; ++count) {
+        publish({"Lamp", smb, "local"});
+        world.advance(100ms);
+        withdraw("Lamp", smb);
+        world.advance(50ms);
+    }
+    EXPECT_TRUE(network.list().starts_with("Attic")) << network.list();
+}
+
 TEST_F(Neighbourhood, DomainsComeFromTheNetworkAndFromTheFact) {
     phone.setFact(facts::browseDomains, Array{"x.y", "w.x.y", "LOCAL"});
     publish({"Deep", smb, "w.x.y"});
