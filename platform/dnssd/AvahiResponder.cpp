@@ -44,7 +44,7 @@ Result<void> AvahiResponder::start() {
         if (state == AVAHI_SERVER_COLLISION) static_cast<AvahiResponder*>(self)->takeAnotherHostName();
     };
     int problem = AVAHI_OK;
-    screenedLoop_ = withoutAliasRecords(*poll());
+    screenedLoop_ = withoutAliasRecords(*poll(), waitingForLock_);
     server_ = avahi_server_new(screenedLoop_.get(), &config, stateChanged, this, &problem);
     avahi_server_config_free(&config);
 
@@ -64,7 +64,11 @@ void AvahiResponder::stop() {
     if (server_) avahi_server_free(std::exchange(server_, nullptr));
 }
 
-void AvahiResponder::lock() { avahi_threaded_poll_lock(loop_); }
+void AvahiResponder::lock() {
+    ++waitingForLock_;
+    avahi_threaded_poll_lock(loop_);
+    --waitingForLock_;
+}
 
 void AvahiResponder::unlock() { avahi_threaded_poll_unlock(loop_); }
 

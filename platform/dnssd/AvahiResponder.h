@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <set>
 
@@ -34,6 +35,7 @@ private:
     void takeAnotherHostName();
 
     AvahiThreadedPoll* loop_ = nullptr;
+    std::atomic<int> waitingForLock_ = 0;
     std::shared_ptr<const AvahiPoll> screenedLoop_;
     AvahiServer* server_ = nullptr;
 };

@@ -43,11 +43,13 @@ bool isInternetSocket(int descriptor) {
 struct Reader {
     AvahiWatchCallback callback;
     void* context;
+    const std::atomic<int>& waitingForLock;
     Bytes packet = Bytes(datagramSizeMax);
 
     // Avahi reads one datagram for each event.
     static void readable(AvahiWatch* watch, int socket, AvahiWatchEvent event, void* context) {
         auto& self = *static_cast<Reader*>(context);
+        if (self.waitingForLock > 0) return;  // the loop lets go of the lock, and comes again
         const ssize_t size = recv(socket, self.packet.data(), self.packet.size(), MSG_PEEK | MSG_DONTWAIT);
         if (size < 0) return;
         if (mayHoldAlias(ByteView(self.packet).first(size)))
@@ -58,22 +60,28 @@ struct Reader {
 };
 
 struct Screen : AvahiPoll {
-    explicit Screen(const AvahiPoll& loop) : AvahiPoll(loop), loop(loop) { watch_new = watch; }
+    Screen(const AvahiPoll& loop, const std::atomic<int>& waitingForLock)
+        : AvahiPoll(loop), loop(loop), waitingForLock(waitingForLock) {
+        watch_new = watch;
+    }
 
     static AvahiWatch* watch(const AvahiPoll* poll, int descriptor, AvahiWatchEvent events, AvahiWatchCallback callback,
                              void* context) {
         const auto& self = *static_cast<const Screen*>(poll);
         if (isInternetSocket(descriptor)) {
-            context = &self.readers.emplace_back(Reader{callback, context});
+            context = &self.readers.emplace_back(Reader{callback, context, self.waitingForLock});
             callback = Reader::readable;
         }
         return self.loop.watch_new(&self.loop, descriptor, events, callback, context);
     }
 
     const AvahiPoll& loop;
+    const std::atomic<int>& waitingForLock;
     mutable std::list<Reader> readers;  // a server keeps its few sockets for life
 };
 
 }  // namespace
 
-std::shared_ptr<const AvahiPoll> withoutAliasRecords(const AvahiPoll& loop) { return std::make_shared<Screen>(loop); }
+std::shared_ptr<const AvahiPoll> withoutAliasRecords(const AvahiPoll& loop, const std::atomic<int>& waitingForLock) {
+    return std::make_shared<Screen>(loop, waitingForLock);
+}

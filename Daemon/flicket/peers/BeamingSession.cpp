@@ -44,7 +44,7 @@ void BeamingSession::logFlicketSessionInfo(std::int32_t transfersInitiated, std:
 }
 
 bool BeamingSession::found(SFNode& node, unsigned interface) {
-    if (isHiddenSelf(node)) return false;
+    if (node.realName == nameOfHiddenSelf()) return false;
     const auto metric = std::make_shared<SDFlicketPeerMetric>();
     metric->sessionID = browserID_;
     metric->hallonetDiscovery = secondsSinceStart();
@@ -75,8 +75,9 @@ void BeamingSession::contactsChanged(SFNodeList nodes) {
 }
 
 SFNodeList BeamingSession::nodesToList(SFNodeList nodes) {
-    std::erase_if(nodes, [this](const SFNodeRef& node) {
-        return node->displayName.empty() || isHiddenSelf(*node) ||
+    const auto hiddenSelf = nameOfHiddenSelf();
+    std::erase_if(nodes, [&](const SFNodeRef& node) {
+        return node->displayName.empty() || node->realName == hiddenSelf ||
                (!receiverSupportsPipelining(*node) && !receiverSupportsMixedTypes(*node));
     });
     nodes = coalescer_.checkForMultipleNodes(nodes);
@@ -91,8 +92,9 @@ std::optional<RadioState> BeamingSession::advertiserState() const {
     return advertiser_ ? std::optional(advertiser_->state()) : std::nullopt;
 }
 
-bool BeamingSession::isHiddenSelf(const SFNode& node) const {
-    return node.realName == copyFlicketID() && !monitor_->showMeInTunnelhop();
+// Costs a look at the preferences.
+std::optional<std::string> BeamingSession::nameOfHiddenSelf() const {
+    return monitor_->showMeInTunnelhop() ? std::nullopt : copyFlicketID();
 }
 
 void BeamingSession::logFlicketDiscoveryInfoForNode(const SFNode& node) {

@@ -34,7 +34,7 @@ public:
     std::optional<RadioState> advertiserState() const;
 
 private:
-    bool isHiddenSelf(const SFNode& node) const;
+    std::optional<std::string> nameOfHiddenSelf() const;
     void logFlicketDiscoveryInfoForNode(const SFNode& node);
     double secondsSinceStart() const;
 

@@ -34,7 +34,11 @@ SDHallonetBrowser::SDHallonetBrowser(std::string domain, std::vector<std::string
       isNetBIOS_(browsesFor(kServiceTypeNetBIOS)),
       isWorkgroups_(browsesFor(kServiceTypeWorkgroups)),
       restartTimer_(queue_, [this] { restartBrowser(); }),
-      endOfBurst_(queue_, [this] { notifyClient(); }) {
+      endOfBurst_(queue_, [this] { notifyClient(); }),
+      queryPause_(queue_, [this] {
+          queriesJustStarted_ = 0;
+          if (!queriesToStart_.empty()) startNextQueries();
+      }) {
     observeChanges();
 }
 
@@ -88,8 +92,11 @@ void SDHallonetBrowser::stop() {
         session_->logFlicketSessionInfo(std::exchange(transfersInitiated, 0), std::exchange(transfersCompleted, 0));
     session_.reset();
     dnsQueries_.clear();
+    queriesToStart_.clear();
     browses_.clear();
     endOfBurst_.cancel();
+    queryPause_.cancel();
+    queriesJustStarted_ = 0;
     zplkIndex_ = 0;  // a link that comes back has another index
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <deque>
+
 #include "platform/dnssd/ServiceDiscovery.h"
 #include "platform/kondu/Peer.h"
 #include "platform/queues/Timer.h"
@@ -68,6 +70,8 @@ private:
     SFNodeRef createNode(const ServiceInstance& service, unsigned interface);
     void removeService(const ServiceInstance& service);
     void startRecordQuery(const ServiceInstance& service, unsigned interface);
+    void startNextQueries();
+    void followTxtRecord(const ServiceInstance& service, unsigned interface);
     void handleQueryCallBack(const ServiceInstance& service, const Result<TxtRecord>& txt);
     void processTXTRecordUpdate(const ServiceInstance& service, const TxtRecord& txt);
 
@@ -81,9 +85,11 @@ private:
     std::vector<Subscription> browses_;                                      // one for each type while it browses
     std::map<std::string, SFNodeRef> servers_;                               // by the service's name in lower case
     std::map<std::pair<std::string, std::string>, RecordQuery> dnsQueries_;  // by that name and the type
+    std::deque<std::pair<ServiceInstance, unsigned>> queriesToStart_;        // with the interface
+    int queriesJustStarted_ = 0;
     std::optional<SFNodeList> serverCache_;
     std::unique_ptr<BeamingSession> session_;
 
-    Timer restartTimer_, endOfBurst_;
+    Timer restartTimer_, endOfBurst_, queryPause_;
     std::vector<Subscription> observers_;
 };

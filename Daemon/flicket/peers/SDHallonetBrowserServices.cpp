@@ -13,6 +13,11 @@ namespace {
 constexpr Duration retryDelayAfterBrowseError = 2s;
 constexpr Duration deviceInfoTimeLimit = 30s;
 
+// Service discovery compares each question with all that were asked just before it. A thousand at once would block it,
+// and whoever calls it, for seconds.
+constexpr int queriesAtOnceMax = 32;
+constexpr Duration pauseBetweenQueries = 50ms;
+
 std::pair<std::string, std::string> queryKey(const ServiceInstance& service) {
     return {lowerAscii(service.name), lowerAscii(service.type)};
 }
@@ -106,6 +111,21 @@ void SDHallonetBrowser::removeService(const ServiceInstance& service) {
 }
 
 void SDHallonetBrowser::startRecordQuery(const ServiceInstance& service, unsigned interface) {
+    queriesToStart_.emplace_back(service, interface);
+    startNextQueries();
+}
+
+void SDHallonetBrowser::startNextQueries() {
+    for (; queriesJustStarted_ < queriesAtOnceMax && !queriesToStart_.empty(); queriesToStart_.pop_front()) {
+        const auto& [service, interface] = queriesToStart_.front();
+        if (!servers_.contains(lowerAscii(service.name))) continue;
+        ++queriesJustStarted_;
+        followTxtRecord(service, interface);
+    }
+    if (!queryPause_.armed()) queryPause_.arm(pauseBetweenQueries);
+}
+
+void SDHallonetBrowser::followTxtRecord(const ServiceInstance& service, unsigned interface) {
     auto query = ServiceDiscovery::current()->followTxtRecord(
         service, getInterface(interface),
         weakly(this, [service](auto& self, const auto& txt) { self.handleQueryCallBack(service, txt); }));
