@@ -89,14 +89,20 @@ class Receiver(http.server.ThreadingHTTPServer):
         """A sender that is refused just hangs up."""
 
 
-@contextlib.contextmanager
-def published_receiver(folder, name, identifier, flags):
-    folder = folder / identifier
-    folder.mkdir(exist_ok=True)
+def certified(folder):
+    """A server's TLS context with a certificate of nobody's."""
     subprocess.run("openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=tester "
                    "-keyout key.pem -out certificate.pem".split(), cwd=folder, check=True, capture_output=True)
     context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
     context.load_cert_chain(folder / "certificate.pem", folder / "key.pem")
+    return context
+
+
+@contextlib.contextmanager
+def published_receiver(folder, name, identifier, flags):
+    folder = folder / identifier
+    folder.mkdir(exist_ok=True)
+    context = certified(folder)
     with Receiver(name) as receiver:
         receiver.socket = context.wrap_socket(receiver.socket, server_side=True, do_handshake_on_connect=False)
         threading.Thread(target=receiver.serve_forever, args=[0.05], daemon=True).start()

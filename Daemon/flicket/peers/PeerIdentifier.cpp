@@ -12,7 +12,9 @@ namespace {
 
 // A receiver that was killed stays announced for minutes, and its restart under the same name is no news. Nor is that
 // of one that tells only contacts its name, and now tells everyone.
-constexpr Duration retryInterval = 5s;
+constexpr Duration retryIntervalMin = 5s;
+// The more there are, the longer each waits: no crowd keeps us busy.
+constexpr Duration retryIntervalForEach = 250ms;
 
 // A node goes to every client, and all nodes in one message: strangers must not be able to fill that.
 constexpr std::size_t nameSizeMax = 255, capabilitiesSizeMax = 4096;
@@ -59,7 +61,8 @@ void PeerIdentifier::probeEnded(const SFNodeRef& node) {
     endFlicketRequest(node->realName);
     if (!node->displayName.empty()) return;
     const auto retry = [this, node] { startFlicketRequestForNode(SFNodeRef(node)); };
-    retries_.try_emplace(node->realName, Program::current().mainQueue, retry).first->second.arm(retryInterval);
+    Timer& timer = retries_.try_emplace(node->realName, Program::current().mainQueue, retry).first->second;
+    timer.arm(std::max<Duration>(retryIntervalMin, std::ssize(retries_) * retryIntervalForEach));
 }
 
 void PeerIdentifier::flicketClient(const SFNodeRef& probed, SFOperationEvent event, const Dictionary& results,

@@ -5,8 +5,8 @@
 #include "platform/queues/Timer.h"
 
 // Finds out who the receivers of one browse are: probes each, checks its record, looks up its account, and gives its
-// node the names by which it becomes visible. Whoever stays hidden is probed again from time to time. Lives on the main
-// queue; destroying it ends all probes and lookups.
+// node the names by which it becomes visible. Whoever is no contact's is probed again from time to time. Lives on the
+// main queue; destroying it ends all probes and lookups.
 class PeerIdentifier {
 public:
     struct Owner {
@@ -36,6 +36,6 @@ private:
 
     const Owner owner_;
     std::map<std::string, Subscription> flicketRequests_;  // these two by real name
-    std::map<std::string, Timer> retries_;
+    std::map<std::string, Timer> retries_;                 // of all who are no contact's and not being probed
     Lifetime identityQueries_;
 };

@@ -166,6 +166,7 @@ void SDFlicketClient::stop() {
     cancelled_ = true;
     observers_.clear();
     session_.reset();
+    unfolding_.cancel();
     if (zipper_) zipper_->delegate.reset();
     zipper_.reset();
     resolver_.reset();

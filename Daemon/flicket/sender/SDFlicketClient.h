@@ -79,6 +79,7 @@ private:
     bool didReceiveResponse(std::string_view operation, const HttpResponseHead& head);
     void didReceiveData(const Bytes& data);
     void didFinishLoading(std::string_view operation);
+    void didUnfoldAnswer(const Result<Dictionary>& answer);
     void askWasAccepted();
 
     // The upload (SDFlicketClientUpload.cpp)
@@ -114,6 +115,7 @@ private:
     std::optional<SigningIdentity> identity_;
     CertificateChain serverTrust_;
     Bytes receiverData_;
+    Subscription unfolding_;
     std::int32_t failCount_ = 0;
 
     bool pipelining_ = false;  // decided with the session, whose connection cannot change its mind

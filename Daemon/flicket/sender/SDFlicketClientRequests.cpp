@@ -1,6 +1,7 @@
 // What a client's requests carry, and what it makes of the answers.
 
 #include "Daemon/flicket/peers/FlicketID.h"
+#include "Daemon/flicket/sender/ReceiverAnswers.h"
 #include "Daemon/flicket/sender/SDFlicketClient.h"
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
@@ -10,44 +11,6 @@
 #include "vuvidir/Logs.h"
 
 namespace {
-
-using Keys = std::initializer_list<std::string_view>;
-
-template <class Kind>
-void storeValues(Dictionary& properties, const Dictionary& answer, Keys keys, std::string_view complaint) {
-    for (const auto key : keys) {
-        if (!answer.contains(key))
-            properties.erase(key);
-        else if (const Kind* value = answer.find<Kind>(key))
-            properties[key] = *value;
-        else
-            flicket_log.error(complaint);
-    }
-}
-
-Result<void> storeAnswer(Dictionary& properties, const Bytes& body, Keys dataKeys, Keys stringKeys) {
-    const Value parsed = TRY(plist::read(body, kFlicketValuesMax));
-    const Dictionary* answer = parsed.as<Dictionary>();
-    if (!answer) {
-        flicket_log.error("SDFlicketClient::PropertyListCreateWithData returned invalid dictionary");
-        return sharingOperationError(kSFOperationErrorTransferFailed);
-    }
-    storeValues<Bytes>(properties, *answer, dataKeys, "SDFlicketClient::storeDataValue value is invalid");
-    storeValues<std::string>(properties, *answer, stringKeys, "SDFlicketClient::storeStringValue value is invalid");
-    return {};
-}
-
-Result<void> parseAskReply(Dictionary& properties, const Bytes& body) {
-    return storeAnswer(
-        properties, body,
-        {kSFOperationReceiverIconKey, kSFOperationReceiverRecordDataKey, kSFOperationReceiverUserReplyDataKey},
-        {kSFOperationReceiverIconHashKey, kSFOperationReceiverModelNameKey, kSFOperationReceiverComputerNameKey});
-}
-
-Result<void> parseDiscoverReply(Dictionary& properties, const Bytes& body) {
-    return storeAnswer(properties, body, {kSFOperationReceiverRecordDataKey, kSFOperationReceiverMediaCapabilitiesKey},
-                       {kSFOperationReceiverModelNameKey, kSFOperationReceiverComputerNameKey});
-}
 
 Error errorForStatus(std::string_view operation, int status) {
     switch (status) {
@@ -143,7 +106,8 @@ bool SDFlicketClient::didReceiveResponse(std::string_view operation, const HttpR
 
 void SDFlicketClient::didReceiveData(const Bytes& data) {
     append(receiverData_, data);
-    if (receiverData_.size() > kFlicketBodySizeMax) fail(posixError(posix::fileTooLarge));
+    if (receiverData_.size() > (discover_ ? discoverAnswerSizeMax : kFlicketBodySizeMax))
+        fail(posixError(posix::fileTooLarge));
 }
 
 void SDFlicketClient::didFinishLoading(std::string_view operation) {
@@ -151,8 +115,16 @@ void SDFlicketClient::didFinishLoading(std::string_view operation) {
         uploadFinished_ = true;
         return finishIfUploaded();
     }
-    const auto parsed = (discover_ ? parseDiscoverReply : parseAskReply)(properties_, receiverData_);
-    if (!parsed) return retryRequestForError(parsed.error());
+    unfolding_ = (discover_ ? unfoldDiscoverAnswer : unfoldAskAnswer)(
+        std::exchange(receiverData_, {}),
+        weakly(this, [](SDFlicketClient& self, const Result<Dictionary>& answer) { self.didUnfoldAnswer(answer); }));
+}
+
+void SDFlicketClient::didUnfoldAnswer(const Result<Dictionary>& answer) {
+    unfolding_.cancel();
+    if (hasEnded()) return;
+    if (!answer) return retryRequestForError(answer.error());
+    for (const auto& [key, value] : *answer) setProperty(value, key);
     discover_ ? notifyClientForEvent(kSFOperationEventFinished) : askWasAccepted();
 }
 
@@ -165,4 +137,6 @@ void SDFlicketClient::askWasAccepted() {
         startZipping();
     else if (!zipperFinished_)
         markStarted();
+    else
+        finishIfUploaded();
 }

@@ -66,8 +66,9 @@ void SDFlicketClient::markStarted() {
     notifyClientForEvent(kSFOperationEventStarted);
 }
 
-// Success takes both: an archive that is whole, and the receiver's word that it has arrived.
+// Success takes both: an archive that is whole, and the receiver's word that it has arrived. A small one can be there
+// before the answer to the "Ask" is unfolded.
 void SDFlicketClient::finishIfUploaded() {
-    if (!zipperFinished_ || !uploadFinished_) return;
+    if (!zipperFinished_ || !uploadFinished_ || unfolding_) return;
     startTime_ ? notifyClientForEvent(kSFOperationEventFinished) : finishOperation();
 }

@@ -4,6 +4,8 @@
 #include "Daemon/browsing/SDConnectedBrowser.h"
 #include "Daemon/browsing/SDLessonetBrowser.h"
 #include "Daemon/browsing/SDServerBrowser.h"
+#include "Daemon/flicket/sender/ProbeTurns.h"
+#include "Daemon/flicket/sender/ReceiverAnswers.h"
 #include "Daemon/flicket/sender/TestSender.h"
 #include "Daemon/metrics/FlicketMetrics.h"
 #include "Daemon/status/TestMonitor.h"
@@ -352,6 +354,32 @@ TEST_F(Client, AProbeIsTriedAgainAndARefusingReceiverIsGone) {
     EXPECT_EQ(listedAfter(100s), Texts{"Lamp"});
     network.setRefusing("Sofa", false);
     EXPECT_EQ(listedAfter(6s).size(), 2u);
+}
+
+TEST_F(Client, ACrowdIsProbedAFewAtATimeAndItsSilenceHoldsUpNobody) {
+    std::vector<const ScriptedReceiver*> silent;
+    for (std::size_t count = 0; count < 2 * ProbeTurns::atOnceMax; ++count) {
+        auto& added = addScripted("Silent" + std::to_string(count));
+        added.answers["/Discover"].held = true;
+        silent.push_back(&added);
+    }
+    addScripted("Sofa");
+    const auto probed = [&] {
+        return std::ranges::count_if(silent, [](auto* receiver) { return receiver->count("/Discover") > 0; });
+    };
+    listedAfter(ProbeTurns::turnMax - 1ms);
+    EXPECT_EQ(probed(), ProbeTurns::atOnceMax);
+    EXPECT_EQ(listedAfter(2 * ProbeTurns::turnMax), Texts{"Sofa"});
+    EXPECT_EQ(probed(), silent.size());
+}
+
+TEST_F(Client, AnIntroductionHoldsNoMoreThanItMay) {
+    auto& sofa = addScripted("Sofa");
+    const Bytes good = std::exchange(sofa.answers["/Discover"].body, Bytes(discoverAnswerSizeMax + 1, 'x'));
+    EXPECT_EQ(listedAfter(4s), Texts());
+    EXPECT_EQ(sofa.count("/Discover"), 1u);
+    sofa.answers["/Discover"].body = good;
+    EXPECT_EQ(listedAfter(2s), Texts{"Sofa"});
 }
 
 TEST_F(Client, OnlyShortTextsAreRememberedWithTheInteraction) {

@@ -3,6 +3,7 @@
 #include "Daemon/core/CoreRegistry.h"
 #include "Daemon/flicket/peers/PeerProber.h"
 #include "Daemon/flicket/sender/GeneratedFiles.h"
+#include "Daemon/flicket/sender/ProbeTurns.h"
 #include "Daemon/flicket/sender/SDFlicketSession.h"
 #include "platform/queues/Program.h"
 
@@ -10,6 +11,7 @@ namespace {
 
 struct Probe final : SDFlicketClientDelegate {
     PeerProber::Delegate delegate;
+    Subscription turn;
 
     void flicketClient(SDFlicketClient* client, SFOperationEvent event, const Dictionary& results) override {
         delegate(event, results, client->secTrustRef());
@@ -22,9 +24,15 @@ struct Prober final : PeerProber {
         probe->delegate = std::move(delegate);
         const auto client = std::make_shared<SDFlicketClient>(node, Array(), SDFlicketClient::Role::discovery);
         client->delegate = probe;
-        client->start();
-        return Subscription([probe, client] { client->stop(); });
+        probe->turn = turns_->take([client = client.get()] { client->start(); });
+        return Subscription([probe, client] {
+            probe->turn.cancel();
+            client->stop();
+        });
     }
+
+private:
+    const std::shared_ptr<ProbeTurns> turns_ = std::make_shared<ProbeTurns>();
 };
 
 }  // namespace
