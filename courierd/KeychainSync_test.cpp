@@ -3,10 +3,14 @@
 #include <algorithm>
 #include <random>
 
+#include "platform/ether/Client.h"
+#include "platform/ether/KeychainMessages.h"
 #include "platform/keychain/KeychainItem.h"
 #include "platform/keychain/Loopkeep.h"
 #include "platform/keychain/SyncRecords.h"
 #include "platform/launch/NotifyName.h"
+#include "platform/queues/Semaphore.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/testing/Seeds.h"
@@ -203,6 +207,54 @@ TEST_F(KeychainSyncing, anItemThatFindsTheAccountFullWaitsForRoom) {
     EXPECT_FALSE(phone.run(hasLate));
     remove(desk, "7");
     EXPECT_TRUE(phone.run(hasLate));
+}
+
+// As a device's courierd, but with positions and changes of the test's own.
+TEST_F(KeychainSyncing, whoeverIsBehindOrAheadOfTheNeighbourhoodLearnsIt) {
+    using namespace ether::keychainSync;
+    const auto exchange = [&](const Exchange& ours) {
+        return phone.run([&] {
+            Answer answer;
+            const Semaphore answered;
+            ether::Client client(ether::ServiceID::keychain, Program::current().makeQueue("asker"),
+                                 {.connected = [answered] { answered.signal(); },
+                                  .received =
+                                      [&answer, answered](const ether::Frame& frame) {
+                                          const auto heard = frame.as<Answer>();
+                                          if (!heard) return;
+                                          answer = *heard;
+                                          answered.signal();
+                                      }});
+            answered.wait();
+            client.send(ours);
+            answered.wait();
+            return answer;
+        });
+    };
+    const auto deletion = [](int number, double time) {
+        Bytes key(32);
+        key[0] = number >> 8, key[1] = number;
+        return keychain::Change{.key = key, .modified = Date{time}, .deleted = true};
+    };
+    Exchange ours{{.account = kim, .accountID = Facts(phone.device).get(facts::accountIdentifier)}, true};
+    ours.position.epoch = exchange(ours).epoch;
+    for (int number = 0; number < int{keychain::syncedItemsMax}; ++number) {
+        ours.changes.push_back(deletion(number, 2));
+        if (ours.changes.size() < keychain::Batch::countMax) continue;
+        ASSERT_EQ(exchange(ours).outcome, Answer::Outcome::served);
+        ours.changes.clear();
+    }
+    // The last deletion that there is room for takes the place of the first, of which the device has an older version.
+    ours.position.applied = keychain::syncedItemsMax;
+    ours.changes = {deletion(0, 1), deletion(keychain::syncedItemsMax, 2)};
+    const Answer answer = exchange(ours);
+    ASSERT_FALSE(answer.changes.empty());
+    EXPECT_EQ(answer.changes[0].version(), deletion(0, 2).version());
+
+    ours.position.applied = 1'000'000;
+    const Answer anew = exchange(ours);
+    EXPECT_EQ(anew.outcome, Answer::Outcome::otherEpoch);
+    EXPECT_NE(anew.epoch, ours.position.epoch);
 }
 
 TEST(KeychainSyncAnyOrder, inTheEndEveryDeviceHasTheLastWordOnEachItem) {

@@ -98,7 +98,8 @@ private:
 };
 
 Result<std::unique_ptr<Part>> Messages::open(Context& context) {
-    return std::make_unique<Messages>(context, TRY(ether::Spool::open(context.storage, "messages")));
+    return std::make_unique<Messages>(context,
+                                      TRY(ether::Spool::open(context.storage, "messages", sql::Durability::late)));
 }
 
 Messages::Messages(Context& context, std::unique_ptr<ether::Spool> spool)

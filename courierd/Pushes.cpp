@@ -38,7 +38,7 @@ private:
 };
 
 Result<std::unique_ptr<Part>> Pushes::open(Context& context) {
-    return std::make_unique<Pushes>(context, TRY(ether::Spool::open(context.storage, "pushes")));
+    return std::make_unique<Pushes>(context, TRY(ether::Spool::open(context.storage, "pushes", sql::Durability::full)));
 }
 
 Pushes::Pushes(Context& context, std::unique_ptr<ether::Spool> spool)

@@ -12,7 +12,7 @@ using namespace ether;
 
 namespace {
 
-constexpr const char* directorySchema = "CREATE TABLE directory (only INTEGER PRIMARY KEY, content BLOB NOT NULL)";
+constexpr sql::Step directorySteps[] = {{"CREATE TABLE directory (only INTEGER PRIMARY KEY, content BLOB NOT NULL)"}};
 
 struct StoredDirectory {
     Layout layout;
@@ -46,7 +46,7 @@ Directory::Directory(Storage& storage, Handlers handlers) : handlers_(std::move(
 }
 
 Result<void> Directory::load(Storage& storage) {
-    database_ = TRY(storage.open("directory", directorySchema));
+    database_ = TRY(storage.open("directory", directorySteps, sql::Durability::late));
     TRY(database_->findsRow("SELECT content FROM directory", {}, [&](const auto& row) { stored_ = row.bytes(0); }));
     auto stored = recordFields::decode<StoredDirectory>(
         binary::decode(stored_).value_or(Value()).to<Dictionary>().value_or(Dictionary()));

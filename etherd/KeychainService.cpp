@@ -19,16 +19,21 @@ void KeychainService::received(Caller& caller, const Frame& frame) {
     if (!exchange) return;
     awaitingNudge_[caller.number] = &caller;
     if (!hasRoute(caller.device, exchange->position)) return caller.send(Answer{Answer::Outcome::noRoute});
+    if (const auto looked = items_.renewIfBehind(exchange->position, neighbourhood_.random.uuid().text()); !looked)
+        return fail(caller, looked.error());
     if (exchange->position.epoch != items_.epoch())
         return caller.send(Answer{Answer::Outcome::otherEpoch, items_.epoch()});
 
     Round round{caller.device, *exchange, {Answer::Outcome::served, items_.epoch()}};
-    if (const auto served = items_.transaction([&] { return serve(round); }); !served) {
-        etherdLog.error("The keychain of %{public}s cannot be synced: %{public}@", caller.device, served.error());
-        return caller.send(Answer{Answer::Outcome::failed});
-    }
+    if (const auto served = items_.transaction([&] { return serve(round); }); !served)
+        return fail(caller, served.error());
     caller.send(round.answer);
     announce(round);
+}
+
+void KeychainService::fail(Caller& caller, const Error& error) {
+    etherdLog.error("The keychain of %{public}s cannot be synced: %{public}@", caller.device, error);
+    caller.send(Answer{Answer::Outcome::failed});
 }
 
 void KeychainService::left(Caller& caller) { awaitingNudge_.erase(caller.number); }
@@ -56,6 +61,7 @@ Result<void> KeychainService::serve(Round& round) {
     if (round.exchange.unlocked) {
         TRY(takeChanges(round));
         TRY(giveChanges(round));
+        if (round.tookChange) TRY(items_.dropSurplusDeletions(position));
     }
     return describePeers(round);
 }
@@ -68,7 +74,7 @@ Result<void> KeychainService::takeChanges(Round& round) {
         keys.push_back(change.key);
         round.tookChange |= verdict == taken;
     }
-    return round.tookChange ? items_.dropSurplusDeletions(round.exchange.position) : Result<void>();
+    return {};
 }
 
 Result<void> KeychainService::giveChanges(Round& round) {

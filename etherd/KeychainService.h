@@ -40,6 +40,7 @@ private:
     Result<void> giveChanges(Round& round);
     Result<void> describePeers(Round& round);
     void announce(const Round& round);
+    static void fail(Caller& caller, const Error& error);
     void nudge(const std::function<bool(const DeviceID&)>& concerns);
 
     Neighbourhood& neighbourhood_;

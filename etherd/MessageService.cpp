@@ -31,7 +31,8 @@ bool isAddressee(const ether::Resident& resident, const ether::Letter& letter) {
 }  // namespace
 
 Result<std::unique_ptr<Service>> MessageService::open(Neighbourhood& neighbourhood) {
-    return std::make_unique<MessageService>(neighbourhood, TRY(ether::Spool::open(neighbourhood.storage, "messages")));
+    return std::make_unique<MessageService>(
+        neighbourhood, TRY(ether::Spool::open(neighbourhood.storage, "messages", sql::Durability::late)));
 }
 
 MessageService::MessageService(Neighbourhood& neighbourhood, std::unique_ptr<ether::Spool> spool)

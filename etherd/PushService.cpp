@@ -8,7 +8,8 @@ namespace etherd {
 using ether::Letter;
 
 Result<std::unique_ptr<Service>> PushService::open(Neighbourhood& neighbourhood) {
-    return std::make_unique<PushService>(neighbourhood, TRY(ether::Spool::open(neighbourhood.storage, "pushes")));
+    return std::make_unique<PushService>(
+        neighbourhood, TRY(ether::Spool::open(neighbourhood.storage, "pushes", sql::Durability::full)));
 }
 
 PushService::PushService(Neighbourhood& neighbourhood, std::unique_ptr<ether::Spool> spool)

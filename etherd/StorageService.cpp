@@ -12,10 +12,10 @@ using chunkvault::Receipt;
 
 namespace {
 
-constexpr const char* storageSchema = R"(
+constexpr sql::Step storageSteps[] = {{R"(
     CREATE TABLE file (url TEXT PRIMARY KEY, owner TEXT NOT NULL, signature BLOB NOT NULL, size INTEGER NOT NULL,
                        keep INTEGER NOT NULL, firstFetched INTEGER) WITHOUT ROWID;
-    CREATE INDEX expiring ON file (firstFetched) WHERE keep = 0)";
+    CREATE INDEX expiring ON file (firstFetched) WHERE keep = 0)"}};
 
 constexpr std::string_view storageScheme = "chunkvault://";
 constexpr std::int64_t secondsAfterFirstFetch = 30 * 86400;
@@ -24,7 +24,7 @@ constexpr std::int64_t secondsAfterFirstFetch = 30 * 86400;
 
 Result<std::unique_ptr<Service>> StorageService::open(Neighbourhood& neighbourhood) {
     auto service =
-        std::make_unique<StorageService>(neighbourhood, TRY(neighbourhood.storage.open("files", storageSchema)));
+        std::make_unique<StorageService>(neighbourhood, TRY(neighbourhood.storage.open("files", storageSteps)));
     TRY(service->removeStrays());
     return service;
 }

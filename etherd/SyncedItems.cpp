@@ -13,14 +13,14 @@ using keychain::Position;
 
 namespace {
 
-constexpr const char* syncedItemsSchema = R"(
+constexpr sql::Step syncedItemsSteps[] = {{R"(
     CREATE TABLE items (number INTEGER PRIMARY KEY AUTOINCREMENT, account BLOB, key BLOB, sender TEXT, view TEXT,
                         deleted INTEGER, sealed BLOB, UNIQUE (account, key));
     CREATE INDEX items_in_order ON items (account, number);
     CREATE INDEX items_by_state ON items (account, deleted);
     CREATE TABLE positions (device TEXT PRIMARY KEY, position BLOB);
     CREATE TABLE epoch (epoch TEXT);
-)";
+)"}};
 
 Bytes accountKeyOf(const Position& position) { return binary::encode(Array{position.account, position.accountID}); }
 
@@ -47,16 +47,22 @@ SyncedItems::SyncedItems(ether::Storage& storage, sql::Database database, std::s
     : storage_(&storage), database_(std::move(database)), epoch_(std::move(epoch)) {}
 
 Result<SyncedItems> SyncedItems::open(ether::Storage& storage, Random& random) {
-    sql::Database database = TRY(storage.open("keychain", syncedItemsSchema));
+    sql::Database database = TRY(storage.open("keychain", syncedItemsSteps));
     std::string epoch;
     if (!TRY(database.findsRow("SELECT epoch FROM epoch", {},
                                [&](const sql::Statement& row) { epoch = row.text(0); }))) {
         epoch = random.uuid().text();
         TRY(database.run("INSERT INTO epoch VALUES (?)", {epoch}));
     }
-    // A device sends a change once, and asks for no number twice: neither may be lost with the power.
-    TRY(database.run("PRAGMA synchronous = FULL"));
     return SyncedItems(storage, std::move(database), std::move(epoch));
+}
+
+Result<void> SyncedItems::renewIfBehind(const Position& applied, const std::string& newEpoch) {
+    if (applied.epoch != epoch_ || wasRenewed_ || applied.applied <= TRY(latest(applied))) return {};
+    TRY(database_.run("UPDATE epoch SET epoch = ?", {newEpoch}));
+    epoch_ = newEpoch;
+    wasRenewed_ = true;
+    return {};
 }
 
 Result<void> SyncedItems::transaction(const std::function<Result<void>()>& body) {

@@ -9,7 +9,7 @@ inline void setKeychainRefusesWrites(TestDevice& device, bool refuses) {
     device.run([] {
         KeychainItemAdd({{kKeychainClass, kKeychainClassGenericPassword}});
     });  // so that its file is there
-    sql::Database items = *sql::Database::open(device.device.libraryFolder() / "KeychainItems" / "items.db", "");
+    sql::Database items = *sql::Database::open(device.device.libraryFolder() / "KeychainItems" / "items.db", {});
     for (const std::string change : {"INSERT", "UPDATE", "DELETE"})
         *items.run(refuses ? "CREATE TRIGGER IF NOT EXISTS no_" + change + " BEFORE " + change +
                                  " ON items BEGIN SELECT RAISE(ABORT, 'full'); END"

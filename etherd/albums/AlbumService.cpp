@@ -61,7 +61,9 @@ ether::albums::Answer AlbumService::answer(const ether::DeviceInfo& device, cons
 }
 
 Result<void> AlbumService::listChanges(const albums::Asker& asker, const Request& request, Answer& answer) {
-    answer.position = {records_.epoch, request.position.epoch == records_.epoch ? request.position.change : 0};
+    TRY(records_.renewIfBehind(request.position, neighbourhood_.random.uuid().text()));
+    const std::string& epoch = records_.epoch();
+    answer.position = {epoch, request.position.epoch == epoch ? request.position.change : 0};
     albums::Visit visit(records_, asker, request.realm, now());
     const auto changes = TRY(records_.changesSince(asker, request.realm, answer.position.change, changesInPageMax));
     for (const auto& [number, GUID] : changes) {

@@ -4,7 +4,8 @@ namespace etherd::albums {
 
 namespace {
 
-constexpr const char* albumsSchema = R"(
+constexpr sql::Step albumsSteps[] = {
+    {R"(
     CREATE TABLE service (epoch TEXT NOT NULL);
     CREATE TABLE record (GUID TEXT PRIMARY KEY, container TEXT, author TEXT, holder TEXT, token BLOB, deleted INTEGER,
                          object BLOB, kind INTEGER, collection TEXT, added INTEGER);
@@ -14,8 +15,9 @@ constexpr const char* albumsSchema = R"(
     CREATE INDEX tokens ON record (token) WHERE length(token) > 0;
     CREATE TABLE change (number INTEGER PRIMARY KEY AUTOINCREMENT, party TEXT, realm INTEGER, GUID TEXT, UNIQUE (party, GUID));
     CREATE INDEX changes ON change (party, realm, number);
-    CREATE TABLE deed (author TEXT, GUID TEXT, PRIMARY KEY (author, GUID)) WITHOUT ROWID;
-    CREATE TABLE spam (reporter TEXT, album TEXT, PRIMARY KEY (reporter, album)))";
+    CREATE TABLE spam (reporter TEXT, album TEXT, PRIMARY KEY (reporter, album)))"},
+    {"CREATE TABLE deed (author TEXT, GUID TEXT, PRIMARY KEY (author, GUID)) WITHOUT ROWID",
+     "SELECT 1 FROM sqlite_master WHERE name = 'deed'"}};
 
 std::optional<Record> firstRecord(std::vector<Record> records) {
     return records.empty() ? std::nullopt : std::optional(std::move(records.front()));
@@ -29,10 +31,19 @@ Asker::Asker(const ether::DeviceInfo& info)
 }
 
 Result<Records> Records::open(const ether::Storage& storage, std::string epoch) {
-    sql::Database database = TRY(storage.open("albums", albumsSchema));
+    sql::Database database = TRY(storage.open("albums", albumsSteps));
     if (!TRY(database.findsRow("SELECT epoch FROM service", {}, [&](const auto& row) { epoch = row.text(0); })))
         TRY(database.run("INSERT INTO service VALUES (?)", {epoch}));
     return Records(std::move(database), std::move(epoch));
+}
+
+Result<void> Records::renewIfBehind(const glimvar::Position& read, const std::string& newEpoch) {
+    if (read.epoch != epoch_ || wasRenewed_ || read.change <= 0) return {};
+    if (TRY(database_.findsRow("SELECT 1 FROM change WHERE number >= ?", {read.change}))) return {};
+    TRY(database_.run("UPDATE service SET epoch = ?", {newEpoch}));
+    epoch_ = newEpoch;
+    wasRenewed_ = true;
+    return {};
 }
 
 Result<std::vector<Record>> Records::where(const std::string& condition, const Array& arguments) {

@@ -42,6 +42,11 @@ class Records {
 public:
     static Result<Records> open(const ether::Storage& storage, std::string newEpoch);
 
+    // All devices begin again in a new epoch if this one has read more changes than there are: then an older copy of
+    // the file was put back. Once in etherd's life is enough, and bounds what a device that lies can cause.
+    Result<void> renewIfBehind(const glimvar::Position& read, const std::string& newEpoch);
+    const std::string& epoch() const { return epoch_; }
+
     Result<void> transaction(const std::function<Result<void>()>& body) {
         return database_.transaction(sql::Database::Access::write, body);
     }
@@ -62,15 +67,15 @@ public:
     Result<std::map<std::int64_t, std::string>> changesSince(const Asker& asker, glimvar::Realm realm,
                                                              std::int64_t change, std::size_t countMax);
 
-    const std::string epoch;
-
 private:
-    Records(sql::Database database, std::string epoch) : epoch(std::move(epoch)), database_(std::move(database)) {}
+    Records(sql::Database database, std::string epoch) : database_(std::move(database)), epoch_(std::move(epoch)) {}
 
     Result<std::vector<Record>> where(const std::string& condition, const Array& arguments);
     Result<std::size_t> countWhere(const std::string& condition, const Array& arguments);
 
     sql::Database database_;
+    std::string epoch_;
+    bool wasRenewed_ = false;
 };
 
 }  // namespace etherd::albums

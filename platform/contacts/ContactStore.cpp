@@ -15,7 +15,7 @@ using Work = std::function<Result<void>(sql::Database&)>;
 constexpr const char* contactsChangedName = "com.velmar.contacts.changed";
 
 // `book` has one row. The changes up to `forgotten` are no longer kept; a client has cleared those up to its `seq`.
-constexpr const char* schema = R"(
+constexpr sql::Step contactSteps[] = {{R"(
     CREATE TABLE book (id TEXT NOT NULL, me TEXT, latest INTEGER NOT NULL, forgotten INTEGER NOT NULL);
     CREATE TABLE contact (id TEXT PRIMARY KEY, blocked INTEGER, type INTEGER, prefix TEXT, given TEXT, middle TEXT,
                           family TEXT, previous_family TEXT, suffix TEXT, nickname TEXT, organization TEXT,
@@ -26,7 +26,7 @@ constexpr const char* schema = R"(
     CREATE TABLE change (seq INTEGER PRIMARY KEY, type INTEGER, contact TEXT);
     CREATE TABLE client (name TEXT PRIMARY KEY, book TEXT, seq INTEGER);
     INSERT INTO book VALUES (hex(randomblob(16)), NULL, 0, 0);
-)";
+)"}};
 
 Error noSuchContact(std::string_view identifier) {
     return posixError(posix::noSuchFile, "there is no contact " + std::string(identifier));
@@ -58,7 +58,7 @@ struct ContactStore::State {
 
     Result<void> transaction(Access access, const Work& work) {
         const std::lock_guard lock(mutex);
-        if (!database) database = TRY(sql::Database::open(file, schema));
+        if (!database) database = TRY(sql::Database::open(file, contactSteps));
         return database->transaction(access, [&] { return work(*database); });
     }
 

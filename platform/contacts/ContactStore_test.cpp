@@ -112,7 +112,7 @@ TEST_F(Contacts, AForeignOrForgottenAnchorCutsTheHistoryOff) {
 TEST_F(Contacts, AClientThatNeverClearsLosesTheOldestChanges) {
     ASSERT_TRUE(store.registerChangeHistoryClientIdentifier("one"));
     ASSERT_TRUE(store.save({"a"}));
-    auto file = *sql::Database::open(phone.device.libraryFolder() / "Contacts" / "Contacts.sqlite", "");
+    auto file = *sql::Database::open(phone.device.libraryFolder() / "Contacts" / "Contacts.sqlite", {});
     ASSERT_TRUE(file.run("UPDATE book SET latest = ?", {ContactStore::historyLengthMax - 1}));
 
     ASSERT_TRUE(store.save({"b"}));

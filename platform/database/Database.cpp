@@ -12,10 +12,13 @@ namespace {
 
 constexpr Duration busyLimit = 20s, busyPause = 2ms;
 
-// Waits through the engine, so that in a test whoever has the lock can go on meanwhile.
+// On a queue it waits through the engine, so that in a test whoever has the lock can go on meanwhile.
 int waitForLock(void*, int waits) {
-    if (!Program::currentOrNull() || waits * busyPause >= busyLimit) return 0;
-    Semaphore().wait(busyPause);
+    if (waits * busyPause >= busyLimit) return 0;
+    if (Program::currentOrNull())
+        Semaphore().wait(busyPause);
+    else
+        sqlite3_sleep(busyPause / 1ms);
     return 1;
 }
 
@@ -62,7 +65,7 @@ Bytes Statement::bytes(int column) const {
 
 Database::Database(sqlite3* connection) : connection_(connection, sqlite3_close) {}
 
-Result<Database> Database::open(const Path& file, const char* schema, Vacuum vacuum) {
+Result<Database> Database::open(const Path& file, std::span<const Step> steps, Options options) {
     TRY(makeFolders(file.parent_path()));
     // Going over to the write-ahead log does not wait for other programs, but fails.
     const Descriptor oneAtATime = TRY(lockFile(file.native() + ".lock"));
@@ -74,16 +77,41 @@ Result<Database> Database::open(const Path& file, const char* schema, Vacuum vac
     Database database(connection);
     if (status != SQLITE_OK) return lastError(connection);
     sqlite3_busy_handler(connection, waitForLock, nullptr);
-    if (std::error_code problem; vacuum == Vacuum::incremental && std::filesystem::is_empty(file, problem))
+
+    std::size_t made = 0;
+    TRY(database.findsRow("PRAGMA user_version", {}, [&](const Statement& row) { made = row.integer(0); }));
+    if (made > steps.size() && !steps.empty()) {
+        sqlite3_db_config(connection, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
+        return posixError(posix::notSupported, file.native() + " comes from a newer version of this software");
+    }
+    if (std::error_code problem; options.vacuum == Vacuum::incremental && std::filesystem::is_empty(file, problem))
         TRY(database.execute("PRAGMA auto_vacuum = INCREMENTAL"));
     TRY(database.execute("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL"));
-    if (!TRY(database.findsRow("SELECT 1 FROM sqlite_master", {})))
-        TRY(database.transaction(Access::write, [&] { return database.execute(schema); }));
+    if (made < steps.size()) TRY(database.transaction(Access::write, [&] { return database.make(steps, made); }));
+    if (options.durability == Durability::late) TRY(database.execute("PRAGMA synchronous = NORMAL"));
     return database;
 }
 
-Result<void> Database::execute(const char* script) {
-    if (sqlite3_exec(connection_.get(), script, nullptr, nullptr, nullptr) != SQLITE_OK)
+Result<void> Database::make(std::span<const Step> steps, std::size_t made) {
+    const bool isUnnumbered = made == 0 && TRY(findsRow("SELECT 1 FROM sqlite_master", {}));
+    for (; made < steps.size(); ++made) {
+        const char* mark = steps[made].mark;
+        const bool isMade = isUnnumbered && (made == 0 || (mark && TRY(findsRow(mark, {}))));
+        if (!isMade) TRY(execute(steps[made].script));
+    }
+    return execute("PRAGMA user_version = " + std::to_string(made));
+}
+
+bool Database::truncateLog() {
+    sqlite3* connection = connection_.get();
+    sqlite3_busy_handler(connection, nullptr, nullptr);
+    const int status = sqlite3_wal_checkpoint_v2(connection, nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+    sqlite3_busy_handler(connection, waitForLock, nullptr);
+    return status == SQLITE_OK;
+}
+
+Result<void> Database::execute(const std::string& script) {
+    if (sqlite3_exec(connection_.get(), script.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
         return lastError(connection_.get());
     return {};
 }

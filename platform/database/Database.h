@@ -32,14 +32,30 @@ private:
     std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> statement_;
 };
 
-// An SQLite file that several programs use at once. A committed write is on disk; readers never wait for a writer.
+// One change in the history of a file's tables. A store only ever adds to the end of its list: each file keeps the
+// number of the steps that it has made.
+struct Step {
+    const char* script;
+    // For a later step that files without such a number may have made: a query that then finds a row.
+    const char* mark = nullptr;
+};
+
+enum class Durability { full, late };      // a committed write outlives a loss of power at once, or a little later
+enum class Vacuum { whole, incremental };  // how a new file can give its free pages back
+
+struct Options {
+    Durability durability = Durability::full;
+    Vacuum vacuum = Vacuum::whole;
+};
+
+// An SQLite file that several programs use at once. A committed write outlives them; readers never wait for a writer.
 class Database {
 public:
     enum class Access { read, write };
-    enum class Vacuum { whole, incremental };  // how a new file can give its free pages back
 
-    // Makes the file, with that schema and for its owner alone, if need be.
-    static Result<Database> open(const Path& file, const char* schema, Vacuum vacuum = Vacuum::whole);
+    // Makes the file, for its owner alone, if need be, and the steps that it lacks. One that has made more comes from a
+    // newer version and is refused. Without steps any file is taken as it is.
+    static Result<Database> open(const Path& file, std::span<const Step> steps, Options options = {});
 
     Result<Statement> prepare(const std::string& text);
     Result<void> run(const std::string& text, const Array& arguments = {}, const Statement::RowHandler& handle = {});
@@ -50,9 +66,13 @@ public:
     // The body sees one state of the file, and what it writes is kept only if it succeeds.
     Result<void> transaction(Access access, const std::function<Result<void>()>& body);
 
+    // Moves the log of recent writes into the file and empties it, if nobody has to be waited for.
+    bool truncateLog();
+
 private:
     explicit Database(sqlite3* connection);
-    Result<void> execute(const char* script);
+    Result<void> execute(const std::string& script);
+    Result<void> make(std::span<const Step> steps, std::size_t made);
 
     std::unique_ptr<sqlite3, int (*)(sqlite3*)> connection_;
 };

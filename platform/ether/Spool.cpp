@@ -13,11 +13,11 @@ constexpr Duration pauseAfterFailure = 10s, writingDelay = 20ms;
 constexpr std::size_t keptPayloadSizeMax = 4096, unwrittenMax = 64;
 
 // The payloads have a table of their own, so that a change of an envelope does not write them anew.
-constexpr const char* spoolSchema = R"(
+constexpr sql::Step spoolSteps[] = {{R"(
     CREATE TABLE letters (serial INTEGER PRIMARY KEY, envelope BLOB NOT NULL);
     CREATE TABLE payloads (serial INTEGER PRIMARY KEY, sealed BLOB NOT NULL);
     CREATE TABLE remembered (serial INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE);
-)";
+)"}};
 
 std::string placeOf(const Letter& letter) { return letter.topic + "\n" + letter.from + "\n" + letter.key; }
 
@@ -29,8 +29,8 @@ auto laneOf(const Letter& letter) {
 
 }  // namespace
 
-Result<std::unique_ptr<Spool>> Spool::open(const Storage& storage, std::string_view name) {
-    std::unique_ptr<Spool> spool(new Spool(storage, TRY(storage.open(name, spoolSchema))));
+Result<std::unique_ptr<Spool>> Spool::open(const Storage& storage, std::string_view name, sql::Durability durability) {
+    std::unique_ptr<Spool> spool(new Spool(storage, TRY(storage.open(name, spoolSteps, durability))));
     TRY(spool->load());
     return spool;
 }

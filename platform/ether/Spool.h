@@ -66,7 +66,8 @@ public:
     static constexpr std::int64_t rememberedMax = 100'000;
 
     // All letters that it finds have `waited`.
-    static Result<std::unique_ptr<Spool>> open(const Storage& storage, std::string_view name);
+    static Result<std::unique_ptr<Spool>> open(const Storage& storage, std::string_view name,
+                                               sql::Durability durability);
 
     // Logs a failure, after which nothing has changed. References to the letters that stay remain good. Small letters
     // that are added `soon` are only in memory until the next commit, for which armForExpiry() sees to a time: whoever

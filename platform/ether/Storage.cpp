@@ -29,10 +29,10 @@ Storage::Storage(Device& device, Path folder)
       device_(device),
       key_(std::make_shared<RememberedKey>(sealingKeyInFile(device, this->folder / "sealing"))) {}
 
-Result<sql::Database> Storage::open(std::string_view name, const char* schema) const {
-    sql::Database database = TRY(sql::Database::open(folder / (std::string(name) + ".sqlite"), schema));
-    TRY(database.run("PRAGMA locking_mode = EXCLUSIVE"));  // no locks to take for each write
-    TRY(database.run("PRAGMA synchronous = NORMAL"));
+Result<sql::Database> Storage::open(std::string_view name, std::span<const sql::Step> steps,
+                                    sql::Durability durability) const {
+    sql::Database database = TRY(sql::Database::open(folder / (std::string(name) + ".sqlite"), steps, {durability}));
+    TRY(database.run("PRAGMA locking_mode = EXCLUSIVE"));   // no locks to take for each write
     TRY(database.run("PRAGMA wal_autocheckpoint = 4000"));  // pages; at each checkpoint all waits for the disk
     TRY(database.run("PRAGMA cache_size = -256"));          // in KiB
     return database;

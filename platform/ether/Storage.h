@@ -13,9 +13,9 @@ class Storage {
 public:
     Storage(Device& device, Path folder);
 
-    // NAME.sqlite, which no other program can read meanwhile. A write outlives the program's death at once, and a loss
-    // of power a little later.
-    Result<sql::Database> open(std::string_view name, const char* schema) const;
+    // NAME.sqlite, which no other program can read meanwhile.
+    Result<sql::Database> open(std::string_view name, std::span<const sql::Step> steps,
+                               sql::Durability durability = sql::Durability::full) const;
 
     // The place names where the bytes will lie, so that they cannot pass for others.
     Result<Bytes> seal(ByteView plain, std::string_view place) const;

@@ -9,21 +9,21 @@ using sql::Database;
 namespace {
 
 // A scope is one person's stream or albums. Paths start at the device's folder.
-constexpr const char* modelSchema = R"(
-    CREATE TABLE IF NOT EXISTS object (scope TEXT, GUID TEXT, kind INTEGER, album TEXT, collection TEXT, date INTEGER,
+constexpr sql::Step modelSteps[] = {{R"(
+    CREATE TABLE object (scope TEXT, GUID TEXT, kind INTEGER, album TEXT, collection TEXT, date INTEGER,
         invitation INTEGER, published INTEGER, data BLOB, unviewed INTEGER, unconfirmed INTEGER DEFAULT 0,
         error BLOB DEFAULT '', PRIMARY KEY (scope, GUID));
-    CREATE INDEX IF NOT EXISTS contents ON object (scope, album, kind, date);
-    CREATE INDEX IF NOT EXISTS kinds ON object (scope, kind, date);
-    CREATE INDEX IF NOT EXISTS comments ON object (scope, collection);
-    CREATE INDEX IF NOT EXISTS unconfirmed ON object (scope, unconfirmed);
-    CREATE TABLE IF NOT EXISTS activity (serial INTEGER PRIMARY KEY AUTOINCREMENT, scope TEXT, GUID TEXT, verb INTEGER, data BLOB);
-    CREATE INDEX IF NOT EXISTS queue ON activity (scope, serial);
-    CREATE INDEX IF NOT EXISTS subjects ON activity (scope, GUID);
-    CREATE TABLE IF NOT EXISTS file (scope TEXT, collection TEXT, position INTEGER, album TEXT, wanted INTEGER, path TEXT,
+    CREATE INDEX contents ON object (scope, album, kind, date);
+    CREATE INDEX kinds ON object (scope, kind, date);
+    CREATE INDEX comments ON object (scope, collection);
+    CREATE INDEX unconfirmed ON object (scope, unconfirmed);
+    CREATE TABLE activity (serial INTEGER PRIMARY KEY AUTOINCREMENT, scope TEXT, GUID TEXT, verb INTEGER, data BLOB);
+    CREATE INDEX queue ON activity (scope, serial);
+    CREATE INDEX subjects ON activity (scope, GUID);
+    CREATE TABLE file (scope TEXT, collection TEXT, position INTEGER, album TEXT, wanted INTEGER, path TEXT,
         PRIMARY KEY (scope, collection, position));
-    CREATE INDEX IF NOT EXISTS wanted ON file (scope, wanted);
-    CREATE TABLE IF NOT EXISTS setting (scope TEXT, key TEXT, value BLOB, PRIMARY KEY (scope, key)))";
+    CREATE INDEX wanted ON file (scope, wanted);
+    CREATE TABLE setting (scope TEXT, key TEXT, value BLOB, PRIMARY KEY (scope, key)))"}};
 
 constexpr const char* modelTables[] = {"object", "activity", "file", "setting"};
 constexpr const char* positionKey = "position";
@@ -38,7 +38,7 @@ bool ModelFile::exists() const { return access(path.c_str(), F_OK) == 0; }
 
 Result<void> ModelFile::use(Database::Access access, const std::function<Result<void>(Database&)>& body) {
     const std::lock_guard lock(mutex_);
-    if (!database_) database_ = TRY(Database::open(path, modelSchema));
+    if (!database_) database_ = TRY(Database::open(path, modelSteps));
     return database_->transaction(access, [&] { return body(*database_); });
 }
 

@@ -6,16 +6,25 @@
 namespace keychain {
 namespace {
 
-constexpr const char* itemSchema = R"(
+constexpr sql::Step itemSteps[] = {
+    {R"(
     CREATE TABLE items (identity BLOB PRIMARY KEY, reference BLOB, attributes BLOB, sealed BLOB, origin TEXT,
-                        state INTEGER, unsent INTEGER,
-                        access_group TEXT, service TEXT, account TEXT, travels INTEGER);
+                        deleted INTEGER, unsent INTEGER,
+                        access_group TEXT, service TEXT, account TEXT, view TEXT, travels INTEGER);
     CREATE INDEX items_by_service ON items (service);
-    CREATE INDEX items_by_state ON items (travels, state);
-    CREATE INDEX items_to_send ON items (unsent);
+    CREATE INDEX items_by_state ON items (travels, deleted);
+    CREATE INDEX items_to_send ON items (view) WHERE unsent;
     CREATE TABLE sync (state BLOB);
+)"},
+    {R"(
+    DROP INDEX items_to_send;
+    ALTER TABLE items DROP COLUMN view;
+    ALTER TABLE items RENAME COLUMN deleted TO state;
+    CREATE INDEX items_to_send ON items (unsent);
     INSERT INTO sync VALUES (NULL);
-)";
+)",
+     "SELECT 1 FROM pragma_table_info('items') WHERE name = 'state'"},
+};
 
 // Attributes that are columns too, so that a query need not decode every row.
 constexpr std::pair<std::string_view, const char*> narrowingColumns[] = {
@@ -31,7 +40,7 @@ ItemTable::ItemTable(Device& device, sql::Database database)
     : random_(&device.random), key_(sealingKeyInFile(device)), database_(std::move(database)) {}
 
 Result<ItemTable> ItemTable::open(Device& device) {
-    return ItemTable(device, TRY(sql::Database::open(itemFile(device), itemSchema)));
+    return ItemTable(device, TRY(sql::Database::open(itemFile(device), itemSteps)));
 }
 
 bool ItemTable::isAbsent(const Device& device) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/database/Database.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/testing/TestWorld.h"
 #include "platform/values/Text.h"
@@ -137,6 +138,18 @@ TEST_F(KeychainItemCalls, aTransactionIsAllOrNothing) {
     phone.setFact(facts::lockState, facts::bagUnlocked);
     EXPECT_EQ(replace("new"), 0);
     EXPECT_EQ(read({}), "new");
+}
+
+TEST_F(KeychainItemCalls, anEarlierVersionsItemsAreThere) {
+    ASSERT_EQ(items.add(password("a") + synced + holding("kept")), 0);
+    sql::Database earlier = *sql::Database::open(phone.device.libraryFolder() / "KeychainItems/items.db", {});
+    for (const char* change :
+         {"DROP INDEX items_to_send", "ALTER TABLE items RENAME COLUMN state TO deleted",
+          "ALTER TABLE items ADD COLUMN view TEXT", "CREATE INDEX items_to_send ON items (view) WHERE unsent",
+          "DELETE FROM sync", "PRAGMA user_version = 0"})
+        ASSERT_TRUE(earlier.run(change)) << change;
+    EXPECT_EQ(phone.run([] { return KeychainItemAdd(password("b") + holding("new")); }), 0);
+    EXPECT_EQ(read(anySync), "kept new");
 }
 
 TEST_F(KeychainItemCalls, aFailingDiskIsNeverNotFound) {

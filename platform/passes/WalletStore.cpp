@@ -12,13 +12,13 @@
 
 namespace {
 
-constexpr const char* paymentsSchema = R"(
+constexpr sql::Step paymentsSteps[] = {{R"(
     CREATE TABLE passes (id TEXT PRIMARY KEY, kind INTEGER, name TEXT, organization TEXT, balance TEXT, currency TEXT);
     CREATE TABLE transactions (id TEXT PRIMARY KEY, service_id TEXT, pass TEXT, record BLOB);
     CREATE INDEX transactions_by_service ON transactions (service_id);
     CREATE INDEX transactions_by_pass ON transactions (pass);
     CREATE TABLE answers (transaction_id TEXT, question_type INTEGER, answer TEXT, PRIMARY KEY (transaction_id, question_type));
-)";
+)"}};
 constexpr const char *issuerName = "Velmar Bank", *issuerCurrency = "USD";
 
 Error notAnAmount(std::string_view text) {
@@ -88,12 +88,12 @@ WalletStore::WalletStore(Device& device) : device_(device), file_(device.library
 
 Result<void> WalletStore::read(const Work& work) const {
     if (std::error_code absent; !exists(file_, absent)) return {};
-    sql::Database database = TRY(sql::Database::open(file_, paymentsSchema));
+    sql::Database database = TRY(sql::Database::open(file_, paymentsSteps));
     return database.transaction(sql::Database::Access::read, [&] { return work(database); });
 }
 
 Result<void> WalletStore::write(const char* announcement, const Work& work) const {
-    sql::Database database = TRY(sql::Database::open(file_, paymentsSchema));
+    sql::Database database = TRY(sql::Database::open(file_, paymentsSteps));
     TRY(database.transaction(sql::Database::Access::write, [&] { return work(database); }));
     NotifyName(announcement).post();
     return {};

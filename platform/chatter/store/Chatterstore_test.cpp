@@ -158,6 +158,16 @@ TEST_F(Store, ADeletionLeavesNeitherTextNorFileAndNoRowIsUsedAgain) {
     EXPECT_GT(add(quillet, {.guid = "next"}).rowID, secret.rowID);
 }
 
+TEST_F(Store, AnEarlierVersionsMessagesAreThere) {
+    add(quillet, {.guid = "g", .text = "kept"});
+    sql::Database earlier = *sql::Database::open(store.file.path, {});
+    for (const char* change : {"DROP TABLE deferred", "ALTER TABLE store DROP COLUMN moved", "PRAGMA user_version = 0"})
+        ASSERT_TRUE(earlier.run(change)) << change;
+    Chatterstore now(device);
+    EXPECT_EQ((*now.messages.itemWithGUID("g"))->text, "kept");
+    EXPECT_TRUE(now.messages.deleteMessageGUIDs({"g"}));
+}
+
 TEST_F(Store, AFailedWriteKeepsNothingAndAFailedReadIsNoEmptyAnswer) {
     EXPECT_FALSE(messages.addNewItem({}, quillet));
     EXPECT_TRUE(store.chats.chats()->empty());

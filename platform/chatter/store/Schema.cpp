@@ -7,8 +7,7 @@ namespace {
 constexpr const char* tables = R"(
 CREATE TABLE store (
     id TEXT NOT NULL DEFAULT '',
-    changes INTEGER NOT NULL DEFAULT 0,
-    moved INTEGER NOT NULL DEFAULT 0);
+    changes INTEGER NOT NULL DEFAULT 0);
 INSERT INTO store (id) VALUES (hex(randomblob(16)));
 
 CREATE TABLE handle (
@@ -105,6 +104,10 @@ CREATE TABLE deleted (
     GUID TEXT NOT NULL,
     kind INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (GUID, kind)) WITHOUT ROWID;
+)";
+
+constexpr const char* secondFile = R"(
+ALTER TABLE store ADD COLUMN moved INTEGER NOT NULL DEFAULT 0;
 
 CREATE TABLE deferred (
     rowID INTEGER PRIMARY KEY,
@@ -118,10 +121,14 @@ std::string partialIndex(const std::string& name, const std::string& column, con
 
 }  // namespace
 
-std::string text() {
-    return tables + partialIndex("unread", "rowID", unread) + partialIndex("unsent", "rowID", unsent) +
-           partialIndex("undelivered", "rowID", undelivered) + partialIndex("failed", "dateSent", failed) +
-           partialIndex("expiring", "rowID", expiring) + partialIndex("dirty", "rowID", dirty);
+std::span<const sql::Step> steps() {
+    static const std::string first =
+        tables + partialIndex("unread", "rowID", unread) + partialIndex("unsent", "rowID", unsent) +
+        partialIndex("undelivered", "rowID", undelivered) + partialIndex("failed", "dateSent", failed) +
+        partialIndex("expiring", "rowID", expiring) + partialIndex("dirty", "rowID", dirty);
+    static const sql::Step steps[] = {{first.c_str()},
+                                      {secondFile, "SELECT 1 FROM sqlite_master WHERE name = 'deferred'"}};
+    return steps;
 }
 
 }  // namespace schema

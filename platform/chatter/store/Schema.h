@@ -1,6 +1,6 @@
 #pragma once
 
-#include <string>
+#include "platform/database/Database.h"
 
 namespace schema {
 
@@ -15,6 +15,6 @@ inline const std::string dirty = "cloudState = 0";
 
 enum class Deleted { message = 0, attachment = 1 };
 
-std::string text();
+std::span<const sql::Step> steps();
 
 }  // namespace schema

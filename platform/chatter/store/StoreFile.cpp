@@ -25,7 +25,7 @@ Result<void> StoreFile::removeUnprotected(const Device& device) {
 }
 
 Result<void> StoreFile::openFile(const Path& file) {
-    sql::Database opened = TRY(sql::Database::open(file, schema::text().c_str(), sql::Database::Vacuum::incremental));
+    sql::Database opened = TRY(sql::Database::open(file, schema::steps(), {.vacuum = sql::Vacuum::incremental}));
     TRY(opened.run("PRAGMA foreign_keys = ON"));
     TRY(opened.run("PRAGMA secure_delete = ON"));
     database_ = std::move(opened);
@@ -117,13 +117,7 @@ void StoreFile::eraseTraces() {
     if (hasTraces_ && !inTransaction_) hasTraces_ = !truncateLog();
 }
 
-bool StoreFile::truncateLog() {
-    const std::int64_t patience = integer("PRAGMA busy_timeout").valueOr(0);
-    (void)run("PRAGMA busy_timeout = 0");
-    const bool isTruncated = integer("PRAGMA wal_checkpoint(TRUNCATE)").valueOr(1) == 0;
-    (void)run("PRAGMA busy_timeout = " + std::to_string(patience));
-    return isTruncated;
-}
+bool StoreFile::truncateLog() { return open() && database_->truncateLog(); }
 
 Result<void> StoreFile::run(const std::string& text, const Array& arguments, const sql::Statement::RowHandler& handle) {
     TRY(open());
