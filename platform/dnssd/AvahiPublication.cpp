@@ -29,25 +29,25 @@ AvahiPublication::AvahiPublication(std::shared_ptr<AvahiResponder> responder, Se
       port_(port),
       interface_(avahiInterface(interface)),
       outlet_(std::move(handler)),
+      host_(*responder_, service_, interface_),
       txt_(std::move(txt)) {}
 
 AvahiPublication::~AvahiPublication() {
     std::lock_guard lock(*responder_);
-    responder_->publications.erase(this);
+    host_.withdraw();
     if (group_ && responder_->server()) avahi_s_entry_group_free(group_);
 }
 
 Result<void> AvahiPublication::start() {
     const auto stateChanged = [](AvahiServer* server, AvahiSEntryGroup*, AvahiEntryGroupState state, void* context) {
         auto& self = *static_cast<AvahiPublication*>(context);
-        if (state == AVAHI_ENTRY_GROUP_ESTABLISHED) self.outlet_.send({});
+        if (state == AVAHI_ENTRY_GROUP_ESTABLISHED) self.established();
         if (state == AVAHI_ENTRY_GROUP_COLLISION) self.fail(errorFromAvahi(AVAHI_ERR_COLLISION));
         if (state == AVAHI_ENTRY_GROUP_FAILURE) self.fail(errorFromAvahi(avahi_server_errno(server)));
     };
     std::lock_guard lock(*responder_);
     if (responder_->server()) group_ = avahi_s_entry_group_new(responder_->server(), stateChanged, this);
     if (!group_) return responder_->lastError();
-    responder_->publications.insert(this);
 
     const Result<void> announced = announce();
     if (announced.error().code != discoveryError::nameConflict) return announced;
@@ -58,8 +58,8 @@ Result<void> AvahiPublication::start() {
 Result<void> AvahiPublication::announce() {
     const StringList txt = TRY(toStringList(txt_));
     if (avahi_server_add_service_strlst(responder_->server(), group_, interface_, AVAHI_PROTO_UNSPEC, {},
-                                        service_.name.c_str(), service_.type.c_str(), service_.domain.c_str(), nullptr,
-                                        port_, txt.get()) < 0 ||
+                                        service_.name.c_str(), service_.type.c_str(), service_.domain.c_str(),
+                                        host_.name.c_str(), port_, txt.get()) < 0 ||
         avahi_s_entry_group_commit(group_) < 0)
         return responder_->lastError();
     return {};
@@ -77,12 +77,12 @@ Result<void> AvahiPublication::setTxtRecord(const TxtRecord& txt) {
     return {};
 }
 
-void AvahiPublication::hostNameChanged() {
-    if (failed_) return;
-    avahi_s_entry_group_reset(group_);
-    if (const Result<void> announced = announce(); !announced) fail(announced.error());
+void AvahiPublication::established() {
+    if (const Result<void> reachable = host_.publish(); !reachable) return fail(reachable.error());
+    outlet_.send({});
 }
 
 void AvahiPublication::fail(const Error& error) {
+    host_.withdraw();
     if (!std::exchange(failed_, true)) outlet_.send(error);
 }

@@ -1,11 +1,9 @@
 #pragma once
 
-#include "platform/dnssd/AvahiResponder.h"
+#include "platform/dnssd/AvahiHostRecords.h"
 #include "platform/dnssd/Operation.h"
 
-struct AvahiSEntryGroup;
-
-// One service that Avahi announces and defends.
+// One service that Avahi announces and defends, with a host name of its own.
 class AvahiPublication final : public Publication {
 public:
     AvahiPublication(std::shared_ptr<AvahiResponder> responder, ServiceInstance service, std::uint16_t port,
@@ -15,10 +13,9 @@ public:
     Result<void> start();
     Result<void> setTxtRecord(const TxtRecord& txt) override;
 
-    void hostNameChanged();  // with the responder's lock held
-
 private:
     Result<void> announce();
+    void established();
     void fail(const Error& error);
 
     const std::shared_ptr<AvahiResponder> responder_;
@@ -27,6 +24,7 @@ private:
     const int interface_;
     const discovery::Outlet<Error> outlet_;
 
+    AvahiHostRecords host_;
     TxtRecord txt_;
     AvahiSEntryGroup* group_ = nullptr;
     bool failed_ = false;

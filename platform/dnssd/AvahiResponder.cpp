@@ -1,14 +1,11 @@
 #include "platform/dnssd/AvahiResponder.h"
 
-#include <avahi-common/alternative.h>
 #include <avahi-common/error.h>
-#include <avahi-common/malloc.h>
 #include <avahi-common/thread-watch.h>
 #include <avahi-core/core.h>
 #include <avahi-core/log.h>
 #include <net/if.h>
 
-#include "platform/dnssd/AvahiPublication.h"
 #include "platform/dnssd/AvahiScreen.h"
 
 Error errorFromAvahi(int code) {
@@ -35,17 +32,13 @@ Result<void> AvahiResponder::start() {
     loop_ = avahi_threaded_poll_new();
     if (!loop_) return errorFromAvahi(AVAHI_ERR_OS);
 
-    // The host name stays the machine's: two names for one address would collide, also with the system's own Avahi.
     AvahiServerConfig config;
     avahi_server_config_init(&config);
-    config.publish_hinfo = config.publish_workstation = config.publish_domain = 0;
+    config.publish_addresses = config.publish_hinfo = config.publish_workstation = config.publish_domain = 0;
     config.enable_wide_area = 0;
-    const auto stateChanged = [](AvahiServer*, AvahiServerState state, void* self) {
-        if (state == AVAHI_SERVER_COLLISION) static_cast<AvahiResponder*>(self)->takeAnotherHostName();
-    };
     int problem = AVAHI_OK;
     screenedLoop_ = withoutAliasRecords(*poll(), waitingForLock_);
-    server_ = avahi_server_new(screenedLoop_.get(), &config, stateChanged, this, &problem);
+    server_ = avahi_server_new(screenedLoop_.get(), &config, nullptr, nullptr, &problem);
     avahi_server_config_free(&config);
 
     if (!server_) return errorFromAvahi(problem);
@@ -76,13 +69,4 @@ const AvahiPoll* AvahiResponder::poll() const { return avahi_threaded_poll_get(l
 
 Error AvahiResponder::lastError() const {
     return errorFromAvahi(server_ ? avahi_server_errno(server_) : AVAHI_ERR_NO_NETWORK);
-}
-
-// Another machine has our name, and our services would lead to it.
-void AvahiResponder::takeAnotherHostName() {
-    if (!server_) return;
-    char* name = avahi_alternative_host_name(avahi_server_get_host_name(server_));
-    avahi_server_set_host_name(server_, name);
-    avahi_free(name);
-    for (AvahiPublication* publication : publications) publication->hostNameChanged();
 }

@@ -2,14 +2,12 @@
 
 #include <atomic>
 #include <mutex>
-#include <set>
 
 #include "platform/dnssd/ServiceDiscovery.h"
 
 struct AvahiPoll;
 struct AvahiServer;
 struct AvahiThreadedPoll;
-class AvahiPublication;
 
 // Avahi's server and the thread of its loop, owned by the operations that run on it. Avahi is called, and what its
 // callbacks touch is touched, only between lock() and unlock(); the callbacks hold the lock already.
@@ -29,11 +27,8 @@ public:
     AvahiServer* server() const { return server_; }  // nullptr once stopped
     const AvahiPoll* poll() const;
     Error lastError() const;
-    std::set<AvahiPublication*> publications;
 
 private:
-    void takeAnotherHostName();
-
     AvahiThreadedPoll* loop_ = nullptr;
     std::atomic<int> waitingForLock_ = 0;
     std::shared_ptr<const AvahiPoll> screenedLoop_;

@@ -5,6 +5,7 @@ import socket
 import unittest
 
 from accounts import AccountServer
+from avahi import avahi_daemon_of
 from device import Device
 from isolation import enter_own_network
 from machines import MIB, BeamingTest, random_file, start_receiving
@@ -53,11 +54,36 @@ class SeveralAddresses(BeamingTest):
         there.run("ip address add 10.0.0.2/24 dev eth0")
         desk, sofa = self.start_device("Desk", here), self.start_device("Sofa", there)
         start_receiving(sofa, "--yes")
-        # A lookup waits only a moment for the second kind of address, so Desk first gets to know both.
+#A lookup waits only a moment for the second kind of address, so Desk first gets to know both.
         desk.spawn("beam", "list").wait_for_output("Sofa")
         self.assert_ends(desk.spawn("beam", "send", random_file(desk, "first.bin", MIB)), 0, "^Done. ")
         here.run("ip neighbour replace 10.0.0.2 lladdr 02:00:00:00:00:01 dev eth0 nud permanent")
         self.assert_ends(desk.spawn("beam", "send", random_file(desk, "a.bin", MIB)), 0, "^Done. ")
+
+
+class OneHostName(BeamingTest):
+    def setUp(self):
+        self.machines = self.connect_machines(host_name="debian")
+        self.devices = [self.start_device(name, machine) for name, machine in zip(("Desk", "Sofa"), self.machines)]
+        for device, machine in zip(self.devices, self.machines):
+            daemon = self.enterContext(avahi_daemon_of(machine, device.scratch))
+            daemon.wait_for_output("Server startup complete")
+
+    def beam_both_ways(self):
+        for sender in self.devices:
+            file = random_file(sender, "trip.mp4", MIB)
+            self.assert_ends(sender.spawn("beam", "send", file), 0, "^Done. ")
+
+    def test_beside_the_systems_avahi_and_after_each_has_been_away(self):
+        for device in self.devices:
+            start_receiving(device, "--yes")
+        self.beam_both_ways()
+        for number, machine in enumerate(self.machines, 1):
+            machine.set_link("down")
+            machine.run("ip address flush dev eth0")
+            machine.run(f"ip address add 10.0.0.{number}7/24 dev eth0")
+            machine.set_link("up")
+            self.beam_both_ways()
 
 
 class OneMachine(BeamingTest):
@@ -113,11 +139,12 @@ class OneMachine(BeamingTest):
 
 class NewUsers(BeamingTest):
     def beam_between_new_users(self, addresses):
-        """Nobody starts or names a device, and both machines have the same host name."""
+        """Nobody starts or names a device, and both machines have the same host name and their usual Avahi daemon."""
         users = []
-        for machine in self.connect_machines(addresses=addresses):
+        for machine in self.connect_machines(addresses=addresses, host_name="debian"):
             users.append(Device(prefix=machine.prefix))
             self.addCleanup(users[-1].close)
+            self.enterContext(avahi_daemon_of(machine, users[-1].scratch))
             del users[-1].environment["QUOLM_DEVICE"]
         ann, bob = users
 

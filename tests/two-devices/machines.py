@@ -11,11 +11,12 @@ MIB = 1 << 20
 
 
 class Machine:
-    """A network namespace with a host name of its own. It lasts as long as the process that holds it, which ends with its input."""
+    """A network namespace with that host name, else one of its own. It lasts as long as the process that holds it, which
+    ends with its input."""
 
-    def __init__(self, interface):
+    def __init__(self, interface, host_name="machine$$"):
         self.interface = interface
-        self._holder = subprocess.Popen(["unshare", "--net", "--uts", "sh", "-c", "hostname machine$$; echo; exec cat"],
+        self._holder = subprocess.Popen(["unshare", "--net", "--uts", "sh", "-c", f"hostname {host_name}; echo; exec cat"],
                                         stdin=subprocess.PIPE, stdout=subprocess.PIPE)
         self._holder.stdout.readline()
         self.number = self._holder.pid
@@ -26,7 +27,8 @@ class Machine:
         self._holder.communicate()
 
     def run(self, line):
-        environment = {**os.environ, "PATH": os.environ["PATH"] + ":/usr/sbin:/sbin"}
+        environment = {
+    **os.environ, "PATH" : os.environ["PATH"] + ":/usr/sbin:/sbin"}
         return subprocess.run([*self.prefix, *line.split()], check=True, stdout=subprocess.PIPE, text=True,
                               env=environment).stdout
 
@@ -55,8 +57,8 @@ class Machine:
 
 
 class BeamingTest(unittest.TestCase):
-    def connect_machines(self, interface="eth0", addresses=("10.0.0.1", "10.0.0.2")):
-        machines = Machine(interface), Machine(interface)
+    def connect_machines(self, interface="eth0", addresses=("10.0.0.1", "10.0.0.2"), **options):
+        machines = Machine(interface, **options), Machine(interface, **options)
         machines[0].run(f"ip link add {interface} type veth peer name {interface} netns {machines[1].number}")
         for machine, address in zip(machines, addresses):
             self.addCleanup(machine.close)

@@ -1,0 +1,88 @@
+#include "platform/dnssd/AvahiHostRecords.h"
+
+#include <avahi-core/publish.h>
+#include <linux/rtnetlink.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+
+#include "platform/crypto/Digest.h"
+
+namespace {
+
+bool isIPv6(const std::string& address) { return address.find(':') != std::string::npos; }
+bool isLinkLocal(const std::string& address) { return address.starts_with("fe80:") || address.starts_with("169.254."); }
+
+// Something arrives there whenever an interface or an address changes.
+Result<Descriptor> watchInterfaces() {
+    Descriptor kernel(socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_ROUTE));
+    const sockaddr_nl own{AF_NETLINK, 0, 0, RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR};
+    if (!kernel || bind(kernel.get(), reinterpret_cast<const sockaddr*>(&own), sizeof own) != 0)
+        return errnoError(errno, "the changes of interfaces");
+    return kernel;
+}
+
+}  // namespace
+
+AvahiHostRecords::AvahiHostRecords(AvahiResponder& responder, const ServiceInstance& service, int interface)
+    : name(toHex(sha1(service.name + '.' + service.type)) + ".local"), responder_(responder), interface_(interface) {}
+
+Result<void> AvahiHostRecords::publish() {
+    if (watch_) return {};
+    const auto changed = [](AvahiWatch*, int socket, AvahiWatchEvent, void* self) {
+        while (recv(socket, nullptr, 0, MSG_DONTWAIT) >= 0) continue;
+        static_cast<AvahiHostRecords*>(self)->update();
+    };
+    changes_ = TRY(watchInterfaces());
+    watch_ = responder_.poll()->watch_new(responder_.poll(), changes_.get(), AVAHI_WATCH_IN, changed, this);
+    update();
+    return {};
+}
+
+void AvahiHostRecords::withdraw() {
+    if (watch_) responder_.poll()->watch_free(std::exchange(watch_, nullptr));
+    for (const auto& [record, group] : std::exchange(groups_, {}))
+        if (responder_.server()) avahi_s_entry_group_free(group);
+}
+
+// Of each interface and family the addresses that reach beyond the link, or else all.
+std::set<AvahiHostRecords::Record> AvahiHostRecords::wanted() const {
+    std::set<Record> records;
+    for (const auto& [interfaceName, index, addresses] : network_->interfaces()) {
+        if (interface_ != AVAHI_IF_UNSPEC && interface_ != static_cast<int>(index)) continue;
+        for (const std::string& address : addresses) {
+            const auto reachesFurther = [&](const std::string& other) {
+                return isIPv6(other) == isIPv6(address) && !isLinkLocal(other);
+            };
+            if (!isLinkLocal(address) || std::ranges::none_of(addresses, reachesFurther))
+                records.emplace(index, address);
+        }
+    }
+    return records;
+}
+
+void AvahiHostRecords::update() {
+    if (!responder_.server()) return;
+    const std::set<Record> records = wanted();
+    std::erase_if(groups_, [&](const auto& entry) {
+        const bool hasGone = !records.contains(entry.first);
+        if (hasGone) avahi_s_entry_group_free(entry.second);
+        return hasGone;
+    });
+    for (const Record& record : records)
+        if (!groups_.contains(record))
+            if (AvahiSEntryGroup* group = announce(record)) groups_[record] = group;
+}
+
+AvahiSEntryGroup* AvahiHostRecords::announce(const Record& record) {
+    AvahiAddress address;
+    if (!avahi_address_parse(record.second.c_str(), AVAHI_PROTO_UNSPEC, &address)) return nullptr;
+    AvahiSEntryGroup* group = avahi_s_entry_group_new(responder_.server(), nullptr, nullptr);
+    if (!group) return nullptr;
+    // Nobody else can have the name, since the service's has been probed for.
+    const auto flags = static_cast<AvahiPublishFlags>(AVAHI_PUBLISH_NO_REVERSE | AVAHI_PUBLISH_NO_PROBE);
+    avahi_server_add_address(responder_.server(), group, record.first, AVAHI_PROTO_UNSPEC, flags, name.c_str(),
+                             &address);
+    avahi_s_entry_group_commit(group);
+    return group;
+}
