@@ -12,6 +12,9 @@
 
 namespace {
 
+constexpr std::size_t kindsMax =
+    1000;  // of files or links; all further ones count as one, for no handler takes nearly as many
+
 AnnouncedItems::FileKind kindOfFile(const Dictionary& file) {
     const std::string dotted = Path(file.get(kSFOperationFileNameKey, "")).extension();
     std::string extension = dotted.empty() ? dotted : lowerAscii(dotted.substr(1));
@@ -46,9 +49,17 @@ AppRef applicationTaking(const std::string& url, const AppRegistry& registry) {
 
 AnnouncedItems::AnnouncedItems(const SFFlicketTransfer& transfer, std::shared_ptr<const AppRegistry> known)
     : registry(std::move(known)), senderBundleID(transfer.metaData.senderBundleID) {
-    for (const Dictionary& file : transfer.metaData.rawFiles) ++files[kindOfFile(file)];
-    for (const std::string& url : transfer.completedURLs)
-        if (!isFileURL(url)) ++links[kindOfLink(url, *registry)];
+    for (const Dictionary& file : transfer.metaData.rawFiles)
+        ++files[files.size() < kindsMax ? kindOfFile(file) : FileKind()];
+    const std::string* last = nullptr;
+    std::size_t* countOfLast = nullptr;  // one link, named again and again, costs nothing
+    for (const std::string& url : transfer.completedURLs) {
+        if (isFileURL(url)) continue;
+        if (!last || url != *last)
+            countOfLast = &links[links.size() < kindsMax ? kindOfLink(url, *registry) : LinkKind()];
+        ++*countOfLast;
+        last = &url;
+    }
 
     // A file's type is the sender's word: spelled like an app or a scheme, it must not hide a link among the files.
     std::map<std::pair<std::string, bool>, std::size_t> counts;

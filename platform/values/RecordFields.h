@@ -53,6 +53,7 @@ Value toValue(const T& member) {
         return member ? toValue(*member) : Value();
     } else if constexpr (isList<T>) {
         Array values;
+        values.reserve(member.size());
         for (const auto& element : member) values.push_back(toValue(element));
         return values;
     } else if constexpr (std::is_enum_v<T>) {

@@ -132,9 +132,13 @@ TEST_F(Handlers, EveryKeyThatAHandlerCanBuildIsInTheTable) {
 }
 
 TEST_F(Handlers, SeveralTypesThatNobodyTakesFail) {
+    Texts ofManySchemes;
+    for (int number = 0; number < 2000; ++number) ofManySchemes.push_back("a" + std::to_string(number) + ":");
     start();
-    for (const Texts& names :
-         {Texts{"a.pdf", "b.txt"}, {"a.txt", "https://example.com"}, {"https://example.com", "unknown:1"}}) {
+    for (const Texts& names : {Texts{"a.pdf", "b.txt"},
+                               {"a.txt", "https://example.com"},
+                               {"https://example.com", "unknown:1"},
+                               ofManySchemes}) {
         SCOPED_TRACE(names[1]);
         ask(names);
         EXPECT_EQ(last().transferState, State::failed);
