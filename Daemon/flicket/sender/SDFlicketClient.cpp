@@ -4,7 +4,6 @@
 #include "Daemon/browsing/SDLessonetBrowser.h"
 #include "Daemon/browsing/SDServerBrowser.h"
 #include "Daemon/flicket/peers/ReceiverFlags.h"
-#include "Daemon/flicket/peers/SDFlicketPeerMetric.h"
 #include "Daemon/flicket/sender/TransferInteraction.h"
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
@@ -22,7 +21,15 @@
 
 namespace {
 
-constexpr Duration assertionReleaseDelay = 3s;
+constexpr Duration sendTimeout = 120s, assertionReleaseDelay = 3s;
+
+// Whether the receiver went away, which is all that a sender sees of a cancel over there.
+bool shouldCancelTransferForError(const Error& error) {
+    return error.is(networkingErrorDomain, networkingError::cannotParseBody) ||
+           error.is(networkingErrorDomain, networkingError::cannotParseResponse) ||
+           error.is(urlErrorDomain, urlError::connectionLost) ||
+           error.is(urlErrorDomain, urlError::bodyStreamExhausted) || error.is(posix::domain, posix::connectionReset);
+}
 
 std::optional<std::string> unlessEmpty(const std::string& text) {
     return text.empty() ? std::nullopt : std::optional(text);
@@ -36,12 +43,10 @@ std::optional<Bytes> takeIcon(Dictionary& properties, std::string_view key) {
 
 }  // namespace
 
-SDFlicketClient::SDFlicketClient(const SFNode& person, Array items, Role role)
+SDFlicketClient::SDFlicketClient(const SFNode& person, Array items)
     : queue_(Program::current().mainQueue),
       monitor_(SDStatusMonitor::sharedMonitor()),
       person_(person),
-      metric_(SDFlicketPeerMetric::of(person)),
-      discover_(role == Role::discovery),
       items_(std::move(items)) {
     const auto center = NotificationCenter::current();
     observers_.push_back(center->observeOn(queue_, kStatusSystemWillSleep, [this](const Notification&) {
@@ -65,15 +70,22 @@ void SDFlicketClient::start() {
     queue_->assertCurrent();
     if (cancelled_) return;
     const auto self = shared_from_this();
-    createSession();
-    if (discover_) return resolve();
-
+    link_.emplace(person_, kFlicketOperationAsk, sendTimeout, linkEvents());
     outgoing_.emplace(person_, app, properties_);
     if (const auto split = outgoing_->splitOutFileURLs(items_); !split) {
         flicket_log.error("SDFlicketClient::splitOutFileURLs failed");
         return fail(split.error());
     }
     startSending();
+}
+
+ReceiverLink::Events SDFlicketClient::linkEvents() {
+    return {.resolved = weakly(this, std::mem_fn(&SDFlicketClient::ask)),
+            .trusted = weakly(this, [](auto& self) { self.notifyClientForEvent(kSFOperationEventWaitForAnswer); }),
+            .declined = weakly(this, [](auto& self) { self.notifyClientForEvent(kSFOperationEventCancelled); }),
+            .broken = weakly(this, std::mem_fn(&SDFlicketClient::didFail)),
+            .failed = weakly(this, std::mem_fn(&SDFlicketClient::fail)),
+            .retry = weakly(this, [](auto& self) { self.link_->resolve(); })};
 }
 
 void SDFlicketClient::startSending() {
@@ -158,18 +170,16 @@ bool SDFlicketClient::send() {
     SDServerBrowser::sharedBrowser()->incrementTransfersInitiated();
     powerAssertionID_ = preventIdleSleepAssertion();
     notifyClientForEvent(kSFOperationEventConnecting, outgoing_ ? outgoing_->conversionResults() : Dictionary());
-    resolve();
+    if (link_) link_->resolve();
     return true;
 }
 
 void SDFlicketClient::stop() {
     cancelled_ = true;
     observers_.clear();
-    session_.reset();
-    unfolding_.cancel();
+    link_.reset();
     if (zipper_) zipper_->delegate.reset();
     zipper_.reset();
-    resolver_.reset();
     if (const Task cancel = std::exchange(cancelSendingLessonet_, nullptr)) cancel();
     connectedPerson_.cancel();
     outgoing_.reset();
@@ -204,11 +214,28 @@ void SDFlicketClient::finishOperation() {
     notifyClientForEvent(kSFOperationEventStarted);
 }
 
+void SDFlicketClient::didFail(const Error& error) {
+    if (hasEnded()) return;
+    if (shouldCancelTransferForError(error)) {
+        flicket_log.notice("Connection to %@ canceled (%@)", person_.serviceName, error);
+        return notifyClientForEvent(kSFOperationEventCancelled);
+    }
+    logFlicketInterfaceFailure();
+    flicket_log.error("Connection to %@ failed (%@)", person_.serviceName, error);
+    // A receiver that was killed is still announced. The browser hides it, and probes it at its own pace.
+    if (error.underlying().is(posix::domain, posix::connectionRefused))
+        SDServerBrowser::sharedBrowser()->connectionRefused(person_);
+    if (error.is(urlErrorDomain, urlError::cannotConnect)) return link_->retry(error);
+    if (!error.is(urlErrorDomain, urlError::serverCertificateUntrusted)) return fail(error);
+    fail(sharingOperationError(kSFOperationErrorAuthenticationFailed,
+                               person_.secondaryName.empty() ? person_.displayName : person_.secondaryName));
+}
+
 void SDFlicketClient::fail(const Error& error) {
     if (hasEnded()) return;
     const Error reported = asSharingOperationError(error);
     flicket_log.error("Request to %@ ended with %@, caused by %@", personID(), reported, reported.underlying());
-    if (!discover_) recordFailure(reported);
+    recordFailure(reported);
     notifyClientForEvent(kSFOperationEventErrorOccurred, {{kSFOperationErrorKey, archive(reported)}});
 }
 
@@ -226,7 +253,7 @@ void SDFlicketClient::notifyClientForEvent(SFOperationEvent event, const Diction
 
     progress_.follow(event, results);
     lastEvent_ = event;
-    if (event == kSFOperationEventFinished && !discover_) recordSuccess();
+    if (event == kSFOperationEventFinished) recordSuccess();
     if (event == kSFOperationEventCancelled || event == kSFOperationEventErrorOccurred) stop();
     if (const auto receiver = delegate.lock()) receiver->flicketClient(this, event, results);
 }

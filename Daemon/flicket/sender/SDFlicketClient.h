@@ -1,15 +1,12 @@
 #pragma once
 
 #include "Daemon/flicket/archive/SDFlicketFileZipper.h"
-#include "Daemon/flicket/peers/SDHallonetResolver.h"
 #include "Daemon/flicket/sender/OutgoingItems.h"
+#include "Daemon/flicket/sender/ReceiverLink.h"
 #include "Daemon/flicket/sender/SendProgress.h"
-#include "platform/http/HttpClient.h"
 #include "platform/power/PowerAssertions.h"
 
 class SDFlicketClient;
-class SDStatusMonitor;
-struct SDFlicketPeerMetric;
 
 struct SDFlicketClientDelegate {
     virtual ~SDFlicketClientDelegate() = default;
@@ -20,14 +17,12 @@ struct SDFlicketClientDelegate {
     virtual void handleConversionProgress(std::shared_ptr<Progress>) {}
 };
 
-// Talks to one receiving device. A discovery client asks it who it is; a send client offers it items and uploads the
-// files among them. Cancelled, Finished or ErrorOccurred is the last event, and none comes after stop().
-// Lives on the main queue, in a shared_ptr. Its code lies in one file for each of the sections below.
+// Offers items to one receiving device, and uploads the files among them. Cancelled, Finished or ErrorOccurred is the
+// last event, and none comes after stop(). Lives on the main queue, in a shared_ptr. What it sends and gets lies in
+// SDFlicketClientTransfer.cpp.
 class SDFlicketClient final : public SDFlicketFileZipperDelegate, public std::enable_shared_from_this<SDFlicketClient> {
 public:
-    enum class Role { discovery, send };
-
-    SDFlicketClient(const SFNode& person, Array items, Role role);
+    SDFlicketClient(const SFNode& person, Array items);
     ~SDFlicketClient();
 
     // Set before start().
@@ -36,22 +31,22 @@ public:
     bool shouldPublishProgress = true;
     void setProperty(const Value& value, std::string_view key);  // null removes
 
-    void start();  // a send client calls send() itself once its items are ready
+    void start();  // calls send() itself once the items are ready
     bool send();   // false: its items are not ready, it has begun already, or it is stopped
     void stop();
 
     bool hasEnded() const { return cancelled_ || SFOperationEventIsTerminal(lastEvent_); }
     const std::string& personID() const { return person_.realName; }
-    const CertificateChain& secTrustRef() const { return serverTrust_; }
 
 private:
-    // Steps and events (SDFlicketClient.cpp)
+    ReceiverLink::Events linkEvents();
     void startSending();
     void itemsValidated(const Error& error);
     void storeReceiverProperties();
     void conversionBegan(std::shared_ptr<Progress> conversion);
     void startSendingLessonet();
     void finishOperation();
+    void didFail(const Error& error);
     void notifyClientForEvent(SFOperationEvent event, const Dictionary& property = {});
     void fail(const Error& error);
     void recordSuccess() const;
@@ -59,31 +54,10 @@ private:
     double getTransferRate() const;
     void releaseIdleSleepAssertion();
 
-    // Reaching the receiver (SDFlicketClientConnection.cpp)
-    void createSession();
-    bool judgeServerTrust(const CertificateChain& trust);
-    bool evaluateReceiverTrust(const CertificateChain& trust) const;
-    std::optional<SigningIdentity> clientCertificate() const;
-    void resolve();
-    void hallonetResolverDidChange(SDHallonetResolver& resolver);
-    void didFail(const Error& error);
-    void retryRequestForError(const Error& error);
-    void logInterfaceUsedForSending(const NetworkAddress& remote) const;
-    void didFinishCollectingMetrics(const HttpTiming& timing);
-
-    // Requests and answers (SDFlicketClientRequests.cpp)
-    void sendRequest(std::string_view operation);
-    Result<HttpClientRequest> propertyListRequest(std::string_view operation);
-    Dictionary validationRecord();
+    void ask();
     Dictionary askDictionary();
-    bool didReceiveResponse(std::string_view operation, const HttpResponseHead& head);
-    void didReceiveData(const Bytes& data);
-    void didFinishLoading(std::string_view operation);
-    void didUnfoldAnswer(const Result<Dictionary>& answer);
-    void askWasAccepted();
-
-    // The upload (SDFlicketClientUpload.cpp)
     void didSendAskData(std::int64_t bytesSent, std::int64_t totalSent, std::int64_t expected);
+    void askWasAccepted(const Dictionary& answer);
     void startZipping();
     void fileZipper(SDFlicketFileZipper& zipper, SFOperationEvent event, const Value& property) override;
     HttpClientRequest uploadRequest() const;
@@ -93,12 +67,11 @@ private:
     const std::shared_ptr<Queue> queue_;
     const std::shared_ptr<SDStatusMonitor> monitor_;
     const SFNode person_;
-    const std::shared_ptr<SDFlicketPeerMetric> metric_;  // may be nullptr
-    const bool discover_;
     const Array items_;
 
     Dictionary properties_;
-    std::optional<OutgoingItems> outgoing_;  // of a send client, from start() to stop()
+    std::optional<OutgoingItems> outgoing_;  // these two from start() to stop()
+    std::optional<ReceiverLink> link_;
     std::optional<Bytes> fileIcon_, smallFileIcon_;
     SendProgress progress_;
     SFOperationEvent lastEvent_ = kSFOperationEventNewOperation;
@@ -107,22 +80,10 @@ private:
     Task cancelSendingLessonet_;
     PowerAssertionID powerAssertionID_ = 0;
 
-    std::optional<HttpClient> session_;
-    std::unique_ptr<SDHallonetResolver> resolver_;
-    Instant resolveStart_;
-    HttpUrl serverURL_;
-    std::vector<NetworkAddress> otherAddresses_;  // than that of the URL
-    std::optional<SigningIdentity> identity_;
-    CertificateChain serverTrust_;
-    Bytes receiverData_;
-    Subscription unfolding_;
-    std::int32_t failCount_ = 0;
-
-    bool pipelining_ = false;  // decided with the session, whose connection cannot change its mind
     std::string compressionType_;
     std::shared_ptr<SDFlicketFileZipper> zipper_;
     std::optional<Instant> startTime_;
-    bool zipperFinished_ = false, uploadFinished_ = false;
+    bool accepted_ = false, zipperFinished_ = false, uploadFinished_ = false;
 
     std::vector<Subscription> observers_;
 };

@@ -54,7 +54,7 @@ void SDFlicketSession::start() {
 }
 
 std::shared_ptr<SDFlicketClient> SDFlicketSession::addClientForNode(const SFNode& node) {
-    const auto added = std::make_shared<SDFlicketClient>(node, items_, SDFlicketClient::Role::send);
+    const auto added = std::make_shared<SDFlicketClient>(node, items_);
     for (const auto key : {kSFOperationFileIconKey, kSFOperationSessionIDKey, kSFOperationSmallFileIconKey,
                            kSFOperationItemsDescriptionKey, kSFOperationAnnouncedBytesKey})
         added->setProperty(properties_.at(key), key);

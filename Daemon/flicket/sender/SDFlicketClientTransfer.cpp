@@ -1,21 +1,70 @@
-// How a client streams its files to the receiver.
+// What a client asks its receiver, and how it streams the files.
 
+#include "Daemon/flicket/peers/FlicketID.h"
 #include "Daemon/flicket/sender/SDFlicketClient.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
+#include "Daemon/status/SDStatusMonitor.h"
+#include "Daemon/status/images/ImageHelpers.h"
 #include "platform/queues/Engine.h"
 #include "platform/values/Archive.h"
+
+namespace {
+
+void addIcon(Dictionary& ask, std::string_view key, const std::optional<Bytes>& icon) {
+    const auto image = icon ? createImageWithData(*icon) : std::nullopt;
+    if (auto data = image ? copyImageData(*image) : std::nullopt) ask[key] = std::move(*data);
+}
+
+}  // namespace
+
+void SDFlicketClient::ask() {
+    link_->post(kFlicketOperationAsk, askDictionary(), weakly(this, std::mem_fn(&SDFlicketClient::askWasAccepted)),
+                weakly(this, std::mem_fn(&SDFlicketClient::didSendAskData)));
+}
+
+Dictionary SDFlicketClient::askDictionary() {
+    Dictionary ask = link_->validationRecord();
+    ask[kSFOperationItemsKey] = outgoing_->otherStuff();
+    ask[kSFOperationSenderModelNameKey] = monitor_->modelName();
+    ask[kSFOperationSenderComputerNameKey] = monitor_->someComputerName();
+    if (!app.bundleID.empty()) ask[kSFOperationBundleIDKey] = app.bundleID;
+    if (const auto identifier = copyFlicketID()) ask[kSFOperationSenderIDKey] = *identifier;
+    for (const auto key : {kSFOperationFilesKey, kSFOperationItemsDescriptionKey, kSFOperationConvertMediaFormatsKey,
+                           kSFOperationAnnouncedBytesKey})
+        if (properties_.contains(key)) ask[key] = properties_.at(key);
+    addIcon(ask, kSFOperationFileIconKey, fileIcon_);
+    addIcon(ask, kSFOperationSmallFileIconKey, smallFileIcon_);
+    return ask;
+}
 
 void SDFlicketClient::didSendAskData(std::int64_t bytesSent, std::int64_t totalSent, std::int64_t expected) {
     const bool hasFiles = !outgoing_->files().empty();
     if (bytesSent == totalSent) {
-        if (hasFiles && pipelining_) startZipping();
+        if (hasFiles && link_->pipelining) startZipping();
     } else if (totalSent >= expected && !hasFiles) {
         releaseIdleSleepAssertion();
     }
 }
 
+void SDFlicketClient::askWasAccepted(const Dictionary& answer) {
+    if (hasEnded()) return;
+    accepted_ = true;
+    for (const auto& [key, value] : answer) setProperty(value, key);
+    notifyClientForEvent(kSFOperationEventPreprocess);
+    if (hasEnded()) return;
+    if (outgoing_->files().empty())
+        finishOperation();
+    else if (!zipper_)
+        startZipping();
+    else if (!zipperFinished_)
+        markStarted();
+    else
+        finishIfUploaded();
+}
+
 void SDFlicketClient::startZipping() {
     if (zipper_) return;
+    link_->allowNoRetry();  // the archive is written only once: a second "Ask" would have no upload to follow it
     zipper_ = std::make_shared<SDFlicketFileZipper>();
     zipper_->client = app.peer;
     zipper_->skipReadableCheckFiles = outgoing_->generatedFiles();
@@ -30,8 +79,11 @@ void SDFlicketClient::fileZipper(SDFlicketFileZipper& zipper, SFOperationEvent e
     switch (event) {
         case kSFOperationEventStarted:
             for (const auto key : {kSFOperationUseZip, kSFOperationTotalBytesKey}) setProperty(fields.at(key), key);
-            sendRequest(kFlicketOperationUpload);
-            if (!pipelining_) markStarted();
+            link_->upload(uploadRequest(), weakly(this, [](SDFlicketClient& self) {
+                              self.uploadFinished_ = true;
+                              self.finishIfUploaded();
+                          }));
+            if (!link_->pipelining) markStarted();
             break;
         case kSFOperationEventProgress:
             if (startTime_) notifyClientForEvent(event, fields);
@@ -57,7 +109,7 @@ HttpClientRequest SDFlicketClient::uploadRequest() const {
     add(kHTTPHeaderContentType, properties_.get(kSFOperationUseZip, false)
                                     ? kHTTPMimeTypeZip
                                     : contentTypeForCompressionType(compressionType_));
-    if (!pipelining_) add(kHTTPHeaderExpect, kHTTP100Continue);
+    if (!link_->pipelining) add(kHTTPHeaderExpect, kHTTP100Continue);
     return request;
 }
 
@@ -69,6 +121,6 @@ void SDFlicketClient::markStarted() {
 // Success takes both: an archive that is whole, and the receiver's word that it has arrived. A small one can be there
 // before the answer to the "Ask" is unfolded.
 void SDFlicketClient::finishIfUploaded() {
-    if (!zipperFinished_ || !uploadFinished_ || unfolding_) return;
+    if (!zipperFinished_ || !uploadFinished_ || !accepted_) return;
     startTime_ ? notifyClientForEvent(kSFOperationEventFinished) : finishOperation();
 }
