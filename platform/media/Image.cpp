@@ -6,7 +6,10 @@
 
 namespace {
 
-// The mean of a rectangle, in which a pixel counts as much as it covers.
+int scaled(std::int64_t length, int numerator, int denominator) { return length * numerator / denominator; }
+
+}  // namespace
+
 void average(const Image& image, int left, int right, int top, int bottom, std::uint8_t* mean) {
     std::uint64_t sums[Image::channels] = {};
     for (int y = top; y < bottom; ++y) {
@@ -22,10 +25,6 @@ void average(const Image& image, int left, int right, int top, int bottom, std::
     for (int colour = 0; colour < Image::alphaChannel; ++colour) mean[colour] = sums[colour] / coverage;
     mean[Image::alphaChannel] = coverage / (right - left) / (bottom - top);
 }
-
-int scaled(std::int64_t length, int numerator, int denominator) { return length * numerator / denominator; }
-
-}  // namespace
 
 Image Image::blank(int width, int height) {
     return {width, height, Bytes(static_cast<std::size_t>(width) * height * channels)};

@@ -31,6 +31,8 @@ private:
     std::size_t offsetOf(int x, int y) const { return (static_cast<std::size_t>(y) * width + x) * channels; }
 };
 
+// The mean of a rectangle, in which a pixel counts as much as it covers. Where nothing does, `mean` stays as it is.
+void average(const Image& image, int left, int right, int top, int bottom, std::uint8_t* mean);
 // In proportion, and never larger than it was.
 Image scaledToFit(const Image& image, int longerSideMax);
 Image centralSquare(const Image& image);

@@ -24,12 +24,12 @@ Result<Bytes> encode(const Image& image, ImageFormat format, ByteView cameraData
 
 }  // namespace
 
-Result<Picture> formats::decode(ByteView data, std::int64_t pixelsMax) {
+Result<Picture> formats::decode(ByteView data, std::int64_t pixelsMax, int longerSideMin) {
     const auto format = imageFormatOf(data);
     if (!format) return posixError(posix::notSupported, "Not a known kind of picture");
-    if (format == ImageFormat::png) return decodePng(data, pixelsMax);
-    if (format == ImageFormat::jpeg) return decodeJpeg(data, pixelsMax);
-    return decodeJpeg2000(data, pixelsMax);
+    if (format == ImageFormat::png) return decodePng(data, pixelsMax, longerSideMin);
+    if (format == ImageFormat::jpeg) return decodeJpeg(data, pixelsMax, longerSideMin);
+    return decodeJpeg2000(data, pixelsMax, longerSideMin);
 }
 
 Result<void> formats::convertToStandardColours(Picture& picture) {

@@ -1,8 +1,10 @@
+#include <bit>
 #include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
 
 #include "platform/media/Formats.h"
+#include "platform/media/ImageCodec.h"
 
 // Needs the declarations of <cstdio>.
 #include <jpeglib.h>
@@ -11,7 +13,9 @@ namespace formats {
 namespace {
 
 constexpr int cameraMarker = JPEG_APP0 + 1, profileMarker = JPEG_APP0 + 2, markerSizeMax = 0xffff;
-constexpr int scansMax = 100;  // each one is a pass over the whole picture, however few bytes it has
+// Each scan is a pass over the whole picture, however few bytes it has.
+constexpr int scansMax = 100;
+constexpr std::int64_t scannedPixelsMax = 16 * photoPixelsMax;
 
 // The library leaves by longjmp on an error, so the functions that call setjmp own nothing. Its warnings are about
 // damaged data, and count as errors.
@@ -44,6 +48,15 @@ struct JpegReader {
         return true;
     }
 
+    // The library can make it 2, 4 or 8 times smaller.
+    bool shrink(int longerSideMin) {
+        if (setjmp(errors.way)) return false;
+        const int times = timesSmaller(jpeg.image_width, jpeg.image_height, longerSideMin);
+        jpeg.scale_denom = std::bit_floor(std::min<unsigned>(times, 8));
+        jpeg_calc_output_dimensions(&jpeg);
+        return true;
+    }
+
     bool readPixels(Image& image) {
         if (setjmp(errors.way)) return false;
         jpeg.out_color_space = JCS_EXT_RGBA;
@@ -65,7 +78,10 @@ struct JpegReader {
 
     Errors errors;
     jpeg_progress_mgr progress{.progress_monitor = [](j_common_ptr jpeg) {
-        if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > scansMax) jpeg->err->error_exit(jpeg);
+        const auto& reader = *reinterpret_cast<j_decompress_ptr>(jpeg);
+        const std::int64_t pixels = std::int64_t{reader.image_width} * reader.image_height;
+        if (reader.input_scan_number > std::min<std::int64_t>(scansMax, scannedPixelsMax / pixels))
+            jpeg->err->error_exit(jpeg);
     }};
     jpeg_decompress_struct jpeg{.err = &errors};
     JOCTET* profile = nullptr;
@@ -107,11 +123,12 @@ struct JpegWriter {
 
 }  // namespace
 
-Result<Picture> decodeJpeg(ByteView data, std::int64_t pixelsMax) {
+Result<Picture> decodeJpeg(ByteView data, std::int64_t pixelsMax, int longerSideMin) {
     JpegReader reader;
     if (!reader.readHeader(data)) return broken("JPEG");
     TRY(checkSize(reader.jpeg.image_width, reader.jpeg.image_height, pixelsMax));
-    Picture picture{Image::blank(reader.jpeg.image_width, reader.jpeg.image_height),
+    if (!reader.shrink(longerSideMin)) return broken("JPEG");
+    Picture picture{Image::blank(reader.jpeg.output_width, reader.jpeg.output_height),
                     Bytes(reader.profile, reader.profile + reader.profileSize), reader.cameraData()};
     if (!reader.readPixels(picture.image)) return broken("JPEG");
     return picture;

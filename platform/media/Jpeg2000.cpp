@@ -63,9 +63,10 @@ void copyPlane(const opj_image_comp_t& plane, int channel, Image& image) {
 
 // Grey or three colours, and after them perhaps alpha.
 Result<Image> interleaved(const opj_image_t& planes) {
+    const OPJ_UINT32 width = planes.comps->w, height = planes.comps->h;
     for (const opj_image_comp_t& plane : std::span(planes.comps, planes.numcomps))
-        if (!plane.data || plane.w != planes.x1 || plane.h != planes.y1) return broken("JPEG 2000");
-    Image image = Image::blank(planes.x1, planes.y1);
+        if (!plane.data || plane.w != width || plane.h != height) return broken("JPEG 2000");
+    Image image = Image::blank(width, height);
     std::ranges::fill(image.pixels, Image::opaque);
     for (int colour = 0; colour < colours; ++colour)
         copyPlane(planes.comps[planes.numcomps >= colours ? colour : 0], colour, image);
@@ -98,13 +99,18 @@ Planes planesOf(const Image& image) {
 }  // namespace
 
 // Only the codestream is decoded: a palette in the file around it could multiply the components.
-Result<Picture> decodeJpeg2000(ByteView data, std::int64_t pixelsMax) {
-    const ByteView codestream = TRY(checkedCodestream(data, pixelsMax));
-    MemoryFile file{Bytes(codestream.begin(), codestream.end())};
+Result<Picture> decodeJpeg2000(ByteView data, std::int64_t pixelsMax, int longerSideMin) {
+    const Codestream codestream = TRY(checkedCodestream(data, pixelsMax));
+    const unsigned times = timesSmaller(codestream.width, codestream.height, longerSideMin);
+    const int halvings = std::min<int>(codestream.levels, std::bit_width(times) - 1);
+    const auto halved = [&](int side) { return ((side - 1) >> halvings) + 1; };
+    if (times > 1) TRY(checkSize(halved(codestream.width), halved(codestream.height), undividedPixelsMax));
+    MemoryFile file{Bytes(codestream.data.begin(), codestream.data.end())};
     const CodecStream stream = file.open(MemoryFile::Use::read);
     const Codec codec(opj_create_decompress(OPJ_CODEC_J2K), opj_destroy_codec);
     opj_dparameters_t parameters;
     opj_set_default_decoder_parameters(&parameters);
+    parameters.cp_reduce = halvings;
 
     opj_image_t* read = nullptr;
     const bool understood =

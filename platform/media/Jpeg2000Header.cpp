@@ -51,7 +51,7 @@ Result<ByteView> findCodestream(ByteView data) {
     }
 }
 
-Result<void> checkImageSize(Cursor segment, std::int64_t pixelsMax) {
+Result<void> readImageSize(Cursor segment, std::int64_t pixelsMax, Codestream& codestream) {
     segment.take(2);  // capabilities
     const std::uint32_t width = segment.number(4), height = segment.number(4);
     const std::uint32_t left = segment.number(4), top = segment.number(4);
@@ -67,10 +67,12 @@ Result<void> checkImageSize(Cursor segment, std::int64_t pixelsMax) {
         const std::uint32_t precision = segment.number(1) + 1, stepAcross = segment.number(1);
         if (precision > precisionMax || stepAcross != 1 || segment.number(1) != 1) return refused();
     }
+    codestream.width = width;
+    codestream.height = height;
     return {};
 }
 
-Result<void> checkCodingStyle(Cursor segment, std::uint32_t marker) {
+Result<void> readCodingStyle(Cursor segment, std::uint32_t marker, Codestream& codestream) {
     if (marker == componentCodingStyle) segment.take(1);  // which component
     const bool namesPrecincts = segment.number(1) & 1;
     if (marker == codingStyle) {
@@ -87,37 +89,42 @@ Result<void> checkCodingStyle(Cursor segment, std::uint32_t marker) {
         const std::uint32_t exponents = segment.number(1);
         if (std::min(exponents & 0xf, exponents >> 4) < precinctSideExponentMin) return refused();
     }
+    codestream.levels = std::min<int>(codestream.levels, levels);
     return {};
 }
 
 }  // namespace
 
-Result<ByteView> checkedCodestream(ByteView data, std::int64_t pixelsMax) {
-    const ByteView codestream = TRY(findCodestream(data));
-    Cursor cursor{codestream};
+Result<Codestream> checkedCodestream(ByteView data, std::int64_t pixelsMax) {
+    Codestream codestream{TRY(findCodestream(data))};
+    const std::size_t size = codestream.data.size();
+    Cursor cursor{codestream.data};
     cursor.take(2);  // the start's marker, which has no content
-    const auto position = [&] { return codestream.size() - cursor.rest.size(); };
+    const auto position = [&] { return size - cursor.rest.size(); };
 
     for (std::size_t tilePartEnd = 0;;) {
         const std::size_t markerPosition = position();
         const std::uint32_t marker = cursor.number(2);
-        if (marker == endOfCodestream) return codestream.first(position());
+        if (marker == endOfCodestream) {
+            codestream.data = codestream.data.first(position());
+            return codestream;
+        }
         if (marker == startOfData) {
             if (tilePartEnd < position()) return refused();
             cursor.take(tilePartEnd - position());
             continue;
         }
-        const std::uint32_t size = cursor.number(2);
-        if (size < 2) return refused();
-        Cursor segment{cursor.take(size - 2)};
+        const std::uint32_t segmentSize = cursor.number(2);
+        if (segmentSize < 2) return refused();
+        Cursor segment{cursor.take(segmentSize - 2)};
         switch (marker) {
-            case imageSize: TRY(checkImageSize(segment, pixelsMax)); break;
+            case imageSize: TRY(readImageSize(segment, pixelsMax, codestream)); break;
             case codingStyle:
-            case componentCodingStyle: TRY(checkCodingStyle(segment, marker)); break;
+            case componentCodingStyle: TRY(readCodingStyle(segment, marker, codestream)); break;
             case startOfTilePart: {
                 segment.take(2);  // which tile
                 const std::uint32_t tilePartSize = segment.number(4);
-                tilePartEnd = tilePartSize ? markerPosition + tilePartSize : codestream.size() - 2;
+                tilePartEnd = tilePartSize ? markerPosition + tilePartSize : size - 2;
                 break;
             }
             case tilePartLengths:

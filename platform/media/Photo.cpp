@@ -99,7 +99,9 @@ PixelSize pixelSizeOfImageFile(const Path& path) {
 }
 
 Result<Photo> decodePhoto(ByteView data, PixelSize bounds) {
-    formats::Picture picture = TRY(formats::decode(data, photoPixelsMax));
+    // Twice the size that is wanted is enough to look well once it is scaled down.
+    const std::int64_t sideMax = std::clamp<std::int64_t>(std::max(bounds.width, bounds.height), 1, INT_MAX / 2);
+    formats::Picture picture = TRY(formats::decode(data, photoPixelsMax, 2 * sideMax));
     const std::optional<Turn> turn = turnOf(picture.cameraData);
     if (turn && turn->swapsAxes) std::swap(bounds.width, bounds.height);
 

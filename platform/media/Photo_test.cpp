@@ -35,6 +35,33 @@ TEST(Photo, StandsAsTheCameraSays) {
     }
 }
 
+TEST(Photo, OfALargePictureIsReadInASmallerSize) {
+    Image flag = Image::blank(1000, 500);  // red, then blue
+    for (int y = 0; y < flag.height; ++y)
+        for (int x = 0; x < flag.width; ++x)
+            std::ranges::copy(x < 500 ? Bytes{200, 0, 0, 255} : Bytes{0, 0, 200, 255}, flag.at(x, y));
+    for (const ImageFormat format : {ImageFormat::png, ImageFormat::jpeg, ImageFormat::jpeg2000}) {
+        SCOPED_TRACE(static_cast<int>(format));
+        const Bytes data = *encodeImage(flag, format);
+        const int width = formats::decode(data, photoPixelsMax, 100)->image.width;
+        EXPECT_TRUE(width >= 100 && width < 200) << width;
+
+        const Photo photo = *decodePhoto(data, {50, 50});
+        EXPECT_TRUE(photo.wasChanged);
+        ASSERT_EQ((PixelSize{photo.image.width, photo.image.height}), (PixelSize{50, 25}));
+        EXPECT_NEAR(photo.image.at(5, 12)[0], 200, 3);
+        EXPECT_NEAR(photo.image.at(45, 12)[2], 200, 3);
+    }
+    for (const ImageFormat format : {ImageFormat::png, ImageFormat::jpeg, ImageFormat::jpeg2000})
+        EXPECT_EQ(decodePhoto(*encodeImage(noise(900, 3), format), {50, 50})->image.height, 1);
+
+    // 8192 by 8192, and interlaced: it can be read only whole.
+    const Bytes interlaced =
+        *fromHex("89504e470d0a1a0a0000000d49484452000020000000200001000000012dd6c7620000000049444154");
+    EXPECT_EQ(decodePhoto(interlaced, {480, 480}).error().code, posix::fileTooLarge);
+    EXPECT_EQ(decodePhoto(interlaced, {4800, 4800}).error().code, posix::badMessage);
+}
+
 TEST(Photo, IsSqueezedBelowASizeOrRefused) {
     const Bytes small = *squeezedJpeg(noise(300, 200), 4000);
     EXPECT_LE(small.size(), 4000u);

@@ -24,16 +24,25 @@ public:
         return true;
     }
 
+    bool isInterlaced() const { return png_get_interlace_type(png_, info_) != PNG_INTERLACE_NONE; }
+
     bool readPixels(Image& image) {
         if (setjmp(png_jmpbuf(png_))) return false;
-        png_set_expand(png_);
-        png_set_scale_16(png_);
-        png_set_gray_to_rgb(png_);
-        png_set_add_alpha(png_, Image::opaque, PNG_FILLER_AFTER);
-        const int passes = png_set_interlace_handling(png_);
-        png_read_update_info(png_, info_);
+        const int passes = beginPixels();
         for (int pass = 0; pass < passes; ++pass)
             for (int y = 0; y < image.height; ++y) png_read_row(png_, image.at(0, y), nullptr);
+        return true;
+    }
+
+    // As many times smaller as the band has rows.
+    bool readPixels(Image& image, Image& band) {
+        if (setjmp(png_jmpbuf(png_))) return false;
+        beginPixels();
+        const int times = band.height;
+        for (int y = 0; y < image.height; ++y) {
+            for (int row = 0; row < times; ++row) png_read_row(png_, band.at(0, row), nullptr);
+            for (int x = 0; x < image.width; ++x) average(band, x * times, (x + 1) * times, 0, times, image.at(x, y));
+        }
         return true;
     }
 
@@ -47,6 +56,16 @@ public:
     }
 
 private:
+    int beginPixels() {
+        png_set_expand(png_);
+        png_set_scale_16(png_);
+        png_set_gray_to_rgb(png_);
+        png_set_add_alpha(png_, Image::opaque, PNG_FILLER_AFTER);
+        const int passes = png_set_interlace_handling(png_);
+        png_read_update_info(png_, info_);
+        return passes;
+    }
+
     static void read(png_structp png, png_bytep into, std::size_t size) {
         ByteView& rest = *static_cast<ByteView*>(png_get_io_ptr(png));
         if (size > rest.size()) png_longjmp(png, 1);
@@ -63,12 +82,25 @@ private:
 
 }  // namespace
 
-Result<Picture> decodePng(ByteView data, std::int64_t pixelsMax) {
+Result<Picture> decodePng(ByteView data, std::int64_t pixelsMax, int longerSideMin) {
     PngReader reader(data);
     if (!reader.readHeader()) return broken("PNG");
-    TRY(checkSize(reader.width(), reader.height(), pixelsMax));
-    Picture picture{Image::blank(reader.width(), reader.height()), reader.colourProfile()};
-    if (!reader.readPixels(picture.image)) return broken("PNG");
+    const int width = reader.width(), height = reader.height();
+    TRY(checkSize(width, height, pixelsMax));
+    const int times = std::min({timesSmaller(width, height, longerSideMin), width, height});
+    Picture picture{.colourProfile = reader.colourProfile()};
+    bool isRead = false;
+    if (times > 1 && !reader.isInterlaced()) {
+        TRY(checkSize(width, times, undividedPixelsMax));
+        Image band = Image::blank(width, times);
+        picture.image = Image::blank(width / times, height / times);
+        isRead = reader.readPixels(picture.image, band);
+    } else {
+        if (times > 1) TRY(checkSize(width, height, undividedPixelsMax));
+        picture.image = Image::blank(width, height);
+        isRead = reader.readPixels(picture.image);
+    }
+    if (!isRead) return broken("PNG");
     return picture;
 }
 

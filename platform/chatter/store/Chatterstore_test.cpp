@@ -168,6 +168,20 @@ TEST_F(Store, AnEarlierVersionsMessagesAreThere) {
     EXPECT_TRUE(now.messages.deleteMessageGUIDs({"g"}));
 }
 
+TEST_F(Store, ManyFilesOfOneSenderHoldUpNoOthers) {
+    const auto receive = [&](const std::string& handle, const Texts& files) {
+        for (const std::string& file : files)
+            ASSERT_TRUE(store.attachments.storeAttachment({.guid = file, .state = IMFileTransfer::State::accepted}));
+        add(quillet, {.guid = "of " + files.front(), .handle = handle, .fileTransferGUIDs = files});
+    };
+    receive("eve", {"e1", "e2", "e3", "e4", "e5"});
+    receive("eve", {"e6"});
+    receive("bob", {"b1", "b2"});
+    Texts order;
+    for (const IMFileTransfer& transfer : *store.attachments.unfinishedDownloads()) order.push_back(transfer.guid);
+    EXPECT_EQ(order, (Texts{"e1", "b1", "e2", "b2", "e3", "e4", "e5", "e6"}));
+}
+
 TEST_F(Store, AFailedWriteKeepsNothingAndAFailedReadIsNoEmptyAnswer) {
     EXPECT_FALSE(messages.addNewItem({}, quillet));
     EXPECT_TRUE(store.chats.chats()->empty());

@@ -66,7 +66,10 @@ Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::attachmentsUnderWay(
 }
 
 Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::unfinishedDownloads() {
-    return attachmentsWhere("state < 3 AND state > 0 AND NOT isOutgoing ORDER BY a.rowID");
+    return attachmentsWhere(
+        "state < 3 AND state > 0 AND NOT isOutgoing ORDER BY ROW_NUMBER() OVER (PARTITION BY (SELECT m.handle FROM "
+        "messageAttachment l JOIN message m ON m.rowID = l.message WHERE l.attachment = a.rowID) ORDER BY a.rowID), "
+        "a.rowID");
 }
 
 Result<IMDAttachmentStore::Attachments> IMDAttachmentStore::abandonedUploads(MessageTime unclaimedSince) {

@@ -61,7 +61,7 @@ public:
     Result<std::optional<IMFileTransfer>> attachmentWithGUID(const std::string& guid);
     Result<Attachments> attachmentsIn(const Conversation& conversation);  // the oldest first
     Result<Attachments> attachmentsUnderWay();
-    Result<Attachments> unfinishedDownloads();
+    Result<Attachments> unfinishedDownloads();  // their senders take turns: many files of one hold up no other's
     // Under way, although their message is not: it has failed or is gone, or none has claimed them since that time.
     Result<Attachments> abandonedUploads(MessageTime unclaimedSince);
 
