@@ -19,6 +19,7 @@
 #include "tests/fuzz/Readers.h"
 #include "vuvidir/OperationKeys.h"
 #include "vuvidir/SFFlicketTransferMetaData.h"
+#include "vuvidir/SFLinks.h"
 #include "vuvidir/SFSharablePassword.h"
 
 namespace {
@@ -100,6 +101,15 @@ void readPasswordLink(ByteView bytes) {
     static_cast<void>(SFSharablePasswordForEncryptedFlicketURL(asText(bytes), receiver));
 }
 
+void readLink(ByteView bytes) {
+    const std::string_view url = asText(bytes);
+    static_cast<void>(SFTrovelStoreLinkType(url));
+    static_cast<void>(SFFormattedPhoneNumber(url));
+    for (const auto read : {SFWorkletLinkToAppName, SFWorkletLinkToDocumentName, SFSharedNimbrelDocumentsLinkToAppName,
+                            SFSharedNimbrelDocumentsLinkToFileName})
+        static_cast<void>(read(url));
+}
+
 void readMediaCapabilities(ByteView bytes) { static_cast<void>(MediaCapabilities::fromOpaqueData(bytes)); }
 
 void readChunks(ByteView bytes) {
@@ -131,6 +141,7 @@ std::vector<Reader> readers() {
             {readPasswordLink,
              {toBytes("SharablePassword://a:b@example.com"),
               toBytes(*SFSharablePasswordFlicketURLEncryptedString({"a", "b", "c"}, receiver.publicKey()))}},
+            {readLink, {toBytes("tel:+1%20415-555-0101;a?b"), toBytes("penmere://document/a#b%20c")}},
             {readMediaCapabilities, {MediaCapabilities{true, true}.opaqueData()}},
             {readChunks, {*fromHex("8000000161"), *fromHex("00000009789c4b040000620062")}}};
 }

@@ -1,6 +1,7 @@
 // Whatever the bytes are, the parser must read the same messages from them whole as in pieces, and a head that it
 // accepts must read the same once it is written out again.
 #include "platform/http/HttpParser.h"
+#include "platform/http/HttpUrl.h"
 #include "platform/values/Check.h"
 #include "tests/fuzz/Readers.h"
 
@@ -53,6 +54,16 @@ void readMessages(ByteView input) {
     }
 }
 
+// Where an answer or a stranger's link leads.
+void readUrl(ByteView bytes) {
+    static const HttpUrl here = *HttpUrl::parse("https://[fe80::1%25a]:1/a/b?c");
+    for (const auto& url : {HttpUrl::parse(asText(bytes)), here.resolving(asText(bytes))}) {
+        if (!url) continue;
+        const auto again = HttpUrl::parse(url->text(), url->scheme);
+        CHECK(again && again->text() == url->text());
+    }
+}
+
 }  // namespace
 
 std::vector<Reader> readers() {
@@ -61,5 +72,6 @@ std::vector<Reader> readers() {
                *chunked = "2PUT /Up HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n2;x\r\nab\r\n0\r\nA: b\r\n\r\n",
                *answers =
                    "3HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 200 OK\r\nContent-Length: 1\r\n\r\naHTTP/1.0 200\r\n\r\nb";
-    return {{readMessages, {toBytes(sized), toBytes(chunked), toBytes(answers)}}};
+    return {{readMessages, {toBytes(sized), toBytes(chunked), toBytes(answers)}},
+            {readUrl, {toBytes("https://[fe80::1%25a]:1/a?b"), toBytes("//b.example/c"), toBytes("../d#e")}}};
 }

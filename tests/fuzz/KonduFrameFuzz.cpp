@@ -16,6 +16,7 @@ void readFrame(ByteView bytes) {
 }  // namespace
 
 std::vector<Reader> readers() {
-    const Value values[] = {"a", Array{1, true}};
+    const Value values[] = {"a", Array{1, true, 0.5, Date{1}, Uuid{}, Endpoint{1, 2}, Bytes{1}},
+                            Archived{"A", {{"a", Value()}}}};
     return {{readFrame, {*kondu::encodeFrame({kondu::FrameKind::reply, 0, 1}, {.values = values}, nullptr)}}};
 }

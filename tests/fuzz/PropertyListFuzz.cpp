@@ -1,11 +1,14 @@
 // Whatever the bytes are, what is read of them can be written, and reads the same again.
 #include "platform/values/Archive.h"
+#include "platform/values/Binary.h"
 #include "platform/values/PropertyList.h"
 #include "tests/fuzz/Readers.h"
 
 namespace {
 
 void readPropertyList(ByteView bytes) {
+    constexpr std::size_t fewValues = 4;
+    if (const Result<Value> small = plist::read(bytes, fewValues)) CHECK(binary::extentOf(*small).values <= fewValues);
     const Result<Value> value = plist::read(bytes);
     if (!value) return;
     CHECK(plist::canHold(*value));
