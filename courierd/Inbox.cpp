@@ -7,10 +7,6 @@ namespace courierd {
 namespace messages = ether::messages;
 using ether::Letter;
 
-namespace {
-constexpr Duration pauseAfterDiskFailure = 10s;
-}
-
 Inbox::Inbox(Mailroom& mailroom, Outbox& outbox, IsGiven isGiven)
     : mailroom_(mailroom),
       spool_(*mailroom.spool),
@@ -49,7 +45,7 @@ void Inbox::heard(const ether::Frame& frame) {
             neighbourhood_->send(messages::NoRoom{envelope.from, envelope.key});
     } else if (const auto released = frame.as<messages::Release>()) {
         const Letter* held = findHeld(released->from, released->key);
-        if (held && !release(*held)) return reconnection_.arm(pauseAfterDiskFailure);
+        if (held && !release(*held)) return;  // it comes again after the next Receive
         released_.releases.push_back(*released);
         if (!tidying_.armed()) tidying_.arm(tidyingDelay);
     } else if (const auto discarded = frame.as<messages::Discard>()) {
@@ -69,7 +65,6 @@ bool Inbox::hold(ether::Envelope envelope, ByteView payload) {
         ether::Spool::Changes changes;
         changes.add({std::move(envelope), Letter::Stage::held, std::nullopt, account}, payload);
         if (mailroom_.commit(std::move(changes))) return true;
-        reconnection_.arm(pauseAfterDiskFailure);
     }
     full_.insert(lane);
     return false;
@@ -102,7 +97,7 @@ void Inbox::proceed() {
         const ether::Spool::Load load = loadOf(lane);
         return load.letters <= qdn::backlogLettersMax / 2 && load.bytes <= qdn::backlogBytesMax / 2;
     };
-    if (!reconnection_.armed() && std::ranges::any_of(full_, isHalfEmpty)) reconnection_.arm(0s);
+    if (!reconnection_.armed() && std::ranges::any_of(full_, isHalfEmpty)) beginAgain();
 }
 
 }  // namespace courierd

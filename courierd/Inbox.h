@@ -14,6 +14,7 @@ public:
     Inbox(Mailroom& mailroom, Outbox& outbox, IsGiven isGiven);
 
     void proceed();  // after each change of the spool
+    void beginAgain() { reconnection_.arm(0s); }
 
 private:
     using Lane = std::pair<ether::DeviceID, std::string>;  // sender and topic

@@ -75,16 +75,8 @@ private:
                std::ranges::all_of(posting.envelopes, isProperEnvelope);
     }
 
-    // A key is random, and known only to the programs of its topic.
     void follow(const qdn::Deed& deed) {
-        const Letter* letter = owner_.mailroom_.spool->find(deed.from, deed.key, {});
-        if (deed.kind == qdn::Deed::Kind::gaveUp) {
-            owner_.outbox_.giveUp(deed.key);
-        } else if (letter && letter->stage == Letter::Stage::arrived && qdn::mayUseTopic(peer_, letter->topic)) {
-            ether::Spool::Changes changes{.removed = {letter->serial}};
-            if (letter->wantsReceipt) owner_.outbox_.addReceiptFor(*letter, changes);
-            owner_.mailroom_.commit(std::move(changes));
-        }
+        if (!owner_.follow(peer_, deed)) owner_.undone_[deed] = peer_;
         owner_.handout_.forget(program_, deed);
     }
 
@@ -97,6 +89,24 @@ private:
     Timer confirming_;
 };
 
+// A key is random, and known only to the programs of its topic. False: the disk has failed.
+bool Messages::follow(const kondu::Peer& peer, const qdn::Deed& deed) {
+    if (deed.kind == qdn::Deed::Kind::gaveUp) return outbox_.giveUp(deed.key);
+    const Letter* letter = mailroom_.spool->find(deed.from, deed.key, {});
+    if (!letter || letter->stage != Letter::Stage::arrived || !qdn::mayUseTopic(peer, letter->topic)) return true;
+    ether::Spool::Changes changes{.removed = {letter->serial}};
+    if (letter->wantsReceipt) outbox_.addReceiptFor(*letter, changes);
+    return mailroom_.commit(std::move(changes));
+}
+
+void Messages::recovered() {
+    for (const auto& [deed, peer] : std::exchange(undone_, {}))
+        if (!follow(peer, deed)) undone_[deed] = peer;
+    peersChanged();
+    outbox_.beginAgain();
+    inbox_.beginAgain();
+}
+
 Result<std::unique_ptr<Part>> Messages::open(Context& context) {
     return std::make_unique<Messages>(context,
                                       TRY(ether::Spool::open(context.storage, "messages", sql::Durability::late)));
@@ -108,6 +118,7 @@ Messages::Messages(Context& context, std::unique_ptr<ether::Spool> spool)
       listener_(kondu::Listener::named(std::string(qdn::messagesServiceName), context.queue)) {
     mailroom_.arrived = [this](const Letter& letter) { handout_.arrived(letter); };
     mailroom_.changed = [this] { proceed(); };
+    mailroom_.spool->recovered = [this] { recovered(); };
     listener_->accepted = lifetime_.guard([this](const auto& connection) { accept(connection); });
     listener_->resume();
     phoneNumberChanged();

@@ -22,12 +22,15 @@ private:
 
     void accept(const std::shared_ptr<kondu::Connection>& connection);
     void proceed();
+    bool follow(const kondu::Peer& peer, const qdn::Deed& deed);
+    void recovered();
 
     bool hasNumber_ = false;
     Mailroom mailroom_;
     Handout handout_{mailroom_};
     Outbox outbox_{mailroom_};
     Inbox inbox_;
+    std::map<qdn::Deed, kondu::Peer> undone_;  // what the disk has not taken yet
     const std::shared_ptr<kondu::Listener> listener_;
     Lifetime lifetime_;
 };

@@ -66,12 +66,12 @@ bool Outbox::post(const qdn::Posting& posting) {
     return mailroom_.commit(std::move(changes));
 }
 
-void Outbox::giveUp(const std::string& key) {
+bool Outbox::giveUp(const std::string& key) {
     Changes changes;
     for (const std::string& name :
          {key, Mailroom::noticeKey(Letter::Kind::report, key), Mailroom::noticeKey(Letter::Kind::receipt, key)})
         for (const Letter* letter : spool_.withKey({}, name)) changes.remove(*letter);
-    commitAndSettle(std::move(changes));
+    return commitAndSettle(std::move(changes));
 }
 
 void Outbox::addReceiptFor(const Letter& given, Changes& changes) const {
@@ -125,13 +125,14 @@ void Outbox::addNotice(const Letter& letter, Letter::Kind kind, Outcome outcome,
 }
 
 // What cannot be settled now is withdrawn by the next Resume.
-void Outbox::commitAndSettle(Changes changes) {
+bool Outbox::commitAndSettle(Changes changes) {
     std::vector<std::string> keys;
     for (const std::int64_t serial : changes.removed)
         if (const Letter& letter = spool_.letters().at(serial); isOutgoing(letter)) keys.push_back(letter.key);
-    if (!mailroom_.commit(std::move(changes))) return;
+    if (!mailroom_.commit(std::move(changes))) return false;
     unsettled_.insert(unsettled_.end(), keys.begin(), keys.end());
     settle();
+    return true;
 }
 
 void Outbox::settle() {
@@ -147,12 +148,19 @@ void Outbox::resume() {
     neighbourhood_.send(resume);
 }
 
+void Outbox::beginAgain() {
+    if (neighbourhood_.connected()) resume();
+}
+
 void Outbox::heard(const ether::Frame& frame) {
     if (const auto report = frame.as<messages::Report>()) {
         const Letter* letter = find(report->key);
         Changes changes;
         if (letter && isOutgoing(*letter)) end(*letter, report->outcome, changes);
-        if (!mailroom_.commit(std::move(changes))) return;
+        if (!mailroom_.commit(std::move(changes))) {
+            line_ = Line::connecting;  // the report comes again after the next Resume
+            return expiry_.cancel();
+        }
         unsettled_.push_back(report->key);
         if (!settling_.armed()) settling_.arm(tidyingDelay);
     } else if (const auto clock = frame.as<messages::Clock>()) {

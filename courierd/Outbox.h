@@ -13,12 +13,13 @@ public:
     explicit Outbox(Mailroom& mailroom);
 
     bool post(const qdn::Posting& posting);  // false: not stored
-    void giveUp(const std::string& key);     // no report and no receipt follow
+    bool giveUp(const std::string& key);     // no report and no receipt follow
     void addReceiptFor(const ether::Letter& given, ether::Spool::Changes& changes) const;
     void receiptCame(const ether::Envelope& receipt);
     void failWhere(ether::Outcome outcome, const std::function<bool(const ether::Letter&)>& matches);
 
-    void proceed();  // after each change of the spool
+    void proceed();     // after each change of the spool
+    void beginAgain();  // asks the neighbourhood for all outcomes that may have been missed
 
 private:
     enum class Line { connecting, resumed, lost };
@@ -33,7 +34,7 @@ private:
     void end(const ether::Letter& letter, ether::Outcome outcome, ether::Spool::Changes& changes) const;
     void addNotice(const ether::Letter& letter, ether::Envelope::Kind kind, ether::Outcome outcome,
                    ether::Spool::Changes& changes) const;
-    void commitAndSettle(ether::Spool::Changes changes);
+    bool commitAndSettle(ether::Spool::Changes changes);
 
     Mailroom& mailroom_;
     ether::Spool& spool_;

@@ -51,6 +51,7 @@ Pushes::Pushes(Context& context, std::unique_ptr<ether::Spool> spool)
       topicChanges_(NotifyName(push::topicsChangedName).observe(context.queue, [this] { dropUnwanted(); })) {
     listener_->accepted = lifetime_.guard([this](const auto& connection) { accept(connection); });
     listener_->resume();
+    spool_->recovered = [this] { recovered(); };
     dropUnwanted();
     for (const Entry& port : push::enabledTopicsFile(context.device).read()) proceed(port.key);
 }
@@ -105,14 +106,24 @@ void Pushes::proceed(const std::string& name) {
 
     const Letter& letter = *waiting.front();
     const auto handled = [this, name, key = letter.key](const Error& error) {
-        const Letter* given = spool_->find({}, key, name);
-        if (error || (given && !spool_->remove(*given))) return;
-        if (const auto same = ports_.find(name); same != ports_.end()) same->second.busy = false;
-        context_.reconsider();
-        proceed(name);
+        if (!error) finish(name, key);
     };
     port->second.connection->remote<push::CourierPushClient>()->receive(
         letter.topic, push::userInfoIn(spool_->payloadOf(letter).value_or(Bytes())), lifetime_.guard(handled));
+}
+
+void Pushes::finish(const std::string& name, const std::string& key) {
+    const Letter* given = spool_->find({}, key, name);
+    if (given && !spool_->remove(*given)) return unfinished_.push_back({name, key});
+    if (const auto same = ports_.find(name); same != ports_.end()) same->second.busy = false;
+    context_.reconsider();
+    proceed(name);
+}
+
+void Pushes::recovered() {
+    for (const auto& [name, key] : std::exchange(unfinished_, {})) finish(name, key);
+    dropUnwanted();
+    neighbourhood_.send(push::Receive{});  // those that could not be taken come again
 }
 
 }  // namespace courierd

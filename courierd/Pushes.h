@@ -28,10 +28,13 @@ private:
     Result<void> take(const std::string& topic, const Dictionary& userInfo);
     void dropUnwanted();
     void proceed(const std::string& port);
+    void finish(const std::string& port, const std::string& key);
+    void recovered();
 
     Context& context_;
     const std::unique_ptr<ether::Spool> spool_;
     std::map<std::string, Port> ports_;
+    std::vector<std::pair<std::string, std::string>> unfinished_;  // ports, and keys of what the disk has not let go
     const std::shared_ptr<kondu::Listener> listener_;
     ether::Client neighbourhood_;
     Subscription topicChanges_;

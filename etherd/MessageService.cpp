@@ -40,6 +40,18 @@ MessageService::MessageService(Neighbourhood& neighbourhood, std::unique_ptr<eth
       spool_(std::move(spool)),
       offers_(neighbourhood, *spool_),
       expiry_(neighbourhood.queue, [this] { expire(); }) {
+    spool_->recovered = [this] { recovered(); };
+    expire();
+    review();
+}
+
+void MessageService::recovered() {
+    removeForGood(std::exchange(unremoved_, {}));
+    std::set<DeviceID> forgotten;
+    for (const auto& [serial, letter] : spool_->letters())
+        for (const DeviceID& device : {letter.from, letter.to})
+            if (neighbourhood_.directory.wasForgotten(device)) forgotten.insert(device);
+    for (const DeviceID& device : forgotten) forget(device);
     expire();
     review();
 }
@@ -80,17 +92,17 @@ void MessageService::resume(Caller& sender, const std::vector<std::string>& keys
     senders_[sender.number] = &sender;
     const std::set<std::string> unfinished(keys.begin(), keys.end());
     std::set<std::string> known;
-    Changes changes;
+    std::vector<std::string> finished;
     for (const Letter* letter : spool_->where([&](const Letter& any) { return any.from == sender.device; })) {
         const bool isReport = letter->stage == Stage::reported;
         if (!unfinished.contains(letter->key)) {
-            if (isReport || isUnreported(*letter)) changes.remove(*letter);
+            finished.push_back(letter->key);
             continue;
         }
         known.insert(letter->key);
         if (isReport) sender.send(messages::Report{letter->key, letter->outcome});
     }
-    apply(std::move(changes));
+    settle(sender.device, finished);
     sender.send(messages::Clock{now()});
     sender.send(messages::Resumed{{{known.begin(), known.end()}}});
 }
@@ -198,11 +210,17 @@ std::optional<Outcome> MessageService::take(Letter letter, ByteView payload) {
 }
 
 void MessageService::settle(const DeviceID& sender, const std::vector<std::string>& keys) {
-    Changes changes;
+    std::set<std::int64_t> settled;
     for (const std::string& key : keys)
         for (const Letter* letter : spool_->withKey(sender, key))
-            if (letter->stage == Stage::reported || isUnreported(*letter)) changes.remove(*letter);
-    apply(std::move(changes));
+            if (letter->stage == Stage::reported || isUnreported(*letter)) settled.insert(letter->serial);
+    removeForGood(std::move(settled));
+}
+
+// What those concerned are through with. If the disk fails it goes as soon as that has recovered.
+void MessageService::removeForGood(std::set<std::int64_t> serials) {
+    std::erase_if(serials, [&](std::int64_t serial) { return !spool_->letters().contains(serial); });
+    if (!apply({.removed = serials})) unremoved_.merge(serials);
 }
 
 std::string MessageService::inject(const messages::Inject& injected) {
@@ -250,7 +268,9 @@ void MessageService::attach(Caller& receiver, const std::vector<messages::Releas
 void MessageService::judge(Caller& receiver, const messages::Stored& stored) {
     offers_.answered(receiver, stored.from, stored.key);
     const Letter* letter = spool_->find(stored.from, stored.key, receiver.device);
-    if (letter && letter->stage == Stage::waiting && (!letter->deadline || now() < *letter->deadline)) {
+    // While the disk fails none is accepted, so that no later one goes first.
+    if (letter && letter->stage == Stage::waiting && (!letter->deadline || now() < *letter->deadline) &&
+        !spool_->isRecovering()) {
         Letter accepted = *letter;
         accepted.stage = Stage::accepted;
         accepted.deadline.reset();
@@ -267,12 +287,12 @@ void MessageService::judge(Caller& receiver, const messages::Stored& stored) {
 }
 
 void MessageService::letGo(const DeviceID& receiver, const std::vector<messages::Release>& releases) {
-    Changes changes;
+    std::set<std::int64_t> released;
     for (const messages::Release& release : releases) {
         const Letter* letter = spool_->find(release.from, release.key, receiver);
-        if (letter && letter->stage == Stage::accepted) changes.remove(*letter);
+        if (letter && letter->stage == Stage::accepted) released.insert(letter->serial);
     }
-    apply(std::move(changes));
+    removeForGood(std::move(released));
 }
 
 void MessageService::refused(Caller& receiver, const messages::NoRoom& noRoom) {

@@ -27,6 +27,8 @@ private:
     using Letter = ether::Letter;
     using Changes = ether::Spool::Changes;
 
+    void recovered();
+    void removeForGood(std::set<std::int64_t> serials);
     void resume(Caller& sender, const std::vector<std::string>& keys);
     void submit(Caller& sender, ether::messages::Submit submitted);
     std::optional<ether::Outcome> take(Letter letter, ByteView payload);
@@ -55,6 +57,7 @@ private:
     const std::unique_ptr<ether::Spool> spool_;
     Offers offers_;
     std::map<std::uint64_t, Caller*> senders_;
+    std::set<std::int64_t> unremoved_;
     Timer expiry_;
 };
 

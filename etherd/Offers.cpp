@@ -66,6 +66,7 @@ void Offers::lookAgain() {
 }
 
 void Offers::proceed() {
+    if (spool_.isRecovering()) return;
     const auto& letters = spool_.letters();
     for (auto& [device, recipient] : recipients_)
         for (auto next = letters.upper_bound(recipient.lookedUpTo); next != letters.end(); ++next) {

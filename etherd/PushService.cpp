@@ -13,7 +13,12 @@ Result<std::unique_ptr<Service>> PushService::open(Neighbourhood& neighbourhood)
 }
 
 PushService::PushService(Neighbourhood& neighbourhood, std::unique_ptr<ether::Spool> spool)
-    : neighbourhood_(neighbourhood), spool_(std::move(spool)) {}
+    : neighbourhood_(neighbourhood), spool_(std::move(spool)) {
+    spool_->recovered = [this] {
+        for (auto& [number, receiver] : receivers_) receiver.sentUpTo = 0;
+        proceed();
+    };
+}
 
 Result<void> PushService::pushToDevice(const ether::DeviceInfo& device, const std::string& topic,
                                        const Dictionary& userInfo) {

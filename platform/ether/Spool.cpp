@@ -1,7 +1,7 @@
 #include "platform/ether/Spool.h"
 
 #include "platform/log/Log.h"
-#include "platform/queues/Timer.h"
+#include "platform/queues/Program.h"
 #include "platform/values/Binary.h"
 
 namespace ether {
@@ -33,6 +33,20 @@ Result<std::unique_ptr<Spool>> Spool::open(const Storage& storage, std::string_v
     std::unique_ptr<Spool> spool(new Spool(storage, TRY(storage.open(name, spoolSteps, durability))));
     TRY(spool->load());
     return spool;
+}
+
+Spool::Spool(const Storage& storage, sql::Database database)
+    : storage_(storage),
+      database_(std::move(database)),
+      recovery_(Program::current().mainQueue, [this] { recover(); }) {}
+
+void Spool::failed(const Error& error) {
+    spoolLog.error("The disk has failed, and is tried again: %{public}@", error);
+    if (!recovery_.armed()) recovery_.arm(pauseAfterFailure);
+}
+
+void Spool::recover() {
+    if (commit({.remembered = "room"}) && recovered) recovered();
 }
 
 Result<void> Spool::load() {
@@ -80,13 +94,15 @@ Result<void> Spool::insert(const Letter& letter, ByteView payload) {
 }
 
 bool Spool::commit(Changes changes, Writing writing) {
-    if (changes.added.empty() && changes.replaced.empty() && changes.removed.empty() && unwritten_.empty()) return true;
+    if (changes.added.empty() && changes.replaced.empty() && changes.removed.empty() && changes.remembered.empty() &&
+        unwritten_.empty())
+        return true;
     for (auto& [letter, payload] : changes.added) {
         letter.serial = ++lastSerial_;
         letter.size = payload.size();
         if (payload.size() > keptPayloadSizeMax || unwritten_.size() >= unwrittenMax) writing = Writing::now;
     }
-    if (writing == Writing::soon && !failing_) {
+    if (writing == Writing::soon && !isRecovering()) {
         for (auto& [letter, payload] : changes.added) {
             unwritten_[letter.serial] = Bytes(payload.begin(), payload.end());
             index(std::move(letter));
@@ -94,11 +110,9 @@ bool Spool::commit(Changes changes, Writing writing) {
         return true;
     }
 
-    const Result<void> written = write(changes);
-    failing_ = !written;
-    if (failing_) {
+    if (const Result<void> written = write(changes); !written) {
         (void)run("ROLLBACK", {});
-        spoolLog.error("Messages cannot be stored: %{public}@", written.error());
+        failed(written.error());
         return false;
     }
     unwritten_.clear();
@@ -171,11 +185,11 @@ std::vector<const Letter*> Spool::expiredAt(Date now) const {
 }
 
 void Spool::armForExpiry(Timer& timer, Date now) const {
-    if (byDeadline_.empty()) return timer.cancel();
+    if (byDeadline_.empty() || isRecovering()) return timer.cancel();
     // A date is coarser than the timer, which must not fire before it again and again.
     Duration left = fromSeconds(byDeadline_.begin()->first.secondsSince(now) + 1e-6);
     if (!unwritten_.empty()) left = std::min(left, writingDelay);
-    timer.arm(failing_ ? std::max(left, pauseAfterFailure) : left);
+    timer.arm(left);
 }
 
 Spool::Load Spool::loadLike(const Letter& letter) const {
@@ -208,8 +222,10 @@ std::optional<Bytes> Spool::payloadOf(const Letter& letter) {
 
 Result<bool> Spool::remembers(const std::string& name) {
     bool found = false;
-    TRY(run("SELECT 1 FROM remembered WHERE name = ?", {name}, [&](const sql::Statement&) { return !(found = true); }));
-    return found;
+    const auto read =
+        run("SELECT 1 FROM remembered WHERE name = ?", {name}, [&](const sql::Statement&) { return !(found = true); });
+    if (!read) failed(read.error());
+    return read ? Result<bool>(found) : read.error();
 }
 
 }  // namespace ether

@@ -5,8 +5,7 @@
 
 #include "platform/ether/Envelope.h"
 #include "platform/ether/Storage.h"
-
-class Timer;
+#include "platform/queues/Timer.h"
 
 namespace ether {
 
@@ -65,6 +64,11 @@ public:
 
     static constexpr std::int64_t rememberedMax = 100'000;
 
+    // After a failure the spool tries again by itself until the disk takes a write, and then calls this: the owner
+    // states anew what holds.
+    Task recovered;
+    bool isRecovering() const { return recovery_.armed(); }
+
     // All letters that it finds have `waited`.
     static Result<std::unique_ptr<Spool>> open(const Storage& storage, std::string_view name,
                                                sql::Durability durability);
@@ -83,7 +87,8 @@ public:
     std::vector<const Letter*> withKey(const DeviceID& from, const std::string& key) const;
     std::vector<const Letter*> where(const std::function<bool(const Letter&)>& matches) const;
     std::vector<const Letter*> expiredAt(Date now) const;
-    void armForExpiry(Timer& timer, Date now) const;  // for the first deadline; without one it is cancelled
+    // For the first deadline; without one, or while recovering, it is cancelled.
+    void armForExpiry(Timer& timer, Date now) const;
 
     Load loadLike(const Letter& letter) const;  // of those with its stage, kind, sender, receiver and topic
     std::size_t count(Letter::Stage stage) const;
@@ -97,9 +102,11 @@ private:
     using Name = std::tuple<DeviceID, std::string, DeviceID>;
     using Lane = std::tuple<Letter::Stage, Envelope::Kind, DeviceID, DeviceID, std::string>;
 
-    Spool(const Storage& storage, sql::Database database) : storage_(storage), database_(std::move(database)) {}
+    Spool(const Storage& storage, sql::Database database);
 
     Result<void> load();
+    void failed(const Error& error);
+    void recover();
     Result<void> write(const Changes& changes);
     Result<void> insert(const Letter& letter, ByteView payload);
     Result<void> run(const char* statement, const Array& arguments, const sql::Statement::RowHandler& handle = {});
@@ -110,13 +117,13 @@ private:
     sql::Database database_;
     std::map<const char*, sql::Statement> prepared_;
     std::int64_t lastSerial_ = 0;
-    bool failing_ = false;
     std::pair<std::int64_t, Bytes> latest_;    // a small payload by its serial: it is mostly asked for at once
     std::map<std::int64_t, Bytes> unwritten_;  // the payloads of letters that are not in the file yet
     std::map<std::int64_t, Letter> letters_;
     std::map<Name, std::int64_t> byName_;
     std::set<std::pair<Date, std::int64_t>> byDeadline_;
     std::map<Lane, Load> loads_;
+    Timer recovery_;
 };
 
 }  // namespace ether
