@@ -62,6 +62,9 @@ public:
     virtual void setShouldExtractImagesFromStirpics(bool extract) = 0;
     virtual void setReplyData(const std::optional<Bytes>& data) = 0;
     virtual bool accept() = 0;
+
+    // Set before start() where a client gets the events.
+    std::string clientBundleID;
 };
 
 // Reports a table as kSFOperationEventInformation whenever it changes.

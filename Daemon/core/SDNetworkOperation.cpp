@@ -146,6 +146,7 @@ void SDNetworkOperation::buildReceiver() {
 
     receiver->setContactsOnly(properties_.get(kSFOperationContactsOnlyKey, 0) != 0);
     receiver->setSessionID(properties_.get(kSFOperationSessionIDKey, ""));
+    receiver->clientBundleID = properties_.get(kSFOperationBundleIDKey, "");
     adopt(receiver);
     receiver->start();
 }

@@ -3,13 +3,16 @@
 #include <algorithm>
 
 #include "Daemon/flicket/support/FlicketProtocol.h"
-#include "Daemon/status/images/ImageHelpers.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/PropertyList.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/OperationKeys.h"
 
 namespace {
+
+// Our senders name each item once, and of those fewer fit into a body. But one may be named again and again for next to
+// nothing, and each costs its receiver.
+constexpr std::size_t announcedItemsMax = 25'000;
 
 Dictionary readMessage(ByteView body, std::size_t valuesMax) {
     auto message = plist::readDictionary(body, valuesMax);
@@ -30,13 +33,11 @@ void store(Dictionary& taken, const Dictionary& source, std::string_view key, co
     if (const T* value = checkedValue<T>(source, key, kind)) taken[key] = *value;
 }
 
-void storeIconValue(Dictionary& taken, const Dictionary& source, std::string_view key) {
-    if (!source.contains(key)) return;
-    const Bytes* data = source.find<Bytes>(key);
-    if (!data) return flicket_log.error("SDFlicketConnection::storeIconValue fileIconData is invalid");
-    if (!createImageWithJPEG2000Data(*data))
-        return flicket_log.error("SDFlicketConnection::createImageWithJPEG2000Data returned NULL");
-    taken[key] = *data;
+const Array* announcedItems(const Dictionary& source, std::string_view key) {
+    const Array* items = checkedValue<Array>(source, key, "Array");
+    if (!items || items->size() <= announcedItemsMax) return items;
+    flicket_log.error("SDFlicketConnection::storeArrayValue %d items are too many", items->size());
+    return nullptr;
 }
 
 // Without a word in the log, since one body can hold many thousands.
@@ -80,9 +81,9 @@ Dictionary parseDiscoverRequest(ByteView body) {
 Dictionary parseAskRequest(ByteView body) {
     const Dictionary message = readMessage(body, kFlicketAskValuesMax);
     Dictionary taken;
-    if (const auto* files = checkedValue<Array>(message, kSFOperationFilesKey, "Array"))
+    if (const auto* files = announcedItems(message, kSFOperationFilesKey))
         taken[kSFOperationFilesKey] = soundFileEntries(*files);
-    if (const auto* items = checkedValue<Array>(message, kSFOperationItemsKey, "Array"))
+    if (const auto* items = announcedItems(message, kSFOperationItemsKey))
         taken[kSFOperationItemsKey] = linksAmong(*items);
     for (const auto key : {kSFOperationBundleIDKey, kSFOperationSenderIDKey, kSFOperationSenderModelNameKey,
                            kSFOperationItemsDescriptionKey, kSFOperationSenderComputerNameKey})
@@ -90,6 +91,7 @@ Dictionary parseAskRequest(ByteView body) {
     store<Bytes>(taken, message, kSFOperationSenderRecordDataKey, "Data");
     if (const auto size = message.get(kSFOperationAnnouncedBytesKey, std::int64_t{0}); size > 0)
         taken[kSFOperationAnnouncedBytesKey] = size;
-    for (const auto key : {kSFOperationFileIconKey, kSFOperationSmallFileIconKey}) storeIconValue(taken, message, key);
+    for (const auto key : {kSFOperationFileIconKey, kSFOperationSmallFileIconKey})
+        store<Bytes>(taken, message, key, "Icon");
     return taken;
 }

@@ -7,5 +7,5 @@
 
 Dictionary parseDiscoverRequest(ByteView body);
 
-// Each of the files is a dictionary with a name, and each of the items a link. Icons stay encoded, but do decode.
+// Each of the files is a dictionary with a name, and each of the items a link. Icons may be any bytes.
 Dictionary parseAskRequest(ByteView body);

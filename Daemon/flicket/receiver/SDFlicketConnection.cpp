@@ -89,6 +89,7 @@ void SDFlicketConnection::stop() {
                             {{std::string(kHTTPHeaderConnection), std::string(kHTTPClose)}});
     discoverRequest_ = askRequest_ = uploadRequest_ = nullptr;
     requestData_.reset();
+    undecodedIcons_.clear();
     removeFlicketConnection(connection.get());
     flicket_log.notice("Invalidated Flicket connection %p", connection.get());
     connection->invalidate();

@@ -80,6 +80,7 @@ private:
     bool verifySender(const SenderChecks& sender, const std::string& emailOrPhone);
     void handleDiscoverRequest();
     bool handleAskRequest(std::int64_t footprint);
+    void decodeIcons();
     SFNodeRef createPersonForAskRequest(const SenderChecks& sender) const;
     bool allowAskRequestFromPerson(const SenderChecks& sender);
     void storeSenderProperties(const SenderChecks& sender);
@@ -107,8 +108,9 @@ private:
     std::string sessionID_;
     bool contactsOnly_ = false, shouldExtractImagesFromStirpics_ = false;
 
-    Request discoverRequest_, askRequest_, uploadRequest_;  // while they are unanswered
-    std::shared_ptr<const Bytes> requestData_;              // until it is parsed
+    Request discoverRequest_, askRequest_, uploadRequest_;      // while they are unanswered
+    std::shared_ptr<const Bytes> requestData_;                  // until it is parsed
+    std::vector<std::shared_ptr<const Bytes>> undecodedIcons_;  // until the user is asked
     AskState askState_ = AskState::none;
     bool discover_ = false, upload_ = false;  // such a request was taken
     bool delayedFinish_ = false;              // all has arrived: the sender may leave before the last event

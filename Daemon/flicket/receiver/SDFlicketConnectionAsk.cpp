@@ -4,17 +4,20 @@
 #include "Daemon/flicket/receiver/RequestBodies.h"
 #include "Daemon/flicket/receiver/SDFlicketConnection.h"
 #include "Daemon/flicket/receiver/SenderChecks.h"
+#include "Daemon/flicket/receiver/WorkByAddress.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "Daemon/status/images/ImageHelpers.h"
 #include "platform/conversion/MediaConverter.h"
 #include "platform/filetypes/Types.h"
 #include "vuvidir/Logs.h"
 
 namespace {
 
-// The file manager needs a moment to show the sender before it is asked about him.
-constexpr Duration askDelayForFilewell = 300ms;
+// The file manager needs a moment to show the sender before it is asked about him. Icons that are not decoded by then
+// are left out.
+constexpr Duration askDelayForClients = 300ms;
 
 // From the acceptance. A sender has only to list its files meanwhile.
 constexpr Duration uploadDelayMax = 30s;
@@ -24,10 +27,9 @@ constexpr std::int64_t simulatedTotal = 128;
 constexpr int simulatedSteps = 5, simulatedStepsWithTimeLeft = 3;
 constexpr Duration simulatedPause = 100ms;
 
-// A body can take long to unfold, and its icons to decode. One at a time, for each may need much memory meanwhile.
-struct ParsingQueue {
-    const std::shared_ptr<Queue> queue = Program::current().makeQueue("com.velmar.flicket.parsing-queue");
-};
+// Both can take long, and much memory meanwhile.
+struct BodyParsing : WorkByAddress {};
+struct IconDecoding : WorkByAddress {};
 
 }  // namespace
 
@@ -38,17 +40,18 @@ void SDFlicketConnection::readRequestBody(const Request& request) {
                       }));
 }
 
-// The queue holds the body weakly, so those of senders who have left neither wait in memory nor take its time.
+// The work holds the body weakly, so those of senders who have left neither wait in memory nor take its time.
 void SDFlicketConnection::parseRequestBody(Bytes body) {
     requestData_ = std::make_shared<const Bytes>(std::move(body));
     const auto process = weakly(this, [](SDFlicketConnection& self, const Dictionary& taken) {
         if (self.connection_) self.processRequest(taken);
     });
-    Program::current().shared<ParsingQueue>()->queue->async([data = std::weak_ptr(requestData_),
-                                                             parse = discover_ ? parseDiscoverRequest : parseAskRequest,
-                                                             process, queue = queue_] {
-        if (const auto held = data.lock()) queue->async(std::bind(process, parse(*held)));
-    });
+    const auto parse = [data = std::weak_ptr(requestData_), process,
+                        parse = discover_ ? parseDiscoverRequest : parseAskRequest] {
+        const auto held = data.lock();
+        return held ? Task(std::bind(process, parse(*held))) : Task();
+    };
+    Program::current().shared<BodyParsing>()->add(connection_->remote.host, parse);
 }
 
 void SDFlicketConnection::processRequest(const Dictionary& taken) {
@@ -145,13 +148,35 @@ bool SDFlicketConnection::handleAskRequest(std::int64_t footprint) {
 
     storeSenderProperties(sender);
     adjustPropertiesForStirpics();
+    decodeIcons();
     const Task ask = weakly(this, [](SDFlicketConnection& self) { self.askUser(); });
-    if (monitor_->filewellFlicketEnabled())
-        queue_->after(askDelayForFilewell, ask);
+    if (monitor_->filewellFlicketEnabled() || !undecodedIcons_.empty())
+        queue_->after(askDelayForClients, ask);
     else
         queue_->async(ask);
     if (countOf(kSFOperationFilesKey) == 0) releaseIdleSleepAssertion();
     return true;
+}
+
+// Only a client may show them.
+void SDFlicketConnection::decodeIcons() {
+    for (const auto key : {kSFOperationFileIconKey, kSFOperationSmallFileIconKey}) {
+        const Bytes* data = properties_.find<Bytes>(key);
+        if (data && !clientBundleID.empty()) {
+            undecodedIcons_.push_back(std::make_shared<const Bytes>(*data));
+            const auto keep = weakly(this, [key](SDFlicketConnection& self, const Bytes& icon) {
+                if (self.askState_ == AskState::allowed) self.properties_[key] = icon;
+            });
+            const auto decode = [keep, icon = std::weak_ptr(undecodedIcons_.back())] {
+                const auto held = icon.lock();
+                if (held && createImageWithJPEG2000Data(*held)) return Task(std::bind(keep, *held));
+                if (held) flicket_log.error("SDFlicketConnection::createImageWithJPEG2000Data returned NULL");
+                return Task();
+            };
+            Program::current().shared<IconDecoding>()->add(connection_->remote.host, decode);
+        }
+        properties_.erase(key);
+    }
 }
 
 SFNodeRef SDFlicketConnection::createPersonForAskRequest(const SenderChecks& sender) const {
@@ -224,6 +249,7 @@ void SDFlicketConnection::adjustPropertiesForStirpics() {
 }
 
 void SDFlicketConnection::askUser() {
+    undecodedIcons_.clear();
     if (!connection_ || SFOperationEventIsTerminal(lastEvent_)) return;
     askState_ = AskState::shown;
 

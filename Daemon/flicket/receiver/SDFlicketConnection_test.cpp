@@ -225,15 +225,34 @@ TEST_F(Connection, AnAcceptanceBeforeTheQuestionCountsForNothing) {
     EXPECT_EQ(sender.statuses(), "");
 }
 
-TEST_F(Connection, IconsOfFilesAreGoneOnceTheTransferHasStarted) {
+TEST_F(Connection, OnlyAClientGetsIconsThatCanBeDrawnAndThoseOfFilesOnlyUntilTheTransferHasStarted) {
+    const Client& listening = runOperation(kSFOperationKindListener, {}, "com.velmar.filewell");
     for (const bool files : {true, false}) {
         Dictionary body = files ? askFor({"a.txt"}) : askFor({}, {"https://example.com/"});
-        body["FileIcon"] = *copyImageData(Image::blank(8, 8));
-        connect().write(message("/Ask", body) + (files ? upload : ""));
-        accept();
-        EXPECT_TRUE(transfer().resultsOf[5].contains("FileIcon"));
-        EXPECT_EQ(transfer().resultsOf[9].contains("FileIcon"), !files);
+        body.merge({{"FileIcon", *copyImageData(Image::blank(8, 8))}, {"SmallFileIcon", Bytes{1, 2, 3}}});
+        Sender& sender = connect();
+        Dictionary incoming = listening.events.back().second;
+        incoming.merge({{"BundleID", "com.velmar.filewell"}, {"SessionID", "895618A1-F511-4479-8410-52A05627C575"}});
+        const Client& client = runOperation(kSFOperationKindReceiver, incoming);
+        const auto resume = [&] { client.operation->resume(); };
+        daemon->run(resume);
+        sender.write(message("/Ask", body) + (files ? upload : ""));
+        daemon->run(resume);
+        world.advance(2s);
+
+        std::map<int, std::string> icons;
+        for (const auto& [event, results] : client.events)
+            for (const auto key : {"FileIcon", "SmallFileIcon"})
+                if (results.contains(key)) icons[event] += key;
+        EXPECT_EQ(icons[2], "FileIcon");
+        EXPECT_EQ(icons[5], "FileIcon");
+        EXPECT_EQ(icons[9], files ? "" : "FileIcon");
     }
+}
+
+TEST_F(Connection, AnItemThatIsNamedAgainAndAgainIsNotOffered) {
+    EXPECT_EQ(sendFrom("desk", message("/Ask", askFor({}, Array(25'001, "tel:1")))).statuses(), "401 end");
+    EXPECT_EQ(transfer().events, "10:89");
 }
 
 TEST_F(Connection, OnlyFilesKeepTheDeviceAwakeUntilTheAnswer) {
@@ -259,20 +278,17 @@ TEST_F(Connection, PreferencesForTestsChangeTheAnswers) {
 }
 
 TEST_F(Connection, OnlyKnownKeysWithValuesOfTheirTypeAreTaken) {
-    const Bytes icon = *copyImageData(Image::blank(8, 8));
     Dictionary body = askFor({});
     body.merge({{"Files", Array{5, Dictionary{{"FileName", "a"}, {"FileType", 1}, {"FileIsDirectory", "no"}}}},
                 {"AutoAccept", true},
                 {"VerifiableIdentity", true},
                 {"BundleID", 5},
-                {"FileIcon", icon},
-                {"SmallFileIcon", Bytes{1, 2, 3}}});
+                {"FileIcon", *copyImageData(Image::blank(8, 8))}});
     connect().write(request("/Ask", asText(*plist::write(body, plist::Format::xml))));
 
     const Dictionary asked = transfer().resultsOf[2];
     EXPECT_EQ(asked.at("Files"), (Array{Dictionary{{"FileName", "a"}}}));
-    EXPECT_EQ(asked.at("FileIcon"), icon);
-    for (const auto key : {"AutoAccept", "VerifiableIdentity", "BundleID", "SmallFileIcon"})
+    for (const auto key : {"AutoAccept", "VerifiableIdentity", "BundleID", "FileIcon"})
         EXPECT_FALSE(asked.contains(key)) << key;
 }
 
