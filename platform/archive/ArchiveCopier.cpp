@@ -28,6 +28,9 @@ struct Source {
 Result<Source> openSource(const Descriptor& base, const std::string& path) {
     Result<Descriptor> opened = openBeneath(base, path, O_RDONLY | O_NONBLOCK | O_NOCTTY);
     if (opened.error().code == posix::linkLoop) opened = openBeneath(base, path, O_PATH | O_NOFOLLOW);
+    // A folder's entry holds nothing that one may only see by listing it.
+    if (opened.error().code == posix::accessDenied)
+        if (Result<Descriptor> folder = openBeneath(base, path, O_PATH | O_DIRECTORY)) opened = std::move(folder);
     Descriptor file = TRY(std::move(opened));
     struct stat status;
     if (fstat(file.get(), &status)) return errnoError(errno);

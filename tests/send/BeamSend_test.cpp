@@ -1,3 +1,7 @@
+#include <sys/stat.h>
+
+#include <fstream>
+
 #include "Daemon/flicket/sender/TestSender.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/conversion/FakeConverter.h"
@@ -158,6 +162,42 @@ TEST(Batches, HoldNoMoreItemsThanOneOfferCanName) {
     std::vector<std::size_t> sizes;
     for (const Batch& batch : batches) sizes.push_back(batch.links.size());
     EXPECT_EQ(sizes, (std::vector<std::size_t>{4000, 1, 1}));
+}
+
+TEST_F(BeamSend, ManyLongNamesGoInOffersThatAReceiverTakes) {
+    Arguments arguments{"--to", "Sofa"};
+    for (const std::string letters : {"xx", "\u0436"})
+        for (int number = 100; number < 800; ++number) {
+            std::string name = std::to_string(number);
+            while (name.size() < 245) name += letters;
+            std::ofstream(arguments.emplace_back(files / (name + ".txt")));
+        }
+    beamSend(arguments);
+    world.advance(30s);
+    std::vector<std::size_t> sizes;
+    std::size_t fileCount = 0;
+    for (const auto& request : sofa.requests) {
+        if (request->path != "/Ask") continue;
+        sizes.push_back(request->body.size());
+        fileCount += plist::readDictionary(request->body)->get("Files", Array{}).size();
+    }
+    EXPECT_EQ(fileCount, 1400u);
+    ASSERT_EQ(sizes.size(), 2u);
+    EXPECT_TRUE(sizes[0] > 800'000 && sizes[0] < 1'000'000) << sizes[0];
+}
+
+TEST_F(BeamSend, WhatCannotBeSentOfAFolderKeepsNothingElseBack) {
+    sofa.answers["/Ask"].held = true;
+    makeFile("trip/kept", "");
+    mkfifo((files / "trip/pipe").c_str(), ownerOnlyFile);
+    beamSend({files / "trip", file, "--to", "Sofa"});
+    world.advance(2s);
+    sofa.answers["/Ask"] = {.status = 401};
+    answer(sofa, "/Ask");
+    expectFailure(0s,
+                  "Asking Sofa to accept trip (0 bytes).\nSofa accepted.\n"
+                  "Sofa has only a part of trip. 1 item could not be read: trip/pipe\n" +
+                      asking + "Sofa did not accept a.txt.\n");
 }
 
 TEST_F(BeamSend, AReceiverThatCannotBeReachedIsGivenUp) {

@@ -109,7 +109,7 @@ class ForeignReceiver(unittest.TestCase):
 
     def test_what_would_not_arrive_is_not_offered(self):
         os.mkfifo(self.files / "pipe")
-        for item, reason in [("missing", "No such file"), (".", "pipe: Neither a file nor a folder")]:
+        for item, reason in [("missing", "No such file"), ("pipe", "pipe: Neither a file nor a folder")]:
             status, [line] = self.send("a.txt", item, "--to", "Tester")
             self.assertEqual(status, 1)
             self.assertIn(reason, line)

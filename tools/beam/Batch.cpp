@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <map>
 #include <set>
 
@@ -16,23 +17,59 @@ namespace fs = std::filesystem;
 namespace {
 
 // An offer names each of its items, and receivers take none above 1 MiB.
-constexpr std::size_t itemsMax = 4000;
+constexpr std::size_t itemsMax = 4000, offerSizeMax = 900 << 10;
+constexpr std::size_t fileHeadSize = 200;  // what it says of a file besides its name and its place
 
 Result<void> addContents(const Path& item, Batch::Contents& contents) {
     std::error_code problem;
     const fs::file_status status = fs::symlink_status(item, problem);
-    ++contents.entries;
-    if (is_symlink(status)) return {};
-    if (access(item.c_str(), R_OK) != 0) return errnoError(errno, item.native());
-    if (is_regular_file(status)) {
-        contents.bytes += fs::file_size(item, problem);
-    } else if (is_directory(status)) {
-        for (fs::directory_iterator child(item, problem), end; child != end; child.increment(problem))
-            TRY(addContents(*child, contents));
-    } else {
-        return posixError(posix::notSupported, item.native() + ": Neither a file nor a folder");
+    if (!is_symlink(status)) {
+        if (access(item.c_str(), R_OK) != 0) return errnoError(errno, item.native());
+        if (!is_regular_file(status) && !is_directory(status))
+            return posixError(posix::notSupported, item.native() + ": Neither a file nor a folder");
     }
-    return problem ? errnoError(problem.value(), item.native()) : Error();
+    ++contents.entries;
+    if (is_regular_file(status)) contents.bytes += fs::file_size(item, problem);
+    if (is_directory(status))
+        for (fs::directory_iterator child(item, problem), end; child != end; child.increment(problem))
+            (void)addContents(*child, contents);
+    return {};
+}
+
+// One letter outside ASCII makes all of a text two bytes wide.
+std::size_t sizeInOffer(const std::string& text) {
+    const bool isAscii = std::ranges::none_of(text, [](char byte) { return byte & 0x80; });
+    return isAscii ? text.size() : 2 * toUtf16(text).size();
+}
+
+// The innermost folder in which all of the files lie, with a slash at its end. An offer tells their places below it.
+std::string folderAbove(const std::vector<Path>& files) {
+    Path folder = files.empty() ? Path() : files.front().parent_path();
+    for (const Path& file : files)
+        while (!file.native().starts_with((folder / "").native())) folder = folder.parent_path();
+    return folder / "";
+}
+
+// Adds as many batches as the items need offers.
+void addBatchesOf(const Batch& items, std::vector<Batch>& batches) {
+    const std::size_t folderSize = folderAbove(items.files).size();
+    std::size_t size = 0;
+    Batch batch;
+    const auto makeRoomFor = [&](std::size_t itemSize) {
+        size += itemSize;
+        if (batch.files.size() + batch.links.size() < itemsMax && size <= offerSizeMax) return;
+        batches.push_back(std::exchange(batch, {}));
+        size = itemSize;
+    };
+    for (const Path& file : items.files) {
+        makeRoomFor(fileHeadSize + sizeInOffer(file.filename()) + sizeInOffer(file.native().substr(folderSize)));
+        batch.files.push_back(file);
+    }
+    for (const std::string& link : items.links) {
+        makeRoomFor(sizeInOffer(link));
+        batch.links.push_back(link);
+    }
+    batches.push_back(std::move(batch));
 }
 
 // Photos and videos go together whatever their formats are.
@@ -71,15 +108,11 @@ Result<Batch::Contents> Batch::survey() const {
 }
 
 Result<std::vector<Batch>> batchesOf(const std::vector<std::string>& words) {
-    std::map<std::string, std::size_t> newestOfKind;
-    std::vector<Batch> batches;
-    const auto batchFor = [&](const std::string& kind) -> Batch& {
-        if (const auto newest = newestOfKind.find(kind); newest != newestOfKind.end()) {
-            Batch& batch = batches[newest->second];
-            if (batch.files.size() + batch.links.size() < itemsMax) return batch;
-        }
-        newestOfKind[kind] = batches.size();
-        return batches.emplace_back();
+    std::map<std::string, std::size_t> indexOfKind;
+    std::vector<Batch> kinds;
+    const auto itemsOf = [&](const std::string& kind) -> Batch& {
+        const auto [known, isNew] = indexOfKind.try_emplace(kind, kinds.size());
+        return isNew ? kinds.emplace_back() : kinds[known->second];
     };
     std::set<std::string> named;
     for (const std::string& word : words) {
@@ -88,12 +121,14 @@ Result<std::vector<Batch>> batchesOf(const std::vector<std::string>& words) {
         if (!problem) {
             if (!isUtf8(file.filename().native()))
                 return posixError(posix::illegalSequence, word + ": Its name is not UTF-8");
-            if (named.insert(file).second) batchFor(kindOf(file)).files.push_back(file);
+            if (named.insert(file).second) itemsOf(kindOf(file)).files.push_back(file);
         } else if (!schemeOfURL(word).empty() && !isFileURL(word)) {
-            batchFor(isWebURL(word) ? "web links" : schemeOfURL(word)).links.push_back(word);
+            itemsOf(isWebURL(word) ? "web links" : schemeOfURL(word)).links.push_back(word);
         } else {
             return errnoError(problem.value(), word);
         }
     }
+    std::vector<Batch> batches;
+    for (const Batch& kind : kinds) addBatchesOf(kind, batches);
     return batches;
 }

@@ -15,7 +15,8 @@ struct Batch {
 
     Array urls() const;
     std::string text() const;  // "trip.mp4", "3 items", "2 links"
-    // Fails for anything, at any depth, that would not arrive: the daemon would leave it out.
+    // Fails for an item that cannot be sent. What cannot be sent inside a folder is not counted: the daemon leaves it
+    // out, and names it.
     Result<Contents> survey() const;
 };
 

@@ -11,6 +11,7 @@
 #include "tools/beam/ConversionTexts.h"
 #include "tools/beam/NearbyDevices.h"
 #include "tools/beam/Texts.h"
+#include "tools/cli/News.h"
 #include "tools/cli/Terminal.h"
 #include "vuvidir/Errors.h"
 
@@ -89,18 +90,24 @@ void BatchSend::tellOfOffer() {
 void BatchSend::finish(const SFLeftOutItems& leftOut) {
     if (leftOut.count > 0)
         return end(formatText("%s has only a part of %s. %s could not be read: %s", receiver_, batch_.text(),
-                              countText(leftOut.count, "item"), namesText(leftOut)));
+                              countText(leftOut.count, "item"), namesText(leftOut)),
+                   Arrived::part);
     // What left a folder before the daemon listed it is missed by nobody else.
     if (const auto present = batch_.survey(); !present || present->entries < contents_.entries)
         return end(
-            formatText("%s may have only a part of %s, which changed while it was sent.", receiver_, batch_.text()));
+            formatText("%s may have only a part of %s, which changed while it was sent.", receiver_, batch_.text()),
+            Arrived::part);
     const long seconds = std::max(1L, std::lround(toSeconds(now() - acceptedAt_.value_or(now()))));
     const std::string figures = formatText(" (%s in %s)", sizeText(offeredBytes_), countText(seconds, "second"));
-    end(formatText("Done. %s has %s%s.", receiver_, offered_.text(), batch_.files.empty() ? "" : figures), true);
+    end(formatText("Done. %s has %s%s.", receiver_, offered_.text(), batch_.files.empty() ? "" : figures),
+        Arrived::all);
 }
 
 std::string BatchSend::failureText(const Error& error) const {
-    if (error.is(osStatusDomain, kSFStatusNoConnection)) return "Stopped: " + statusText(error.code) + ".";
+    if (error.is(osStatusDomain, kSFStatusNoConnection)) {
+        const Error deviceStop = deviceStopError();  // which has ended the daemon before us
+        return "Stopped: " + (deviceStop ? deviceStop.text : statusText(error.code)) + ".";
+    }
     if (error.is(SFOperationErrorDomain, kSFOperationErrorNotEnoughSpace))
         return formatText("%s has too little free space for %s. Nothing was kept there.", receiver_, offerText());
     if (acceptedAt_) {
@@ -120,9 +127,9 @@ std::string BatchSend::offerText() const {
     return batch_.files.empty() ? batch_.text() : offered_.text() + " (" + sizeText(offeredBytes_) + ")";
 }
 
-void BatchSend::end(std::string_view text, bool receiverHasAll) {
+void BatchSend::end(std::string_view text, Arrived arrived) {
     operation_.cancel();
     reachLimit_.cancel();
     Terminal::current()->print(text);
-    SFMainQueue()->async(std::bind_front(ended_, receiverHasAll));
+    SFMainQueue()->async(std::bind_front(ended_, arrived));
 }

@@ -10,7 +10,8 @@
 // Sends one batch with one operation, and tells the user how it goes and how it ends. Lives on the main queue.
 class BatchSend {
 public:
-    using Ended = std::function<void(bool receiverHasAll)>;  // once, later; may destroy this object
+    enum class Arrived { nothing, part, all };
+    using Ended = std::function<void(Arrived)>;  // once, later; may destroy this object
 
     // Without an app's bundle identifier it sends as `beam`.
     BatchSend(Batch batch, Batch::Contents contents, const SFNodeRef& receiver, const std::string& app, Ended ended);
@@ -22,7 +23,7 @@ private:
     void finish(const SFLeftOutItems& leftOut);
     std::string failureText(const Error& error) const;
     std::string offerText() const;
-    void end(std::string_view text, bool receiverHasAll = false);
+    void end(std::string_view text, Arrived arrived = Arrived::nothing);
 
     const Batch batch_;
     const Batch::Contents contents_;

@@ -6,6 +6,7 @@
 #include "tools/beam/DownloadsCheck.h"
 #include "tools/beam/IncomingTransfers.h"
 #include "tools/beam/TemporaryMode.h"
+#include "tools/cli/News.h"
 
 namespace {
 
@@ -25,8 +26,8 @@ public:
         if (const auto usable = checkDownloadsFolder(); !usable) return Terminal::current()->fail(usable.error());
         options_ = options;
         for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM})
-            signals_.push_back(
-                Program::current().shared<Signals>()->handle(signal, SFMainQueue(), [this] { end({}); }));
+            signals_.push_back(Program::current().shared<Signals>()->handle(signal, SFMainQueue(),
+                                                                            [this] { end(deviceStopError()); }));
         mode_.emplace(options.mode, [this](const Error& error) { error ? end(error) : askForName(); });
     }
 

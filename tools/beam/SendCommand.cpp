@@ -11,6 +11,7 @@
 #include "tools/beam/BatchSend.h"
 #include "tools/beam/ReceiverChoice.h"
 #include "tools/beam/Texts.h"
+#include "tools/cli/News.h"
 #include "tools/cli/SecretInput.h"
 #include "tools/cli/Terminal.h"
 
@@ -18,7 +19,7 @@ namespace {
 
 constexpr int interruptedStatus = 128 + SIGINT;
 
-// Sends the batches one after the other, and stops at the first that does not arrive.
+// Sends the batches one after the other, and stops at the first of which nothing arrives.
 class Sending {
 public:
     Result<void> start(const Arguments& words, std::optional<std::string> receiverName, std::string app) {
@@ -33,10 +34,11 @@ public:
 
 private:
     void sendFrom(std::size_t index, const SFNodeRef& receiver) {
-        if (index == batches_.size()) return Program::current().exit(EXIT_SUCCESS);
+        if (index == batches_.size()) return Program::current().exit(allArrived_ ? EXIT_SUCCESS : EXIT_FAILURE);
         const auto& [batch, contents] = batches_[index];
-        send_.emplace(batch, contents, receiver, app_, [=, this](bool receiverHasAll) {
-            receiverHasAll ? sendFrom(index + 1, receiver) : giveUp(index + 1);
+        send_.emplace(batch, contents, receiver, app_, [=, this](BatchSend::Arrived arrived) {
+            allArrived_ &= arrived == BatchSend::Arrived::all;
+            arrived == BatchSend::Arrived::nothing ? giveUp(index + 1) : sendFrom(index + 1, receiver);
         });
     }
 
@@ -59,10 +61,12 @@ private:
 
     std::vector<std::pair<Batch, Batch::Contents>> batches_;
     std::string app_;
+    bool allArrived_ = true;
     std::optional<ReceiverChoice> choice_;
     std::optional<BatchSend> send_;
     const Subscription interrupt_ =
         Program::current().shared<Signals>()->handle(SIGINT, Program::current().mainQueue, interrupt);
+    const Subscription deviceStop_ = sayWhenDeviceStops();
 };
 
 // A line may hold a password, so none is shown or repeated.

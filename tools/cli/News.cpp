@@ -3,9 +3,12 @@
 #include <csignal>
 #include <ctime>
 
+#include "platform/launch/DeviceStopping.h"
+#include "platform/launch/NotifyName.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/Signals.h"
+#include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
 
 void printNews(std::string_view news) {
@@ -15,7 +18,22 @@ void printNews(std::string_view news) {
     Terminal::current()->print(formatText("%02d:%02d:%02d  %s", local.tm_hour, local.tm_min, local.tm_sec, news));
 }
 
+Error deviceStopError() {
+    const bool stops = NotifyName(deviceStoppingName).state() != 0;
+    return stops ? posixError(posix::cancelled, "this device has been stopped") : Error{};
+}
+
+Subscription sayWhenDeviceStops() {
+    Program& program = Program::current();
+    return program.shared<Signals>()->handle(SIGTERM, program.mainQueue, [&program] {
+        const Error error = deviceStopError();
+        Terminal::current()->end(128 + SIGTERM, error ? cli::failureText(program.name, error) : "");
+    });
+}
+
 Subscription endWellOnInterrupt() {
     Program& program = Program::current();
-    return program.shared<Signals>()->handle(SIGINT, program.mainQueue, [&program] { program.exit(EXIT_SUCCESS); });
+    const auto interrupt = std::make_shared<Subscription>(
+        program.shared<Signals>()->handle(SIGINT, program.mainQueue, [&program] { program.exit(EXIT_SUCCESS); }));
+    return Subscription([interrupt, stop = std::make_shared<Subscription>(sayWhenDeviceStops())] {});
 }

@@ -3,8 +3,14 @@
 #include <string_view>
 
 #include "platform/queues/Lifetime.h"
+#include "platform/values/Error.h"
 
-// For the commands that tell what comes and goes. On the main queue.
+// For the commands that take their time, or go on until somebody ends them. On the main queue.
 
 void printNews(std::string_view news);  // behind the time of day
-Subscription endWellOnInterrupt();      // Ctrl-C ends the program with status 0
+
+// `device stop` ends all programs of the device with SIGTERM. No error: whoever has sent that, it is not stopping.
+Error deviceStopError();
+Subscription sayWhenDeviceStops();
+
+Subscription endWellOnInterrupt();  // Ctrl-C ends the program with status 0. Also says when the device stops

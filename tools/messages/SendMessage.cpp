@@ -10,6 +10,7 @@
 #include "platform/queues/Device.h"
 #include "platform/queues/Signals.h"
 #include "platform/values/Text.h"
+#include "tools/cli/News.h"
 #include "tools/cli/Terminal.h"
 #include "tools/messages/Commands.h"
 #include "tools/messages/KnownChats.h"
@@ -201,6 +202,7 @@ private:
     Timer limit_{Program::current().mainQueue, [this] { timeIsUp(); }};
     const Subscription interrupt_ =
         Program::current().shared<Signals>()->handle(SIGINT, Program::current().mainQueue, [this] { interrupted(); });
+    const Subscription deviceStop_ = sayWhenDeviceStops();
 };
 
 // Without its last line end, and cut once it is surely too long.

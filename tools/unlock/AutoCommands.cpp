@@ -8,6 +8,7 @@
 #include "platform/settings/Facts.h"
 #include "platform/values/Text.h"
 #include "tools/cli/Commands.h"
+#include "tools/cli/News.h"
 #include "tools/cli/SecretInput.h"
 #include "tools/cli/Terminal.h"
 #include "tools/unlock/UnlockClient.h"
@@ -79,6 +80,7 @@ public:
     void start() {
         interruptions_ =
             Program::current().shared<Signals>()->handle(SIGINT, Program::current().mainQueue, [this] { cancel(); });
+        deviceStop_ = sayWhenDeviceStops();
         ask();
     }
 
@@ -113,7 +115,7 @@ private:
     const SFAutoUnlockDevice watch_;
     const SecureBytes passcode_;
     bool cancelled_ = false;
-    Subscription interruptions_;
+    Subscription interruptions_, deviceStop_;
 };
 
 struct AttemptingClient final : DeafClient {
