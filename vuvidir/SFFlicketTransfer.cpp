@@ -1,5 +1,8 @@
 #include "vuvidir/SFFlicketTransfer.h"
 
+#include <algorithm>
+#include <map>
+
 #include "platform/log/Log.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/Archive.h"
@@ -31,16 +34,33 @@ void SFFlicketTransfer::updateWithInformation(const Dictionary& results) {
         leftOut = SFLeftOutItems::decode(*fields);
     error = unarchive<Error>(results.at(kSFOperationErrorKey)).value_or(error);
     if (const auto* url = results.find<std::string>(kSFOperationDestinationURLKey)) customDestinationURL = *url;
-    if (!results.find<Array>(kSFOperationItemsKey)) return;
+    const auto isSaved = [](const SFFlicketReceivedItem& item) { return item.isSaved; };
+    if (!results.find<Array>(kSFOperationItemsKey) || std::ranges::any_of(receivedItems, isSaved)) return;
 
     // The announced items are the sender's words. One that names a file of this device would be moved or deleted as
     // if it had been received.
-    completedURLs.clear();
+    receivedItems.clear();
+    std::map<std::string, std::string> typesByName;
     std::size_t position = 0;
     for (std::string& url : textsIn(results.at(kSFOperationItemsKey))) {
         const bool announced = position++ < announcedItemCount_;
-        if (!schemeOfURL(url).empty() && !(announced && isFileURL(url))) completedURLs.push_back(std::move(url));
+        if (schemeOfURL(url).empty() || (announced && isFileURL(url))) continue;
+        SFFlicketReceivedItem& item = receivedItems.emplace_back(SFFlicketReceivedItem{.url = std::move(url)});
+        const auto path = announced ? std::nullopt : pathOfFileURL(item.url);
+        if (!path) continue;
+        if (typesByName.empty())
+            for (const Dictionary& file : metaData.rawFiles)
+                typesByName[file.get(kSFOperationFileNameKey, "")] = file.get(kSFOperationFileTypeKey, "");
+        item.name = path->filename();
+        item.type = typesByName[item.name];
     }
+}
+
+std::vector<std::string> SFFlicketTransfer::urlsToOpen() const {
+    if (linkToItems) return {*linkToItems};
+    std::vector<std::string> urls;
+    for (const SFFlicketReceivedItem& item : receivedItems) urls.push_back(item.url);
+    return urls;
 }
 
 bool SFFlicketTransfer::needsAction() const {
@@ -77,7 +97,22 @@ std::string SFFlicketTransfer::description() const {
                       SFFlicketTransferStateToString(transferState), userResponse_);
 }
 
-Dictionary SFFlicketTransfer::encode() const { return recordFields::encode(*this); }
+Dictionary SFFlicketTransfer::encode() const {
+    Dictionary fields = recordFields::encode(*this);
+    if (receivedItems.empty()) return fields;
+    std::vector<std::string> saved;
+    bool hasFiles = false, allFilesImported = true;
+    for (const SFFlicketReceivedItem& item : receivedItems) {
+        if (item.isSaved) saved.push_back(item.url);
+        if (!isFileURL(item.url)) continue;
+        hasFiles = true;
+        allFilesImported &= item.isImported;
+    }
+    fields["completedURLs"] = toArray(urlsToOpen());
+    fields["savedURLs"] = toArray(saved);
+    fields["allImported"] = hasFiles && allFilesImported;
+    return fields;
+}
 
 std::optional<SFFlicketTransfer> SFFlicketTransfer::decode(const Dictionary& fields) {
     if (fields.get("identifier", "").empty()) return {};

@@ -10,6 +10,14 @@ std::string_view SFFlicketTransferFailureReasonToString(SFFlicketTransferFailure
 
 enum class SFFlicketUserResponse : std::uint64_t { none, accepted, declined };
 
+// A link, or a file that has been received.
+struct SFFlicketReceivedItem {
+    std::string url;          // the link, or where the file lies now
+    std::string name, type;   // of a file, as announced
+    bool isSaved = false;     // it has reached Downloads
+    bool isImported = false;  // a library has it too, whether or not its app could then show it
+};
+
 // One received transfer, from the sender's question until it is removed. The daemon's own lives on its main queue;
 // observers get copies.
 class SFFlicketTransfer {
@@ -28,6 +36,8 @@ public:
     const std::optional<SFFlicketAction>& selectedAction() const { return selectedAction_; }
     void setSelectedAction(std::optional<SFFlicketAction> action);
     bool needsAction() const;  // it is accepted, and waits for the user to choose how it goes on
+
+    std::vector<std::string> urlsToOpen() const;
 
     std::string description() const;
 
@@ -63,10 +73,12 @@ public:
     std::int64_t totalBytes = 0, bytesCopied = 0;  // 0: not known
     SFLeftOutItems leftOut;
     std::optional<std::string> customDestinationURL;
-    // The links from the start; the files once they are received, wherever they lie. A handler may replace them.
-    std::vector<std::string> completedURLs;
-    std::vector<std::string> savedURLs;  // the files that have reached Downloads
-    bool allImported = false;            // a library has them too, whether or not its app could then show them
+    // The daemon's own: the links from the start, and the files once they are received.
+    std::vector<SFFlicketReceivedItem> receivedItems;
+    std::optional<std::string> linkToItems;  // what a handler wants opened in their place
+    // What observers get of these: all URLs that Open opens; the saved files; whether all files were imported.
+    std::vector<std::string> completedURLs, savedURLs;
+    bool allImported = false;
     std::optional<SFFlicketAction> cancelAction;
     std::string contentsTitle, contentsDescription;
 

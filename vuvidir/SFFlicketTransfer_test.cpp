@@ -10,12 +10,12 @@ using Texts = std::vector<std::string>;
 TEST(SFFlicketTransfer, ASenderCannotNameAFileOfThisDevice) {
     Array items{"file:///home/ann/diary", "https://example.com", "FILE://localhost/etc/passwd", "/home/ann/diary"};
     SFFlicketTransfer transfer("t", {{kSFOperationItemsKey, items}});
-    EXPECT_EQ(transfer.completedURLs, Texts{"https://example.com"});
+    EXPECT_EQ(transfer.urlsToOpen(), Texts{"https://example.com"});
 
     items.push_back("file:///received/a.txt");
     transfer.updateWithInformation({{kSFOperationItemsKey, items}});
     transfer.updateWithInformation({});
-    EXPECT_EQ(transfer.completedURLs, (Texts{"https://example.com", "file:///received/a.txt"}));
+    EXPECT_EQ(transfer.urlsToOpen(), (Texts{"https://example.com", "file:///received/a.txt"}));
 }
 
 TEST(SFFlicketTransfer, ADescriptionInJsonIsTheAdvancedOne) {

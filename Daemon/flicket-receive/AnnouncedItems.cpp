@@ -53,7 +53,7 @@ AnnouncedItems::AnnouncedItems(const SFFlicketTransfer& transfer, std::shared_pt
         ++files[files.size() < kindsMax ? kindOfFile(file) : FileKind()];
     const std::string* last = nullptr;
     std::size_t* countOfLast = nullptr;  // one link, named again and again, costs nothing
-    for (const std::string& url : transfer.completedURLs) {
+    for (const auto& [url, name, type, isSaved, isImported] : transfer.receivedItems) {
         if (isFileURL(url)) continue;
         if (!last || url != *last)
             countOfLast = &links[links.size() < kindsMax ? kindOfLink(url, *registry) : LinkKind()];

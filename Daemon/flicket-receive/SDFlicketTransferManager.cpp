@@ -20,8 +20,8 @@ constexpr std::int64_t unansweredFailuresFootprintMax = 4 << 20;
 // The user has never answered, and no file that the sender knows to have arrived would go with the record.
 bool mayBeDismissedUnseen(const SFFlicketTransfer& transfer) {
     if (transfer.userResponse() == SFFlicketUserResponse::none) return true;
-    const auto files = static_cast<std::size_t>(std::ranges::count_if(transfer.completedURLs, isFileURL));
-    return transfer.metaData.didAutoAccept && files <= transfer.savedURLs.size();
+    const auto mayBeLost = [](const SFFlicketReceivedItem& item) { return isFileURL(item.url) && !item.isSaved; };
+    return transfer.metaData.didAutoAccept && std::ranges::none_of(transfer.receivedItems, mayBeLost);
 }
 
 }  // namespace

@@ -21,10 +21,9 @@ void cleanUpURL(const Path& path, Result<void> (*remove)(const Path&) = removeOb
 void cleanUpItemsInCustomDestination(const SFFlicketTransfer& transfer) {
     const auto destination = createPosixPathFromURL(transfer.customDestinationURL.value_or(""));
     if (!destination || transfer.transferState == SFFlicketTransferState::completed) return;
-    for (const std::string& url : transfer.completedURLs) {
-        if (std::ranges::count(transfer.savedURLs, url)) continue;
-        const auto item = createPosixPathFromURL(url);
-        if (item && *item != *destination && Path(*item).parent_path() == *destination) cleanUpURL(*item);
+    for (const SFFlicketReceivedItem& item : transfer.receivedItems) {
+        const auto path = item.isSaved ? std::nullopt : createPosixPathFromURL(item.url);
+        if (path && *path != *destination && Path(*path).parent_path() == *destination) cleanUpURL(*path);
     }
 }
 
@@ -52,12 +51,11 @@ Result<std::vector<std::string>> finishMove(const Path& transferFolder) {
 void saveItems(SFFlicketTransfer& transfer, const Path& folder) {
     const auto saved = finishMove(folder);
     if (!saved) return;
-    std::erase_if(transfer.completedURLs, [](const std::string& url) {
+    std::erase_if(transfer.receivedItems, [](const SFFlicketReceivedItem& item) {
         std::error_code ignored;
-        return isFileURL(url) && !exists(pathOfFileURL(url).value_or(Path()), ignored);
+        return isFileURL(item.url) && !exists(pathOfFileURL(item.url).value_or(Path()), ignored);
     });
-    transfer.completedURLs.insert(transfer.completedURLs.end(), saved->begin(), saved->end());
-    transfer.savedURLs.insert(transfer.savedURLs.end(), saved->begin(), saved->end());
+    for (const std::string& url : *saved) transfer.receivedItems.push_back({.url = url, .isSaved = true});
     if (!saved->empty()) transfer.transferState = SFFlicketTransferState::completed;
 }
 

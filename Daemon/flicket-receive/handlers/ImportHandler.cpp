@@ -26,7 +26,6 @@ void ImportHandler::readItem(const std::string& url, std::size_t sizeMax,
 }
 
 void ImportHandler::showAndComplete(const std::optional<std::string>& link, bool allImported) {
-    transfer->allImported = allImported;
     if (!link) return complete({.success = false});
     const auto app = bundleProxy_ ? std::optional(bundleProxy_->bundleIdentifier) : std::nullopt;
     openURLs(

@@ -9,6 +9,7 @@ public:
 
 protected:
     void updatePossibleActions() override;
+    void noteOutcome(SFFlicketReceivedItem& item, bool imported) const override { item.isImported = imported; }
     virtual SFFlicketAction importAction();
     virtual void triggerImport() = 0;  // ends in complete()
 

@@ -85,7 +85,7 @@ void SDFlicketHandler::prepareOrPerformOpenAction() {
     SFFlicketAction action = makeAction("SDOpenActionIdentifier", title, title);
     action.minRequiredTransferState = action.maxTransferState = State::completedAndKept;
     action.actionHandler =
-        weakly(this, [](SDFlicketHandler& self) { self.openURLs(self.transfer->completedURLs, [](bool) {}); });
+        weakly(this, [](SDFlicketHandler& self) { self.openURLs(self.transfer->urlsToOpen(), [](bool) {}); });
     transfer->setPossibleActions({std::move(action)});
 }
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <map>
-
 #include "platform/apps/AppRegistry.h"
 #include "platform/apps/SystemApps.h"
 #include "platform/queues/Program.h"
@@ -63,7 +61,6 @@ protected:
     bool isJustFiles() const { return hasFiles_ && !hasLinks_; }
     bool isJustLinks() const { return hasLinks_ && !hasFiles_; }
     std::size_t totalSharedItemsCount() const;
-    std::string announcedTypeOf(const std::string& savedURL) const;
     bool handlingAppIsMissing() const { return !kind_.bundleIdentifier.empty() && !bundleProxy_; }
 
     std::string senderName() const;
@@ -106,10 +103,11 @@ protected:
         });
     }
 
-    // Runs the step for the completed URLs one after the other, whichever fail. Without any, nothing has succeeded.
+    // Runs the step for the received items one after the other, whichever fail. Without any, nothing has succeeded.
     using Succeeded = std::function<void(bool succeeded)>;
     using ItemStep = std::function<void(const std::string& url, Succeeded done)>;
-    void forEachCompletedURL(ItemStep step, Succeeded done);
+    void forEachItem(ItemStep step, Succeeded done);
+    virtual void noteOutcome(SFFlicketReceivedItem&, bool /*succeeded*/) const {}
 
     const HandlerKind kind_;
     const std::shared_ptr<const AppRegistry> registry_ = AppRegistry::lastKnown();  // as when the items were sorted
@@ -126,6 +124,5 @@ private:
                       std::function<void(bool opened)> done);
 
     const bool hasFiles_, hasLinks_;
-    std::map<std::string, std::string> announcedTypes_;  // by saved URL, whose name may have got a number
     Subscription lockStatus_;
 };

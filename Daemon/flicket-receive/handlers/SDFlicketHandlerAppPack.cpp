@@ -33,19 +33,9 @@ bool SDFlicketHandlerAppPack::canHandleTransfer(const AnnouncedItems& items) {
     return isPreparedForDevelopment() || refuse("Developer settings bundle does not exist");
 }
 
-void SDFlicketHandlerAppPack::updatePossibleActions() {
-    SDFlicketHandler::updatePossibleActions();
-    SFFlicketAction action = makeAction(kind_.className, singleItemActionTitle(), singleItemActionTitle());
-    action.actionHandler = weakly(this, [](SDFlicketHandlerAppPack& self) { self.install(); });
-    transfer->setPossibleActions({std::move(action)});
-}
-
-void SDFlicketHandlerAppPack::install() {
+void SDFlicketHandlerAppPack::triggerImport() {
     const auto installOne = [this](const std::string& url, Succeeded done) {
         inBackground([url] { return installAppAtURL(url); }, std::move(done));
     };
-    forEachCompletedURL(installOne, [this](bool allInstalled) {
-        transfer->allImported = allInstalled;
-        complete({.success = allInstalled});
-    });
+    forEachItem(installOne, [this](bool allInstalled) { complete({.success = allInstalled}); });
 }

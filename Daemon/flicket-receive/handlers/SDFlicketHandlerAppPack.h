@@ -1,18 +1,15 @@
 #pragma once
 
 #include "Daemon/flicket-receive/AnnouncedItems.h"
-#include "Daemon/flicket-receive/handlers/SDFlicketHandler.h"
+#include "Daemon/flicket-receive/handlers/ImportHandler.h"
 
 // Installs app packs as a developer's apps, on a device that is prepared for that.
-class SDFlicketHandlerAppPack : public SDFlicketHandler {
+class SDFlicketHandlerAppPack : public ImportHandler {
 public:
-    using SDFlicketHandler::SDFlicketHandler;
+    using ImportHandler::ImportHandler;
 
     static bool canHandleTransfer(const AnnouncedItems& items);
 
 protected:
-    void updatePossibleActions() override;
-
-private:
-    void install();
+    void triggerImport() override;
 };

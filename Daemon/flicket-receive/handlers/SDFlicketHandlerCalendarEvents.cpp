@@ -4,8 +4,8 @@
 #include "vuvidir/Logs.h"
 
 void SDFlicketHandlerCalendarEvents::triggerImport() {
-    forEachCompletedURL(std::bind_front(&SDFlicketHandlerCalendarEvents::importFile, this),
-                        [this](bool allImported) { showAndComplete(allImported ? link_ : std::nullopt, allImported); });
+    forEachItem(std::bind_front(&SDFlicketHandlerCalendarEvents::importFile, this),
+                [this](bool allImported) { showAndComplete(allImported ? link_ : std::nullopt, allImported); });
 }
 
 void SDFlicketHandlerCalendarEvents::importFile(const std::string& url, const Succeeded& done) {

@@ -35,8 +35,8 @@ bool saveCredential(const std::optional<SFSharablePassword>& credential) {
 }  // namespace
 
 std::string SDFlicketHandlerCredentialLinks::titleOfSingleItem() const {
-    if (displayName_.empty() && !transfer->completedURLs.empty())
-        if (const auto credential = decryptedCredential(transfer->completedURLs.front()))
+    if (displayName_.empty() && !transfer->receivedItems.empty())
+        if (const auto credential = decryptedCredential(transfer->receivedItems.front().url))
             displayName_ = shownTitle(credential->displayName);
     return displayName_;
 }
@@ -52,5 +52,5 @@ void SDFlicketHandlerCredentialLinks::handleAction() {
     const auto save = [this](const std::string& url, Succeeded done) {
         inBackground([credential = decryptedCredential(url)] { return saveCredential(credential); }, std::move(done));
     };
-    forEachCompletedURL(save, [this](bool allSaved) { complete({.success = allSaved}); });
+    forEachItem(save, [this](bool allSaved) { complete({.success = allSaved}); });
 }

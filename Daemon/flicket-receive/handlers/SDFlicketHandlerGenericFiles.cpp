@@ -83,5 +83,5 @@ void SDFlicketHandlerGenericFiles::performActionWithBundleProxy(const AppRecord&
         logReceiverBundleID(app->bundleIdentifier);
         openDocument(url, app->bundleIdentifier, std::move(done));
     };
-    forEachCompletedURL(open, [this](bool allOpened) { complete({.success = allOpened}); });
+    forEachItem(open, [this](bool allOpened) { complete({.success = allOpened}); });
 }

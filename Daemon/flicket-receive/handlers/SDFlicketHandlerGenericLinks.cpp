@@ -23,12 +23,12 @@ std::string shownAddress(const std::string& url) {
 
 SDFlicketHandlerGenericLinks::SDFlicketHandlerGenericLinks(TransferRef record, const HandlerKind& kind)
     : SDFlicketHandler(std::move(record), kind) {
-    if (kind_.bundleIdentifier.empty() && !transfer->completedURLs.empty())
-        bundleProxy_ = applicationTaking(transfer->completedURLs.back(), *registry_);
+    if (kind_.bundleIdentifier.empty() && !transfer->receivedItems.empty())
+        bundleProxy_ = applicationTaking(transfer->receivedItems.back().url, *registry_);
 }
 
 std::string SDFlicketHandlerGenericLinks::firstLink() const {
-    return transfer->completedURLs.empty() ? "" : transfer->completedURLs.front();
+    return transfer->receivedItems.empty() ? "" : transfer->receivedItems.front().url;
 }
 
 std::string SDFlicketHandlerGenericLinks::withHost(std::string_view title) const {
@@ -48,7 +48,7 @@ void SDFlicketHandlerGenericLinks::updatePossibleActions() {
     if (!bundleProxy_) return;
     SFFlicketAction action = defaultActionForBundleProxy(bundleProxy_);
     action.actionHandler = weakly(this, [](SDFlicketHandlerGenericLinks& self) {
-        self.openURLs(self.transfer->completedURLs, [&self](bool opened) { self.complete({.success = opened}); });
+        self.openURLs(self.transfer->urlsToOpen(), [&self](bool opened) { self.complete({.success = opened}); });
     });
     transfer->setPossibleActions({std::move(action)});
 }

@@ -1,7 +1,7 @@
-// What a handler knows of the files, and their way into Downloads.
+// The received items' way into Downloads, and from there one after the other.
 
 #include <algorithm>
-#include <set>
+#include <map>
 
 #include "Daemon/flicket-receive/TransferFolders.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandler.h"
@@ -10,7 +10,6 @@
 #include "platform/settings/UserFolders.h"
 #include "platform/urls/Urls.h"
 #include "vuvidir/Logs.h"
-#include "vuvidir/OperationKeys.h"
 
 namespace {
 
@@ -44,43 +43,36 @@ SavedPlaces moveAllIntoDownloads(const std::vector<std::string>& urls, const std
 
 }  // namespace
 
-std::string SDFlicketHandler::announcedTypeOf(const std::string& savedURL) const {
-    const auto found = announcedTypes_.find(savedURL);
-    return found == announcedTypes_.end() ? "" : found->second;
-}
-
 void SDFlicketHandler::saveInDownloads(Task saved) {
-    const std::set<std::string> savedBefore(transfer->savedURLs.begin(), transfer->savedURLs.end());
-    std::vector<std::string> urls = transfer->completedURLs;
-    std::erase_if(urls, [&](const std::string& url) { return !isFileURL(url) || savedBefore.contains(url); });
+    const auto isUnsaved = [](const SFFlicketReceivedItem& item) { return isFileURL(item.url) && !item.isSaved; };
+    std::vector<std::string> urls;
+    for (const SFFlicketReceivedItem& item : transfer->receivedItems)
+        if (isUnsaved(item)) urls.push_back(item.url);
     if (urls.empty()) return saved();
 
-    const auto notePlaces = [this, saved = std::move(saved)](const SavedPlaces& places) {
-        std::map<Path, std::string> typesByName;
-        for (const Dictionary& file : transfer->metaData.rawFiles)
-            typesByName[file.get(kSFOperationFileNameKey, "")] = file.get(kSFOperationFileTypeKey, "");
-        for (std::string& url : transfer->completedURLs) {
-            const auto place = places.find(url);
+    const auto notePlaces = [this, isUnsaved, saved = std::move(saved)](const SavedPlaces& places) {
+        for (SFFlicketReceivedItem& item : transfer->receivedItems) {
+            const auto place = places.find(item.url);
             if (place == places.end()) continue;
-            const Path name = pathOfFileURL(url)->filename();
-            url = transfer->savedURLs.emplace_back(fileURLForPath(place->second));
-            announcedTypes_[url] = typesByName[name];
+            item.url = fileURLForPath(place->second);
+            item.isSaved = true;
         }
-        const auto files = static_cast<std::size_t>(std::ranges::count_if(transfer->completedURLs, isFileURL));
-        files == transfer->savedURLs.size() ? saved() : complete({.success = false});
+        std::ranges::any_of(transfer->receivedItems, isUnsaved) ? complete({.success = false}) : saved();
     };
     inBackground([urls, folder = transferURLForTransfer(*transfer)] { return moveAllIntoDownloads(urls, folder); },
                  notePlaces);
 }
 
-void SDFlicketHandler::forEachCompletedURL(ItemStep step, Succeeded done) {
-    stepFrom(0, !transfer->completedURLs.empty(), std::move(step), std::move(done));
+void SDFlicketHandler::forEachItem(ItemStep step, Succeeded done) {
+    stepFrom(0, !transfer->receivedItems.empty(), std::move(step), std::move(done));
 }
 
 void SDFlicketHandler::stepFrom(std::size_t index, bool allSucceeded, ItemStep step, Succeeded done) {
-    if (index >= transfer->completedURLs.size()) return done(allSucceeded);
-    step(transfer->completedURLs[index],
-         [=, this](bool succeeded) { stepFrom(index + 1, allSucceeded && succeeded, step, done); });
+    if (index >= transfer->receivedItems.size()) return done(allSucceeded);
+    step(transfer->receivedItems[index].url, [=, this](bool succeeded) {
+        if (index < transfer->receivedItems.size()) noteOutcome(transfer->receivedItems[index], succeeded);
+        stepFrom(index + 1, allSucceeded && succeeded, step, done);
+    });
 }
 
 void SDFlicketHandler::removeItemAtURLToFreeUpSpace(std::string_view url) const {

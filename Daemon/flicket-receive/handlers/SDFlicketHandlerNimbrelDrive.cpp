@@ -66,14 +66,14 @@ const SFFlicketAction& SDFlicketHandlerNimbrelDrive::action() {
 
 void SDFlicketHandlerNimbrelDrive::openCompletedItemsWithFilesApp() {
     flicket_log.notice("Opening files with Files App for transfer %@", transfer);
-    if (transfer->completedURLs.empty()) flicket_log.error("No items to open with Files App");
+    if (transfer->receivedItems.empty()) flicket_log.error("No items to open with Files App");
     const auto open = [this](const std::string& url, const Succeeded& done) {
         openDocument(url, std::string(kFilesAppBundleID), [url, done](bool opened) {
             flicket_log.info("Finished opening %@", url);
             done(opened);
         });
     };
-    forEachCompletedURL(open, [this](bool allOpened) { complete({.success = allOpened}); });
+    forEachItem(open, [this](bool allOpened) { complete({.success = allOpened}); });
 }
 
 void SDFlicketHandlerNimbrelDrive::saveCompletedItemsToNimbrelDrive() {
@@ -86,5 +86,5 @@ void SDFlicketHandlerNimbrelDrive::saveCompletedItemsToNimbrelDrive() {
     const auto save = [this, drive](const std::string& url, Succeeded done) {
         inBackground([url, drive] { return copyToDrive(url, *drive); }, std::move(done));
     };
-    forEachCompletedURL(save, [this](bool allSaved) { complete({.success = allSaved}); });
+    forEachItem(save, [this](bool allSaved) { complete({.success = allSaved}); });
 }

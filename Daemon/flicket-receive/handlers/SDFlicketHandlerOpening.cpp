@@ -60,8 +60,8 @@ void SDFlicketHandler::openDocument(const std::string& url, const std::string& b
 }
 
 void SDFlicketHandler::reportFailedOpen(const std::string& bundleIdentifier) const {
-    if (!transfer->completedURLs.empty())
-        Workspace::current()->reportFailedOpen(transfer->completedURLs.front(), bundleIdentifier);
+    if (!transfer->receivedItems.empty())
+        Workspace::current()->reportFailedOpen(transfer->receivedItems.front().url, bundleIdentifier);
 }
 
 void SDFlicketHandler::logReceiverBundleID(std::optional<std::string> bundleIdentifier, const AppRef& appProxy,

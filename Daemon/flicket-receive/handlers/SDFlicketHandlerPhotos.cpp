@@ -1,10 +1,11 @@
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerPhotos.h"
 
+#include <set>
+
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/SystemUI.h"
 #include "platform/conversion/MediaConverter.h"
 #include "platform/filetypes/Types.h"
-#include "platform/libraries/PhotoLibrary.h"
 #include "platform/queues/Device.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
@@ -53,37 +54,38 @@ SFFlicketAction SDFlicketHandlerPhotos::importAction() {
 }
 
 void SDFlicketHandlerPhotos::triggerImport() {
-    flicket_log.notice("PhotoLibrary preparing import of %d items", transfer->completedURLs.size());
-    std::vector<std::pair<Path, std::string>> items;
-    for (const std::string& url : transfer->completedURLs)
-        items.emplace_back(pathOfFileURL(url).value_or(Path()), announcedTypeOf(url));
-
-    const auto makeRequests = [items] {
+    flicket_log.notice("PhotoLibrary preparing import of %d items", transfer->receivedItems.size());
+    const auto makeRequests = [items = transfer->receivedItems] {
         std::vector<PhotoLibrary::Asset> requests;
-        for (const auto& [file, type] : items)
-            if (canBecomeAsset(file, type)) requests.push_back({Device::current().random.uuid(), file});
+        for (const SFFlicketReceivedItem& item : items)
+            if (const Path file = pathOfFileURL(item.url).value_or(Path()); canBecomeAsset(file, item.type))
+                requests.push_back({Device::current().random.uuid(), file});
         return requests;
     };
-    inBackground(makeRequests, [this, count = items.size()](const std::vector<PhotoLibrary::Asset>& requests) {
+    inBackground(makeRequests, [this](const std::vector<PhotoLibrary::Asset>& requests) {
         if (requests.empty()) return complete({.success = false});
-        const std::string link = "framehall://asset?identifier=" + requests.front().localIdentifier.text();
-        const auto reported = onMainQueue([this, link, allRequested = requests.size() == count](const auto& changed) {
-            libraryReported(changed, link, allRequested);
-        });
+        const auto reported =
+            onMainQueue([this, requests](const auto& changed) { libraryReported(changed, requests); });
         Program::current().shared<PhotoLibrary>()->performChanges(requests, reported);
     });
 }
 
-void SDFlicketHandlerPhotos::libraryReported(const Result<void>& changed, const std::string& link, bool allRequested) {
+void SDFlicketHandlerPhotos::libraryReported(const Result<void>& changed,
+                                             const std::vector<PhotoLibrary::Asset>& requests) {
     if (!changed) {
         flicket_log.error("Photo import failed with error %@ for items %@", changed.error(),
-                          join(transfer->completedURLs, ", "));
+                          join(transfer->urlsToOpen(), ", "));
         return complete({.success = false});
     }
-    flicket_log.notice("Photo import reported success for %d items", transfer->completedURLs.size());
+    flicket_log.notice("Photo import reported success for %d items", requests.size());
+    std::set<std::string> imported;
+    for (const PhotoLibrary::Asset& asset : requests) imported.insert(fileURLForPath(asset.file));
+    for (SFFlicketReceivedItem& item : transfer->receivedItems) item.isImported = imported.contains(item.url);
+
+    const std::string link = "framehall://asset?identifier=" + requests.front().localIdentifier.text();
+    const bool allImported = requests.size() == transfer->receivedItems.size();
     if (!(SDStatusMonitor::sharedMonitor()->systemUIFlags() & coveringScreens))
-        return showAndComplete(link, allRequested);
-    transfer->allImported = allRequested;
-    if (allRequested) transfer->completedURLs = {link};
-    complete({.success = allRequested, .keep = true});
+        return showAndComplete(link, allImported);
+    if (allImported) transfer->linkToItems = link;
+    complete({.success = allImported, .keep = true});
 }

@@ -5,10 +5,8 @@
 #include "vuvidir/Logs.h"
 
 void SDFlicketHandlerProfiles::triggerImport() {
-    forEachCompletedURL(std::bind_front(&SDFlicketHandlerProfiles::queueFile, this), [this](bool allQueued) {
-        transfer->allImported = allQueued;
-        complete({.success = allQueued});
-    });
+    forEachItem(std::bind_front(&SDFlicketHandlerProfiles::queueFile, this),
+                [this](bool allQueued) { complete({.success = allQueued}); });
 }
 
 void SDFlicketHandlerProfiles::queueFile(const std::string& url, const Succeeded& done) {

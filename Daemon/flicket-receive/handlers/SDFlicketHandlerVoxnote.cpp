@@ -14,7 +14,7 @@ void SDFlicketHandlerVoxnote::triggerImport() {
     const auto import = [this, date = program.engine.wallTime()](const std::string& url, const Succeeded& done) {
         importRecording(url, date, done);
     };
-    forEachCompletedURL(import, std::bind_front(&SDFlicketHandlerVoxnote::finishImport, this));
+    forEachItem(import, std::bind_front(&SDFlicketHandlerVoxnote::finishImport, this));
 }
 
 void SDFlicketHandlerVoxnote::importRecording(const std::string& url, Date date, const Succeeded& done) {
@@ -36,7 +36,6 @@ void SDFlicketHandlerVoxnote::importRecording(const std::string& url, Date date,
 void SDFlicketHandlerVoxnote::finishImport(bool allImported) {
     if (!limit_) return;
     limit_.reset();
-    transfer->allImported = allImported;
     if (!link_) return complete({.success = false});
     const auto opened = [this, allImported](bool) { complete({.success = allImported}); };
     openURLs({*link_}, opened, std::string(systemApps::voxnote.bundleID));

@@ -12,8 +12,8 @@ void SDFlicketHandlerWalletItems::triggerImport() {
         flicket_log.error("Wallet not available. Abort");
         return complete({.success = false});
     }
-    forEachCompletedURL(std::bind_front(&SDFlicketHandlerWalletItems::makePass, this),
-                        std::bind_front(&SDFlicketHandlerWalletItems::addPasses, this));
+    forEachItem(std::bind_front(&SDFlicketHandlerWalletItems::makePass, this),
+                std::bind_front(&SDFlicketHandlerWalletItems::addPasses, this));
 }
 
 void SDFlicketHandlerWalletItems::makePass(const std::string& url, const Succeeded& done) {
@@ -34,6 +34,7 @@ void SDFlicketHandlerWalletItems::addPasses(bool allMade) {
     const auto added = onMainQueue([this, allMade, link = passes_.back().url()](PassLibrary::AddStatus status) {
         if (status == PassLibrary::AddStatus::added) return showAndComplete(link, allMade);
         flicket_log.error("Wallet pass add failed with status: %d", status);
+        for (SFFlicketReceivedItem& item : transfer->receivedItems) item.isImported = false;
         complete({.success = false});
     });
     Program::current().shared<PassLibrary>()->addPasses(std::exchange(passes_, {}), added);

@@ -124,7 +124,7 @@ TEST_F(Handlers, EveryKeyThatAHandlerCanBuildIsInTheTable) {
                 transfer->metaData.isVerifiableIdentity = traits & 1;
                 transfer->metaData.items = {{.isFile = (traits & 2) != 0, .count = traits & 4 ? 2u : 1u}};
                 transfer->metaData.rawFiles = {{}};
-                transfer->completedURLs = {"https://example.com"};
+                transfer->receivedItems = {{.url = "https://example.com"}};
                 checkAllStates(*row.make(transfer, row.kind));
             }
         }
