@@ -15,7 +15,7 @@
 namespace {
 
 constexpr std::size_t pictureBytesMax = 256 << 20;
-constexpr Duration conversionLimit = 5min;
+constexpr Duration conversionLimit = 5min, previewLimit = 30s;  // previews of other pictures wait meanwhile
 constexpr double leftoverSeconds = 3600;
 
 // What a client has not fetched, or an earlier life has left.
@@ -37,7 +37,7 @@ Result<void> writeInto(NewFile output, ByteView data) {
     return output.putInPlace();
 }
 
-Result<Path> convertAndWait(Program& program, const MediaSource& source, const Path& folder) {
+Result<Path> convertAndWait(Program& program, const MediaSource& source, const Path& folder, Duration limit) {
     const Semaphore ended;
     Result<Path> outcome = posixError(posix::timedOut, "the conversion takes too long");
     Subscription conversion;
@@ -49,7 +49,7 @@ Result<Path> convertAndWait(Program& program, const MediaSource& source, const P
                 ended.signal();
             });
     });
-    ended.wait(conversionLimit);
+    ended.wait(limit);
     program.mainQueue->sync([&] { conversion.cancel(); });
     return outcome;
 }
@@ -76,7 +76,8 @@ Path IMTranscodingAgentController::newPath(const Path& extension) const {
 }
 
 // The tools take paths, so they get a copy in a folder that no client knows.
-auto IMTranscodingAgentController::converted(OpenFile source, std::string_view type) const -> Result<Converted> {
+auto IMTranscodingAgentController::converted(OpenFile source, std::string_view type, Duration limit) const
+    -> Result<Converted> {
     const bool isHEIF = types::conformsTo(type, types::heic) || types::conformsTo(type, types::heif);
     const bool isHEVC =
         SFIsVideo(type) && MovieHeader::of("/proc/self/fd/" + std::to_string(source.descriptor.get())).hasHEVC;
@@ -95,14 +96,14 @@ auto IMTranscodingAgentController::converted(OpenFile source, std::string_view t
     });
     const Path input = folder / "input" / ("media." + types::preferredExtension(type).value_or("mp4"));
     TRY(copyInto(TRY(sandbox_.create(input)), source));
-    const Result<Path> output = convertAndWait(program_, {input, std::string(type), isHEIF, isHEVC}, folder);
+    const Result<Path> output = convertAndWait(program_, {input, std::string(type), isHEIF, isHEVC}, folder, limit);
     if (output.error().is(mediaConversionErrorDomain, kMediaConversionUnavailable)) return Converted{std::move(source)};
     return Converted{TRY(sandbox_.open(TRY(output))), true};
 }
 
 Result<Path> IMTranscodingAgentController::transcode(const Path& source, const std::string& type, std::size_t sizeMax,
                                                      std::int64_t dimensionMax, bool& attempted) const {
-    const Converted input = TRY(converted(TRY(sandbox_.open(source)), type));
+    const Converted input = TRY(converted(TRY(sandbox_.open(source)), type, conversionLimit));
     const std::optional<ImageFormat> format = imageFormatOf(TRY(input.file.read(0, 16)));
     const bool isPicture = SFIsImage(type) && format;
     attempted = isPicture || input.isNew;
@@ -158,7 +159,7 @@ Result<void> IMTranscodingAgentController::generatePreview(const Path& source, c
         return posixError(posix::invalidArgument, "a preview needs a width and a height");
 
     const bool isHEIF = !imageFormatOf(TRY(original.read(0, 16))) && validateContent(original, types::heif);
-    const Converted input = TRY(converted(std::move(original), isHEIF ? types::heif : types::image));
+    const Converted input = TRY(converted(std::move(original), isHEIF ? types::heif : types::image, previewLimit));
     Photo photo = TRY(decodePhoto(TRY(input.file.readAll(pictureBytesMax)), bounds));
     const bool isPng = types::forFileName(preview) == types::png;
     return writeInto(std::move(output), TRY(encodeAtMost(std::move(photo.image), isPng, SIZE_MAX)).first);

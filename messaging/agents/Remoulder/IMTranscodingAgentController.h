@@ -3,6 +3,7 @@
 #include "platform/chatter/IMItem.h"
 #include "platform/chatterbase/RemoulderMessages.h"
 #include "platform/media/Photo.h"
+#include "platform/queues/Time.h"
 #include "platform/sandbox/SandboxFolders.h"
 
 class Program;
@@ -32,7 +33,7 @@ private:
     };
 
     // A HEIF picture as a JPEG and an HEVC video as H.264, where the tool for that is installed; else the file itself.
-    Result<Converted> converted(OpenFile source, std::string_view type) const;
+    Result<Converted> converted(OpenFile source, std::string_view type, Duration limit) const;
     Result<Path> transcode(const Path& source, const std::string& type, std::size_t sizeMax, std::int64_t dimensionMax,
                            bool& attempted) const;
     Path newPath(const Path& extension) const;
