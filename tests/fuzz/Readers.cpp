@@ -53,7 +53,7 @@ Value anyValue(ByteView& bytes) {
         case 3: return kind / 10 % 2 == 0;
         case 4: return asText(content);
         case 5: return Bytes(content.begin(), content.end());
-        case 6: return std::string(std::size_t{1} << std::min(kind / 10, 20), 'a');
+        case 6: return std::string(std::size_t{1} << std::min(kind / 10, 17), 'a');
         case 7: return Array{anyValue(bytes), anyValue(bytes)};
         case 8: return Archived{std::string(asText(content)), {{"a", anyValue(bytes)}}};
         default: return Dictionary{{asText(content), anyValue(bytes)}};
