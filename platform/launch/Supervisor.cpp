@@ -63,8 +63,8 @@ void Supervisor::startNow() {
     const Result<Member*> member = spawn_(manifest);
     if (member) return attach(**member);
     launcherLog.error("%{public}s cannot be started: %{public}s", manifest.identifier, member.error().text);
-    waiting_.clear();
-    repeated_.clear();
+    // Its clients are told, and may try again; an event comes only once.
+    std::erase_if(waiting_, [](const auto& entry) { return entry.second.op() != op::event; });
     delayNextStart();
 }
 
