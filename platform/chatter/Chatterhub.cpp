@@ -5,9 +5,10 @@
 #include "platform/queues/Program.h"
 
 Chatterhub::Chatterhub(IMDaemonProtocol& daemon, Program& program)
-    : daemon(daemon), program(program), store(program.device), atExit_(program.atExit([this] {
-          if (this->program.mainQueue->isCurrent()) store.file.eraseTraces();
-      })) {}
+    : daemon(daemon),
+      program(program),
+      store(program.device),
+      atExit_(program.atExit(program.mainQueue, [this] { store.file.eraseTraces(); })) {}
 
 MessageTime Chatterhub::currentServerTime() const { return nanoseconds(program.engine.wallTime()); }
 

@@ -4,7 +4,7 @@
 #include "platform/dnssd/AvahiPublication.h"
 #include "platform/queues/Program.h"
 
-AvahiDiscovery::AvahiDiscovery() : atExit_(Program::current().atExit([this] { sayGoodbye(); })) {}
+AvahiDiscovery::AvahiDiscovery() : atExit_(Program::current().atExit(nullptr, [this] { sayGoodbye(); })) {}
 
 Result<std::shared_ptr<AvahiResponder>> AvahiDiscovery::responder() {
     std::lock_guard lock(mutex_);

@@ -17,7 +17,7 @@ Result<std::shared_ptr<Line>> Line::open(std::shared_ptr<Channel> channel, const
     const auto line = std::make_shared<Line>(program, channel, *std::move(self), textsIn(welcome.fields.at("services")),
                                              std::move(page));
     line->events_ = std::make_shared<EventInbox>(line);
-    line->flush_ = program.atExit([channel] { channel->finish(); });
+    line->flush_ = program.atExit(nullptr, [channel] { channel->finish(); });
     program.publish<kondu::LauncherLine>(line);
     program.publish<NotifyClient>(line->notify_);
     program.publish<EventInbox>(line->events_);

@@ -130,10 +130,10 @@ void NoteClient::setSuspended(bool suspended) {
 void NoteClient::connectLocked() {
     queue_->cancel(std::exchange(retry_, 0));
     if (!flushAtExit_)
-        flushAtExit_ = program_.atExit(weakly(this, [](NoteClient& self) {
-            const auto connection = self.konduConnection();
-            if (connection && connection->hasUnsent()) self.flush(acknowledgementLimit);
-        }));
+        flushAtExit_ = program_.atExit(nullptr, weakly(this, [](NoteClient& self) {
+                                           const auto connection = self.konduConnection();
+                                           if (connection && connection->hasUnsent()) self.flush(acknowledgementLimit);
+                                       }));
 
     connectedAt_ = program_.engine.now();
     connection_ = NWDConnection::withServiceName(std::string(note::serviceName), queue_);

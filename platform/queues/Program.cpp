@@ -9,7 +9,15 @@
 #include "platform/queues/Semaphore.h"
 #include "platform/values/HiddenMutex.h"
 
+namespace {
+constexpr Duration awaitFlushesMax = 2s;
+}
+
 struct Program::State {
+    struct Flush {
+        std::shared_ptr<Queue> queue;
+        Task task;
+    };
     struct Slot {
         std::type_index type;
         Erased object;
@@ -52,6 +60,13 @@ struct Program::State {
         return live;
     }
 
+    void runFlush(std::uint64_t number) {
+        std::unique_lock lock(mutex);
+        const auto flush = flushes.extract(number);
+        lock.unlock();
+        if (flush) flush.mapped().task();
+    }
+
     HiddenMutex objectsMutex;
     std::vector<Slot> objects;  // oldest first
 
@@ -59,7 +74,7 @@ struct Program::State {
     std::map<std::type_index, std::thread::id> building;
     Condition built;
     std::vector<std::weak_ptr<Queue>> queues;
-    std::map<std::uint64_t, Task> flushes;
+    std::map<std::uint64_t, Flush> flushes;
     std::uint64_t lastFlush = 0;
     ExitHandler exited;
     bool exiting = false;
@@ -140,18 +155,32 @@ Program::Erased Program::lookUp(std::type_index type) const { return state_->fin
 void Program::exit(int status) {
     std::unique_lock lock(state_->mutex);
     if (std::exchange(state_->exiting, true) || state_->ended) return;
-    const auto flushes = std::exchange(state_->flushes, {});
+    std::vector<std::pair<std::uint64_t, std::shared_ptr<Queue>>> newestFirst;  // each may still be withdrawn
+    for (auto flush = state_->flushes.rbegin(); flush != state_->flushes.rend(); ++flush)
+        newestFirst.emplace_back(flush->first, flush->second.queue);
     lock.unlock();
 
-    for (auto flush = flushes.rbegin(); flush != flushes.rend(); ++flush) flush->second();
+    const Instant limit = later(engine.now(), awaitFlushesMax);
+    for (const auto& [number, queue] : newestFirst) {
+        if (!queue || queue->isCurrent()) {
+            state_->runFlush(number);
+            continue;
+        }
+        const Semaphore done(engine);
+        queue->async([state = state_, number = number, done] {
+            state->runFlush(number);
+            done.signal();
+        });
+        done.wait(limit - engine.now());
+    }
     if (state_->exited) state_->exited(status);
     halt();
 }
 
-Subscription Program::atExit(Task flush) {
+Subscription Program::atExit(std::shared_ptr<Queue> queue, Task flush) {
     std::lock_guard lock(state_->mutex);
     const std::uint64_t number = ++state_->lastFlush;
-    state_->flushes[number] = std::move(flush);
+    state_->flushes[number] = {std::move(queue), std::move(flush)};
     return Subscription([state = state_, number] {
         std::unique_lock lock(state->mutex);
         const auto removed = state->flushes.extract(number);

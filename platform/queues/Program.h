@@ -54,7 +54,9 @@ public:
     // The one way to end. Runs what was registered to be flushed, the newest first, then ends the process without
     // static destructors. In tests it returns, and no further task of the program is begun: return after it.
     void exit(int status);
-    Subscription atExit(Task flush);
+    // The flush runs on its queue, and without one on whichever thread ends the program. A queue that is stuck holds
+    // the end up for two seconds, however many flushes wait for it.
+    Subscription atExit(std::shared_ptr<Queue> queue, Task flush);
     // Ends the program as `kill -9` would: nothing is flushed, nobody is told.
     void halt();
     bool ended() const;

@@ -38,9 +38,9 @@ TEST_F(Programs, HaveOneSharedObjectEachEvenWhenTwoQueuesAskAtOnce) {
 }
 
 TEST_F(Programs, ExitFlushesOnceAndBeginsNoFurtherTask) {
-    const auto older = program.atExit([&] { order += "older "; });
-    const auto newer = program.atExit([&] { order += "newer "; });
-    program.atExit([&] { order += "withdrawn "; }).cancel();
+    const auto older = program.atExit(nullptr, [&] { order += "older "; });
+    const auto newer = program.atExit(nullptr, [&] { order += "newer "; });
+    program.atExit(nullptr, [&] { order += "withdrawn "; }).cancel();
     program.mainQueue->async([&] {
         program.exit(3);
         program.exit(4);
@@ -49,6 +49,35 @@ TEST_F(Programs, ExitFlushesOnceAndBeginsNoFurtherTask) {
     program.mainQueue->after(1s, [&] { order += " later"; });
     engine.advance(2s);
     EXPECT_EQ(order, "newer older exit 3");
+}
+
+TEST_F(Programs, ExitFromAnotherQueueRunsEachFlushOnItsOwn) {
+    const auto flush = [&](std::shared_ptr<Queue> queue, std::string name) {
+        return program.atExit(queue, [&, queue, name] {
+            queue->assertCurrent();
+            order += name + ' ';
+        });
+    };
+    const auto oldest = program.atExit(nullptr, [&] { order += "oldest "; });
+    auto older = flush(program.mainQueue, "older"), withdrawn = flush(program.mainQueue, "withdrawn");
+    const auto newer = program.atExit(program.mainQueue, [&] { withdrawn.cancel(); });
+    const auto newest = flush(program.makeQueue("other"), "newest");
+    program.background([&] { program.exit(3); });
+    engine.runUntilIdle();
+    EXPECT_EQ(order, "newest older oldest exit 3");
+}
+
+TEST_F(Programs, AStuckQueueHoldsTheirEndUpOnceAndNotForEachOfItsFlushes) {
+    const auto older = program.atExit(nullptr, [&] { order += "older "; });
+    std::vector<Subscription> stuck;
+    for (int count = 0; count < 10; ++count)
+        stuck.push_back(program.atExit(program.mainQueue, [&] { order += "stuck "; }));
+    const auto signals = program.mainQueue->syncValue([&] { return program.shared<Signals>(); });
+    const auto handler = signals->handle(SIGINT, program.mainQueue, [&] { order += "handled "; });
+    program.mainQueue->async([] { Semaphore().wait(1h); });
+    signals->raise(SIGINT);
+    engine.advance(4s);
+    EXPECT_EQ(order, "older exit 130");
 }
 
 TEST_F(Programs, OnlyAnUnhandledTerminationSignalEndsThem) {

@@ -3,22 +3,26 @@
 #include <sys/signalfd.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <atomic>
 #include <csignal>
 
 #include "platform/values/Check.h"
 
 namespace {
 
-sigset_t programSignals() {
+constexpr auto endingSignals = {SIGHUP, SIGINT, SIGQUIT, SIGTERM};
+constexpr Duration handlerDelayMax = 2s;
+
+sigset_t signalSet(std::initializer_list<int> signals) {
     sigset_t set;
     sigemptyset(&set);
-    for (int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGUSR1, SIGUSR2, SIGPIPE, dumpSignal()})
-        sigaddset(&set, signal);
+    for (const int signal : signals) sigaddset(&set, signal);
     return set;
 }
 
-bool endsUnlessHandled(int signal) {
-    return signal == SIGHUP || signal == SIGINT || signal == SIGQUIT || signal == SIGTERM;
+sigset_t programSignals() {
+    return signalSet({SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGUSR1, SIGUSR2, SIGPIPE, dumpSignal()});
 }
 
 }  // namespace
@@ -29,6 +33,11 @@ void Signals::blockInProcess() {
     const sigset_t set = programSignals();
     pthread_sigmask(SIG_BLOCK, &set, nullptr);
     std::signal(SIGPIPE, SIG_IGN);
+}
+
+void Signals::letThemEndProcess() {
+    const sigset_t set = signalSet(endingSignals);
+    pthread_sigmask(SIG_UNBLOCK, &set, nullptr);
 }
 
 void Signals::listenToProcess() {
@@ -59,14 +68,19 @@ Subscription Signals::handle(int signal, std::shared_ptr<Queue> queue, Task hand
 }
 
 void Signals::raise(int signal) {
+    const auto begun = std::make_shared<std::atomic<bool>>(false);
     bool handled = false;
     std::lock_guard lock(mutex_);
     for (const auto& [number, handler] : handlers_) {
         if (handler.signal != signal) continue;
         handled = true;
-        handler.queue->async([weak = std::weak_ptr(handler.task)] {
+        handler.queue->async([weak = std::weak_ptr(handler.task), begun] {
+            *begun = true;
             if (const auto task = weak.lock()) (*task)();
         });
     }
-    if (!handled && endsUnlessHandled(signal)) program_.background([signal] { Program::current().exit(128 + signal); });
+    if (std::ranges::count(endingSignals, signal) == 0) return;
+    program_.makeQueue("signal")->after(handled ? handlerDelayMax : 0s, [signal, begun] {
+        if (!*begun) Program::current().exit(128 + signal);
+    });
 }

@@ -15,12 +15,15 @@ public:
     // Blocks HUP, INT, QUIT, TERM, USR1, USR2, PIPE and the dump signal. Call it first in main(), before there is a
     // second thread. Whoever starts a foreign program resets the mask for it. A write that fails is no PIPE.
     static void blockInProcess();
+    // Lets the signals that end a program end the process, for what may wait for ever after the last task.
+    static void letThemEndProcess();
     // Reads the blocked signals from now on. Call it once the program has set its handlers.
     void listenToProcess();
 
     Subscription handle(int signal, std::shared_ptr<Queue> queue, Task handler);
 
     // Without a handler HUP, INT, QUIT and TERM end the program with status 128 + signal, and the others do nothing.
+    // So they do when the handler's queue is stuck, perhaps in writing to somebody who has stopped reading.
     void raise(int signal);
 
 private:

@@ -70,6 +70,10 @@ void post(const std::string& name, std::uint64_t state) {
     Program::current().exit(0);
 }
 
+[[noreturn]] void flood() {
+    for (;;) print("flood");
+}
+
 [[noreturn]] void countInPreference() {
     const Defaults defaults("test");
     for (std::int64_t count = defaults.integer("count").value_or(0) + 1;; ++count) {
@@ -86,6 +90,7 @@ void startSubject(const Arguments& arguments) {
     if (mode == "call") return call(arguments.at(1), std::stoi(arguments.at(2)));
     if (mode == "watch") return watch(arguments.at(1));
     if (mode == "post") return post(arguments.at(1), std::stoull(arguments.at(2)));
+    if (mode == "flood") flood();
     CHECK(mode == "write");
     countInPreference();
 }

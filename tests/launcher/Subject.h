@@ -8,5 +8,6 @@
 //     call NAME COUNT              makes so many connections, one after the other, and prints the answers
 //     watch NAME                   prints the notify name's state at the start and at each post
 //     post NAME STATE              posts it and ends at once
+//     flood                        prints for ever
 //     write                        counts up in a preference for ever, and prints each number once it is written
 void startSubject(const Arguments& arguments);

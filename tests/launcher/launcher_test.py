@@ -1,6 +1,7 @@
 """The launcher with real processes. Subject.h says what `launch-subject` does."""
 
 import contextlib
+import fcntl
 import os
 import plistlib
 import select
@@ -8,7 +9,9 @@ import shutil
 import signal
 import socket
 import stat
+import subprocess
 import sys
+import termios
 import time
 import unittest
 from pathlib import Path
@@ -32,6 +35,10 @@ def service(*arguments, **keys):
 def device(*manifests, **options):
     """Typed directly, the subject is "a-client": the first of the manifests that name its file."""
     return Device(programs=[], manifests=[program("a-client"), *manifests], **options)
+
+
+def unread(pipe):
+    return int.from_bytes(fcntl.ioctl(pipe, termios.FIONREAD, bytes(4)), sys.byteorder)
 
 
 def call(phone):
@@ -80,15 +87,18 @@ class Life(unittest.TestCase):
                 self.assertNotIn("lost", answers)
                 self.assertLess(len(answers), 10_000, "the service does not end")
 
-    def test_no_program_starts_while_the_facts_are_damaged(self):
-        with device(service()) as phone:
+    def test_no_program_starts_while_the_facts_are_damaged_and_no_event_is_lost(self):
+        with device(service(), program("waker", NotifyNames=["n"], Arguments=["watch", "n"])) as phone:
             facts = phone.folder / "facts.plist"
             whole = facts.read_bytes()
             facts.write_bytes(whole[:-9])
             self.assertEqual(phone.run(SUBJECT, "call", "echo", 1).stdout, "lost\n")
             phone.wait_for_log(f"service cannot be started: {facts} is damaged")
             self.assertIn(f"{facts} is damaged", phone.run("device", "run", "service", check=False).stderr)
+            phone.run(SUBJECT, "post", "n", 1)
+            phone.wait_for_log("waker cannot be started")
             facts.write_bytes(whole)
+            wait_for(lambda: "state 1" in phone.output(), "the program that the event was to start")
             self.assertEqual(call(phone)[0], phone.process("service"))
 
     def test_an_idle_program_is_told_and_ends_well(self):
@@ -123,6 +133,21 @@ class Life(unittest.TestCase):
             phone.start()
             self.assertNotEqual(call(phone)[0], process)
             self.assertEqual(list((phone.folder / "run").iterdir()), [])
+
+    def test_a_program_ends_though_its_reader_has_stopped_reading(self):
+        with device() as phone:
+            def stuck():
+                flood = phone.spawn(SUBJECT, "flood", stdout=subprocess.PIPE)
+                wait_for(lambda: unread(flood.stdout) > 65_000, "a full pipe")
+                return flood
+
+            for number in signal.SIGTERM, signal.SIGINT, signal.SIGHUP:
+                with self.subTest(number.name), stuck() as flood:
+                    flood.send_signal(number)
+                    self.assertEqual(flood.finish(), 128 + number)
+            with stuck() as flood:
+                phone.tool("stop")
+                self.assertGreater(flood.finish(), 0)
 
     def test_a_device_ends_with_its_folder_but_may_move(self):
         with device(service()) as phone:

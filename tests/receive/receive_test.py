@@ -19,7 +19,7 @@ import zlib
 from pathlib import Path
 
 from accounts import AccountServer
-from device import Device, wait_for
+from device import Device, is_alive, wait_for
 from isolation import enter_own_network
 from receiving import (CONVEYD, CPIO, CPIO_END, CURL, BLOCKZIP, MIB, URL, ZIP, Receiver, Sender, ask_body, cpio,
                        cpio_entry, cpio_header, is_listening, read_tree)
@@ -308,6 +308,22 @@ class Interruptions(unittest.TestCase):
                 wait_for(lambda: not is_listening(), "the device to be hidden")
                 early.post("Ask", ask_body("late.bin"))
                 self.assertEqual(early.statuses(), [401])
+
+    def test_a_sender_who_waits_for_an_answer_hears_of_the_daemons_end(self):
+        with Receiver() as sofa:
+            for number, ending in enumerate([signal.SIGINT, signal.SIGHUP, signal.SIGTERM, None], 1):
+                with self.subTest(ending), Sender() as sender:
+                    daemon = sofa.process(CONVEYD)
+                    sender.post("Ask", ask_body("a.txt"))
+                    sofa.beam.wait_for_output("Accept? [y/n]")
+                    os.kill(daemon if ending else sofa.launcher_process(), ending or signal.SIGKILL)
+                    self.assertEqual(sender.statuses(), [401])
+                    wait_for(lambda: not is_alive(daemon), "the daemon's end")
+                    self.assertNotIn("must run on", sofa.output())
+                sofa.beam.kill()
+                if not ending:
+                    break
+                sofa.start_beam()
 
     def test_what_was_answered_with_success_survives_the_daemon(self):
         tree = {f"{number:04}.txt": noise(20 + number % 7) for number in range(1500)}

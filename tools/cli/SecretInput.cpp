@@ -82,7 +82,7 @@ std::optional<SecureBytes> readSecretLine(const char* prompt) {
 
     // A program ends by itself at Ctrl-C, and the rest of a tool does not.
     Program* const program = Program::currentOrNull();
-    const Subscription atExit = program ? program->atExit(showTyping) : Subscription();
+    const Subscription atExit = program ? program->atExit(nullptr, showTyping) : Subscription();
     std::list<SignalHandler> handlers;
     handlers.emplace_back(SIGCONT, continued, SA_RESTART);
     if (!program)

@@ -51,7 +51,7 @@ void SDFlicketConnection::start() {
         queue_, kStatusWirelessPowerChanged, untilStop([this](const Notification&) { wirelessPowerChanged(); }));
     modeObserver_ = NotificationCenter::current()->observeOn(
         queue_, kStatusDiscoverableModeChanged, untilStop([this](const Notification&) { discoverableModeChanged(); }));
-    atExit_ = Program::current().atExit([this] { daemonEnds(); });
+    atExit_ = Program::current().atExit(queue_, [this] { daemonEnds(); });
 }
 
 // Nobody is left then to clean up after an accepted transfer.

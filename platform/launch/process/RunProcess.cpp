@@ -1,6 +1,7 @@
 #include "platform/launch/process/RunProcess.h"
 
 #include <fcntl.h>
+#include <poll.h>
 
 #include <cstdio>
 
@@ -19,10 +20,24 @@
 namespace launch {
 namespace {
 
+constexpr int endedBySignal = 128;  // and above it the signal
+
+// False when some of it was lost. The reader may take his time, or have stopped reading for good: then a thread that
+// waits for him is left behind, and a signal ends this one.
+bool finishOutput(int status) {
+    if (ftrylockfile(stdout) != 0) return false;
+    pollfd output{STDOUT_FILENO, POLLOUT, 0};
+    if (poll(&output, 1, 0) == 0) {
+        if (status > endedBySignal) return false;
+        Signals::letThemEndProcess();
+    }
+    return std::fflush(stdout) == 0 && !std::ferror(stdout);
+}
+
 // Without static destructors and exit handlers: other threads are still at work. Who has lost some of its output has
 // failed.
 [[noreturn]] void endProcess(int status) {
-    const bool outputLost = std::fflush(stdout) != 0 || std::ferror(stdout);
+    const bool outputLost = !finishOutput(status);
     _exit(status == EXIT_SUCCESS && outputLost ? EXIT_FAILURE : status);
 }
 
