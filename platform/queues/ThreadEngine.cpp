@@ -20,7 +20,7 @@ namespace {
 
 constexpr int tasksPerTurn = 64;
 constexpr int threadsKept = 2;
-constexpr int stallMs = 10, surplusMs = 3000;
+constexpr int stallMs = 10, surplusMs = 3000, shortageCheckMs = 100;
 
 // What epoll reports; higher numbers are watches.
 enum : std::uint64_t { wakeEvent, timerEvent };
@@ -93,9 +93,22 @@ public:
         ready_.push_back(std::move(queue));
         if (role == Role::handler) {
             role = Role::handlerWithTurn;
-            return;
+            handlersTurnDue_ = std::chrono::steady_clock::now() + stallMs * 1ms;
+            return setTimer();
         }
         callForHelp(lock);
+    }
+
+    // While the system gives no further thread, nobody may be left to bring the signal.
+    bool wait(SemaphoreState& semaphore, Duration limit) {
+        for (const Instant end = later(std::chrono::steady_clock::now(), limit); isShortOfThreads_;) {
+            if (semaphore.blockThread(shortageCheckMs * 1ms)) return true;
+            if (limit != forever) limit = end - std::chrono::steady_clock::now();
+            if (limit <= 0s) return false;
+            const Lock lock(mutex_);
+            keepOneWaiting();
+        }
+        return semaphore.blockThread(limit);
     }
 
     void blocking(const Task& task) {
@@ -174,9 +187,16 @@ private:
 
     void keepOneWaiting() {
         if (waiting_ > 0 || stopping_) return;
+        std::thread thread;
+        try {
+            thread = std::thread([self = shared_from_this()] { self->work(Thread::own); });
+        } catch (const std::system_error&) {
+            isShortOfThreads_ = true;  // the others carry on with what there is to do
+            return;
+        }
+        isShortOfThreads_ = false;
         ++threads_;
         ++waiting_;
-        std::thread thread([self = shared_from_this()] { self->work(Thread::own); });
         const std::thread::id id = thread.get_id();
         ownThreads_[id] = std::move(thread);
     }
@@ -209,6 +229,7 @@ private:
         ready_.pop_front();
         ++busy_;
         stalledSince_.reset();
+        if (std::exchange(handlersTurnDue_, Instant::max()) != Instant::max()) setTimer();
         callForHelp(lock);
         takeThrough(queue.get());
         role = Role::turn;
@@ -232,7 +253,7 @@ private:
     // One thread at a time, or an alarm could overtake an earlier one.
     void runAlarms(Lock& lock) {
         if (std::exchange(runningAlarms_, true)) return;
-        timerSetTo_ = Instant::max();
+        timerSetTo_ = handlersTurnDue_ = Instant::max();
         const Instant now = std::chrono::steady_clock::now();
         while (!alarms_.empty() && alarms_.begin()->first.when <= now) {
             auto due = alarms_.extract(alarms_.begin());
@@ -248,7 +269,8 @@ private:
 
     void setTimer() {
         if (runningAlarms_) return;
-        const Instant earliest = alarms_.empty() ? Instant::max() : alarms_.begin()->first.when;
+        const Instant earliest =
+            std::min(handlersTurnDue_, alarms_.empty() ? Instant::max() : alarms_.begin()->first.when);
         if (std::exchange(timerSetTo_, earliest) == earliest) return;
         const Duration time = earliest == Instant::max() ? 0ns : std::max(earliest.time_since_epoch(), 1ns);
         const itimerspec setting{{}, {time / 1s, (time % 1s).count()}};
@@ -311,6 +333,7 @@ private:
     std::deque<std::shared_ptr<Queue>> ready_;
     std::map<Alarm, Task> alarms_;
     Instant timerSetTo_ = Instant::max();
+    Instant handlersTurnDue_ = Instant::max();  // when another thread takes what a slow handler has kept for itself
     std::map<std::uint64_t, std::shared_ptr<Watched>> watches_;
     std::uint64_t lastNumber_ = timerEvent;
     std::optional<Instant> stalledSince_;
@@ -319,6 +342,7 @@ private:
     int guards_ = 0;   // of these: looking out for a stall
     int busy_ = 0;     // in a turn, and not in a declared wait
     bool runningAlarms_ = false, stopping_ = false;
+    std::atomic<bool> isShortOfThreads_ = false;
     std::map<std::thread::id, std::thread> ownThreads_;
 };
 
@@ -350,6 +374,6 @@ void ThreadEngine::cancel(Alarm alarm) { pool_->cancel(alarm); }
 
 bool ThreadEngine::wait(SemaphoreState& semaphore, Duration limit) {
     bool signalled = false;
-    blocking([&] { signalled = semaphore.blockThread(limit); });
+    blocking([&] { signalled = pool_->wait(semaphore, limit); });
     return signalled;
 }

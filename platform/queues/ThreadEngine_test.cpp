@@ -3,9 +3,14 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
+#include <sys/time.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <latch>
+#include <semaphore>
 
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
@@ -141,6 +146,46 @@ TEST_F(Threads, WatchesSleepUntilArmedAndTakePlainFilesToo) {
             EXPECT_TRUE(signalled(1));
         }
     }
+}
+
+TEST_F(Threads, ASlowHandlerKeepsNoQueueWaiting) {
+    std::binary_semaphore ran{0};
+    const auto watch = engine.watch(Descriptor(eventfd(1, EFD_CLOEXEC)), Watch::Event::readable, [&] {
+        program.mainQueue->async([&] { ran.release(); });
+        EXPECT_TRUE(ran.try_acquire_for(60s));
+        done.signal();
+        return false;
+    });
+    watch->arm();
+    ASSERT_TRUE(signalled(1));
+}
+
+// Takes the threads from a process of its own, until an alarm gives them back.
+void workWithoutThreads() {
+    constexpr uid_t userWithoutProcesses = 54321;  // root has no limit
+    if (geteuid() == 0 && setresuid(userWithoutProcesses, userWithoutProcesses, userWithoutProcesses) != 0) _exit(2);
+    static rlimit usual;
+    getrlimit(RLIMIT_NPROC, &usual);
+    const rlimit none{0, usual.rlim_max};
+    setrlimit(RLIMIT_NPROC, &none);
+    std::signal(SIGALRM, [](int) { setrlimit(RLIMIT_NPROC, &usual); });
+
+    ThreadEngine engine{2};
+    Device device{engine, {}};
+    Program program{device, "test"};
+    program.mainQueue->async([&] {
+        const Semaphore done;
+        program.background([=] { done.signal(); });
+        const itimerval soon{{}, {0, 50'000}};
+        setitimer(ITIMER_REAL, &soon, nullptr);
+        _exit(done.wait(60s) ? 0 : 1);
+    });
+    engine.lendThread();
+}
+
+TEST(ThreadsDeathTest, APostSurvivesThatTheSystemGivesNoThread) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(workWithoutThreads(), testing::ExitedWithCode(0), "");
 }
 
 #ifdef HIDES_MUTEXES
