@@ -157,6 +157,7 @@ void ReceiverLink::post(std::string_view operation, const Dictionary& message, A
     const bool xml = monitor_->enableXML();
     auto body = plist::write(message, xml ? plist::Format::xml : plist::Format::binary);
     if (!body) return tell(&Events::failed, body.error());
+    if (body->size() > kFlicketBodySizeMax) return tell(&Events::failed, tooManyItemsError());  // nobody would read it
 
     HttpClientRequest request{.otherAddresses = otherAddresses_, .body = *std::move(body)};
     request.headers.add(std::string(kHTTPHeaderContentType), std::string(xml ? kHTTPMimeTypeXML : kHTTPMimeTypeBinary));

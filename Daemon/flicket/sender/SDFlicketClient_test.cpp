@@ -15,6 +15,7 @@
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/testing/RecordedMetrics.h"
+#include "platform/values/Archive.h"
 #include "platform/values/Json.h"
 #include "platform/values/PropertyList.h"
 
@@ -238,6 +239,15 @@ TEST_F(Client, AnAnswerIsBoundedAndReadOnItsOwn) {
         world.advance(10s);
         EXPECT_EQ(events(), "11 3 6 5 7 9");
     }
+}
+
+TEST_F(Client, AQuestionThatNobodyWouldReadIsNotAskedAndTheReasonIsTold) {
+    const auto& sofa = addScripted("Sofa");
+    send(sofa.node, Array(1100, "https://example.com/" + std::string(1000, 'a')));
+    EXPECT_EQ(events() + " " + errorText(), "11 10 -1 POSIX 27");
+    EXPECT_EQ(unarchive<Error>(lastResults().at(kSFOperationErrorKey))->text,
+              "These are too many items, or too long names, for one transfer.");
+    EXPECT_EQ(sofa.count("/Ask"), 0u);
 }
 
 TEST_F(Client, NobodyIsAskedAgainOnceTheArchiveIsOnItsWay) {

@@ -13,6 +13,7 @@ constexpr std::pair<std::string_view, std::string_view> localizable[] = {
     {"No Files", "There is nothing to send."},
     {"Not Enough Space", "There is too little free space on the receiving device."},
     {"System Sleep", "The transfer ended because the device went to sleep."},
+    {"Too Many Items", "These are too many items, or too long names, for one transfer."},
     {"Transfer Failed 1", "The transfer failed."},
     {"WLAN Disabled", "The transfer ended because WLAN was turned off."},
     {"WiFi Disabled", "The transfer ended because Wi-Fi was turned off."},
@@ -51,6 +52,12 @@ Error sharingOperationError(std::int64_t code, const Error& cause) {
 Error asSharingOperationError(const Error& error) {
     if (error.domain == kErrorDomainSFOperation) return error;
     return sharingOperationError(kSFOperationErrorTransferFailed, error);
+}
+
+Error tooManyItemsError() {
+    return Error{std::string(kErrorDomainSFOperation), kSFOperationErrorTransferFailed,
+                 localizedFlicketStringForKey("Too Many Items")}
+        .withUnderlying(posixError(posix::fileTooLarge));
 }
 
 bool isNotEnoughSpace(const Error& error) { return error.is(kErrorDomainSFOperation, kSFOperationErrorNotEnoughSpace); }

@@ -10,6 +10,7 @@ Error sharingOperationError(std::int64_t code, std::string_view argument = {});
 Error sharingOperationError(std::int64_t code, const Error& cause);
 // An error of the operation domain as it is; any other, and none, as the cause of "transfer failed".
 Error asSharingOperationError(const Error& error);
+Error tooManyItemsError();  // an "Ask" that names all of them would be too large
 bool isNotEnoughSpace(const Error& error);
 
 // The daemon's own text for the key, or else the key. The argument takes the place of its "%@".
