@@ -94,11 +94,11 @@ std::optional<RadioState> BeamingSession::advertiserState() const {
 
 // Costs a look at the preferences.
 std::optional<std::string> BeamingSession::nameOfHiddenSelf() const {
-    return monitor_->showMeInTunnelhop() ? std::nullopt : copyFlicketID();
+    return monitor_->showMeInTunnelhop() ? std::nullopt : std::optional(copyFlicketID());
 }
 
 void BeamingSession::logFlicketDiscoveryInfoForNode(const SFNode& node) {
-    discoveredPeers_.insert(node.realName);
+    if (!discoveredPeers_.insert(node.realName).second) return;
     const auto metric = SDFlicketPeerMetric::of(node);
     const double identitySeconds = secondsSinceStart() - metric->hallonetDiscovery;
     flicket_log.notice("Discovered %{public}@ identity of %@ in %d ms",

@@ -2,31 +2,54 @@
 
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/status/Preferences.h"
+#include "platform/queues/Program.h"
 #include "platform/settings/Defaults.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
 namespace {
-constexpr std::string_view flicketIDKey = "FlicketID";
-}
 
-std::optional<std::string> copyFlicketID() {
+constexpr std::string_view flicketIDKey = "FlicketID", ownerKey = "FlicketIDOwner";
+constexpr Duration pauseBetweenWrites = 10s;
+
+struct UnstoredIdentifier {
+    std::string text;  // empty: the stored one holds
+    Instant nextWriteAt;
+};
+
+}  // namespace
+
+std::string copyFlicketID() {
     const Defaults defaults(daemonDefaultsDomain);
-    if (const auto stored = defaults.text(flicketIDKey)) return lowerAscii(*stored);
-
-    const std::string created = randomFlicketIdentifier();
-    if (const auto stored = defaults.set(flicketIDKey, created); !stored) {
-        flicket_log.error("Failed to store the Flicket ID: %@", stored.error());
-        return {};
+    const std::string stored = defaults.text(flicketIDKey).value_or(""), owner = defaults.text(ownerKey).value_or("");
+    const std::string device = Facts().get(facts::deviceID);
+    const bool isOwnerKnown = device.empty() || owner == device;
+    const auto unstored = Program::current().shared<UnstoredIdentifier>();
+    if (unstored->text.empty()) {
+        const bool isOurs = validFlicketID(stored) && (isOwnerKnown || owner.empty());
+        if (isOurs && isOwnerKnown) return lowerAscii(stored);
+        unstored->text = isOurs ? stored : randomFlicketIdentifier();
     }
-    flicket_log.notice("Created new Flicket ID (%s)", created);
-    return lowerAscii(created);
+
+    const std::string identifier = unstored->text;
+    const Instant now = Program::current().engine.now();
+    if (now < unstored->nextWriteAt) return lowerAscii(identifier);
+    const auto written = defaults.stored.update([&](Dictionary& values) {
+        values[flicketIDKey] = identifier;
+        values[ownerKey] = device;
+    });
+    if (written) {
+        if (identifier != stored) flicket_log.notice("Created new Flicket ID (%s)", identifier);
+        *unstored = {};
+    } else {
+        flicket_log.error("Failed to store the Flicket ID: %@", written.error());
+        unstored->nextWriteAt = now + pauseBetweenWrites;
+    }
+    return lowerAscii(identifier);
 }
 
-void clearFlicketID() {
-    if (const auto removed = Defaults(daemonDefaultsDomain).remove(flicketIDKey); !removed)
-        flicket_log.error("Failed to clear the Flicket ID: %@", removed.error());
-}
+void clearFlicketID() { *Program::current().shared<UnstoredIdentifier>() = {randomFlicketIdentifier(), {}}; }
 
 bool validFlicketID(std::string_view identifier) {
     return isUtf8(identifier) && toUtf16(identifier).size() == kFlicketIDLength;

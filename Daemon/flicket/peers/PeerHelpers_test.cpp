@@ -6,8 +6,12 @@
 #include "Daemon/flicket/peers/ReceiverFlags.h"
 #include "Daemon/flicket/peers/TestPeers.h"
 #include "Daemon/status/Hashing.h"
+#include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/media/ImageCodec.h"
+#include "platform/settings/Defaults.h"
+#include "platform/settings/DeviceFacts.h"
+#include "platform/testing/FullDisk.h"
 #include "platform/testing/RecordedMetrics.h"
 #include "platform/values/Binary.h"
 #include "platform/values/Text.h"
@@ -41,15 +45,47 @@ protected:
 
 TEST_F(PeerHelpers, TheIdentifierStaysUntilItIsCleared) {
     run([] {
-        const std::string first = copyFlicketID().value();
+        const std::string first = copyFlicketID();
         EXPECT_TRUE(validFlicketID(first));
         EXPECT_EQ(first, lowerAscii(first));
         EXPECT_EQ(copyFlicketID(), first);
         clearFlicketID();
-        EXPECT_NE(copyFlicketID().value(), first);
+        EXPECT_NE(copyFlicketID(), first);
     });
     for (const char* wrong : {"", "abcdef01234", "abcdef0123456", "abcdef0123ä", "abcdef01234\xff"})
         EXPECT_FALSE(validFlicketID(wrong)) << wrong;
+}
+
+TEST_F(PeerHelpers, ACopyOfTheDeviceGetsAnIdentifierOfItsOwn) {
+    phone.setFact(facts::deviceID, "original");
+    const std::string original = phone.run(copyFlicketID);
+    phone.setFact(facts::deviceID, "");  // about to be drawn anew
+    EXPECT_EQ(phone.run(copyFlicketID), original);
+    phone.setFact(facts::deviceID, "copy");
+    const std::string copy = phone.run(copyFlicketID);
+    EXPECT_NE(copy, original);
+    EXPECT_EQ(phone.run(copyFlicketID), copy);
+}
+
+TEST_F(PeerHelpers, AnIdentifierThatCannotBeStoredDoesMeanwhile) {
+    const auto stored = [this] {
+        return lowerAscii(Defaults(daemonDefaultsDomain, phone.device).text("FlicketID").value_or(""));
+    };
+    std::string unstored;
+    {
+        const FullDisk disk;
+        unstored = phone.run(copyFlicketID);
+        EXPECT_TRUE(validFlicketID(unstored));
+        EXPECT_EQ(phone.run(copyFlicketID), unstored);
+        EXPECT_EQ(stored(), "");
+        phone.run(clearFlicketID);
+        const std::string afterConflict = phone.run(copyFlicketID);
+        EXPECT_NE(afterConflict, unstored);
+        unstored = afterConflict;
+    }
+    world.advance(10s);
+    EXPECT_EQ(phone.run(copyFlicketID), unstored);
+    EXPECT_EQ(stored(), unstored);
 }
 
 TEST(ReceiverFlags, EachTestReadsItsBit) {

@@ -87,7 +87,7 @@ TEST_F(Browser, ListsOnlyReceiversThatAnsweredAndCanBeSentTo) {
     addReceiver("dddddddddddd", {.computerName = "Broken", .failure = posixError(posix::timedOut)});
     addReceiver("abcdef01234", {"Short"});
     addReceiver("abcdef0123456", {"Long"});
-    addReceiver(*phone.run(copyFlicketID), {"Myself"});
+    addReceiver(phone.run(copyFlicketID), {"Myself"});
     receivers["eeeeeeeeeeee"] = {"On the cable"};
     publish({"eeeeeeeeeeee", beaming, "local"}, {{"flags", "487"}}, MemoryDiscovery::defaultInterface);
 
@@ -107,7 +107,7 @@ TEST_F(Browser, ListsOnlyReceiversThatAnsweredAndCanBeSentTo) {
 TEST_F(Browser, ListsThisDeviceWhenAskedTo) {
     phone.setPreference("ShowMeInTunnelhop", true);
     browse();
-    addReceiver(*phone.run(copyFlicketID), {"Myself"});
+    addReceiver(phone.run(copyFlicketID), {"Myself"});
     EXPECT_EQ(listed(), Texts{"Myself"});
 }
 

@@ -42,9 +42,7 @@ void SDFlicketPublisher::stop() {
 
 void SDFlicketPublisher::publish() {
     if (service_) return;
-    const auto identifier = copyFlicketID();
-    if (!identifier) return flicket_log.error("SDFlicketPublisher::copyFlicketID returned NULL");
-    name_ = *identifier;
+    name_ = copyFlicketID();
 
     flicket_log.notice("Hallonet advertise %@", name_);
     // The link may come up later, and a sender that goes on waking the server keeps it from ever starting anew.

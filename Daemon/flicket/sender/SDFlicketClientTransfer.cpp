@@ -28,7 +28,7 @@ Dictionary SDFlicketClient::askDictionary() {
     ask[kSFOperationSenderModelNameKey] = monitor_->modelName();
     ask[kSFOperationSenderComputerNameKey] = monitor_->someComputerName();
     if (!app.bundleID.empty()) ask[kSFOperationBundleIDKey] = app.bundleID;
-    if (const auto identifier = copyFlicketID()) ask[kSFOperationSenderIDKey] = *identifier;
+    ask[kSFOperationSenderIDKey] = copyFlicketID();
     for (const auto key : {kSFOperationFilesKey, kSFOperationItemsDescriptionKey, kSFOperationConvertMediaFormatsKey,
                            kSFOperationAnnouncedBytesKey})
         if (properties_.contains(key)) ask[key] = properties_.at(key);
