@@ -109,6 +109,27 @@ class OneMachine(BeamingTest):
         self.assert_ends(desk.spawn("beam", "send", file), 0, "^Done. ")
         self.assert_arrives(file, sofa.folder / "Downloads")
 
+    def test_who_lists_already_hears_of_a_new_name_and_a_new_contact(self):
+        server = self.enterContext(AccountServer())
+        desk, sofa = self.start_device("Desk"), self.start_device("Sofa")
+        for device, name in (desk, "ann"), (sofa, "bob"):
+            server.add(f"{name}@example.com")
+            server.sign_in(device, f"{name}@example.com")
+        sofa.tool("contacts", "set", "ann", "--name", "Ann", "--email", "ann@example.com")
+        start_receiving(sofa, "--yes")
+        listing = desk.spawn("beam", "list")
+        listing.wait_for_output("Sofa is here")
+        sofa.set_fact("name", "Kitchen")
+        listing.wait_for_output("Kitchen is here")
+        self.assertIn("Sofa has gone", listing.output())
+
+        file = random_file(desk, "trip.mp4", MIB)
+        self.assert_ends(desk.spawn("beam", "send", file, "--to", "Kitchen"), 0, "^Done. Kitchen has trip.mp4 ")
+        sender = desk.spawn("beam", "send", file, "--to", "Bob")
+        sender.wait_for_output("Looking for devices nearby")
+        desk.tool("contacts", "set", "bob", "--name", "Bob", "--email", "bob@example.com")
+        self.assert_ends(sender, 0, "^Done. Bob has trip.mp4 ")
+        listing.wait_for_output("Bob is here")
 
     def test_contacts_only(self):
         server = self.enterContext(AccountServer())

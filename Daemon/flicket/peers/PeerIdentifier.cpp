@@ -10,11 +10,13 @@
 
 namespace {
 
-// A receiver that was killed stays announced for minutes, and its restart under the same name is no news. Nor is that
-// of one that tells only contacts its name, and now tells everyone.
-constexpr Duration retryIntervalMin = 5s;
+// Much happens over there that is no news here: a receiver that was killed stays announced for minutes, and its restart
+// under the same name is none. Nor is it when one that told only contacts its name now tells everyone, or when its user
+// has made ours a contact. So whoever is no contact's is asked again, and soonest who is not even listed.
+constexpr Duration retryIntervalOfHidden = 5s, retryIntervalOfListed = 15s;
 // The more there are, the longer each waits: no crowd keeps us busy.
 constexpr Duration retryIntervalForEach = 250ms;
+constexpr Duration contactsSettleTime = 1s;
 
 // A node goes to every client, and all nodes in one message: strangers must not be able to fill that.
 constexpr std::size_t nameSizeMax = 255, capabilitiesSizeMax = 4096;
@@ -31,14 +33,16 @@ bool isRefusal(const Dictionary& results) {
     return false;
 }
 
+// Whose record has proved addresses or numbers of one of the user's contacts.
+bool isIdentified(const SFNode& node) { return !node.emailHash.empty() || !node.phoneHash.empty(); }
+
 void setNames(SFNode& node, const SFNodeList& listed) { setDisplayNamesAndIconForNode(node, listed, {}, Vibrant::yes); }
 
 }  // namespace
 
 void PeerIdentifier::startFlicketRequestForNode(const SFNodeRef& node) {
     const auto prober = Program::current().find<PeerProber>();
-    const bool identified = !node->emailHash.empty() || !node->phoneHash.empty();
-    if (!prober || identified || flicketRequests_.contains(node->realName)) return;
+    if (!prober || isIdentified(*node) || flicketRequests_.contains(node->realName)) return;
 
     retries_.erase(node->realName);
     flicketRequests_[node->realName] =
@@ -59,23 +63,22 @@ void PeerIdentifier::treatAsGone(const SFNodeRef& node) {
 
 void PeerIdentifier::probeEnded(const SFNodeRef& node) {
     endFlicketRequest(node->realName);
-    if (!node->displayName.empty()) return;
+    if (isIdentified(*node)) return;
     const auto retry = [this, node] { startFlicketRequestForNode(SFNodeRef(node)); };
     Timer& timer = retries_.try_emplace(node->realName, Program::current().mainQueue, retry).first->second;
-    timer.arm(std::max<Duration>(retryIntervalMin, std::ssize(retries_) * retryIntervalForEach));
+    const Duration interval = node->displayName.empty() ? retryIntervalOfHidden : retryIntervalOfListed;
+    timer.arm(std::max<Duration>(interval, std::ssize(retries_) * retryIntervalForEach));
 }
 
 void PeerIdentifier::flicketClient(const SFNodeRef& probed, SFOperationEvent event, const Dictionary& results,
                                    const CertificateChain& trust) {
     const SFNodeRef node = probed;  // ending the probe frees what it was given
+    const Dictionary before = node->encode();
     flicket_log.debug("Client event callback for event %ld and node %@", event, node);
     switch (event) {
         case kSFOperationEventStarted: return;
         case kSFOperationEventCancelled:
-        case kSFOperationEventErrorOccurred:
-            if (!isRefusal(results)) return probeEnded(node);
-            treatAsGone(node);
-            break;
+        case kSFOperationEventErrorOccurred: isRefusal(results) ? treatAsGone(node) : probeEnded(node); break;
         case kSFOperationEventFinished:
             takeAnswer(node, results, trust);
             probeEnded(node);
@@ -85,11 +88,12 @@ void PeerIdentifier::flicketClient(const SFNodeRef& probed, SFOperationEvent eve
                                      "flicketClient:event:withResults:", SFOperationEventToString(event), event,
                                      results);
     }
-    owner_.nodesChanged();
+    if (node->encode() != before) owner_.nodesChanged();
 }
 
 void PeerIdentifier::takeAnswer(const SFNodeRef& node, const Dictionary& results, const CertificateChain& trust) {
-    const SFNodeList listed = owner_.listedNodes();
+    const auto record = results.get(kSFOperationReceiverRecordDataKey, Bytes{});
+    const SFNodeList listed = record.empty() ? SFNodeList{} : owner_.listedNodes();  // only contacts' names need it
     const auto computerName = shortenedName(results.at(kSFOperationReceiverComputerNameKey));
     node->computerName = computerName.value_or("");
     const auto* capabilities = results.find<Bytes>(kSFOperationReceiverMediaCapabilitiesKey);
@@ -99,8 +103,7 @@ void PeerIdentifier::takeAnswer(const SFNodeRef& node, const Dictionary& results
         flicket_log.error("Discovery validation failed because TrustObject is NULL");
         return setNames(*node, listed);
     }
-    const auto info = validateRecordAndCacheInfoForPerson(results.get(kSFOperationReceiverRecordDataKey, Bytes{}),
-                                                          trust, node.get(), IdentityLookup::skipped);
+    const auto info = validateRecordAndCacheInfoForPerson(record, trust, node.get(), IdentityLookup::skipped);
     const auto model = shortenedName(results.at(kSFOperationReceiverModelNameKey));
     node->model = model.value_or("");
     if (computerName) {
@@ -153,8 +156,11 @@ void PeerIdentifier::contactsChanged(const SFNodeList& nodes) {
     identityQueries_.reset();
     const SFNodeList listed = owner_.listedNodes();
     for (const SFNodeRef& node : nodes) {
+        if (!isIdentified(*node)) continue;
         startIdentityQueryForNode(node);
         setNames(*node, listed);
     }
+    // A stranger may be a contact now. Only his answer tells, since no record is kept of strangers.
+    for (auto& [realName, retry] : retries_) retry.arm(contactsSettleTime);
     owner_.nodesChanged();
 }

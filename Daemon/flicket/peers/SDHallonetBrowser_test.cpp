@@ -171,6 +171,32 @@ TEST_F(Browser, LooksUpTheAccountOfAContactThatItKnowsUnderANewAddress) {
     EXPECT_EQ(listed(), Texts{"Annie[Phone]"});
 }
 
+TEST_F(Browser, RecognisesAStrangerWhoBecomesAContactOnEitherSide) {
+    browse();
+    addReceiver(first, {"Phone", "P1", credentialsOf(ann)});
+    addReceiver(second, {"Desk"});
+    ASSERT_EQ(listed(), (Texts{"Desk", "Phone"}));
+    saveContact(annsCard);
+    world.advance(2s);
+    EXPECT_EQ(listed(), (Texts{"Ann[Phone]", "Desk"}));
+
+    receivers[second] = {"Desk", "D1", credentialsOf(ann)};
+    world.advance(15s);
+    EXPECT_EQ(listed(), Texts{"Ann[Phone,Desk]"});
+}
+
+TEST_F(Browser, HearsOfAStrangersNewNameAndOfNothingElse) {
+    browse();
+    addReceiver(first, {"Sofa"});
+    const int changes = owner->changes;
+    world.advance(1min);
+    EXPECT_EQ(owner->changes, changes);
+    receivers[first] = {"Kitchen"};
+    world.advance(15s);
+    EXPECT_EQ(listed(), Texts{"Kitchen"});
+    EXPECT_EQ(owner->changes, changes + 1);
+}
+
 TEST_F(Browser, HidesAReceiverThatRefusesUntilItAnswersAgain) {
     saveContact(annsCard);
     browse();

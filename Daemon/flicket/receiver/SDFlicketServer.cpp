@@ -76,6 +76,11 @@ void SDFlicketServer::observeDevice() {
         flicket_log.notice("Velmar ID account changed");
         restart();
     });
+    // Nobody who has heard the old name would ask for the new one.
+    observe(kStatusComputerNameChanged, [this] {
+        flicket_log.notice("Computer name changed");
+        restart();
+    });
     observe(kBrowsingFlicketStatusChanged, [this] {
         if (monitor_->showMeInTunnelhop()) restart();
     });

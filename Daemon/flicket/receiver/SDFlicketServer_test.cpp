@@ -5,6 +5,7 @@
 #include "Daemon/status/WakeAdvertisement.h"
 #include "platform/apps/AppRegistry.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/ScreenFacts.h"
 
@@ -53,6 +54,15 @@ TEST_F(Server, IsPublishedOnceItsLinkIsUp) {
     EXPECT_FALSE(isPublished());
     network.setLinkUp("phone", "zplk0", true);
     world.advance(4s);
+    EXPECT_TRUE(isPublished());
+}
+
+TEST_F(Server, WithANewNameItIsPublishedAnew) {
+    startDaemon();
+    ASSERT_TRUE(isPublished());
+    phone.setFact(facts::deviceName, "Kitchen");
+    EXPECT_FALSE(isPublished());
+    world.advance(1s);
     EXPECT_TRUE(isPublished());
 }
 

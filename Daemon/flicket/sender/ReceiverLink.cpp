@@ -21,7 +21,6 @@
 
 namespace {
 
-constexpr std::int32_t failuresMax = 10;
 constexpr double retryDelayUnitSeconds = 0.125;
 
 NetworkRoute routeForBeaming(const SDStatusMonitor& monitor) {
@@ -56,7 +55,7 @@ void logInterfaceUsedForSending(const std::string& person, const NetworkAddress&
 
 }  // namespace
 
-ReceiverLink::ReceiverLink(const SFNode& person, std::string_view firstRequest, Duration requestTimeout, Events events)
+ReceiverLink::ReceiverLink(const SFNode& person, std::string_view firstRequest, Limits limits, Events events)
     : pipelining(!SDStatusMonitor::sharedMonitor()->disablePipelining() && receiverSupportsPipelining(person)),
       monitor_(SDStatusMonitor::sharedMonitor()),
       person_(person),
@@ -69,10 +68,11 @@ ReceiverLink::ReceiverLink(const SFNode& person, std::string_view firstRequest, 
                    .tlsVersionMax = TlsVersion::v1_2,
                    .headers = {{std::string(kHTTPHeaderUserAgent), std::string(kFlicketUserAgent)}},
                    .pipelining = pipelining,
-                   .requestTimeout = requestTimeout,
+                   .requestTimeout = limits.requestTime,
                    .trust = [this](const CertificateChain& trust) { return judgeServerTrust(trust); },
                    .identity = [this] { return clientCertificate(); },
                }),
+      failuresMax_(limits.failures),
       retryTimer_(Program::current().mainQueue, [this] {
           flicket_log.notice("Retry %{public}s request for %@", firstRequest_, person_.realName);
           tell(&Events::retry);
@@ -140,11 +140,11 @@ void ReceiverLink::hallonetResolverDidChange(SDHallonetResolver& resolver) {
 }
 
 void ReceiverLink::retry(const Error& error) {
-    if (++failCount_ >= failuresMax) return tell(&Events::failed, error);
+    if (++failCount_ >= failuresMax_) return tell(&Events::failed, error);
     retryTimer_.arm(fromSeconds(std::exp(failCount_) * retryDelayUnitSeconds));
 }
 
-void ReceiverLink::allowNoRetry() { failCount_ = failuresMax; }
+void ReceiverLink::allowNoRetry() { failuresMax_ = 0; }
 
 Dictionary ReceiverLink::validationRecord() {
     identity_ = monitor_->copyMyVelmarIDSecIdentity();

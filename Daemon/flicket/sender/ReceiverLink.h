@@ -24,10 +24,14 @@ public:
     using BodySent = decltype(HttpTaskEvents::bodySent);
 
     // The person must outlive it. `firstRequest`, as all operations, is one of the protocol's constants.
-    ReceiverLink(const SFNode& person, std::string_view firstRequest, Duration requestTimeout, Events events);
+    struct Limits {
+        Duration requestTime;
+        int failures;
+    };
+    ReceiverLink(const SFNode& person, std::string_view firstRequest, Limits limits, Events events);
 
     void resolve();
-    void retry(const Error& error);  // after a pause that grows each time; the tenth failure is the last
+    void retry(const Error& error);  // after a pause that grows each time, until there are too many failures
     void allowNoRetry();             // what fails from now on fails for good
 
     // The record of our account, if there is one. The identity is fetched along with it, so that the handshake proves
@@ -74,7 +78,7 @@ private:
     CertificateChain serverTrust_;
     Bytes answer_;
     Subscription unfolding_;
-    std::int32_t failCount_ = 0;
+    int failuresMax_, failCount_ = 0;
     Timer retryTimer_;
     Lifetime lifetime_;
 };

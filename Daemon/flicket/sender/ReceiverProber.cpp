@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr Duration discoveryTimeout = 15s;
+// The browser asks again soon after the last failure, while a pause here would grow to many minutes.
+constexpr ReceiverLink::Limits probeLimits{.requestTime = 15s, .failures = 4};
 
 // One receiver's probe, until its one event.
 class Probe : public std::enable_shared_from_this<Probe> {
@@ -19,7 +20,7 @@ public:
 
     void start() {
         link_.emplace(
-            person_, kFlicketOperationDiscover, discoveryTimeout,
+            person_, kFlicketOperationDiscover, probeLimits,
             ReceiverLink::Events{.resolved = weakly(this, std::mem_fn(&Probe::discover)),
                                  .declined = weakly(this, [](Probe& self) { self.end(kSFOperationEventCancelled); }),
                                  .broken = weakly(this, std::mem_fn(&Probe::didFail)),

@@ -21,7 +21,8 @@
 
 namespace {
 
-constexpr Duration sendTimeout = 120s, assertionReleaseDelay = 3s;
+constexpr ReceiverLink::Limits sendLimits{.requestTime = 120s, .failures = 10};
+constexpr Duration assertionReleaseDelay = 3s;
 
 // Whether the receiver went away, which is all that a sender sees of a cancel over there.
 bool shouldCancelTransferForError(const Error& error) {
@@ -70,7 +71,7 @@ void SDFlicketClient::start() {
     queue_->assertCurrent();
     if (cancelled_) return;
     const auto self = shared_from_this();
-    link_.emplace(person_, kFlicketOperationAsk, sendTimeout, linkEvents());
+    link_.emplace(person_, kFlicketOperationAsk, sendLimits, linkEvents());
     outgoing_.emplace(person_, app, properties_);
     if (const auto split = outgoing_->splitOutFileURLs(items_); !split) {
         flicket_log.error("SDFlicketClient::splitOutFileURLs failed");
