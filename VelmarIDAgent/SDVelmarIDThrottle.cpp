@@ -52,7 +52,10 @@ void SDVelmarIDThrottleReset() {
 
 Date SDVelmarIDThrottleCopyNextDate() {
     const Date now = Program::current().engine.wallTime();
-    const Date next = withThrottle([](Throttle& throttle) { return throttle.startDate; }).value_or(now);
+    // The clock may have been set back since.
+    const Date next = withThrottle([now](Throttle& throttle) {
+        return std::min(throttle.startDate.value_or(now), now.plusSeconds(throttle.counter));
+    });
     account_log.info("Next date: %{public}@ in %f seconds", next, next.secondsSince(now));
     return next;
 }

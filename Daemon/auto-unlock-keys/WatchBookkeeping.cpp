@@ -113,7 +113,10 @@ bool CloudPairRetries::canRetryCloudPairingForDeviceID(const std::string& device
     const std::lock_guard lock(mutex_);
     const Dictionary record = cloudPairRetryRecords_.get(deviceID, Dictionary());
     const auto shortDate = record.at(shortRetryKey).to<Date>(), generalDate = record.at(generalRetryKey).to<Date>();
-    if ((useShortDate ? shortDate : generalDate) <= engine_.wallTime()) return true;
+    const std::optional<Date> next = useShortDate ? shortDate : generalDate;
+    const Date now = engine_.wallTime();
+    // What lies further ahead was set by a clock that ran ahead.
+    if (next <= now || next > now.plusSeconds(useShortDate ? shortRetrySeconds : generalRetrySeconds)) return true;
     auto_unlock_log.info(
         "Still backing off cloud pair retry (device ID: %@, use short: %{public}@, short date: %{public}@, general "
         "date: %{public}@)",

@@ -37,7 +37,9 @@ bool canSuggestForDeviceID(const std::string& deviceID) {
         return false;
     }
     const Date* date = retry.find<Date>(retryDateKey);
-    if (!date || *date <= Device::current().engine.wallTime()) return true;
+    // What lies further ahead was set by a clock that ran ahead.
+    const Date now = Device::current().engine.wallTime();
+    if (!date || *date <= now || *date > now.plusSeconds(static_cast<double>(weekSeconds))) return true;
     auto_unlock_log.notice("Suggestions still backing off (device %@, retry date %@)", deviceID, *date);
     return false;
 }

@@ -70,8 +70,14 @@ void Entry::moveBeyond(Date now) {
         start = from.plusSeconds((std::floor(now.secondsSince(from) / *intervalSeconds) + 1) * *intervalSeconds);
 }
 
-// Before its first run a job may begin as late as its program likes.
+// Before its first run a job may begin as late as its program likes, but its times are those of the clock by which it
+// was added.
 void Entry::followClock(Date now) {
+    if (addedAt > now) {
+        const double ahead = addedAt->secondsSince(now);
+        for (std::optional<Date>* time : {&start, &end, &pluggedInAt, &addedAt})
+            if (*time) *time = (*time)->plusSeconds(-ahead);
+    }
     if (!intervalSeconds || runs == 0) return;
     if (const Date latest = now.plusSeconds(*intervalSeconds); start > latest) start = latest;
 }

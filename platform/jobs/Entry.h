@@ -21,6 +21,7 @@ struct Entry : Job {
 
     std::string program;
     std::string token;  // tells it from an earlier job of its name
+    std::optional<Date> addedAt;
     std::int64_t runs = 0;
     bool forced = false;  // by `device job run`
     bool wasUnplugged = false;
@@ -34,13 +35,14 @@ struct Entry : Job {
 
     void followPower(const Circumstances& now);
     void moveBeyond(Date now);
-    void followClock(Date now);  // when it was set back, the next run would come as much too late
+    void followClock(Date now);  // when it was set back, the job would come as much too late
 
     bool operator==(const Entry&) const = default;
     static void fields(auto& entry, auto field) {
         Job::fields(entry, field);
         field("program", entry.program);
         field("token", entry.token);
+        field("added-at", entry.addedAt);
         field("runs", entry.runs);
         field("forced", entry.forced);
         field("was-unplugged", entry.wasUnplugged);

@@ -73,6 +73,16 @@ TEST_F(JobsTest, aClockThatRanAheadDelaysNoRepeatedJobByMoreThanItsInterval) {
     EXPECT_EQ(after(61min), (Texts{"hourly", "later"}));
 }
 
+TEST_F(JobsTest, comeAsSoonAsTheyWereMeantToAfterAClockThatRanAheadIsSetRight) {
+    const Date right = world.engine.wallTime();
+    world.engine.setWallTime(right.plusSeconds(Date::secondsPerDay));
+    add({.name = "soon", .start = in(1h)});
+    EXPECT_EQ(after(1s), Texts());
+    world.engine.setWallTime(right);
+    EXPECT_EQ(after(59min), Texts());
+    EXPECT_EQ(after(2min), Texts{"soon"});
+}
+
 TEST_F(JobsTest, waitForTheirConditions) {
     using Setting = std::pair<const FactInfo*, Value>;
     const struct {

@@ -8,7 +8,9 @@
 namespace jobs {
 
 Scheduler::Scheduler(launch::Launcher& launcher)
-    : launcher_(launcher), timer_(Program::current().mainQueue, [this] { review(); }) {
+    : launcher_(launcher),
+      timer_(
+          Program::current().mainQueue, [this] { review(); }, [this] { review(); }) {
     launcher_.setAgenda(this);
     read();
 }

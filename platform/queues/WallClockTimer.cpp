@@ -12,8 +12,11 @@ struct WallClockTimer::State : std::enable_shared_from_this<State> {
     // More than a date's rounding, so that a look never comes just before its date.
     static constexpr Duration margin = 1us;
 
-    State(std::shared_ptr<Queue> queue, Task handler)
-        : queue(std::move(queue)), engine(this->queue->program.engine), handler(std::move(handler)) {}
+    State(std::shared_ptr<Queue> queue, Task handler, Task clockWasSet)
+        : queue(std::move(queue)),
+          engine(this->queue->program.engine),
+          handler(std::move(handler)),
+          clockWasSet(std::move(clockWasSet)) {}
 
     Task lookLater() {
         return [queue = queue, task = weakly(this, [](State& state) { state.look(); })] { queue->async(task); };
@@ -21,7 +24,11 @@ struct WallClockTimer::State : std::enable_shared_from_this<State> {
 
     void look() {
         if (!date) return;
-        if (engine.wallTime() < *date) return wait();
+        if (engine.wallTime() < *date) {
+            wait();
+            if (clockWasSet) clockWasSet();
+            return;
+        }
         stop();
         handler();
     }
@@ -40,7 +47,8 @@ struct WallClockTimer::State : std::enable_shared_from_this<State> {
         const Duration time = std::clamp(fromSeconds(date->since1970), Duration(1s), forever - margin) + margin;
         const itimerspec setting{{}, {time / 1s, (time % 1s).count()}};
         Descriptor timer(timerfd_create(CLOCK_REALTIME, TFD_CLOEXEC | TFD_NONBLOCK));
-        if (!timer || timerfd_settime(timer.get(), TFD_TIMER_ABSTIME, &setting, nullptr) != 0) return false;
+        if (!timer || timerfd_settime(timer.get(), TFD_TIMER_ABSTIME | TFD_TIMER_CANCEL_ON_SET, &setting, nullptr) != 0)
+            return false;
         expiry = engine.watch(std::move(timer), Watch::Event::readable, [look = lookLater()] {
             look();
             return false;
@@ -58,7 +66,7 @@ struct WallClockTimer::State : std::enable_shared_from_this<State> {
 
     const std::shared_ptr<Queue> queue;
     Engine& engine;
-    const Task handler;
+    const Task handler, clockWasSet;
 
     std::optional<Date> date;
     std::unique_ptr<Watch> expiry;
@@ -66,8 +74,8 @@ struct WallClockTimer::State : std::enable_shared_from_this<State> {
     Subscription clockSettings;
 };
 
-WallClockTimer::WallClockTimer(std::shared_ptr<Queue> queue, Task handler)
-    : state_(std::make_shared<State>(std::move(queue), std::move(handler))) {}
+WallClockTimer::WallClockTimer(std::shared_ptr<Queue> queue, Task handler, Task clockWasSet)
+    : state_(std::make_shared<State>(std::move(queue), std::move(handler), std::move(clockWasSet))) {}
 
 WallClockTimer::~WallClockTimer() { cancel(); }
 

@@ -8,7 +8,8 @@
 // its destruction an earlier setting never fires. The handler may destroy the timer.
 class WallClockTimer {
 public:
-    WallClockTimer(std::shared_ptr<Queue> queue, Task handler);
+    // `clockWasSet` comes while the timer is armed, when somebody has set the clock and the date is still to come.
+    WallClockTimer(std::shared_ptr<Queue> queue, Task handler, Task clockWasSet = {});
     WallClockTimer(const WallClockTimer&) = delete;
     ~WallClockTimer();
 
