@@ -12,7 +12,7 @@ namespace {
 constexpr std::string_view accountService = "com.velmar.krds.account", agentService = "com.velmar.pnq.authagent.auth";
 constexpr std::int64_t fetchDelayMilliseconds = 1000, checkIntervalMilliseconds = 7 * 86'400'000;
 constexpr int recordVersion = 2, failedCode = -1;
-constexpr std::size_t certificateTokenSize = 16;
+constexpr std::size_t certificateTokenSize = 16, certificatesMax = 100;
 
 std::int64_t milliseconds(Date date) { return static_cast<std::int64_t>(date.since1970 * 1000); }
 
@@ -124,6 +124,13 @@ Result<Dictionary> AccountService::createCertificate(const AccountHolder& sender
     const std::string token = toHex(home_.random.bytes(certificateTokenSize));
     TRY(certificates_.update([&](Dictionary& accounts) {
         Array certificates = accounts.get(sender.altQSID, Array());
+        const std::int64_t now = milliseconds(home_.engine.wallTime());
+        std::erase_if(certificates, [&](const Value& each) {
+            return each.to<Dictionary>().value_or(Dictionary()).get("expiryDate", std::int64_t{0}) < now;
+        });
+        // A device whose certificate has gone asks for another at its next check.
+        if (certificates.size() >= certificatesMax)
+            certificates.erase(certificates.begin(), certificates.end() - (certificatesMax - 1));
         certificates.push_back(Dictionary{{"certificateToken", token},
                                           {"certificate", issued.pem()},
                                           {"serialNumber", issued.serialNumber()},
