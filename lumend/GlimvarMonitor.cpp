@@ -90,9 +90,6 @@ std::optional<Date> GlimvarMonitor::scheduleNextChoreholdJobNextActivityDate(std
         chorehold_->removeJob(jobName);
         return std::nullopt;
     }
-    if (const auto seconds = job ? job->at(kChoreholdJobWindowStartTime).to<double>() : std::nullopt)
-        if (const Date start{Date::referenceSince1970 + *seconds}; start >= *nextActivityDate) return start;
-
     const Date start = std::max(*nextActivityDate, now());
     lumendLog.info("Scheduling Pictide job for %{public}@", start);
     conditions[kChoreholdRequiredBatteryLevel] = 20.0;

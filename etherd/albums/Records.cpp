@@ -76,12 +76,12 @@ Result<std::vector<Record>> Records::living(const std::string& container, Kind k
     return where("container = ? AND kind = ? AND deleted = 0", {container, static_cast<int>(kind)});
 }
 
-Result<std::vector<Record>> Records::commentsOn(const std::string& collectionGUID) {
-    return where("collection != '' AND collection = ? AND deleted = 0", {collectionGUID});
-}
-
 Result<std::size_t> Records::count(const std::string& container, Kind kind) {
     return countWhere("container = ? AND kind = ? AND deleted = 0", {container, static_cast<int>(kind)});
+}
+
+Result<std::size_t> Records::countCommentsOn(const std::string& collectionGUID) {
+    return countWhere("collection != '' AND collection = ? AND deleted = 0", {collectionGUID});
 }
 
 Result<std::size_t> Records::countAddedSince(const std::string& container, Date time) {
@@ -96,6 +96,15 @@ Result<void> Records::put(const Record& record) {
         {object.GUID, record.container, record.author, record.holder, record.tokenDigest, record.isDeleted,
          glimvar::pack(record.isDeleted ? remains : object), static_cast<int>(object.kind), object.assetCollectionGUID,
          static_cast<std::int64_t>(object.date.since1970)});
+}
+
+// In one statement for each, however many they are: everybody waits meanwhile.
+Result<void> Records::deleteCommentsIn(const std::string& albumOrCollectionGUID) {
+    for (const char* place : {"container = ?", "collection != '' AND collection = ?"})
+        TRY(database_.run(
+            std::string("UPDATE record SET deleted = 1, object = ? WHERE deleted = 0 AND kind = ? AND ") + place,
+            {glimvar::pack(Item{.kind = Kind::comment}), static_cast<int>(Kind::comment), albumOrCollectionGUID}));
+    return {};
 }
 
 Result<void> Records::recordSpam(const Party& reporter, const std::string& albumGUID) {

@@ -54,10 +54,11 @@ public:
     Result<std::optional<Record>> find(const std::string& GUID);
     Result<std::optional<Record>> findByToken(const Bytes& digest);
     Result<std::vector<Record>> living(const std::string& container, Kind kind);
-    Result<std::vector<Record>> commentsOn(const std::string& collectionGUID);
     Result<std::size_t> count(const std::string& container, Kind kind);
+    Result<std::size_t> countCommentsOn(const std::string& collectionGUID);
     Result<std::size_t> countAddedSince(const std::string& container, Date time);  // deleted ones too
     Result<void> put(const Record& record);
+    Result<void> deleteCommentsIn(const std::string& albumOrCollectionGUID);
     Result<void> recordSpam(const Party& reporter, const std::string& albumGUID);
     Result<bool> recordDeed(const Party& author, const std::string& GUID);  // false: it was there already
 

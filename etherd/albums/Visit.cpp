@@ -135,6 +135,10 @@ Result<void> Visit::placeInAlbum(Record& record, const Deed& deed) {
         if (!photo || photo->isDeleted || photo->object.kind != Kind::collection ||
             photo->container != record.container)
             return notThere("photo");
+        if (TRY(records_.countCommentsOn(given.assetCollectionGUID)) >= commentsOnPhotoMax)
+            return forbidden("a photo has at most 1,000 comments");
+        if (TRY(records_.count(record.container, Kind::comment)) >= commentsInAlbumMax)
+            return forbidden("an album has at most 20,000 comments");
         object.assetCollectionGUID = given.assetCollectionGUID;
         object.text = given.text;
     }
@@ -224,9 +228,9 @@ Result<void> Visit::erase(Record record) {
     record.isDeleted = true;
     TRY(store(record));
     if (record.object.kind == Kind::album)
-        for (const Kind kind : {Kind::access, Kind::collection, Kind::comment})
+        for (const Kind kind : {Kind::access, Kind::collection})
             for (Record& inner : TRY(records_.living(record.container, kind))) TRY(bury(std::move(inner)));
-    for (Record& comment : TRY(records_.commentsOn(record.object.GUID))) TRY(bury(std::move(comment)));
+    if (record.object.kind != Kind::comment) TRY(records_.deleteCommentsIn(record.object.GUID));
     return bury(std::move(record));
 }
 

@@ -8,7 +8,8 @@ namespace etherd::albums {
 // the disk's. Used inside one transaction.
 class Visit {
 public:
-    static constexpr std::size_t photosMax = 5000, membersMax = 100;
+    static constexpr std::size_t photosMax = 5000, membersMax = 100, commentsOnPhotoMax = 1000,
+                                 commentsInAlbumMax = 20'000;
 
     using KeepFile = std::function<Result<void>(const chunkvault::Receipt&)>;
 

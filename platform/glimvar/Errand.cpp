@@ -124,7 +124,8 @@ void Errand::settle(Activity activity, const Answer& answer) {
     if (answer.outcome == Outcome::done || answer.outcome == Outcome::refused)
         return finishAfter(model.settle(activity, answer), answer);
     if (answer.outcome != Outcome::quotaExceeded) return finish(answer);
-    activity.notBefore = Device::current().engine.wallTime().plusSeconds(answer.retrySeconds);
+    activity.refusedAt = Device::current().engine.wallTime();
+    activity.notBefore = activity.refusedAt->plusSeconds(answer.retrySeconds);
     finishAfter(model.update(activity), answer);
 }
 
@@ -146,6 +147,8 @@ void Errand::download(Download download) {
     const auto ended = [this, download, fetched](const Result<Receipt>& receipt) {
         if (receipt) return place(download, fetched);
         const Error& error = receipt.error();
+        if (error.is(posix::domain, posix::noSpace) || error.is(posix::domain, posix::quotaExceeded))
+            return finishAfter(model.setAsideLargerThan(static_cast<std::int64_t>(download.asset.receipt.size) - 1));
         if (!error.is(posix::domain, posix::noSuchFile) && !error.is(posix::domain, posix::badMessage))
             return finishAfter(error);
         glimvarLog.error("A photo is not to be had: %{public}@", error);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/jobs/Jobs.h"
+#include "platform/queues/FreeSpace.h"
 #include "platform/queues/Program.h"
 #include "platform/settings/Facts.h"
 
@@ -85,12 +86,17 @@ std::optional<Date> MSEngine::nextActivityDate() {
     std::optional<Date> next;
     const auto consider = [&](Date date) { next = std::min(date, next.value_or(date)); };
     if (wantsPoll_ || pollsWhenThrough_ || errand_) consider(now());
-    if (const auto activity = model.nextActivity()) consider(std::max(now(), activity->notBefore.value_or(now())));
+    if (const auto activity = model.nextActivity())
+        consider(std::max(now(), activity->waitsUntil(now()).value_or(now())));
     if (model.nextDownload()) consider(mayDownloadPersonID(model.personID) ? now() : tomorrow);
+    if (!model.downloadsWithoutRoom().empty()) consider(tomorrow);
 
     if (!next) return next;
     if (isWaitingForAuth() || !deviceHasEnoughDiskSpaceRemainingToOperate()) return tomorrow;
-    return std::max(*next, retryAt_.value_or(*next));
+    if (!retryAt_) return next;
+    // By a clock that ran ahead it would come as much too late.
+    const double seconds = model.setting(retrySecondsKey).to<double>().value_or(retrySecondsMin);
+    return std::max(*next, std::min(*retryAt_, now().plusSeconds(seconds)));
 }
 
 void MSEngine::start() {
@@ -134,6 +140,8 @@ void MSEngine::stopDownload() {
 void MSEngine::retryOutstandingActivities() {
     const Subscription busy = holdBusy();
     isHeldUp_ = false;
+    if (const Model model = modelForPersonID(signedInPersonID()); !model.personID.empty())
+        (void)model.wantWhatWasSetAside();
     proceed();
 }
 
@@ -261,7 +269,7 @@ void MSEngine::proceed() {
 
 bool MSEngine::beginErrand(const Model& model) {
     const std::optional<Activity> activity = model.nextActivity();
-    const bool isDue = activity && activity->notBefore <= now();
+    const bool isDue = activity && activity->waitsUntil(now()) <= now();
     const auto unqueued = std::ranges::find(wishes_, false, &Wish::isQueued);
     if (!isDue && unqueued == wishes_.end()) wantsPoll_ |= std::exchange(pollsWhenThrough_, false);
 
@@ -283,11 +291,19 @@ bool MSEngine::beginErrand(const Model& model) {
             wishes_.erase(wish);
             completion(answer);
         }).perform(next);
-    } else if (const auto download = nextDownload(model); download && mayDownloadPersonID(model.personID)) {
+    } else if (const auto download = nextDownloadWithRoom(model); download && mayDownloadPersonID(model.personID)) {
         wantWork();
         if (!errand_) newErrand(model).download(*download);
     }
     return errand_ != nullptr;
+}
+
+std::optional<Download> MSEngine::nextDownloadWithRoom(const Model& model) const {
+    const std::int64_t room = spaceAboveReserve(storeFolder()).valueOr(INT64_MAX);
+    const std::optional<Download> next = nextDownload(model);
+    if (!next || std::cmp_less_equal(next->asset.receipt.size, room)) return next;
+    glimvarLog.notice("A file waits for room: it has %llu bytes", next->asset.receipt.size);
+    return model.setAsideLargerThan(room) ? nextDownload(model) : std::nullopt;
 }
 
 // `after` hears only of an answer that settles the matter.

@@ -87,6 +87,7 @@ private:
     void factsChanged();
     void proceed();
     bool beginErrand(const Model& model);
+    std::optional<Download> nextDownloadWithRoom(const Model& model) const;
     Errand& newErrand(const Model& model, Completion after = {});
     void ended(const Model& model, const ether::albums::Answer& answer);
     void completeWishes(const Error& why);

@@ -25,6 +25,8 @@ constexpr sql::Step modelSteps[] = {{R"(
     CREATE INDEX wanted ON file (scope, wanted);
     CREATE TABLE setting (scope TEXT, key TEXT, value BLOB, PRIMARY KEY (scope, key)))"}};
 
+enum Wanted { notWanted, wanted, onceThereIsRoom };  // of a file
+
 constexpr const char* modelTables[] = {"object", "activity", "file", "setting"};
 constexpr const char* positionKey = "position";
 
@@ -90,6 +92,20 @@ public:
                 [&](const auto& row) {
                     if (const std::size_t index = row.integer(0); index < found->assets.size())
                         found->assets[index].path = model_.file_->deviceFolder / row.text(1);
+                }));
+        return found;
+    }
+
+    Result<std::vector<Download>> downloads(Wanted which) {
+        std::vector<Download> found;
+        TRY(
+            run("SELECT f.collection, f.position, o.data FROM file f JOIN object o ON o.scope = f.scope AND "
+                "o.GUID = f.collection WHERE f.scope = ?1 AND f.wanted = ?2 ORDER BY f.rowid",
+                {int{which}}, [&](const auto& row) {
+                    Download& download = found.emplace_back(Download{row.text(0), row.integer(1)});
+                    const Item collection = unpack<Item>(row.bytes(2));
+                    if (download.index < std::ssize(collection.assets))
+                        download.asset = collection.assets[download.index];
                 }));
         return found;
     }
@@ -293,7 +309,7 @@ Result<void> Model::cancelActivities() const {
     return change([&](Tables& tables) -> Result<void> {
         for (const std::string& GUID : TRY(tables.texts("DELETE FROM activity WHERE scope = ?1 RETURNING GUID")))
             TRY(tables.setError(GUID, posixError(posix::cancelled, "it was cancelled")));
-        return tables.run("UPDATE file SET wanted = 0 WHERE scope = ?1 AND wanted = 1");
+        return tables.run("UPDATE file SET wanted = 0 WHERE scope = ?1 AND wanted > 0");
     });
 }
 
@@ -344,7 +360,29 @@ std::optional<Download> Model::nextDownload(const std::string& focusAlbumGUID,
 }
 
 std::size_t Model::downloadCount() const {
-    return query<std::size_t>([](Tables& tables) { return tables.count("file WHERE scope = ?1 AND wanted = 1"); });
+    return query<std::size_t>([](Tables& tables) { return tables.count("file WHERE scope = ?1 AND wanted > 0"); });
+}
+
+std::vector<Download> Model::downloadsWithoutRoom() const {
+    return query<std::vector<Download>>([](Tables& tables) { return tables.downloads(onceThereIsRoom); });
+}
+
+Result<void> Model::setAsideLargerThan(std::int64_t room) const {
+    return change([&](Tables& tables) -> Result<void> {
+        for (const Download& download : TRY(tables.downloads(wanted)))
+            if (std::cmp_greater(download.asset.receipt.size, room))
+                TRY(tables.run("UPDATE file SET wanted = ?4 WHERE scope = ?1 AND collection = ?2 AND position = ?3",
+                               {download.assetCollectionGUID, download.index, int{onceThereIsRoom}}));
+        return {};
+    });
+}
+
+Result<void> Model::wantWhatWasSetAside() const {
+    if (downloadsWithoutRoom().empty()) return {};
+    return change([&](Tables& tables) {
+        return tables.run("UPDATE file SET wanted = ?2 WHERE scope = ?1 AND wanted = ?3",
+                          {int{wanted}, int{onceThereIsRoom}});
+    });
 }
 
 Result<void> Model::downloaded(const Download& download, const std::optional<Path>& file) const {

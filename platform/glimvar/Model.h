@@ -13,11 +13,15 @@ inline constexpr const char* retrySecondsKey = "retry-seconds";  // a setting th
 struct Activity {
     std::int64_t serial = 0;
     Deed deed;  // its assets get their receipts one by one
-    std::optional<Date> notBefore;
+    std::optional<Date> notBefore, refusedAt;
+
+    // A refusal in the future is one by a clock that ran ahead, and holds back nothing.
+    std::optional<Date> waitsUntil(Date now) const { return refusedAt > now ? std::nullopt : notBefore; }
 
     static void fields(auto& activity, auto field) {
         field("deed", activity.deed);
         field("not-before", activity.notBefore);
+        field("refused-at", activity.refusedAt);
     }
 };
 
@@ -77,7 +81,11 @@ public:
 
     std::optional<Download> nextDownload(const std::string& focusAlbumGUID = {},
                                          const std::string& focusCollectionGUID = {}) const;
-    std::size_t downloadCount() const;
+    std::size_t downloadCount() const;  // with those that were set aside
+    // Files for which the disk has no room: they hold up no smaller one until they are wanted again.
+    std::vector<Download> downloadsWithoutRoom() const;
+    Result<void> setAsideLargerThan(std::int64_t room) const;
+    Result<void> wantWhatWasSetAside() const;
     Result<void> downloaded(const Download& download,
                             const std::optional<Path>& file) const;  // nothing: it is not to be had
     Result<void> wantAgain(const std::string& assetCollectionGUID, int typeFlags) const;  // the files that are missing

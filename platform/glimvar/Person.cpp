@@ -5,16 +5,13 @@
 
 #include "platform/archive/FolderWriter.h"
 #include "platform/libraries/PhotoLibrary.h"
+#include "platform/queues/FreeSpace.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/Defaults.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/RadioFacts.h"
 
 namespace glimvar {
-
-namespace {
-constexpr std::uintmax_t freeBytesMin = 100 << 20;
-}
 
 std::string signedInPersonID() {
     const Facts facts = Facts().snapshot();
@@ -33,11 +30,7 @@ bool hasNetworkFor(Realm realm) {
            (facts.get(facts::wifi) || (realm == Realm::albums && facts.get(facts::cellularData)));
 }
 
-bool deviceHasEnoughDiskSpaceRemainingToOperate() {
-    if (const auto trouble = Program::current().find<DiskTrouble>()) return !trouble->isFull;
-    std::error_code unknown;
-    return std::filesystem::space(Device::current().folder, unknown).available >= freeBytesMin;
-}
+bool deviceHasEnoughDiskSpaceRemainingToOperate() { return spaceAboveReserve(storeFolder()).valueOr(1) > 0; }
 
 Path storeFolder() { return Device::current().folder / "Store/Glimvar"; }
 

@@ -19,11 +19,6 @@ bool personIDUsesProductionPushEnvironment(const std::string& personID);
 bool hasNetworkFor(Realm realm);  // the stream uses Wi-Fi only
 bool deviceHasEnoughDiskSpaceRemainingToOperate();
 
-// What a test publishes in a program to make its disk seem full.
-struct DiskTrouble {
-    bool isFull = true;
-};
-
 Path storeFolder();
 Path folderOf(Realm realm, const std::string& personID);  // whatever the ID holds, it lies in the store's folder
 

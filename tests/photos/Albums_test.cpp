@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include "etherd/albums/Visit.h"
+#include "platform/contacts/ContactStore.h"
 #include "platform/glimvar/Errand.h"
 #include "platform/glimvar/MSAlbumConveyDaemon.h"
+#include "platform/queues/FreeSpace.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/urls/Urls.h"
@@ -136,6 +139,59 @@ TEST_F(Albums, AnInvitationShowsNothingOfTheAlbumAndEndsAsTheGuestSays) {
     }
 }
 
+TEST_F(Albums, InvitationsOfTheBlockedAreListedOnlyOnceTheyAreAdmitted) {
+    *bob.ask(kMSGAModelUnsubscribeFromAlbumWithGUIDFn, inAlbum);
+    ann.invite(album, "bob@example.com");
+    for (const auto blocked : {ContactStore::Blocked::yes, ContactStore::Blocked::no}) {
+        *ContactStore(bob.device.device).save({.identifier = "ann", .emailAddresses = {"Ann@example.com"}}, blocked);
+        for (const char* list : {kMSGAModelInvitationGUIDsFn, kMSGAModelAlbumGUIDsFn})
+            EXPECT_EQ(textsIn(*bob.ask(list)).size(), blocked == ContactStore::Blocked::yes ? 0u : 1u) << list;
+    }
+}
+
+TEST_F(Albums, APhotoHasABoundedNumberOfCommentsWhichGoWithIt) {
+    ann.app.run([&] {
+        using etherd::albums::Records;
+        Records records = *Records::open({Device::current(), world.folder() / "service"}, "epoch");
+        const etherd::albums::Asker asker({.id = "device", .account = "ann", .addresses = {"ann@example.com"}});
+        const auto perform = [&](Deed::Verb verb, const Item& object) {
+            etherd::albums::Visit visit(records, asker, Realm::albums, Date());
+            return records.transaction([&] { return visit.perform({verb, object}, 0, {}); }).error().text;
+        };
+        perform(Deed::Verb::add, {.kind = Item::Kind::album, .GUID = "album", .name = "Trip"});
+        *records.put({{.kind = Item::Kind::collection, .GUID = "photo"}, "album", asker.account});
+        Item remark{.kind = Item::Kind::comment, .albumGUID = "album", .assetCollectionGUID = "photo", .text = "Nice!"};
+        for (int number = 1; number <= 1001; ++number) {
+            remark.GUID = "remark-" + std::to_string(number);
+            EXPECT_EQ(perform(Deed::Verb::add, remark), number <= 1000 ? "" : "a photo has at most 1,000 comments");
+        }
+        perform(Deed::Verb::remove, {.GUID = "photo"});
+        EXPECT_EQ(*records.countCommentsOn("photo"), 0u);
+        EXPECT_TRUE((*records.find("remark-1000"))->isDeleted);
+    });
+}
+
+TEST_F(Albums, AFileWithoutRoomHoldsUpNoSmallerOne) {
+    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{50});
+    bob.device.publishInEachProgram<DiskTrouble>(disk);
+    world.advance(1min);  // its next life has that disk
+    const Item film = ann.newPhoto();
+    *replaceFile(film.assets[0].path, Bytes(100));
+    *ann.ask(kMSGAModelAddAssetCollectionsFn,
+             {{kMSGAAlbumGUIDKey, album}, {kMSGAAssetCollectionsKey, Array{Value(recordFields::encode(film))}}});
+    const std::string small = ann.addPhoto(album);
+    const auto has = [&](const std::string& GUID) { return !bob.find(GUID)->assets[0].path.empty(); };
+    EXPECT_TRUE(has(small) && !has(film.GUID));
+    const auto waiting =
+        bob.withClient([](Client& client) { return client.model(Realm::albums).downloadsWithoutRoom(); });
+    ASSERT_EQ(waiting.size(), 1u);
+    EXPECT_EQ(waiting[0].assetCollectionGUID, film.GUID);
+
+    disk->space = 100;
+    world.advance(25h);
+    EXPECT_TRUE(has(film.GUID));
+}
+
 TEST_F(Albums, AVideosURLIsItsDownloadedFile) {
     Item video = ann.newPhoto();
     video.assets[0].type = MSAsset::video;
@@ -150,16 +206,16 @@ TEST_F(Albums, AVideosURLIsItsDownloadedFile) {
 
 TEST_F(Albums, ARequestWhoseAnswerWasLostUndoesNothingThatCameAfterIt) {
     ann.addToStream();
-    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{false});
+    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{INT64_MAX});
     ann.device.publishInEachProgram<DiskTrouble>(disk);
     ann.callStream([](MSDaemonProtocols& lumend) { lumend.resetServerStateForPersonID(signedInPersonID()); });
     ASSERT_TRUE(stepUntil([&] { return storedFiles() == 1; }));
-    disk->isFull = true;  // holds the next life back
+    disk->space = 0;  // holds the next life back
     ann.lumend.kill();
     ASSERT_EQ(ann.withClient([](Client& client) { return client.model(Realm::stream).activityCount(); }), 1u);
 
     const std::string later = annsTablet.addToStream();
-    disk->isFull = false;
+    disk->space = INT64_MAX;
     world.advance(25h);
     EXPECT_EQ(ann.published(Realm::stream), std::vector{later + " " + later});
 }

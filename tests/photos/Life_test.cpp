@@ -4,6 +4,7 @@
 
 #include "platform/launch/NotifyName.h"
 #include "platform/power/PowerFacts.h"
+#include "platform/queues/FreeSpace.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/LockFacts.h"
@@ -103,7 +104,7 @@ TEST_F(Life, APasswordGivenWithoutNetworkLeavesOnlyTheNetworkToWaitFor) {
 
 // The service pushes to the other devices only.
 TEST_F(Life, WhatAnAcceptedAlbumHoldsComesThoughWorkStopsRightAfterTheAnswer) {
-    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{false});
+    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{INT64_MAX});
     bob.device.publishInEachProgram<DiskTrouble>(disk);
     const std::string album = ann.createAlbum(), photo = ann.addPhoto(album);
     ann.invite(album, "bob@example.com");
@@ -111,12 +112,24 @@ TEST_F(Life, WhatAnAcceptedAlbumHoldsComesThoughWorkStopsRightAfterTheAnswer) {
     const Model model = bob.app.run([] { return Client().model(Realm::albums); });
     *bob.app.run([&] { return Client().result(kMSGAModelSubscribeToAlbumWithGUIDFn, {{kMSGAAlbumGUIDKey, album}}); });
     ASSERT_TRUE(stepUntil([&] { return !model.hasEnqueuedActivities(); }));
-    disk->isFull = true;
+    disk->space = 0;
     world.advance(1h);
     ASSERT_FALSE(bob.find(photo));
-    disk->isFull = false;
+    disk->space = INT64_MAX;
     world.advance(24h);
     EXPECT_TRUE(bob.find(photo));
+}
+
+TEST_F(Life, APhotoThatAClockHasHeldBackWhichRanAheadGoesOnceThatIsSetRight) {
+    setLimits(ann, {{quotaKey, 0}});
+    const Date right = world.engine.wallTime();
+    world.engine.setWallTime(right.plusSeconds(10 * Date::secondsPerDay));
+    const std::string photo = ann.addToStream();
+    setLimits(ann, {});
+    world.engine.setWallTime(right);
+    *ann.ask(kMSGARetryOutstandingActivitiesFn);
+    world.advance(1min);
+    EXPECT_EQ(annsTablet.library(), Texts{photo});
 }
 
 TEST_F(Life, TheQuotaHoldsAPhotoBackAndAlertsOnlyForMoreThanADay) {
@@ -312,7 +325,7 @@ TEST_F(Life, WorkWaitsForSpaceAndNeverGoesOutUnderAnotherAccount) {
     world.advance(1h);
     EXPECT_EQ(ann.lumend.starts(), 2);
 
-    disk->isFull = false;
+    disk->space = INT64_MAX;
     ann.device.setFact(facts::accountName, "bob@example.com");
     world.advance(48h);
     EXPECT_FALSE(bob.find(album) || annsTablet.find(album) || ann.find(album));
@@ -322,13 +335,27 @@ TEST_F(Life, WorkWaitsForSpaceAndNeverGoesOutUnderAnotherAccount) {
     EXPECT_TRUE(annsTablet.find(album));
 }
 
+TEST_F(Life, AJobForTomorrowHoldsNothingBackThatCanGoToday) {
+    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{1});
+    bob.device.publishInEachProgram<DiskTrouble>(disk);
+    ann.addPhoto(shareAlbum());  // it has no room there before tomorrow
+    world.advance(1min);
+    bob.device.setFact(facts::wifi, false);
+    const std::string album = bob.createAlbum();
+    world.advance(1min);
+    ASSERT_FALSE(bob.lumend.running());
+    bob.device.setFact(facts::wifi, true);
+    world.advance(1min);
+    EXPECT_TRUE(bob.find(album)->isPublished);
+}
+
 TEST_F(Life, AJobThatWouldComeTooEarlyIsReplaced) {
-    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{false});
+    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{INT64_MAX});
     ann.device.publishInEachProgram<DiskTrouble>(disk);
     ann.device.setFact(facts::wifi, false);
     ann.createAlbum();
     world.advance(1min);
-    disk->isFull = true;
+    disk->space = 0;
     *ann.ask(kMSGAIsInRetryStateFn);
     world.advance(1min);
     const int starts = ann.lumend.starts();

@@ -7,6 +7,7 @@
 #include "Daemon/flicket/support/FlicketFiles.h"
 #include "platform/archive/TestArchives.h"
 #include "platform/pipeline/BoundPair.h"
+#include "platform/queues/FreeSpace.h"
 #include "platform/testing/TestWorld.h"
 #include "platform/values/Archive.h"
 
@@ -269,7 +270,7 @@ TEST_F(Zipper, UnacceptedTransfersShareTheAllowanceUntilAcceptedOrDropped) {
 TEST_F(Zipper, TheReserveOfTheVolumeIsKeptAlsoAfterAcceptance) {
     SpaceBudget accepted(nullptr);
     EXPECT_TRUE(accepted.spend(destination, 1 << 20));
-    EXPECT_EQ(accepted.spend(destination, space(destination).available - kFlicketFreeSpaceReserve / 2).error().code,
+    EXPECT_EQ(accepted.spend(destination, space(destination).available - freeSpaceReserve / 2).error().code,
               posix::noSpace);
 }
 

@@ -1,6 +1,6 @@
 #include "Daemon/flicket/archive/SpaceBudget.h"
 
-#include "Daemon/flicket/support/FlicketFiles.h"
+#include "platform/queues/FreeSpace.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/queues/FreeSpace.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/Archive.h"
 #include "platform/values/Text.h"

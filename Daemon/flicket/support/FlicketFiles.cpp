@@ -65,10 +65,3 @@ std::optional<Path> flicketCacheFolder() {
     flicket_log.error("copyFlicketCacheFolder::mkdir failed (%d)", made.error().code);
     return {};
 }
-
-Result<std::int64_t> spaceAboveReserve(const Path& folder) {
-    std::error_code problem;
-    const std::uintmax_t available = space(folder, problem).available;
-    if (problem) return errnoError(problem.value(), folder.native());
-    return static_cast<std::int64_t>(std::min<std::uintmax_t>(available, INT64_MAX)) - kFlicketFreeSpaceReserve;
-}

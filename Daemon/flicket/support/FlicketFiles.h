@@ -27,6 +27,3 @@ void setFileIncomplete(const Path& path);
 bool isFileIncomplete(const Path& path);
 
 std::optional<Path> flicketCacheFolder();
-
-// What may still be written to the folder's volume without touching its reserve; may be negative.
-Result<std::int64_t> spaceAboveReserve(const Path& folder);
