@@ -82,6 +82,8 @@ void IMDaemon::init() {
     recordCreationOf({"IMDIncomingCallFilterServer", "IMDTwoFactorAuthenticationServer", "IMNowPlayingController"});
     recordCall("IMNetworkChangeNotifier", "enableNotifications");
     parentalControls_.start();
+    observations_.push_back(
+        Facts().observe(facts::deviceReady, Program::current().mainQueue, [this] { _deviceCapabilitiesChanged(); }));
     _loadDaemon();
 
     recordCreationOf({"IMDStickerRegistry", "IMDQuickSwitchController"});

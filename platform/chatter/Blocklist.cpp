@@ -10,7 +10,8 @@
 
 namespace {
 constexpr std::string_view blocklistDomain = "com.velmar.chatter.blocked", blockedGroupsKey = "Groups";
-}
+constexpr ContactKey addressKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses};
+}  // namespace
 
 Blocklist::Blocklist(Chatterhub& hub) : hub_(hub), contacts_(std::make_unique<ContactStore>(hub.program.device)) {}
 
@@ -37,10 +38,28 @@ bool Blocklist::blocksAddress(const std::string& address) const {
     for (const IMDAccount* account : hub_.accounts.accounts())
         if (isAmong(textsIn(account->accountDefaults().at(accountBlockListKey)))) return true;
 
-    constexpr ContactKey keys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses};
-    const auto blocked = contacts_->blockedContacts(keys);
+    const auto blocked = contacts_->blockedContacts(addressKeys);
     if (!blocked) warning_log.warning("Could not read the blocked contacts: %@", blocked.error());
     return blocked && std::ranges::any_of(*blocked, [&](const Contact& contact) {
                return isAmong(contact.emailAddresses) || isAmong(contact.phoneNumbers);
            });
+}
+
+bool Blocklist::isContact(const std::string& address) {
+    if (!contactChanges_)
+        contactChanges_ = ContactStore::observe(hub_.program.mainQueue, [this] { contactAddresses_.reset(); });
+    if (!contactAddresses_) {
+        std::set<std::string>& known = contactAddresses_.emplace();
+        const auto add = [&](const Contact& contact) {
+            for (const auto* typed : {&contact.emailAddresses, &contact.phoneNumbers})
+                for (const std::string& each : *typed) known.insert(plainHandle(each));
+            return true;
+        };
+        if (const Result<void> read = contacts_->enumerateContacts(addressKeys, add); !read) {
+            warning_log.warning("Could not read the contacts: %@", read.error());
+            contactAddresses_.reset();
+            return false;
+        }
+    }
+    return contactAddresses_->contains(address);
 }

@@ -1,12 +1,15 @@
 #pragma once
 
+#include <set>
+
 #include "platform/chatter/IMDChat.h"
+#include "platform/queues/Lifetime.h"
 
 class Chatterhub;
 class ContactStore;
 
 // Whose messages go into a filtered chat and wake nobody: the groups in the preferences, the addresses on an account's
-// block list, and those of the blocked contacts. Lives on the main queue.
+// block list, and those of the blocked contacts. It also knows who is a contact at all. Lives on the main queue.
 class Blocklist {
 public:
     explicit Blocklist(Chatterhub& hub);
@@ -15,8 +18,11 @@ public:
     void blacklistGroupId(const std::string& groupID);
     bool blocksGroup(const std::string& groupID) const;
     bool blocksAddress(const std::string& address) const;
+    bool isContact(const std::string& address);
 
 private:
     Chatterhub& hub_;
     const std::unique_ptr<ContactStore> contacts_;
+    std::optional<std::set<std::string>> contactAddresses_;  // from the first question to the next change
+    Subscription contactChanges_;
 };

@@ -24,7 +24,8 @@ void Herald::received(const IMItem& message, const IMDChat& chat, Wakes wakes) {
     const Broadcaster told =
         wakes == Wakes::messagesApp
             ? listeners()
-            : hub_.daemon.broadcasterForListenersWithCapabilities(kCHBListenerCapDatabaseUpdateObserver);
+            : hub_.daemon.broadcasterForListenersWithCapabilities(
+                  wakes == Wakes::nobody ? kCHBListenerCapDatabaseUpdateObserver : kCHBListenerCapChats);
     told.send("account:chat:style:chatProperties:groupID:chatPersonCentricID:messageReceived:", message.accountID,
               chat.chatIdentifier, chat.style, chat.dictionaryRepresentation(), chat.groupID, Value(), message);
     countsMayHaveChanged();

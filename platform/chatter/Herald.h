@@ -13,7 +13,7 @@ class Herald {
 public:
     explicit Herald(Chatterhub& hub);
 
-    enum class Wakes { nobody, messagesApp };
+    enum class Wakes { nobody, messagesApp, onlyMessagesApp };  // the last for what the observers have heard
     void received(const IMItem& message, const IMDChat& chat, Wakes wakes);
     void sent(const IMItem& message, const IMDChat& chat);
     void updated(const IMItem& item, const IMDChat& chat);

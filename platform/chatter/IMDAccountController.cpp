@@ -11,7 +11,8 @@
 
 namespace {
 
-constexpr std::string_view accountsDomain = "com.velmar.chatter.accounts", accountsKey = "Accounts";
+constexpr std::string_view accountsDomain = "com.velmar.chatter.accounts", accountsKey = "Accounts",
+                           awayAccountsKey = "AwayAccounts";
 constexpr std::size_t accountsMax = 64;
 
 struct StoredAccount {
@@ -44,29 +45,40 @@ void IMDAccountController::load() {
 void IMDAccountController::restore() {
     const Defaults defaults(accountsDomain, hub_.program.device);
     unreadable_ = defaults.stored.load().error();
-    const Value all = defaults.value(accountsKey);
-    for (const Value& fields : all.to<Array>().value_or(Array())) {
-        const auto stored = recordFields::decode<StoredAccount>(fields.to<Dictionary>().value_or(Dictionary()));
-        const IMDService* service = hub_.services.serviceWithName(stored.service);
-        auto account = service ? service->newAccountWithAccountDefaults(stored.defaults, stored.accountID) : nullptr;
-        if (!account || accountForAccountID(stored.accountID)) continue;
-        account->hub_ = &hub_;
-        account->active_ = stored.active;
-        account->disabledAutomatically_ = stored.disabledAutomatically;
-        account->fromFacts_ = stored.fromFacts;
-        accounts_.push_back(std::move(account));
-    }
+    awayAccounts_ = defaults.value(awayAccountsKey).to<Dictionary>().value_or(Dictionary());
+    for (const Value& stored : defaults.value(accountsKey).to<Array>().value_or(Array()))
+        if (auto account = accountFrom(stored); account && !accountForAccountID(account->accountID))
+            accounts_.push_back(std::move(account));
+}
+
+std::unique_ptr<IMDAccount> IMDAccountController::accountFrom(const Value& fields) {
+    const auto stored = recordFields::decode<StoredAccount>(fields.to<Dictionary>().value_or(Dictionary()));
+    const IMDService* service = hub_.services.serviceWithName(stored.service);
+    auto account = service ? service->newAccountWithAccountDefaults(stored.defaults, stored.accountID) : nullptr;
+    if (!account) return nullptr;
+    account->hub_ = &hub_;
+    account->active_ = stored.active;
+    account->disabledAutomatically_ = stored.disabledAutomatically;
+    account->fromFacts_ = stored.fromFacts;
+    return account;
+}
+
+Dictionary IMDAccountController::storedForm(const IMDAccount& account) {
+    return recordFields::encode(StoredAccount{account.accountID, account.service.internalName, account.defaults_,
+                                              account.active_, account.disabledAutomatically_, account.fromFacts_});
 }
 
 void IMDAccountController::save() const {
     Array all;
-    for (const auto& account : accounts_)
-        all.push_back(recordFields::encode(StoredAccount{account->accountID, account->service.internalName,
-                                                         account->defaults_, account->active_,
-                                                         account->disabledAutomatically_, account->fromFacts_}));
-    if (const Error error =
-            unreadable_ ? unreadable_ : Defaults(accountsDomain, hub_.program.device).set(accountsKey, all).error())
-        warning_log.warning("Could not store the accounts: %@", error);
+    for (const auto& account : accounts_) all.push_back(storedForm(*account));
+    const Defaults defaults(accountsDomain, hub_.program.device);
+    const auto store = [&]() -> Result<void> {
+        if (unreadable_) return unreadable_;
+        TRY(defaults.set(awayAccountsKey, awayAccounts_));
+        return defaults.set(accountsKey, all);
+    };
+    if (const Result<void> stored = store(); !stored)
+        warning_log.warning("Could not store the accounts: %@", stored.error());
 }
 
 // An account that a client has removed stays away until its facts change, or the accounts are loaded again.
@@ -76,13 +88,10 @@ void IMDAccountController::followFacts() {
     for (const IMDService& service : hub_.services.services()) givenByFacts_.push_back(service.accountIDGivenBy(facts));
 
     for (IMDAccount* account : accounts())
-        if (account->fromFacts_ && account->accountID != account->service.accountIDGivenBy(facts))
-            removeAccount(*account);
+        if (account->fromFacts_ && account->accountID != account->service.accountIDGivenBy(facts)) takeAway(*account);
     for (const IMDService& service : hub_.services.services()) {
         const std::string accountID = service.accountIDGivenBy(facts);
-        if (std::ranges::count(before, accountID) || accountForAccountID(accountID)) continue;
-        auto account = service.newAccountWithAccountDefaults({{"LoginID", service.loginGivenBy(facts)}}, accountID);
-        if (IMDAccount* added = addAccount(std::move(account))) setupAccount(*added);
+        if (!std::ranges::count(before, accountID) && !accountForAccountID(accountID)) give(service, accountID, facts);
     }
     for (IMDAccount* account : accounts()) updateSession(*account);
     hub_.downloads.tryAgain();
@@ -98,6 +107,26 @@ void IMDAccountController::updateSession(IMDAccount& account) {
         account.session_ = allSessionClasses().make(account.service.sessionClass, hub_, account);
         if (hub_.chats.isLoaded()) account.session_->autoLogin();
     }
+}
+
+// With its settings kept: a SIM may only be locked for a moment.
+void IMDAccountController::takeAway(IMDAccount& account) {
+    if (awayAccounts_.size() >= accountsMax) awayAccounts_.erase(std::string(awayAccounts_.begin()->key));
+    awayAccounts_[account.accountID] = storedForm(account);
+    removeAccount(account);
+}
+
+void IMDAccountController::give(const IMDService& service, const std::string& accountID, const Facts& facts) {
+    const Dictionary away = awayAccounts_.get(accountID, Dictionary());
+    const auto stored = recordFields::decode<StoredAccount>(away);
+    awayAccounts_.erase(accountID);
+    Dictionary defaults{{"LoginID", service.loginGivenBy(facts)}};
+    defaults.merge(stored.defaults);
+    IMDAccount* added = addAccount(service.newAccountWithAccountDefaults(defaults, accountID));
+    if (!added) return;
+    if (away.empty()) return setupAccount(*added);
+    setActive(*added, stored.active);
+    added->setWasDisabledAutomatically(stored.disabledAutomatically);
 }
 
 IMDAccountController::Accounts IMDAccountController::accounts() const {

@@ -34,12 +34,17 @@ public:
 
 private:
     void restore();
+    std::unique_ptr<IMDAccount> accountFrom(const Value& stored);
+    static Dictionary storedForm(const IMDAccount& account);
+    void takeAway(IMDAccount& account);
+    void give(const IMDService& service, const std::string& accountID, const Facts& facts);
     void followFacts();
     void setActive(IMDAccount& account, bool active);
     void updateSession(IMDAccount& account);
 
     Chatterhub& hub_;
     std::vector<std::unique_ptr<IMDAccount>> accounts_;
+    Dictionary awayAccounts_;  // by their IDs, as they are stored: the facts have taken them, and may give them back
     std::vector<std::string> givenByFacts_;  // when they were last looked at
     bool loaded_ = false;
     Error unreadable_;  // why the preferences could not be read; they are then left as they are

@@ -13,6 +13,8 @@ inline constexpr std::size_t groupMembersMax = 32;  // the user counted
 
 // Among a group's properties, true: the user has left it, or was removed.
 inline constexpr const char* chatPropertyHasLeft = "hasLeft";
+// Among them too: the members whom the user's last message has not gone to, since nobody has their address.
+inline constexpr const char* chatPropertyLeftOut = "leftOut";
 // Among a chat's properties: when a message last went as SMS instead, and how many did.
 inline constexpr const char* kCHBChatPropertyLastDowngradedMessageTime = "kCHBChatPropertyLastDowngradedMessageTime";
 inline constexpr const char* kCHBChatPropertyManuallyDowngradedMessageCount =

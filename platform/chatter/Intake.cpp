@@ -46,6 +46,12 @@ Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat
     return chat;
 }
 
+Result<Intake::Fetch> Intake::fetchFor(const IMItem& item, const IMDChat& chat) const {
+    const bool isKnown =
+        item.isFromMe() || TRY(hub_.store.messages.hasUserWrittenLatelyIn(chat)) || hub_.blocked.isContact(item.handle);
+    return isKnown ? Fetch::everything : Fetch::littleFromStrangers;
+}
+
 Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Parcels& parcels) {
     IMDMessageStore& messages = hub_.store.messages;
     const MessageTime now = hub_.currentServerTime();
@@ -59,6 +65,7 @@ Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Par
     std::vector<IMFileTransfer> transfers;
     bool isBlocked = false;
     const Result<void> written = hub_.store.file.write([&]() -> Result<void> {
+        item.guid = TRY(messages.guidFor(item));
         if (TRY(messages.itemWithGUID(item.guid)) || TRY(messages.wasDeleted(item.guid))) return {};
         chat = TRY(chatFor(item, seenBySender));
         if (!chat) return {};
@@ -66,8 +73,14 @@ Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Par
         const bool blocksChat = chat->isGroup() ? hub_.blocked.blocksGroup(chat->groupID) : blocksSender;
         isBlocked = blocksSender || blocksChat;
         chat->isFiltered |= blocksChat || (blocksSender && chat->rowID == 0);
-        if (item.isMessage()) TRY(hub_.downloads.unpack(parcels, item, transfers));
+        if (item.isMessage() && !parcels.empty())
+            TRY(hub_.downloads.unpack(parcels, isBlocked ? Fetch::nothing : TRY(fetchFor(item, *chat)), item,
+                                      transfers));
         item = TRY(messages.addNewItem(item, *chat));
+        const bool isNews = item.isMessage() && !item.isFromMe() && !isBlocked;
+        if (isNews && !hub_.daemon.haveAnyListenersWithCap(kCHBListenerCapChats) &&
+            TRY(hub_.store.file.isUnprotected()))
+            TRY(hub_.store.deferred.addNewsOf(item.guid));
         return {};
     });
     if (!written || chat) hub_.herald.wrote(written.error());

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/chatter/IMDChat.h"
-#include "platform/chatter/transfers/Parcel.h"
+#include "platform/chatter/transfers/Downloads.h"
 #include "platform/values/Result.h"
 
 class Chatterhub;
@@ -19,6 +19,9 @@ public:
     Result<void> simulate(IMItem item, IMDChat chat);
 
 private:
+    using Fetch = Downloads::Fetch;
+
+    Result<Fetch> fetchFor(const IMItem& item, const IMDChat& chat) const;
     // As it is after the item; nothing for a change that is not its sender's to make.
     Result<std::optional<IMDChat>> chatFor(const IMItem& item, const IMDChat& seenBySender);
 

@@ -56,6 +56,9 @@ void Relaymoor::check() {
     if (checksAgain_) return;
 
     callBack_.reset();
+    for (const IMItem& item : orEmpty(hub_.store.messages.bringBackFromFuture(hub_.currentServerTime())))
+        if (const auto chat = orEmpty(hub_.store.messages.chatForMessageGUID(item.guid)))
+            hub_.herald.updated(item, *chat);
     for (const Command& command : commands) {
         const Result<bool> hasCandidate = command.hasCandidate(hub_.store.messages);
         if (!succeeded(hasCandidate)) callBackIn(secondsUntilNextTry);

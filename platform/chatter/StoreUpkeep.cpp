@@ -64,6 +64,21 @@ void StoreUpkeep::storeWasSwitched() {
     hub_.chats.reload();
     hub_.relaymoor.checkSoon();
     updateSwitchJob();
+    tellEarlyNews();
+}
+
+// Of what came before the first unlock, and has been neither read nor deleted since.
+void StoreUpkeep::tellEarlyNews() {
+    Chatterstore& store = hub_.store;
+    if (awaitsSwitch_) return;
+    for (const DeferredLetters::Deferred& deferred : orEmpty(store.deferred.all())) {
+        const std::string guid = DeferredLetters::newsIn(deferred);
+        if (guid.empty() || !succeeded(store.deferred.remove(deferred))) continue;
+        const std::optional<IMItem> message = orEmpty(store.messages.messageWithGUID(guid));
+        const std::optional<IMDChat> chat = orEmpty(store.messages.chatForMessageGUID(guid));
+        if (message && chat && message->timeRead == 0)
+            hub_.herald.received(*message, *chat, Herald::Wakes::onlyMessagesApp);
+    }
 }
 
 void StoreUpkeep::tellReady() {
@@ -73,6 +88,7 @@ void StoreUpkeep::tellReady() {
     awaitsSwitch_ = hub_.store.file.isUnprotected().valueOr(awaitsSwitch_);
     ready();
     updateSwitchJob();
+    tellEarlyNews();
 }
 
 // It goes only when the real store has been looked at, and has its own job if it needs one.

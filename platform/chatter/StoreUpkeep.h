@@ -24,6 +24,7 @@ private:
     void keepwellReplied();
     void storeWasSwitched();
     void tellReady();
+    void tellEarlyNews();
     void updateSwitchJob() const;
 
     Chatterhub& hub_;

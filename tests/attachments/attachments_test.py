@@ -109,21 +109,19 @@ class Attachments(unittest.TestCase):
         ann, bob = self.add("Ann", ANN), self.add("Bob", BOB)
         file, disk = self.made / "noise", bob.folder / "Store/SMS"
         file.write_bytes(os.urandom(200_000))
-        tool("mount", "-t", "tmpfs", "-o", "size=100k,nr_inodes=1", "disk", disk)
+        tool("mount", "-t", "tmpfs", "-o", "size=40m,nr_inodes=1", "disk", disk)
         self.addCleanup(tool, "umount", "--lazy", disk)
         ann.run("messages", "send", BOB, "--wait", 50, "--attach", file)
 
         def failures():
             return [line for line in bob.log().splitlines() if "Could not download" in line]
 
-        # No room for its folder, then none for the download, and then none for the decrypted file beside that.
+        # No room for its folder, and then none for the file and its encrypted form beside the 20 MiB that stay free.
         wait_for(failures, "the first attempt")
-        tool("mount", "-o", "remount,nr_inodes=100", "disk", disk)
-        before = len(failures())
-        wait_for(lambda: len(failures()) > before, "a further attempt")
-        tool("mount", "-o", "remount,size=300k", "disk", disk)
-        bob.wait_for_log("Could not decrypt")
-        tool("mount", "-o", "remount,size=1m", "disk", disk)
+        tool("mount", "-o", "remount,size=20700k,nr_inodes=100", "disk", disk)
+        bob.wait_for_log("waits for room")
+        self.assertEqual(files_in(disk), [])
+        tool("mount", "-o", "remount,size=40m", "disk", disk)
         wait_for(lambda: attachments(bob), "the file")
         self.assertTrue(filecmp.cmp(file, attachments(bob)[0], shallow=False))
         self.assertEqual(files_in(disk), attachments(bob))

@@ -3,8 +3,10 @@
 #include "platform/chatter/sessions/Letter.h"
 #include "platform/chatterbase/DaemonFacts.h"
 #include "platform/chatterbase/Folders.h"
+#include "platform/contacts/ContactStore.h"
 #include "platform/qdn/QDNService.h"
 #include "platform/qdn/Topics.h"
+#include "platform/queues/FreeSpace.h"
 #include "platform/settings/DeviceFacts.h"
 #include "tests/conversations/TestConversations.h"
 
@@ -43,6 +45,17 @@ struct Attachments : testing::Test, TestConversations {
         const auto reply = askToSend(size, std::move(more));
         world.settle();
         return recordFields::decode<ferrywright::SendReply>(**reply);
+    }
+
+    // From Ann to Bob, whatever it holds.
+    void post(const Letter& letter) {
+        TestProgram& forger =
+            ann.client({.identifier = "forger", .entitlements = {{qdn::topicsEntitlement, Array{qdn::quilletTopic}}}});
+        forger.run([&] {
+            *forger.keep(std::make_shared<QDNService>(qdn::quilletTopic))
+                 ->sendMessage(recordFields::encode(letter), {bobsAddress}, 0, {});
+        });
+        world.advance(1s);
     }
 
     TestProgram& client = ann.client();
@@ -115,8 +128,6 @@ TEST_F(Attachments, AMessageDeletedDuringItsDownloadLeavesNoFile) {
 TEST_F(Attachments, APeerNamesNeitherAPathNorAnotherAttachment) {
     sendFile("1", "content");
     world.settle();
-    TestProgram& forger =
-        ann.client({.identifier = "forger", .entitlements = {{qdn::topicsEntitlement, Array{qdn::quilletTopic}}}});
     const std::pair<std::string, std::string> names[] = {{"../../facts.plist", "facts.plist"},
                                                          {"..", "attachment.jpeg"},
                                                          {"a\nb", "a b"},
@@ -131,11 +142,7 @@ TEST_F(Attachments, APeerNamesNeitherAPathNorAnotherAttachment) {
                                          .name = row.first,
                                          .typeIdentifier = "image.jpeg",
                                          .data = toBytes("forged")}}};
-        forger.run([&] {
-            *forger.keep(std::make_shared<QDNService>(qdn::quilletTopic))
-                 ->sendMessage(recordFields::encode(letter), {bobsAddress}, 0, {});
-        });
-        world.advance(1s);
+        post(letter);
         const IMFileTransfer kept = transferOf(bob, guid);
         EXPECT_EQ(Path(kept.path).filename(), row.second);
         EXPECT_EQ(Path(kept.path).parent_path().parent_path(), smsFolder(bob.device) / "Attachments");
@@ -143,6 +150,64 @@ TEST_F(Attachments, APeerNamesNeitherAPathNorAnotherAttachment) {
         EXPECT_FALSE(kept.properties.contains(transferProperty::preview));
     }
     EXPECT_EQ(fileOf(bob, "1"), "content");
+}
+
+TEST_F(Attachments, FromStrangersNothingLargeComesBeforeTheUserHasLookedAndFromTheBlockedNothing) {
+    const std::string large(2 << 20, 'x');
+    const auto have = [&](ContactStore::Blocked blocked) {
+        bob.run([&] { *ContactStore().save({.identifier = "ann", .emailAddresses = {"Ann@example.com"}}, blocked); });
+    };
+    const auto look = [&](const char* message) { app(bob).request("markReadForMessageGUID:", {message}); };
+    sendFile("small", "content");
+    sendFile("large", large);
+    world.advance(1min);
+    EXPECT_EQ(fileOf(bob, "small"), "content");
+    EXPECT_EQ(transferOf(bob, "large").state, State::waiting);
+    EXPECT_FALSE(hasStandingJob(bob));
+    look("large");
+    world.advance(1s);
+    EXPECT_TRUE(fileOf(bob, "large") == large);
+
+    have(ContactStore::Blocked::yes);
+    sendFile("blocked", "content");
+    world.advance(1s);
+    look("blocked");
+    world.advance(1s);
+    EXPECT_EQ(transferOf(bob, "blocked").state, State::waiting);
+
+    have(ContactStore::Blocked::no);
+    look("blocked");
+    sendFile("friend's", large);
+    world.advance(1s);
+    EXPECT_EQ(fileOf(bob, "blocked"), "content");
+    EXPECT_TRUE(fileOf(bob, "friend's") == large);
+}
+
+TEST_F(Attachments, AStoredFileThatAMessageNamesTwiceIsFetchedOnce) {
+    sendFile("1", "content");
+    world.settle();
+    const auto stored =
+        recordFields::decode<StoredFile>(transferOf(ann, "1").properties.get(transferProperty::stored, Dictionary()));
+    const Letter letter{.kind = Letter::Kind::item,
+                        .item = {{"GUID", "2"}, {"body", Array{Dictionary{{"transfer", "b"}}}}},
+                        .parcels = {{.guid = "a", .name = "a", .stored = stored}, {.guid = "b", .stored = stored}}};
+    post(letter);
+    EXPECT_EQ(fileOf(bob, "2"), "content");
+    EXPECT_EQ(this->stored(bob, "2").fileTransferGUIDs.size(), 1u);
+    EXPECT_EQ(this->stored(bob, "2").body, (Array{Dictionary{{"transfer", transferOf(bob, "2").guid}}}));
+}
+
+TEST_F(Attachments, WhatFitsIsFetchedWhileALargerFileWaitsForRoom) {
+    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{30});
+    bob.publishInEachProgram<DiskTrouble>(disk);
+    sendFile("large", "some more content");
+    sendFile("small", "content");
+    world.advance(5min);
+    EXPECT_EQ(fileOf(bob, "small"), "content");
+    EXPECT_EQ(fileOf(bob, "large"), std::nullopt);
+    disk->space = 40;
+    world.advance(2min);
+    EXPECT_EQ(fileOf(bob, "large"), "some more content");
 }
 
 TEST_F(Attachments, TheCarrierDecidesWhatGoesAsAnMMS) {

@@ -62,6 +62,19 @@ TEST_F(Fallback, WhatIsNotDeliveredGoesAsSMSInOrderAndArrivesOnceAlsoAfterAResta
     EXPECT_FALSE(helpersOf(ann).at(postwrightServiceName)->running());
 }
 
+TEST_F(Fallback, AClockThatRanAheadDelaysNeitherTheFallBackNorTheEndOfAnExpiringMessage) {
+    const Date right = world.engine.wallTime();
+    world.engine.setWallTime(right.plusSeconds(Date::secondsPerDay));
+    bob.setFact(facts::wifi, false);
+    say(ann, bobsNumber, "to a number");
+    app(ann).request(sendRequest, sendArguments(ann, bobsAddress,
+                                                {.text = "expiring", .quilletOnlyMarker = IMItem::expiringMarker}));
+    world.engine.setWallTime(right);
+    world.advance(11min);
+    EXPECT_EQ(stored(bob, "to a number").service, "SMS");
+    EXPECT_EQ(stored(ann, "expiring"), IMItem());
+}
+
 TEST_F(Fallback, ANumberWithoutAnAccountGetsSMSAtOnceAndNobodyHearsOfAFailure) {
     bob.setFact(facts::accountPhones, Array());
     for (const char* text : {"one", "two"}) app(ann).post(sendRequest, sendArguments(ann, bobsNumber, {.text = text}));

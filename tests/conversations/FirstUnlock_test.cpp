@@ -73,6 +73,21 @@ TEST_F(FirstUnlock, WhatCameMeanwhileJoinsTheHistoryAndWhatWaitedGoes) {
     EXPECT_EQ(real().messages.lastMessageOf(chatOn(ann, "Quillet/45/bob@example.com"))->value().text, "while locked");
 }
 
+TEST_F(FirstUnlock, WhatCameMeanwhileIsNotifiedUnlessItWasReadOrDeleted) {
+    for (const std::string place : {"1", "2"}) {
+        startLocked();
+        for (const std::string text : {"read", "deleted", "new"}) say(bob, annsAddress, text + place);
+        app(annsOther).request("markReadForMessageGUID:", {"read" + place});
+        app(annsOther).request("deleteMessageWithGUIDs:queryID:", {Array{"deleted" + place}, {}});
+        const int starts = appOf(ann).starts();
+        if (place == "2") parleydOf(ann).kill();
+        unlock();
+        EXPECT_EQ(appOf(ann).starts(), starts + 1);
+    }
+    ASSERT_EQ(screenOf(ann).notifications().size(), 1u);
+    EXPECT_EQ(screenOf(ann).notifications()[0].get("identifier", ""), "new2");
+}
+
 TEST_F(FirstUnlock, ASecondCopyOfAKnownOrDeletedMessageLeavesNoFile) {
     ann.setFact(facts::accountPhones, Array{annsNumber});
     bob.setFact(facts::accountPhones, Array{bobsNumber});

@@ -78,8 +78,15 @@ TEST_F(Sessions, ARepeatedRequestOnlyTellsHowTheMessageStands) {
     EXPECT_EQ(textsOn(bob), Texts{"hello"});
 }
 
+TEST_F(Sessions, AStrangersMessageKeepsNoOtherOutThatHasItsGUID) {
+    TestDevice& carl = addPhone("Carl", carlsAddress);
+    for (const auto& [from, text] : {std::pair(&ann, "Ann's"), {&carl, "Carl's"}, {&carl, "again"}})
+        app(*from).request(sendRequest, sendArguments(*from, bobsAddress, {.guid = "G", .text = text}));
+    EXPECT_EQ(textsOn(bob), (Texts{"Ann's", "Carl's"}));
+}
+
 TEST_F(Sessions, WhatCannotBeSentFailsWithItsErrorAndReachesNobody) {
-    join(ann, "chatLunch", {bobsAddress, "nobody@example.com"});
+    join(ann, "chatLunch", {"noone@example.com", "nobody@example.com"});
     const struct {
         const char* name;
         std::string to, service;
@@ -87,7 +94,7 @@ TEST_F(Sessions, WhatCannotBeSentFailsWithItsErrorAndReachesNobody) {
         SendError error;
     } cases[] = {
         {"no account", "nobody@example.com", quilletServiceName, {}, SendError::noSuchRecipient},
-        {"a member without one", "chatLunch", quilletServiceName, {}, SendError::noSuchRecipient},
+        {"no member with one", "chatLunch", quilletServiceName, {}, SendError::noSuchRecipient},
         {"a device", "device:" + idOf(bob), quilletServiceName, {}, SendError::noSuchRecipient},
         {"no such number", "+14155550199", smsServiceName, {}, SendError::noSuchRecipient},
         {"no such group", "chatDinner", quilletServiceName, {}, SendError::other},
@@ -151,6 +158,47 @@ TEST_F(Sessions, ASignOutDropsWhatWaitsButALockedSIMOrALogOutDoesNot) {
     EXPECT_EQ(stored(ann, "for Zoe").text, "for Zoe");
 }
 
+TEST_F(Sessions, ASIMThatWasLockedForAMomentKeepsItsSettings) {
+    const std::string account = accountOf(ann, smsServiceName);
+    app(ann).request("setBlockList:account:", {Array{bobsNumber}, account});
+    ann.setFact(facts::simStatus, "locked");
+    parleydOf(ann).restart();
+    ann.setFact(facts::simStatus, "ready");
+    say(bob, annsNumber, "blocked", smsServiceName);
+    EXPECT_TRUE(chatOn(ann, std::string("SMS/45/") + bobsNumber).isFiltered);
+
+    app(ann).request("logoutAccount:", {account});
+    ann.setFact(facts::simStatus, "locked");
+    ann.setFact(facts::simStatus, "ready");
+    say(bob, annsNumber, "waits", smsServiceName);
+    EXPECT_EQ(textsOn(ann), Texts{"blocked"});
+}
+
+TEST_F(Sessions, WhatWasGivenUpWhileItWaitedForItsTurnIsNotSent) {
+    cut(ann, ether::ServiceID::storage);
+    attach(app(ann), "file", "content");
+    app(ann).request(sendRequest, sendArguments(ann, bobsAddress, {.text = "1", .fileTransferGUIDs = {"file"}}));
+    say(ann, bobsAddress, "2");
+    world.advance(16min);
+    EXPECT_EQ(stored(ann, "2").error, SendError::timedOut);
+    joinAll();
+    world.advance(2min);
+    EXPECT_EQ(textsOn(bob), Texts());
+}
+
+TEST_F(Sessions, WhatHasGoneWhileTheDiskWasFullCountsAsSentSoonAfter) {
+    ann.setFact(facts::wifi, false);
+    say(ann, bobsAddress, "hello");
+    setDiskFull(ann, true);
+    ann.setFact(facts::wifi, true);
+    world.advance(1s);
+    EXPECT_EQ(textsOn(bob), Texts{"hello"});
+    EXPECT_FALSE(stored(ann, "hello").isSent());
+    setDiskFull(ann, false);
+    world.advance(61s);
+    EXPECT_TRUE(stored(ann, "hello").isSent());
+}
+
 TEST_F(Sessions, AFullDiskHoldsMessagesAndTheirReceiptsBack) {
     app(bob);
     setDiskFull(bob, true);
@@ -207,17 +255,22 @@ TEST_F(Sessions, AGroupIsRenamedGainsAndLosesMembers) {
     EXPECT_EQ(textsOn(bob), (Texts{"all", "hi", "without Carl", "back"}));
 }
 
-TEST_F(Sessions, AMessageThatFailsForAMemberWhoHasSignedOutReachesNoOther) {
+TEST_F(Sessions, AMemberWhoHasSignedOutIsLeftOutAndSilencesNoOther) {
     TestDevice& carl = addPhone("Carl", carlsAddress);
     join(ann, "chatLunch", {bobsAddress, carlsAddress});
     say(ann, "chatLunch", "all");
     carl.setFact(facts::accountName, "");
-    say(ann, "chatLunch", "fails");
-    EXPECT_EQ(stored(ann, "fails").error, SendError::noSuchRecipient);
+    say(ann, "chatLunch", "but Carl");
+    EXPECT_TRUE(stored(ann, "but Carl").isSent());
+    EXPECT_EQ(textsIn(chatOn(ann, lunch).properties.at(chatPropertyLeftOut)), Texts{carlsAddress});
 
     changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", carlsAddress}}});
     say(bob, "chatLunch", "without Carl");
-    for (const TestDevice* device : {&annsOther, &bob}) EXPECT_EQ(textsOn(*device), (Texts{"all", "without Carl"}));
+    say(ann, "chatLunch", "too");
+    for (const TestDevice* device : {&annsOther, &bob})
+        EXPECT_EQ(textsOn(*device), (Texts{"all", "but Carl", "without Carl", "too"}));
+    for (const IMItem& item : itemsOn(ann)) EXPECT_EQ(item.error, SendError::none) << item.guid;
+    EXPECT_FALSE(chatOn(ann, lunch).properties.contains(chatPropertyLeftOut));
 }
 
 TEST_F(Sessions, ADeletionReachesOnlyOwnDevicesAndSparesWhatCameAfterIt) {
@@ -257,6 +310,20 @@ TEST_F(Sessions, WhatComesFromABlockedAddressOrGroupIsFilteredAndWakesNobody) {
     app(bob).leave();
     say(ann, bobsAddress, "unblocked");
     EXPECT_EQ(screenOf(bob).notifications().size(), 1u);
+}
+
+TEST_F(Sessions, TheAppInTheBackgroundIsSilentBesideOneInFrontAndEnds) {
+    say(ann, bobsAddress, "one");
+    EXPECT_EQ(screenOf(bob).notifications().size(), 1u);
+    ASSERT_TRUE(appOf(bob).running());
+    app(bob).take("");
+    for (int number = 0; number < 3; ++number) {
+        say(ann, bobsAddress, std::to_string(number));
+        world.advance(4s);
+    }
+    EXPECT_EQ(app(bob).take("messageReceived:").size(), 3u);
+    EXPECT_EQ(screenOf(bob).notifications().size(), 1u);
+    EXPECT_FALSE(appOf(bob).running());
 }
 
 TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {

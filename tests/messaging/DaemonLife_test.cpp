@@ -25,11 +25,12 @@ TEST_F(DaemonLife, ClientsWaitForALateDeviceAndThenAllLoadsInOrder) {
         EXPECT_EQ(logged("Device is not yet ready, we'll wait for it to come alive"), warnings);
         world.advance(14s);
         EXPECT_EQ(logged("Device is not yet ready"), warnings);
-        if (warnings == 3) phone.setFact(facts::deviceReady, true);
         EXPECT_FALSE(client.setupInformation);
         EXPECT_EQ(runningState(), 0u);
-        world.advance(1s);
+        if (warnings < 3) world.advance(1s);
     }
+    phone.setFact(facts::deviceReady, true);
+    world.settle();
     EXPECT_TRUE(client.setupInformation);
     EXPECT_EQ(runningState(), 1u);
     EXPECT_EQ(alivePosts(), 1u);

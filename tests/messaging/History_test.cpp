@@ -95,10 +95,12 @@ TEST_F(History, DeletionsAreToldAndReachTheUsersOtherDevice) {
     EXPECT_THAT(leftOnTablet(), ElementsAre("B", "C"));
 
     const std::string chat = chatWith("bob@example.com").guid;
-    app.request("clearHistoryForIDs:style:onServices:beforeGUID:afterGUID:chatID:queryID:",
-                {bob, 45, quillet, "C", {}, chat, "2"});
-    EXPECT_THAT(app.take(deleted), ElementsAre(Array{Array{"B", "C"}, Array{chat}, "2"}));
-    EXPECT_EQ(logged("A history is cleared whole"), 1);
+    constexpr const char* clear = "clearHistoryForIDs:style:onServices:beforeGUID:afterGUID:chatID:queryID:";
+    app.request(clear, {bob, 45, quillet, "C", {}, chat, "2"});
+    EXPECT_THAT(app.take(deleted), ElementsAre(Array{{}, {}, "2"}));
+    EXPECT_THAT(leftOnTablet(), ElementsAre("B", "C"));
+    app.request(clear, {bob, 45, quillet, {}, {}, chat, "3"});
+    EXPECT_THAT(app.take(deleted), ElementsAre(Array{Array{"B", "C"}, Array{chat}, "3"}));
     EXPECT_THAT(leftOnTablet(), IsEmpty());
 }
 

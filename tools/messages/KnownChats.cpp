@@ -78,6 +78,9 @@ std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& in
     addMergedChats(chats, information);
     std::erase_if(
         chats, [&](const IMDChat& chat) { return !hasTheseMembers(chat) && !hasThisName(chat) && chat.guid != typed; });
+    // Nor for another chat's room.
+    const auto isIt = [&](const IMDChat& chat) { return chat.guid == typed || chat.chatIdentifier == typed; };
+    if (std::ranges::any_of(chats, isIt)) std::erase_if(chats, std::not_fn(isIt));
     return chats;
 }
 

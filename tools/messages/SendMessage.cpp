@@ -107,7 +107,8 @@ private:
         if (name.starts_with("fileTransfer:")) heardOfTransfer(name, arguments);
         if (const auto news = ChatNews::from(name, arguments))
             for (const IMItem& item : news->items)
-                if (item.guid == guid_ && !Program::current().ended()) progressed(item);
+                if (item.guid == guid_ && !Program::current().ended())
+                    progressed(item, textsIn(news->chat.properties.at(chatPropertyLeftOut)));
     }
 
     // While a file moves, the wait begins anew.
@@ -127,7 +128,7 @@ private:
         limit_.arm(stage_ < Stage::stored ? std::max(outgoing_.wait, sentWaitDefault) : outgoing_.wait);
     }
 
-    void progressed(const IMItem& message) {
+    void progressed(const IMItem& message, const std::vector<std::string>& leftOut) {
         hasFallenBack_ = !isSMS() && message.service == smsServiceName;
         if (!message.isSent() && message.error != SendError::none) return refuse(whyFailed(message.error));
         if (stage_ < Stage::stored) {
@@ -137,6 +138,7 @@ private:
         if (message.isSent() && hasFallenBack_) return end("Sent as SMS.", EXIT_SUCCESS);
         if (message.isSent() && std::exchange(stage_, Stage::sent) != Stage::sent) {
             print("Sent.");
+            for (const std::string& member : leftOut) print("Not to " + member + ", who has no Quillet account.");
             if (isSMS()) return end();  // the telephone network has no receipts
             limit_.arm(deliveredWait);
         }
@@ -147,7 +149,8 @@ private:
         if (!fileFailure_.empty()) return fileFailure_ + ".";
         if (error == SendError::other) return "it has failed; `device log` says why.";
         if (error != SendError::noSuchRecipient) return sendErrorText(error) + ".";
-        const std::string who = (chat_->participants.size() > 1 ? "one of " : "") + join(chat_->participants, ", ");
+        const std::string who = join(chat_->participants, ", ");
+        if (chat_->participants.size() > 1) return "none of " + who + " has a Quillet account.";
         if (hasFallenBack_) return who + " has no Quillet account, and is no number of the telephone network.";
         return who + (isSMS() ? " is no number of the telephone network." : " has no Quillet account.");
     }

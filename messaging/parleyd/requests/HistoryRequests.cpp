@@ -226,16 +226,19 @@ void clearHistory(Request& request, const Texts& ids, ChatStyle style, const Tex
                      request.listenerID, listed(ids), listed(services));
     const Conversation conversation{ids, style, services};
     if (conversation.empty()) return;
-    if (!beforeGUID.empty() || !afterGUID.empty())
-        warning_log.warning("A history is cleared whole: the GUIDs before and after are not heeded");
+    const auto tellNothingDeleted = [&] {
+        request.chatListeners().send("historicalMessageGUIDsDeleted:chatGUIDs:queryID:", Value(), Value(), queryID);
+    };
+    if (!beforeGUID.empty() || !afterGUID.empty()) {
+        warning_log.warning("Refusing to clear a history before or after a GUID: only the whole can be cleared");
+        return tellNothingDeleted();
+    }
 
     for (const std::string& service : services) {
         if (service == smsServiceName) IMFennamoorMessageDeleteLog();
         if (request.hub.services.anySupportsDatabase({service})) break;
     }
-    if (!keepsHistory(request, conversation))
-        return request.chatListeners().send("historicalMessageGUIDsDeleted:chatGUIDs:queryID:", Value(), Value(),
-                                            queryID);
+    if (!keepsHistory(request, conversation)) return tellNothingDeleted();
 
     const Texts deleted = orEmpty(request.hub.store.messages.deleteMessagesIn(conversation));
     history_log.info("   deleted messages: %@", listed(deleted));

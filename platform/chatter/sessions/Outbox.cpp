@@ -119,7 +119,7 @@ Result<void> Outbox::begin(Lane& lane) {
 
     Flight& flight = lane.flight.emplace(Flight{*item, *chat, session_.addressesFor(*item, *chat)});
     if (flight.due.empty()) flight.error = SendError::noSuchRecipient;
-    // Else the user's other devices, and the rest of a group, would get what then counts as not sent.
+    // Else the user's other devices would get what then counts as not sent.
     if (flight.due.size() > 1 && item->isMessage() && (chat->isGroup() || !chat->hasHadSuccessfulQuery))
         askWhoIsThere(flight);
     else
@@ -129,16 +129,23 @@ Result<void> Outbox::begin(Lane& lane) {
 
 void Outbox::askWhoIsThere(Flight& flight) {
     const auto answered = [this, &flight](const Result<std::vector<std::string>>& known) {
-        const auto isKnown = [&](const std::string& address) { return std::ranges::count(*known, address) > 0; };
-        if (known && !std::ranges::all_of(flight.chat.participants, isKnown)) {
-            flight.due.clear();
-            flight.error = SendError::noSuchRecipient;
-        }
+        for (const std::string& address : flight.chat.participants)
+            if (known && !std::ranges::count(*known, address)) leaveOut(flight, address);
         flight.query.reset();
         postDue(flight);
         advance(std::string(flight.chat.guid));
     };
     flight.query = std::make_unique<QDNAddressQuery>(flight.chat.participants, hub_.program.mainQueue, answered);
+}
+
+// A message fails for want of a recipient only if it has none at all.
+void Outbox::leaveOut(Flight& flight, const std::string& address) {
+    std::erase(flight.due, address);
+    flight.leftOut.insert(address);
+    const auto isLeftOut = [&](const std::string& member) { return flight.leftOut.contains(member); };
+    if (!std::ranges::all_of(flight.chat.participants, isLeftOut)) return;
+    flight.due.clear();
+    flight.error = SendError::noSuchRecipient;
 }
 
 void Outbox::postDue(Flight& flight) {
@@ -180,7 +187,10 @@ void Outbox::pack(Flight& flight) {
 
 void Outbox::noteFailure(Flight& flight, const std::string& address, const Error& error) {
     chatter_log.notice("%{public}@ was not taken for %@: %{public}@", flight.item, address, error);
-    if (const SendError failure = sendErrorFor(error); failure != SendError::none) {
+    if (const SendError failure = sendErrorFor(error);
+        failure == SendError::noSuchRecipient && !session_.isOwnAddress(address)) {
+        leaveOut(flight, address);
+    } else if (failure != SendError::none) {
         flight.error = failure;
     } else {
         flight.due.push_back(address);
@@ -222,6 +232,9 @@ Result<void> Outbox::finish(const Flight& flight) {
         chat = TRY(hub_.store.chats.chatWithGUID(flight.chat.guid));
         if (!chat || chat->serviceName != session_.service()) return {};
         chat->hasHadSuccessfulQuery = flight.error != SendError::noSuchRecipient;
+        if (flight.item.isMessage()) chat->properties.erase(chatPropertyLeftOut);
+        if (flight.item.isMessage() && flight.error == SendError::none && !flight.leftOut.empty())
+            chat->properties[chatPropertyLeftOut] = toArray({flight.leftOut.begin(), flight.leftOut.end()});
         return hub_.store.chats.storeChat(*chat).error();
     });
     hub_.herald.wrote(written.error());

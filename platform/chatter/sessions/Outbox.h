@@ -42,6 +42,7 @@ private:
         IMDChat chat;
         std::vector<std::string> due;  // addresses that it is still to be posted to
         std::set<std::string> unreported;
+        std::set<std::string> leftOut;  // addresses that nobody has
         SendError error = SendError::none;
         std::unique_ptr<QDNAddressQuery> query;
         std::unique_ptr<Packing> packing;
@@ -59,6 +60,7 @@ private:
     void advance(const std::string& chatGUID);
     Result<void> begin(Lane& lane);
     void askWhoIsThere(Flight& flight);
+    void leaveOut(Flight& flight, const std::string& address);
     void postDue(Flight& flight);
     void pack(Flight& flight);
     void noteFailure(Flight& flight, const std::string& address, const Error& error);

@@ -178,6 +178,7 @@ Result<void> QuilletSession::follow(const Letter& letter, const std::string& fro
 Result<void> QuilletSession::followDeferred() {
     if (TRY(hub_.store.file.isUnprotected())) return {};
     for (const DeferredLetters::Deferred& deferred : TRY(hub_.store.deferred.all())) {
+        if (!DeferredLetters::newsIn(deferred).empty()) continue;
         TRY(follow(recordFields::decode<Letter>(deferred.letter), deferred.sender));
         TRY(hub_.store.deferred.remove(deferred));
     }
@@ -261,6 +262,7 @@ Result<void> QuilletSession::takeReceipt(Receipt receipt, const std::string& gui
     if (std::ranges::any_of(changed, &IMItem::isExpiring)) hub_.relaymoor.checkSoon();
     for (const IMItem& item : changed) hub_.herald.updated(item, *chat);
     if (!named->isFromMe()) hub_.herald.countsMayHaveChanged();
+    if (isOwn && receipt == Receipt::read) hub_.downloads.wasLookedAt(*chat);
     return {};
 }
 

@@ -5,6 +5,8 @@
 #include "platform/chatter/store/Chatterstore.h"
 #include "platform/chatter/store/Columns.h"
 #include "platform/chatter/store/Schema.h"
+#include "platform/crypto/Digest.h"
+#include "platform/values/Uuid.h"
 
 namespace {
 
@@ -15,7 +17,7 @@ using GUIDs = IMDMessageStore::GUIDs;
 
 // A page ends here whatever its limit: it is more than a frame could carry.
 constexpr std::size_t pageBytesMax = 32 << 20;
-constexpr int repliesLookedAtMax = 1000, replySizeMax = 64;
+constexpr int lateMessagesMax = 1000, replySizeMax = 64;
 constexpr int deletedMessage = static_cast<int>(schema::Deleted::message);
 
 // Both take the chat's GUID. The first walks the chat, the second the unread messages of all chats.
@@ -91,6 +93,16 @@ Result<Items> IMDMessageStore::messagesWithGUIDs(const GUIDs& guids) {
 
 Result<bool> IMDMessageStore::wasDeleted(const std::string& guid) {
     return TRY(file_.integer("SELECT 1 FROM deleted WHERE GUID = ? AND kind = ?", {guid, deletedMessage})) != 0;
+}
+
+Result<std::string> IMDMessageStore::guidFor(const IMItem& received) {
+    const std::optional<IMItem> known = TRY(itemWithGUID(received.guid));
+    const bool isByAnother = known && !known->isFromMe() && (received.isFromMe() || known->handle != received.handle);
+    if (!isByAnother) return received.guid;
+    Uuid own;
+    std::ranges::copy_n(sha256(received.guid + "\n" + (received.isFromMe() ? "" : received.handle)).begin(),
+                        own.bytes.size(), own.bytes.begin());
+    return own.text();
 }
 
 Result<std::vector<IMDChat>> IMDMessageStore::chatsForMessageGUID(const std::string& guid) {
@@ -249,7 +261,7 @@ Result<Items> IMDMessageStore::unreadMessagesIn(const Conversation& conversation
 Result<std::vector<std::string>> IMDMessageStore::frequentRepliesIn(const Conversation& conversation,
                                                                     std::uint64_t limit) {
     std::map<std::string, int> uses;
-    for (const IMItem& item : TRY(page(conversation, {}, Direction::back, repliesLookedAtMax)))
+    for (const IMItem& item : TRY(page(conversation, {}, Direction::back, lateMessagesMax)))
         if (item.isFromMe() && item.isMessage() && !item.isAssociatedMessageItem() && !item.text.empty() &&
             item.text.size() <= replySizeMax)
             ++uses[item.text];
@@ -264,6 +276,19 @@ Result<std::vector<std::string>> IMDMessageStore::frequentRepliesIn(const Conver
 Result<std::optional<IMItem>> IMDMessageStore::lastMessageOf(const IMDChat& chat) {
     static const std::string last = inChat + newestFirst + " LIMIT 1";
     return firstOf(TRY(itemsFrom(last, {chat.guid})));
+}
+
+Result<bool> IMDMessageStore::hasUserWrittenLatelyIn(const IMDChat& chat) {
+    return TRY(file_.integer("SELECT max(flags & 4) FROM (SELECT m.flags FROM " + inChat + newestFirst + " LIMIT ?)",
+                             {chat.guid, lateMessagesMax})) != 0;
+}
+
+Result<Items> IMDMessageStore::messagesWithFilesToAccept(const IMDChat& chat) {
+    return itemsFrom(
+        "message m WHERE m.rowID IN (SELECT l.message FROM attachment a JOIN messageAttachment l ON "
+        "l.attachment = a.rowID WHERE a.state < 3 AND a.state = 0 AND NOT a.isOutgoing) AND EXISTS (SELECT 1 FROM "
+        "chatMessage j JOIN chat c ON c.rowID = j.chat WHERE j.message = m.rowID AND c.GUID = ?) ORDER BY m.rowID",
+        {chat.guid});
 }
 
 Result<GUIDs> IMDMessageStore::markMessagesAsRead(const Conversation& conversation, const std::string& upToGUID,
@@ -297,6 +322,27 @@ Result<GUIDs> IMDMessageStore::markMessagesAsRead(const Conversation& conversati
         return {};
     }));
     return marked;
+}
+
+Result<Items> IMDMessageStore::bringBackFromFuture(MessageTime now) {
+    Items changed;
+    TRY(file_.write([&]() -> Result<void> {
+        Items ahead =
+            TRY(itemsFrom("chat c CROSS JOIN chatMessage j ON j.chat = c.rowID AND j.date > ? CROSS JOIN message m ON "
+                          "m.rowID = j.message AND m.flags & 4 ORDER BY m.rowID",
+                          {now}));
+        for (IMItem& expiring : TRY(expiringMessages()))
+            if (expiring.expiryReferenceTime > now) ahead.push_back(std::move(expiring));
+        for (const IMItem& item : ahead) {
+            const auto stored = TRY(changeItem(item.guid, [now](IMItem& message) {
+                if (message.isFromMe()) message.time = std::min(message.time, now);
+                message.expiryReferenceTime = std::min(message.expiryReferenceTime, now);
+            }));
+            if (stored) changed.push_back(*stored);
+        }
+        return {};
+    }));
+    return changed;
 }
 
 Result<GUIDs> IMDMessageStore::deleteMessageGUIDs(const GUIDs& guids) {

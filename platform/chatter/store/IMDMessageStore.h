@@ -30,6 +30,9 @@ public:
     Result<std::optional<IMItem>> messageWithGUID(const std::string& guid);  // nothing for an item of another type
     Result<Items> messagesWithGUIDs(const GUIDs& guids);                     // those that are there, in this order
     Result<bool> wasDeleted(const std::string& guid);
+    // A GUID is its sender's word: where someone else has used it for a message to the user, this message gets one of
+    // its own, the same each time.
+    Result<std::string> guidFor(const IMItem& received);
     Result<std::vector<IMDChat>> chatsForMessageGUID(const std::string& guid);
     Result<std::optional<IMDChat>> chatForMessageGUID(const std::string& guid);
 
@@ -54,11 +57,17 @@ public:
                                    const std::string& fallbackGUID);
     Result<std::vector<std::string>> frequentRepliesIn(const Conversation& conversation, std::uint64_t limit);
     Result<std::optional<IMItem>> lastMessageOf(const IMDChat& chat);
+    Result<bool> hasUserWrittenLatelyIn(const IMDChat& chat);
+    Result<Items> messagesWithFilesToAccept(const IMDChat& chat);  // others' files that wait for the user
 
     // Marks the others' messages, or what the user has sent, up to and with that one. Answers those that were unread.
     enum class FromMe { no, yes };
     Result<GUIDs> markMessagesAsRead(const Conversation& conversation, const std::string& upToGUID,
                                      MessageTime readDate, FromMe fromMe);
+
+    // The user's own dates that lie in the future, since a clock ran ahead, become now: what waits for a time would
+    // wait as much longer. Answers what has changed.
+    Result<Items> bringBackFromFuture(MessageTime now);
 
     // Both answer what was there. The GUIDs stay known as deleted, so that no late copy brings a message back.
     Result<GUIDs> deleteMessageGUIDs(const GUIDs& guids);

@@ -60,13 +60,14 @@ private:
         return to_.chats.storeChat(*known).error();
     }
 
-    Result<void> moveItem(const IMItem& item) {
+    Result<void> moveItem(IMItem item) {
+        const std::vector<IMDChat> chats = TRY(from_.chats.chatsWithMessage(item.guid));
+        item.guid = TRY(to_.messages.guidFor(item));
         if (TRY(to_.messages.wasDeleted(item.guid))) return dropFilesOf(item);
         if (const auto known = TRY(to_.messages.changeItem(item.guid, [&](IMItem& old) { takeProgress(old, item); }))) {
             for (const std::string& transfer : known->fileTransferGUIDs) TRY(moveAttachment(transfer));
             return dropFilesOf(item);
         }
-        const std::vector<IMDChat> chats = TRY(from_.chats.chatsWithMessage(item.guid));
         for (const IMDChat& chat : chats)
             if (!item.isMessage() && !newChats_.contains(chat.guid) && !TRY(changeGroup(item, chat))) return {};
 

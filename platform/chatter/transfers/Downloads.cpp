@@ -5,13 +5,25 @@
 #include "platform/chatter/transfers/Hauldock.h"
 #include "platform/chatter/transfers/TranscodeClient.h"
 #include "platform/ether/DeviceInfo.h"
+#include "platform/ether/Envelope.h"
 #include "platform/filetypes/Types.h"
 #include "platform/kondu/Interface.h"
+#include "platform/queues/FreeSpace.h"
 #include "platform/queues/Program.h"
 
 namespace {
 
 constexpr std::size_t runningDownloadsMax = 4;
+constexpr std::uint64_t strangersBytesMax = ether::payloadSizeMax;
+
+std::uint64_t bytesIn(const Parcels& parcels) {
+    std::uint64_t bytes = 0;
+    for (const Parcel& parcel : parcels) bytes += parcel.stored ? parcel.stored->size : parcel.data.size();
+    return bytes;
+}
+
+// It lies there twice while it is decrypted.
+std::int64_t roomFor(const IMFileTransfer& transfer) { return 2 * transfer.size; }
 
 // The message is acknowledged, so a file is given up only for what cannot get better.
 bool mayWorkLater(const Error& error) {
@@ -32,23 +44,38 @@ void removeAllBeside(const Path& file) {
 
 Downloads::Downloads(Chatterhub& hub) : hub_(hub), retry_(hub.program.mainQueue, [this] { tryAgain(); }) {}
 
-Result<void> Downloads::unpack(const Parcels& parcels, IMItem& message, std::vector<IMFileTransfer>& made) {
-    IMDAttachmentStore& attachments = hub_.store.attachments;
+Result<void> Downloads::unpack(const Parcels& parcels, Fetch fetch, IMItem& message,
+                               std::vector<IMFileTransfer>& made) {
+    const bool waits =
+        fetch == Fetch::nothing || (fetch == Fetch::littleFromStrangers && bytesIn(parcels) > strangersBytesMax);
+    std::map<std::string, std::string> guidsByURL;  // a stored file that is named twice is one attachment
     for (const Parcel& parcel : parcels) {
-        const Path folder = attachments.folder / hub_.stringGUID();
-        IMFileTransfer& transfer = made.emplace_back(parcel.transferIn(folder));
-        transfer.guid = hub_.stringGUID();
-        transfer.date = message.time;
-        if (!parcel.stored) {
-            TRY(makeFolders(folder));
-            TRY(replaceFile(transfer.path, parcel.data));
+        std::string known = parcel.stored ? guidsByURL[parcel.stored->url] : "";
+        if (known.empty()) {
+            const IMFileTransfer transfer = TRY(keep(parcel, message.time, waits, made));
+            message.fileTransferGUIDs.push_back(known = transfer.guid);
+            if (parcel.stored) guidsByURL[parcel.stored->url] = known;
         }
-        TRY(attachments.storeAttachment(transfer));
-        message.fileTransferGUIDs.push_back(transfer.guid);
         for (Value& piece : message.body)
-            if (piece == Dictionary{{"transfer", parcel.guid}}) piece = Dictionary{{"transfer", transfer.guid}};
+            if (piece == Dictionary{{"transfer", parcel.guid}}) piece = Dictionary{{"transfer", known}};
     }
     return {};
+}
+
+Result<IMFileTransfer> Downloads::keep(const Parcel& parcel, MessageTime date, bool waits,
+                                       std::vector<IMFileTransfer>& made) {
+    IMDAttachmentStore& attachments = hub_.store.attachments;
+    const Path folder = attachments.folder / hub_.stringGUID();
+    IMFileTransfer& transfer = made.emplace_back(parcel.transferIn(folder));
+    transfer.guid = hub_.stringGUID();
+    transfer.date = date;
+    if (waits) transfer.state = IMFileTransfer::State::waiting;
+    if (!parcel.stored) {
+        TRY(makeFolders(folder));
+        TRY(replaceFile(transfer.path, parcel.data));
+    }
+    TRY(attachments.storeAttachment(transfer));
+    return transfer;
 }
 
 void Downloads::unpacked(const std::vector<IMFileTransfer>& made, const Error& failure) {
@@ -66,6 +93,14 @@ void Downloads::removeFiles(const IMFileTransfer& transfer) const {
     hub_.store.attachments.removeFiles(transfer);
 }
 
+void Downloads::wasLookedAt(const IMDChat& chat) {
+    if (hub_.blocked.blocksGroup(chat.groupID)) return;
+    for (const IMItem& message : orEmpty(hub_.store.messages.messagesWithFilesToAccept(chat)))
+        if (!hub_.blocked.blocksAddress(message.handle))
+            for (const std::string& transfer : message.fileTransferGUIDs)
+                hub_.transfers._handleFileTransferAccepted(transfer, {});
+}
+
 void Downloads::tryAgain() {
     resting_.clear();
     proceed();
@@ -75,18 +110,27 @@ void Downloads::proceed() {
     if (!hub_.chats.isLoaded() || running_.size() >= runningDownloadsMax) return;
     const auto wanted = hub_.store.attachments.unfinishedDownloads();
     if (!succeeded(wanted)) return retry_.failed();
+    std::int64_t room = spaceAboveReserve(hub_.store.attachments.folder).valueOr(INT64_MAX);
+    for (const IMFileTransfer& transfer : *wanted)
+        if (running_.contains(transfer.guid)) room -= roomFor(transfer);
     for (const IMFileTransfer& transfer : *wanted)
         if (running_.size() < runningDownloadsMax && !running_.contains(transfer.guid) &&
             !resting_.contains(transfer.guid))
-            begin(transfer);
+            begin(transfer, room);
 }
 
-void Downloads::begin(const IMFileTransfer& transfer) {
+void Downloads::begin(const IMFileTransfer& transfer, std::int64_t& room) {
     if (std::error_code ignored; std::filesystem::exists(transfer.path, ignored)) return inspect(transfer);
     if (!ether::DeviceInfo::of(hub_.program.device).hasNetwork()) {
         resting_.insert(transfer.guid);  // until the facts change
         return;
     }
+    if (roomFor(transfer) > room) {
+        chatter_log.notice("Transfer %@ waits for room", transfer.guid);
+        resting_.insert(transfer.guid);
+        return retry_.failed();
+    }
+    room -= roomFor(transfer);
     hub_.transfers.began(transfer.guid);
     running_[transfer.guid] = Hauldock::download(
         recordFields::decode<StoredFile>(transfer.properties.get(transferProperty::stored, Dictionary())),
