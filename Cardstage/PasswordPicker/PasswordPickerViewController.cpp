@@ -48,11 +48,11 @@ bool isSavedFor(const SavedPassword& saved, const SFAutoFillContext& asker) {
 }
 
 std::string whoAsks(const SFAutoFillContext& asker) {
-    const std::string site = hostOfURL(asker.urlString.value_or(""));
+    const std::string site = shownHost(asker.urlString.value_or(""));
     for (const auto& name : {asker.localizedAppName, asker.unlocalizedAppName, asker.bundleID}) {
         if (!name || name->empty()) continue;
         return CSGLocalizedStringWithFormat(site.empty() ? "PASSWORD_PICKER_APP" : "PASSWORD_PICKER_APP_AND_SITE",
-                                            withoutControlCharacters(*name), site);
+                                            shownTitle(*name), site);
     }
     return CSGLocalizedStringWithFormat(site.empty() ? "PASSWORD_PICKER_UNKNOWN" : "PASSWORD_PICKER_SITE", site);
 }

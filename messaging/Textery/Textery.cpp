@@ -40,7 +40,7 @@ private:
         if (!item.isMessage() || item.isFromMe() || item.isTypingIndicator()) return;
         quiet_.arm(quietLimit);
         NotificationContent content{.title = withoutControlCharacters(item.handle),
-                                    .subtitle = withoutControlCharacters(chat.displayName),
+                                    .subtitle = shownTitle(chat.displayName),
                                     .body = item.text.empty() && !item.fileTransferGUIDs.empty()
                                                 ? "(attachment)"
                                                 : withoutControlCharacters(item.text),

@@ -38,6 +38,12 @@ std::string hostOfURL(std::string_view url) {
     return lowerAscii(rest.substr(0, rest.find_first_of(":/\\?#")));
 }
 
+std::string shownHost(std::string_view url) {
+    constexpr std::size_t lengthMax = 40;
+    const std::string host = hostOfURL(url);
+    return withoutControlCharacters(host.size() > lengthMax ? "..." + host.substr(host.size() - lengthMax) : host);
+}
+
 std::string simplifiedDisplayString(std::string_view url) {
     constexpr std::string_view usualHostPrefix = "www.";
     std::string_view shown = fromHostOn(url);

@@ -21,6 +21,9 @@ TEST(Urls, NamesTheHostThatABrowserWouldVisit) {
         EXPECT_EQ(hostOfURL(c.url), c.host);
         EXPECT_EQ(simplifiedDisplayString(c.url), c.shown);
     }
+    EXPECT_EQ(shownHost("https://bank.example/"), "bank.example");
+    EXPECT_EQ(shownHost("https://bank.example." + std::string(40, 'x') + ".evil.example/"),
+              "..." + std::string(27, 'x') + ".evil.example");
 }
 
 TEST(Urls, AnyPathComesBackFromItsURL) {

@@ -327,16 +327,23 @@ TEST_F(BeamReceive, ShowsSizeFoldersAndProgressAndNamesWhatDidNotCome) {
     for (const int bytes : {1, 30'000'000, 31'000'000, 40'000'000})
         report(incoming, kSFOperationEventProgress,
                {{"TotalBytes", 80'000'000}, {"BytesCopied", bytes}, {"TimeRemaining", 3}});
-    incoming.results.merge({{"LeftOut", Dictionary{{"count", 1}, {"firstNames", Array{"b"}}}}});
+    incoming.results.merge({{"LeftOut", Dictionary{{"count", 1}, {"firstNames", Array{std::string(4000, 'b')}}}}});
     *makeFolders(incoming.folder / "Files/a");
     report(incoming, kSFOperationEventFinished, {{"Items", Array{fileURLForPath(incoming.folder / "Files/a")}}});
     EXPECT_EQ(output(),
               "Desk wants to send you 2 files (folders, 80 MB).\nReceiving 2 files from Desk.\n"
               "25 % received, 3 seconds left\n50 % received, 3 seconds left\n"
               "Only a part has come. Saved as " +
-                  shown("a") + "\n1 item was announced, but did not come: b\n");
+                  shown("a") + "\n1 item was announced, but did not come: " + std::string(40, 'b') + "...\n");
     beam->signal(SIGINT);
     EXPECT_EQ(beam->exitStatuses(), std::vector{1});
+}
+
+TEST_F(BeamReceive, NoAddressFillsTheTerminal) {
+    beamReceive({"--yes"});
+    Incoming link = ask({"https://example.com/" + std::string(300'000, 'x')});
+    upload(link);
+    EXPECT_LT(output().size(), 2500u);
 }
 
 TEST_F(BeamReceive, AsksFirstAboutTheAddressWithTheFewestQuestions) {

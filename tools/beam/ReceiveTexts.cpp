@@ -17,6 +17,7 @@ namespace {
 using State = SFFlicketTransferState;
 
 constexpr std::int64_t notEnoughSpaceCode = -2;
+constexpr std::size_t linkLengthMax = 2000;  // browsers take no more
 
 // Senders' names come with no-break spaces, which look like blanks but are not found as such.
 std::string withPlainBlanks(std::string_view text) {
@@ -31,7 +32,7 @@ std::vector<std::string> listing(std::string lead, const std::vector<std::string
     std::vector<std::string> lines{std::move(lead)};
     for (const std::string& url : urls) {
         const auto path = pathOfFileURL(url);
-        lines.push_back("  " + (path ? pathText(*path, home) : url));
+        lines.push_back("  " + (path ? pathText(*path, home) : url.substr(0, linkLengthMax)));
     }
     if (urls.size() == 1) return {lines[0] + lines[1].substr(1)};
     return lines;
@@ -82,7 +83,8 @@ std::string placeOfImport(std::int64_t types) {
 
 std::vector<std::string> savedLines(const SFFlicketTransfer& transfer, std::int64_t typesSoFar) {
     const std::vector<std::string>& urls = transfer.savedURLs;
-    const SFLeftOutItems& missing = transfer.leftOut;
+    SFLeftOutItems missing = transfer.leftOut;
+    std::ranges::transform(missing.firstNames, missing.firstNames.begin(), shownTitle);
     const std::string place = placeOfImport(typesSoFar), partly = missing.count > 0 ? "Only a part has come. " : "";
     const std::string done = partly.empty() ? "Done. " : partly;
 

@@ -7,13 +7,6 @@
 
 namespace {
 
-// The end of a host tells whose it is, so of a long one the beginning is left out.
-std::string shownHost(const std::string& url) {
-    constexpr std::size_t lengthMax = 40;
-    const std::string host = hostOfURL(url);
-    return withoutControlCharacters(host.size() > lengthMax ? "..." + host.substr(host.size() - lengthMax) : host);
-}
-
 std::string shownAddress(const std::string& url) {
     const std::string address = shownTitle(simplifiedDisplayString(url)), host = shownHost(url);
     return host.starts_with("...") ? host : address;
