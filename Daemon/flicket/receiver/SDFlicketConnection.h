@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Daemon/core/OperationWorkers.h"
-#include "Daemon/flicket/archive/SDFlicketFileZipper.h"
+#include "Daemon/flicket/receiver/IncomingItems.h"
+#include "Daemon/flicket/receiver/IncomingTransfer.h"
 #include "platform/http/HttpServerConnection.h"
-#include "platform/power/PowerAssertions.h"
 #include "platform/queues/Timer.h"
 
 class SDStatusMonitor;
@@ -24,7 +24,7 @@ public:
 
     void setDestination(const std::string& url) override;
     void setShouldExtractImagesFromStirpics(bool extract) override { shouldExtractImagesFromStirpics_ = extract; }
-    void setReplyData(const std::optional<Bytes>& data) override;
+    void setReplyData(const std::optional<Bytes>& data) override { transfer_.userReplyData = data; }
     bool accept() override;
 
     // Declines a request that is still unanswered and releases everything at once; the HTTP connection sees to it that
@@ -39,39 +39,41 @@ private:
     using Then = HttpServerConnection::Then;
 
     // In the order in which a transfer passes them.
-    enum class AskState {
-        none,
-        reading,
-        refused,  // unreadable, or not to be offered
-        allowed,  // the user is about to be asked
+    enum class State {
+        idle,
+        discovering,  // a "Discover" came, and nothing else may
+        reading,      // an "Ask" came, and is not understood yet
+        refused,      // it is unreadable, not to be offered, or has failed
+        allowed,      // the user is about to be asked
         shown,
         accepted,
+        finishing,  // all is here: the sender may leave before the last event
     };
 
     // Requests, answers and events (SDFlicketConnection.cpp)
     void didReceiveRequest(const Request& request);
     void enqueueBadResponseForRequest(const Request& request);
-    void enqueueResponse(const Request& request, int code, Bytes body = {});
-    void sendMessage(const Request& request, const Dictionary& message, HttpHeaders headers);
+    // An answer says what follows once it has left.
+    void respond(const Request& request, int code, Task whenSent, HttpHeaders headers = {}, Bytes body = {},
+                 Then then = Then::goOn);
+    void enqueueResponse(const Request& request, int code, Task whenSent, Bytes body = {});  // the last one
+    void sendMessage(const Request& request, const Dictionary& message, Task whenSent, HttpHeaders headers = {});
     void didSendResponse(const Request& request, int code);
     void didFailToSendResponse();
     void didReceiveError(const Error& error);
     void wirelessPowerChanged();
     bool followDiscoverableMode();
     void discoverableModeChanged();
-    bool hasSenderInformation() const;
-    std::size_t countOf(std::string_view key) const;
-    void storeError(const Error& error);
     void notifyClientForEvent(SFOperationEvent event);
-    void logMetricsForEvent(SFOperationEvent event) const;
+    void notifyClientOfError();
+    void logSuccess() const;
     void silentlyCancelRequest();
-    void releaseIdleSleepAssertion();
     void daemonEnds();
 
     // "Discover" and "Ask" (SDFlicketConnectionAsk.cpp)
     void readRequestBody(const Request& request);
     void parseRequestBody(Bytes body);
-    void processRequest(const Dictionary& taken);
+    void processRequest(IncomingTransfer taken, std::int64_t footprint);
     Allowance::Claimant claimant();
     bool takeFrom(const std::shared_ptr<Allowance>& allowance, std::int64_t amount);
     void dropUnansweredQuestion();
@@ -80,8 +82,7 @@ private:
     bool verifySender(const SenderChecks& sender, const std::string& emailOrPhone);
     void handleDiscoverRequest();
     bool handleAskRequest(std::int64_t footprint);
-    void decodeIcons();
-    SFNodeRef createPersonForAskRequest(const SenderChecks& sender) const;
+    void decodeIcon(std::optional<Bytes> IncomingTransfer::*icon);
     bool allowAskRequestFromPerson(const SenderChecks& sender);
     void storeSenderProperties(const SenderChecks& sender);
     void adjustPropertiesForStirpics();
@@ -90,44 +91,36 @@ private:
     void didSendAskResponse();
     void finishOperation(int step);
 
-    // "Upload" (SDFlicketConnectionUpload.cpp)
+    // "Upload" (SDFlicketConnection.cpp)
     void receiveUpload();
-    void storeUploadHeaders();
-    bool thereIsEnoughFreeSpace() const;
     void refuseUploadForSpace();
     void startReceivingFile();
-    Result<void> keepItemsIfWhole();
     void didSendUploadResponse();
     void finishWithItems(const Array& urls);
-    void sendUploadResponse(int code, Bytes body = {});
+    void sendUploadResponse(int code, Task whenSent, Bytes body = {});
+    void failUpload(const Error& error, int code, Bytes body = {});
 
     const std::shared_ptr<Queue> queue_;
     const std::shared_ptr<SDStatusMonitor> monitor_;
-    const std::shared_ptr<PowerAssertions> powerAssertions_;
     std::shared_ptr<HttpServerConnection> connection_;  // until stop()
     std::string sessionID_;
     bool contactsOnly_ = false, shouldExtractImagesFromStirpics_ = false;
+    std::optional<Path> chosenDestination_;  // where the user wants the items instead of the receive folder
 
-    Request discoverRequest_, askRequest_, uploadRequest_;      // while they are unanswered
-    std::shared_ptr<const Bytes> requestData_;                  // until it is parsed
-    std::vector<std::shared_ptr<const Bytes>> undecodedIcons_;  // until the user is asked
-    AskState askState_ = AskState::none;
-    bool discover_ = false, upload_ = false;  // such a request was taken
-    bool delayedFinish_ = false;              // all has arrived: the sender may leave before the last event
-    bool itemsAreKept_ = false;               // accepted and whole: it finishes whether or not the sender hears of it
+    State state_ = State::idle;
     SFOperationEvent lastEvent_ = kSFOperationEventNewOperation;
-    Dictionary properties_;
-    SFNodeRef person_;
+    IncomingTransfer transfer_;
+    std::optional<IncomingItems> incoming_;  // from the "Ask" on
     std::optional<Instant> startTime_;
 
-    std::optional<Path> destination_;        // the receive folder
-    std::optional<Path> chosenDestination_;  // where the user wants the items instead
-    std::shared_ptr<SDFlicketFileZipper> zipper_;
-    Array receivedItems_;
+    Request discoverRequest_, askRequest_;  // while they are unanswered
+    Request uploadRequest_;                 // until stop()
+    std::map<Request, Task> whenSent_;
+    std::vector<std::shared_ptr<const Bytes>> undecoded_;  // the request's body, and then its icons
 
     // What stop() gives back.
-    PowerAssertionID powerAssertionID_ = 0;
-    Subscription wirelessObserver_, modeObserver_, atExit_, transaction_, queueSuspension_, connectedEntry_;
+    std::vector<Subscription> untilStop_;
     std::vector<Subscription> claims_;  // until the user accepts
+    Subscription idleSleepAssertion_;   // until the last answer
     Timer uploadLimit_;
 };

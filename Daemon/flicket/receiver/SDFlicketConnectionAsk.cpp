@@ -1,5 +1,4 @@
 #include "Daemon/browsing/SDConnectedBrowser.h"
-#include "Daemon/flicket/peers/FlicketID.h"
 #include "Daemon/flicket/peers/PeerNames.h"
 #include "Daemon/flicket/receiver/RequestBodies.h"
 #include "Daemon/flicket/receiver/SDFlicketConnection.h"
@@ -42,29 +41,30 @@ void SDFlicketConnection::readRequestBody(const Request& request) {
 
 // The work holds the body weakly, so those of senders who have left neither wait in memory nor take its time.
 void SDFlicketConnection::parseRequestBody(Bytes body) {
-    requestData_ = std::make_shared<const Bytes>(std::move(body));
-    const auto process = weakly(this, [](SDFlicketConnection& self, const Dictionary& taken) {
-        if (self.connection_) self.processRequest(taken);
+    undecoded_.push_back(std::make_shared<const Bytes>(std::move(body)));
+    const auto process = weakly(this, [](SDFlicketConnection& self, IncomingTransfer taken, std::int64_t footprint) {
+        if (self.connection_) self.processRequest(std::move(taken), footprint);
     });
-    const auto parse = [data = std::weak_ptr(requestData_), process,
-                        parse = discover_ ? parseDiscoverRequest : parseAskRequest] {
+    const auto parse = [data = std::weak_ptr(undecoded_.back()), process,
+                        parse = state_ == State::discovering ? parseDiscoverRequest : parseAskRequest]() -> Task {
         const auto held = data.lock();
-        return held ? Task(std::bind(process, parse(*held))) : Task();
+        if (!held) return {};
+        const Dictionary taken = parse(*held);
+        const auto transfer = std::make_shared<IncomingTransfer>(recordFields::decode<IncomingTransfer>(taken));
+        return [process = process, transfer, footprint = footprintOf(taken)]() mutable {
+            process(std::move(*transfer), footprint);
+        };
     };
     Program::current().shared<BodyParsing>()->add(connection_->remote.host, parse);
 }
 
-void SDFlicketConnection::processRequest(const Dictionary& taken) {
-    requestData_.reset();
-    if (discover_) {
-        properties_.merge(taken);
-        return handleDiscoverRequest();
-    }
-
-    askState_ = AskState::refused;
-    properties_.merge(taken);
-    if (!handleAskRequest(footprintOf(taken))) return silentlyCancelRequest();
-    askState_ = AskState::allowed;
+void SDFlicketConnection::processRequest(IncomingTransfer taken, std::int64_t footprint) {
+    undecoded_.clear();
+    transfer_ = std::move(taken);
+    if (state_ == State::discovering) return handleDiscoverRequest();
+    state_ = State::refused;
+    if (!handleAskRequest(footprint)) return silentlyCancelRequest();
+    state_ = State::allowed;
     if (uploadRequest_) receiveUpload();
 }
 
@@ -83,35 +83,37 @@ bool SDFlicketConnection::takeFrom(const std::shared_ptr<Allowance>& allowance, 
 
 // The sender is declined, and to the user it is as if the sender had left.
 void SDFlicketConnection::dropUnansweredQuestion() {
-    if (connection_ && (askState_ == AskState::allowed || askState_ == AskState::shown)) didCloseConnection();
+    if (connection_ && (state_ == State::allowed || state_ == State::shown)) didCloseConnection();
 }
 
 void SDFlicketConnection::cancelAndDecline(const Error& cause) {
     flicket_log.error("SDFlicketConnection::cancelAndDecline %@", cause);
-    storeError(posixError(posix::invalidArgument));
-    if (discover_) return enqueueResponse(std::exchange(discoverRequest_, nullptr), kFlicketStatusFailed);
-    askState_ = AskState::refused;
-    connection_->respond(std::exchange(askRequest_, nullptr), kFlicketStatusFailed);
+    transfer_.error = posixError(posix::invalidArgument);
+    const Task tell = [this] { notifyClientOfError(); };
+    if (state_ == State::discovering)
+        return enqueueResponse(std::exchange(discoverRequest_, nullptr), kFlicketStatusFailed, tell);
+    state_ = State::refused;
+    respond(std::exchange(askRequest_, nullptr), kFlicketStatusFailed, tell);
     if (uploadRequest_) receiveUpload();
 }
 
 SenderChecks SDFlicketConnection::senderChecks() const {
-    return {properties_.get(kSFOperationSenderRecordDataKey, Bytes{}), connection_->peerChain()};
+    return {transfer_.senderRecordData.value_or(Bytes{}), connection_->peerChain()};
 }
 
 bool SDFlicketConnection::verifySender(const SenderChecks& sender, const std::string& emailOrPhone) {
     if (!sender.senderIsTrusted(emailOrPhone)) return false;
-    properties_[kSFOperationSenderEmailKey] = emailOrPhone;
-    properties_[kSFOperationVerifiableIdentityKey] = true;
+    transfer_.senderEmail = emailOrPhone;
     return true;
 }
 
 void SDFlicketConnection::handleDiscoverRequest() {
     const Request request = std::exchange(discoverRequest_, nullptr);
-    if (!followDiscoverableMode()) return enqueueResponse(request, kFlicketStatusDeclined);
+    const Task end = [this] { silentlyCancelRequest(); };
+    if (!followDiscoverableMode()) return enqueueResponse(request, kFlicketStatusDeclined, end);
     const SenderChecks sender = senderChecks();
     const auto contact = sender.resolveContact();
-    if (contact && sender.senderIsBlocked()) return enqueueResponse(request, kFlicketStatusDeclined);
+    if (contact && sender.senderIsBlocked()) return enqueueResponse(request, kFlicketStatusDeclined, end);
     const bool trusted = contact && verifySender(sender, *contact) && monitor_->copyMyVelmarIDSecIdentity();
 
     Dictionary answer{{kSFOperationReceiverMediaCapabilitiesKey, MediaCapabilities::ofThisDevice().opaqueData()}};
@@ -122,7 +124,7 @@ void SDFlicketConnection::handleDiscoverRequest() {
         if (const auto* data = record.find<Bytes>(kVelmarIDAccountValidationRecordData))
             answer[kSFOperationReceiverRecordDataKey] = *data;
     }
-    sendMessage(request, answer, {{std::string(kHTTPHeaderConnection), std::string(kHTTPClose)}});
+    sendMessage(request, answer, end, {{std::string(kHTTPHeaderConnection), std::string(kHTTPClose)}});
 }
 
 // Answers whether the user is going to be asked.
@@ -132,13 +134,12 @@ bool SDFlicketConnection::handleAskRequest(std::int64_t footprint) {
         return false;
     };
     if (!followDiscoverableMode()) return refuse("SDFlicketConnection::handleAskRequest not discoverable");
-    if (!properties_.contains(kSFOperationSenderIDKey))
-        return refuse("SDFlicketConnection::handleAskRequest senderID is NULL");
-    if (countOf(kSFOperationFilesKey) == 0 && countOf(kSFOperationItemsKey) == 0)
+    if (!transfer_.senderID) return refuse("SDFlicketConnection::handleAskRequest senderID is NULL");
+    if (transfer_.fileCount() == 0 && transfer_.itemCount() == 0)
         return refuse("SDFlicketConnection::handleAskRequest no files or items");
 
     const SenderChecks sender = senderChecks();
-    person_ = createPersonForAskRequest(sender);
+    transfer_.person = sender.createPersonForAskRequest(transfer_);
     if (!allowAskRequestFromPerson(sender)) return refuse("Flicket failed to validate Velmar ID certificate of sender");
     if (sender.senderIsBlocked()) return refuse("SDFlicketConnection::handleAskRequest sender is blocked");
     // Last, so that nobody gives way to a sender who is refused anyway.
@@ -148,100 +149,62 @@ bool SDFlicketConnection::handleAskRequest(std::int64_t footprint) {
 
     storeSenderProperties(sender);
     adjustPropertiesForStirpics();
-    decodeIcons();
+    decodeIcon(&IncomingTransfer::fileIcon);
+    decodeIcon(&IncomingTransfer::smallFileIcon);
     const Task ask = weakly(this, [](SDFlicketConnection& self) { self.askUser(); });
-    if (monitor_->filewellFlicketEnabled() || !undecodedIcons_.empty())
+    if (monitor_->filewellFlicketEnabled() || !undecoded_.empty())
         queue_->after(askDelayForClients, ask);
     else
         queue_->async(ask);
-    if (countOf(kSFOperationFilesKey) == 0) releaseIdleSleepAssertion();
+    if (transfer_.fileCount() == 0) idleSleepAssertion_.cancel();
     return true;
 }
 
-// Only a client may show them.
-void SDFlicketConnection::decodeIcons() {
-    for (const auto key : {kSFOperationFileIconKey, kSFOperationSmallFileIconKey}) {
-        const Bytes* data = properties_.find<Bytes>(key);
-        if (data && !clientBundleID.empty()) {
-            undecodedIcons_.push_back(std::make_shared<const Bytes>(*data));
-            const auto keep = weakly(this, [key](SDFlicketConnection& self, const Bytes& icon) {
-                if (self.askState_ == AskState::allowed) self.properties_[key] = icon;
-            });
-            const auto decode = [keep, icon = std::weak_ptr(undecodedIcons_.back())] {
-                const auto held = icon.lock();
-                if (held && createImageWithJPEG2000Data(*held)) return Task(std::bind(keep, *held));
-                if (held) flicket_log.error("SDFlicketConnection::createImageWithJPEG2000Data returned NULL");
-                return Task();
-            };
-            Program::current().shared<IconDecoding>()->add(connection_->remote.host, decode);
-        }
-        properties_.erase(key);
-    }
-}
-
-SFNodeRef SDFlicketConnection::createPersonForAskRequest(const SenderChecks& sender) const {
-    const std::string senderID = properties_.get(kSFOperationSenderIDKey, "");
-    const std::string computerName = properties_.get(kSFOperationSenderComputerNameKey, "");
-    if (!validFlicketID(senderID)) {
-        flicket_log.error("SDFlicketConnection::createPersonForAskRequest validFlicketID(%@) returned NO", senderID);
-        return nullptr;
-    }
-    if (computerName.empty()) {
-        flicket_log.error("SDFlicketConnection::createPersonForAskRequest computerName is invalid");
-        return nullptr;
-    }
-
-    const SFNodeRef person = SFNodeCreate(computerName, senderID);
-    if (monitor_->copyMyVelmarIDSecIdentity()) {
-        if (!sender.clientTrust.empty()) person->model = properties_.get(kSFOperationSenderModelNameKey, "");
-        sender.resolveContact(person.get());
-    }
-    person->flags = kFlicketFlagsOfSender;
-    SFNodeAddKind(*person, kSFNodeKindPerson);
-    SFNodeAddKind(*person, kSFNodeKindHallonet);
-    person->domain = kFlicketServiceDomain;
-    person->serviceName = senderID;
-    person->computerName = computerName;
-    setDisplayNamesAndIconForNode(*person, {}, {}, Vibrant::no);
-    return person;
+// Only a client may show it.
+void SDFlicketConnection::decodeIcon(std::optional<Bytes> IncomingTransfer::*icon) {
+    const auto data = std::exchange(transfer_.*icon, std::nullopt);
+    if (!data || clientBundleID.empty()) return;
+    undecoded_.push_back(std::make_shared<const Bytes>(*data));
+    const auto keep = weakly(this, [icon](SDFlicketConnection& self, const Bytes& sound) {
+        if (self.state_ == State::allowed) self.transfer_.*icon = sound;
+    });
+    const auto decode = [keep, data = std::weak_ptr(undecoded_.back())]() -> Task {
+        const auto held = data.lock();
+        if (held && createImageWithJPEG2000Data(*held)) return std::bind(keep, *held);
+        if (held) flicket_log.error("SDFlicketConnection::createImageWithJPEG2000Data returned NULL");
+        return {};
+    };
+    Program::current().shared<IconDecoding>()->add(connection_->remote.host, decode);
 }
 
 bool SDFlicketConnection::allowAskRequestFromPerson(const SenderChecks& sender) {
-    if (!person_) {
+    if (!transfer_.person) {
         flicket_log.error("SDFlicketConnection::allowAskRequestFromPerson person is NULL");
         return false;
     }
-    if (!person_->velmarID.empty()) return verifySender(sender, person_->velmarID);
+    if (!transfer_.person->velmarID.empty()) return verifySender(sender, transfer_.person->velmarID);
     if (contactsOnly_) flicket_log.error("SDFlicketConnection::allowAskRequestFromPerson velmarID is NULL");
     return !contactsOnly_;
 }
 
 void SDFlicketConnection::storeSenderProperties(const SenderChecks& sender) {
+    const SFNodeRef& person = transfer_.person;
     if (!monitor_->filewellFlicketEnabled()) {
-        const auto icon = person_->iconData.empty() ? copyIconDataForContact(std::nullopt) : person_->iconData;
-        if (icon) properties_[kSFOperationSenderIconKey] = *icon;
+        transfer_.senderIcon = person->iconData.empty() ? copyIconDataForContact(std::nullopt) : person->iconData;
     } else {
         const auto connected = SDConnectedBrowser::sharedBrowser();
-        connected->addFlicketPerson(person_);
-        connectedEntry_ = Subscription([connected, person = person_] { connected->removeFlicketPerson(person); });
+        connected->addFlicketPerson(person);
+        untilStop_.emplace_back([connected, person] { connected->removeFlicketPerson(person); });
     }
-
-    for (const auto& [key, name] : {std::pair(kSFOperationSenderLastNameKey, person_->lastName),
-                                    std::pair(kSFOperationSenderFirstNameKey, person_->firstName),
-                                    std::pair(kSFOperationSenderCompositeNameKey, person_->displayName)})
-        if (!name.empty()) properties_[key] = name;
-    properties_[kSFOperationSenderNodeKey] = person_;
-    properties_[kSFOperationSenderAddressKey] = connection_->remote.host;
-
-    const bool isMe = sender.senderIsMe();
-    if (!monitor_->disableAutoAccept() && (isMe || monitor_->alwaysAutoAccept()))
-        properties_[kSFOperationAutoAcceptKey] = true;
-    properties_[kSFOperationSenderIsMeKey] = isMe;
+    transfer_.senderAddress = connection_->remote.host;
+    transfer_.senderIsMe = sender.senderIsMe();
+    if (!monitor_->disableAutoAccept() && (*transfer_.senderIsMe || monitor_->alwaysAutoAccept()))
+        transfer_.autoAccept = true;
 }
 
 void SDFlicketConnection::adjustPropertiesForStirpics() {
-    if (countOf(kSFOperationFilesKey) == 0) return;
-    for (Value& entry : *properties_[kSFOperationFilesKey].as<Array>()) {
+    if (!transfer_.files) return;
+    for (Value& entry : *transfer_.files) {
         Dictionary& file = *entry.as<Dictionary>();
         const std::string type = file.get(kSFOperationFileTypeKey, "");
         if (type == types::folder && SFIsStirpics(type)) file[kSFOperationFileTypeKey] = kFileTypeStirpic;
@@ -249,14 +212,14 @@ void SDFlicketConnection::adjustPropertiesForStirpics() {
 }
 
 void SDFlicketConnection::askUser() {
-    undecodedIcons_.clear();
+    undecoded_.clear();
     if (!connection_ || SFOperationEventIsTerminal(lastEvent_)) return;
-    askState_ = AskState::shown;
+    state_ = State::shown;
 
     const auto beamingQueue = flicketQueue();
     beamingQueue->suspend();
-    addCurrentPeerInfo(properties_, this);
-    queueSuspension_ = Subscription([beamingQueue, owner = this] {
+    addCurrentPeerInfo(transfer_.properties(), this);
+    untilStop_.emplace_back([beamingQueue, owner = this] {
         removeCurrentPeerInfo(owner);
         beamingQueue->resume();
     });
@@ -264,47 +227,48 @@ void SDFlicketConnection::askUser() {
 }
 
 void SDFlicketConnection::handleAcceptance() {
-    if (askState_ != AskState::shown || !askRequest_) return;
+    if (state_ != State::shown || !askRequest_) return;
     const Request request = std::exchange(askRequest_, nullptr);
-    if (!destination_) {
-        storeError(posixError(posix::notPermitted));
-        return connection_->respond(request, kFlicketStatusFailed);
+    if (const Error error = incoming_->accept().error()) {
+        state_ = State::refused;
+        transfer_.error = error;
+        // Nothing may follow: a pipelined upload can have its 200 waiting behind it.
+        return respond(
+            request, kFlicketStatusFailed, [this] { notifyClientOfError(); }, {}, {}, Then::end);
     }
-    if (!keepItemsIfWhole()) return connection_->respond(request, kFlicketStatusFailed, {}, {}, Then::end);
 
-    askState_ = AskState::accepted;
+    state_ = State::accepted;
     claims_.clear();
     connection_->markWanted();
-    if (zipper_) zipper_->setUserAccepted();
     Dictionary answer{{kSFOperationReceiverModelNameKey, monitor_->modelName()},
                       {kSFOperationReceiverComputerNameKey, monitor_->someComputerName()}};
-    if (const auto* reply = properties_.find<Bytes>(kSFOperationReceiverUserReplyDataKey))
-        answer[kSFOperationReceiverUserReplyDataKey] = *reply;
-    sendMessage(request, answer, {});
+    if (transfer_.userReplyData) answer[kSFOperationReceiverUserReplyDataKey] = *transfer_.userReplyData;
+    sendMessage(request, answer, [this] { didSendAskResponse(); });
     notifyClientForEvent(kSFOperationEventPreprocess);
 }
 
 void SDFlicketConnection::didSendAskResponse() {
+    if (transfer_.error) return notifyClientOfError();  // of an upload that came behind the question
     startTime_ = queue_->engine.now();
-    if (countOf(kSFOperationFilesKey) == 0) {
-        delayedFinish_ = true;
-        if (properties_.get(kSFOperationTotalBytesKey, std::int64_t{0}) == 0)
-            properties_[kSFOperationTotalBytesKey] = simulatedTotal;
+    if (transfer_.fileCount() == 0) {
+        state_ = State::finishing;
+        if (transfer_.totalBytes.value_or(0) == 0) transfer_.totalBytes = simulatedTotal;
         finishOperation(1);
         return notifyClientForEvent(kSFOperationEventStarted);
     }
-    if (!upload_) uploadLimit_.arm(uploadDelayMax);
+    if (!uploadRequest_) uploadLimit_.arm(uploadDelayMax);
     notifyClientForEvent(kSFOperationEventStarted);
-    properties_.erase(kSFOperationSmallFileIconKey);
-    properties_.erase(kSFOperationFileIconKey);
+    transfer_.fileIcon.reset();
+    transfer_.smallFileIcon.reset();
 }
 
 void SDFlicketConnection::finishOperation(int step) {
     queue_->after(simulatedPause, weakly(this, [step](SDFlicketConnection& self) {
-                      const auto total = self.properties_.get(kSFOperationTotalBytesKey, simulatedTotal);
-                      self.properties_[kSFOperationBytesCopiedKey] =
-                          total / simulatedSteps * step + total % simulatedSteps * step / simulatedSteps;
-                      self.properties_[kSFOperationTimeRemainingKey] = step <= simulatedStepsWithTimeLeft ? 1 : 0;
+                      const std::int64_t total = *self.transfer_.totalBytes;
+                      self.transfer_.progress = {
+                          {kSFOperationBytesCopiedKey,
+                           total / simulatedSteps * step + total % simulatedSteps * step / simulatedSteps},
+                          {kSFOperationTimeRemainingKey, step <= simulatedStepsWithTimeLeft ? 1 : 0}};
                       self.notifyClientForEvent(kSFOperationEventProgress);
                       if (step < simulatedSteps) return self.finishOperation(step + 1);
                       self.notifyClientForEvent(kSFOperationEventFinished);

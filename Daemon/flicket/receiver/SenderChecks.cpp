@@ -1,5 +1,9 @@
 #include "Daemon/flicket/receiver/SenderChecks.h"
 
+#include "Daemon/flicket/peers/FlicketID.h"
+#include "Daemon/flicket/peers/PeerNames.h"
+#include "Daemon/flicket/receiver/IncomingTransfer.h"
+#include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/SDVelmarIDTrust.h"
 #include "vuvidir/Logs.h"
@@ -7,6 +11,32 @@
 // A peer must not be able to make the main queue wait for the account server.
 std::optional<std::string> SenderChecks::resolveContact(SFNode* node) const {
     return validateRecordAndCacheInfoForPerson(recordData, clientTrust, node, IdentityLookup::skipped);
+}
+
+SFNodeRef SenderChecks::createPersonForAskRequest(const IncomingTransfer& ask) const {
+    const std::string senderID = ask.senderID.value_or(""), computerName = ask.senderComputerName.value_or("");
+    if (!validFlicketID(senderID)) {
+        flicket_log.error("SDFlicketConnection::createPersonForAskRequest validFlicketID(%@) returned NO", senderID);
+        return nullptr;
+    }
+    if (computerName.empty()) {
+        flicket_log.error("SDFlicketConnection::createPersonForAskRequest computerName is invalid");
+        return nullptr;
+    }
+
+    const SFNodeRef person = SFNodeCreate(computerName, senderID);
+    if (SDStatusMonitor::sharedMonitor()->copyMyVelmarIDSecIdentity()) {
+        if (!clientTrust.empty()) person->model = ask.senderModelName.value_or("");
+        resolveContact(person.get());
+    }
+    person->flags = kFlicketFlagsOfSender;
+    SFNodeAddKind(*person, kSFNodeKindPerson);
+    SFNodeAddKind(*person, kSFNodeKindHallonet);
+    person->domain = kFlicketServiceDomain;
+    person->serviceName = senderID;
+    person->computerName = computerName;
+    setDisplayNamesAndIconForNode(*person, {}, {}, Vibrant::no);
+    return person;
 }
 
 bool SenderChecks::senderIsTrusted(const std::string& emailOrPhone) const {

@@ -1,0 +1,59 @@
+#include "Daemon/flicket/receiver/IncomingItems.h"
+
+#include "Daemon/flicket/receiver/ReceiveFolder.h"
+#include "Daemon/status/SDStatusMonitor.h"
+#include "platform/queues/FreeSpace.h"
+#include "vuvidir/Logs.h"
+
+IncomingItems::IncomingItems(const std::string& sessionID) : destination_(makeDestinationDirectory(sessionID)) {}
+
+bool IncomingItems::thereIsEnoughFreeSpace(std::optional<std::int64_t> totalBytes) const {
+    if (SDStatusMonitor::sharedMonitor()->testDiskFull()) return false;
+    const Result<std::int64_t> room = spaceAboveReserve(*destination_);
+    if (!room) flicket_log.error("SDFlicketConnection::thereIsEnoughFreeSpace failed %@", room.error());
+    return !room || !totalBytes || *totalBytes < *room;
+}
+
+void IncomingItems::startReceivingFile(std::shared_ptr<SDFlicketFileZipper> zipper) {
+    zipper_ = std::move(zipper);
+    zipper_->setDestination(*destination_);
+    if (state_ != State::unaccepted) zipper_->setUserAccepted();
+    zipper_->unzip();
+}
+
+Result<void> IncomingItems::accept() {
+    if (!destination_) return posixError(posix::notPermitted);
+    state_ = State::accepted;
+    if (const Error error = keepIfWhole().error()) {
+        state_ = State::unaccepted;
+        return error;
+    }
+    if (zipper_) zipper_->setUserAccepted();
+    return {};
+}
+
+Result<void> IncomingItems::arrived(Array urls) {
+    urls_ = std::move(urls);
+    return keepIfWhole();
+}
+
+Result<void> IncomingItems::keepIfWhole() {
+    if (state_ != State::accepted || urls_.empty()) return {};
+    TRY(markAcceptedAndWhole(*destination_));
+    state_ = State::kept;
+    return {};
+}
+
+void IncomingItems::stop() {
+    if (zipper_) {
+        zipper_->delegate.reset();
+        zipper_->stop();
+    }
+    // Before the zipper goes, for what it has written counts against the shared allowance until then.
+    if (destination_ && state_ == State::unaccepted) removeDestinationDirectory(*destination_);
+    zipper_.reset();
+}
+
+void IncomingItems::removeUnlessKept() {
+    if (destination_ && state_ != State::kept) removeDestinationDirectory(*destination_);
+}

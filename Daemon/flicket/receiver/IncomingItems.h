@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Daemon/flicket/archive/SDFlicketFileZipper.h"
+
+// The files of one transfer: the folder in which they arrive, and the archive reader that puts them there. Lives on the
+// main queue; owned by the transfer's connection.
+class IncomingItems {
+public:
+    explicit IncomingItems(const std::string& sessionID);  // makes the folder, if it can
+
+    bool haveFolder() const { return destination_.has_value(); }
+    bool thereIsEnoughFreeSpace(std::optional<std::int64_t> totalBytes) const;
+    void startReceivingFile(std::shared_ptr<SDFlicketFileZipper> zipper);  // which knows all but its destination
+
+    // Once the user has accepted and all is here, the files are marked, so that they outlive the daemon. Each of the
+    // two may come first, and fails when the mark does.
+    Result<void> accept();
+    Result<void> arrived(Array urls);
+    bool areKept() const { return state_ == State::kept; }
+    const Array& urls() const { return urls_; }  // of what has arrived
+
+    void stop();  // of files that the user has not accepted nothing stays
+    void removeUnlessKept();
+
+private:
+    enum class State { unaccepted, accepted, kept };
+
+    Result<void> keepIfWhole();
+
+    const std::optional<Path> destination_;
+    std::shared_ptr<SDFlicketFileZipper> zipper_;
+    Array urls_;
+    State state_ = State::unaccepted;
+};
