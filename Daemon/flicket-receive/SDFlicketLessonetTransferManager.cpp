@@ -5,7 +5,6 @@
 #include "Daemon/flicket/receiver/ReceiveFolder.h"
 #include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/status/FileHelpers.h"
-#include "Daemon/status/images/ImageHelpers.h"
 #include "platform/values/Archive.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/OperationKeys.h"
@@ -13,15 +12,6 @@
 namespace {
 
 constexpr Duration progressRemovalDelay = 2s;
-
-void replaceIconValue(Dictionary& information, std::string_view key) {
-    if (!information.contains(key)) return;
-    const Bytes* data = information.find<Bytes>(key);
-    if (!data) return flicket_log.error("SDFlicketLessonetTransferManager::replaceIconValue fileIconData is invalid");
-    const auto image = createImageWithJPEG2000Data(*data);
-    if (!image) return flicket_log.error("SDFlicketLessonetTransferManager::createImageWithData returned NULL");
-    information[key] = archive(*image);
-}
 
 // The item's place in the folder, with links resolved; nothing when it is not there.
 std::optional<Path> resolvedInside(const Path& folder, const Path& item) {
@@ -33,13 +23,13 @@ std::optional<Path> resolvedInside(const Path& folder, const Path& item) {
     return folder / inside;
 }
 
-// What is taken of a client's information. Files count only once they are all there.
+// What is taken of a client's information. Files count only once they are all there, and icons are shown nowhere.
 Dictionary resultsOfReport(Dictionary information, SFLessonetTransferState state, const Path& folder) {
     information.merge({{kSFOperationSenderIsMeKey, false}, {kSFOperationVerifiableIdentityKey, true}});
     information.erase(kSFOperationDestinationURLKey);
     for (const std::string_view key : {kSFOperationSmallFileIconKey, kSFOperationFileIconKey, kSFOperationSenderIconKey,
                                        kSFOperationReceiverIconKey})
-        replaceIconValue(information, key);
+        information.erase(key);
     if (!information.contains(kSFOperationItemsKey)) return information;
 
     Array items;

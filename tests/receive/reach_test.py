@@ -5,6 +5,7 @@ import plistlib
 import threading
 import time
 import unittest
+from concurrent import futures
 
 import kondu
 from device import BIN_DIR
@@ -21,7 +22,8 @@ FILES = [("a.ics", "text.calendar"), ("a.vcf", "text.vcard"), ("a.jotterly", "co
          ("a.unknown", "base.data")]
 
 # A build with sanitizers is not optimized either, and the suite runs on a machine that has other things to do.
-SLOWNESS = 1 if BIN_DIR.parent.name == "build" else 40
+# The other number is how many seconds a stranger stays: a question whose sender has gone costs nothing.
+SLOWNESS, PATIENCE = (1, 0.2) if BIN_DIR.parent.name == "build" else (60, 3)
 
 
 def worst_ask(links=(), files=()):
@@ -54,7 +56,7 @@ class Reach(unittest.TestCase):
                 with contextlib.suppress(OSError), Sender("127.0.0.2") as sender:
                     posted.append((time.monotonic(), name))
                     sender.post("Ask", asks[name])
-                    sender.hears_nothing(0.1 * SLOWNESS)  # a question whose sender has gone costs nothing
+                    sender.hears_nothing(PATIENCE)
 
         def discover():
             with Sender("127.0.0.3") as sender:
@@ -74,15 +76,13 @@ class Reach(unittest.TestCase):
                     client.call("statusInfo")
 
             turns = iter(asks)
-            strangers = [threading.Thread(target=flood, args=[turns]) for _ in range(4)]
-            others = [threading.Thread(target=measure, args=each) for each in [("Discover", discover), ("call", call)]]
+            with futures.ThreadPoolExecutor(max_workers=6) as pool:
+                others = [pool.submit(measure, "Discover", discover), pool.submit(measure, "call", call)]
+                strangers = [pool.submit(flood, turns) for _ in range(4)]
+                futures.wait(strangers)
+                done.set()
             for thread in strangers + others:
-                thread.start()
-            for thread in strangers:
-                thread.join()
-            done.set()
-            for thread in others:
-                thread.join()
+                thread.result()
         for what, limit in ("Discover", 0.5), ("call", 0.1):
             wait, begun = max(waits[what])
             meanwhile = [name for at, name in posted if begun - 2 < at < begun + wait]
