@@ -201,7 +201,7 @@ TEST_F(Avahi, FindsResolvesAndFollowsAServiceAndLeavesNothingRunning) {
 TEST_F(Avahi, ReportsANameThatIsTakenAndSaysGoodbyeAtExit) {
     receiver.publish(8080);
     ASSERT_EQ(receiver.next(), "published");
-    sender.publish(8081);
+    sender.publish(8080);  // the same in all, as on a computer whose disk is a copy
     EXPECT_EQ(sender.next(), "-72001");
 
     sender.browse();

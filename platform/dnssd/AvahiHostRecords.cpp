@@ -6,9 +6,11 @@
 
 #include <algorithm>
 
-#include "platform/crypto/Digest.h"
+#include "platform/queues/Device.h"
 
 namespace {
+
+constexpr std::size_t nameSize = 16;
 
 bool isIPv6(const std::string& address) { return address.find(':') != std::string::npos; }
 bool isLinkLocal(const std::string& address) { return address.starts_with("fe80:") || address.starts_with("169.254."); }
@@ -24,22 +26,29 @@ Result<Descriptor> watchInterfaces() {
 
 }  // namespace
 
-AvahiHostRecords::AvahiHostRecords(AvahiResponder& responder, const ServiceInstance& service, int interface)
-    : name(toHex(sha1(service.name + '.' + service.type)) + ".local"), responder_(responder), interface_(interface) {}
+AvahiHostRecords::AvahiHostRecords(AvahiResponder& responder, int interface)
+    : name(toHex(Device::current().random.bytes(nameSize)) + ".local"), responder_(responder), interface_(interface) {}
 
 Result<void> AvahiHostRecords::publish() {
-    if (watch_) return {};
+    changes_ = TRY(watchInterfaces());
+    update();
+    timeval atOnce;
+    const auto due = [](AvahiTimeout*, void* self) { static_cast<AvahiHostRecords*>(self)->followChanges(); };
+    following_ = responder_.poll()->timeout_new(responder_.poll(), avahi_elapse_time(&atOnce, 0, 0), due, this);
+    return {};
+}
+
+// Avahi's loop takes a new watch only from its own thread: it would abort at one that it has not polled yet.
+void AvahiHostRecords::followChanges() {
     const auto changed = [](AvahiWatch*, int socket, AvahiWatchEvent, void* self) {
         while (recv(socket, nullptr, 0, MSG_DONTWAIT) >= 0) continue;
         static_cast<AvahiHostRecords*>(self)->update();
     };
-    changes_ = TRY(watchInterfaces());
     watch_ = responder_.poll()->watch_new(responder_.poll(), changes_.get(), AVAHI_WATCH_IN, changed, this);
-    update();
-    return {};
 }
 
 void AvahiHostRecords::withdraw() {
+    if (following_) responder_.poll()->timeout_free(std::exchange(following_, nullptr));
     if (watch_) responder_.poll()->watch_free(std::exchange(watch_, nullptr));
     for (const auto& [record, group] : std::exchange(groups_, {}))
         if (responder_.server()) avahi_s_entry_group_free(group);
@@ -79,7 +88,7 @@ AvahiSEntryGroup* AvahiHostRecords::announce(const Record& record) {
     if (!avahi_address_parse(record.second.c_str(), AVAHI_PROTO_UNSPEC, &address)) return nullptr;
     AvahiSEntryGroup* group = avahi_s_entry_group_new(responder_.server(), nullptr, nullptr);
     if (!group) return nullptr;
-    // Nobody else can have the name, since the service's has been probed for.
+    // Nobody else can have the name, so nobody is asked for it.
     const auto flags = static_cast<AvahiPublishFlags>(AVAHI_PUBLISH_NO_REVERSE | AVAHI_PUBLISH_NO_PROBE);
     avahi_server_add_address(responder_.server(), group, record.first, AVAHI_PROTO_UNSPEC, flags, name.c_str(),
                              &address);

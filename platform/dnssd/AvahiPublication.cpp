@@ -29,7 +29,7 @@ AvahiPublication::AvahiPublication(std::shared_ptr<AvahiResponder> responder, Se
       port_(port),
       interface_(avahiInterface(interface)),
       outlet_(std::move(handler)),
-      host_(*responder_, service_, interface_),
+      host_(*responder_, interface_),
       txt_(std::move(txt)) {}
 
 AvahiPublication::~AvahiPublication() {
@@ -41,7 +41,7 @@ AvahiPublication::~AvahiPublication() {
 Result<void> AvahiPublication::start() {
     const auto stateChanged = [](AvahiServer* server, AvahiSEntryGroup*, AvahiEntryGroupState state, void* context) {
         auto& self = *static_cast<AvahiPublication*>(context);
-        if (state == AVAHI_ENTRY_GROUP_ESTABLISHED) self.established();
+        if (state == AVAHI_ENTRY_GROUP_ESTABLISHED) self.outlet_.send({});
         if (state == AVAHI_ENTRY_GROUP_COLLISION) self.fail(errorFromAvahi(AVAHI_ERR_COLLISION));
         if (state == AVAHI_ENTRY_GROUP_FAILURE) self.fail(errorFromAvahi(avahi_server_errno(server)));
     };
@@ -49,6 +49,7 @@ Result<void> AvahiPublication::start() {
     if (responder_->server()) group_ = avahi_s_entry_group_new(responder_->server(), stateChanged, this);
     if (!group_) return responder_->lastError();
 
+    TRY(host_.publish());
     const Result<void> announced = announce();
     if (announced.error().code != discoveryError::nameConflict) return announced;
     fail(announced.error());  // with a service of this very program: told like any other conflict
@@ -75,11 +76,6 @@ Result<void> AvahiPublication::setTxtRecord(const TxtRecord& txt) {
                                                list.get()) < 0)
         return responder_->lastError();
     return {};
-}
-
-void AvahiPublication::established() {
-    if (const Result<void> reachable = host_.publish(); !reachable) return fail(reachable.error());
-    outlet_.send({});
 }
 
 void AvahiPublication::fail(const Error& error) {

@@ -15,7 +15,6 @@ public:
 
 private:
     Result<void> announce();
-    void established();
     void fail(const Error& error);
 
     const std::shared_ptr<AvahiResponder> responder_;

@@ -1,21 +1,27 @@
-""
-    "Streams between two real devices of one account, as other programs see them."
-    ""
+"""Streams between two real devices of one account, as other programs see them."""
 
-    import filecmp import os import subprocess import tempfile import unittest from pathlib import Path
+import filecmp
+import os
+import subprocess
+import tempfile
+import unittest
+from pathlib import Path
 
-        from accounts import AccountServer,
-    account_of from avahi import avahi_daemon from device import Device,
-    wait_for from isolation import enter_own_network
+from accounts import AccountServer, account_of
+from avahi import avahi_daemon
+from device import Device, wait_for
+from isolation import enter_own_network
 
-        ANN = "ann@example.com" SIZE =
-            64 << 20
 
-            def
-            published_ports()
-    : browse = [ "timeout", "10", "avahi-browse", "-rpt", "_kinvale._tcp" ] rows =
-                subprocess.run(browse, text = True, capture_output = True).stdout.splitlines() return {(fields[3], int(fields[8])) for fields in (row.split(";") for row in rows) if fields[0] == "="
-}
+ANN = "ann@example.com"
+SIZE = 64 << 20
+
+
+def published_ports():
+    browse = ["timeout", "10", "avahi-browse", "-rpt", "_kinvale._tcp"]
+    rows = subprocess.run(browse, text=True, capture_output=True).stdout.splitlines()
+    return {(fields[3], int(fields[8])) for fields in (row.split(";") for row in rows) if fields[0] == "="}
+
 
 class Streams(unittest.TestCase):
     def offer(self, phone, *options):
