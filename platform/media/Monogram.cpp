@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 
+#include "platform/media/Formats.h"
 #include "platform/media/ImageCodec.h"
 #include "platform/values/Text.h"
 
@@ -127,8 +128,9 @@ Image rounded(Image image) {
 }  // namespace
 
 Monogram monogramFor(const MonogramSubject& subject, int diameter) {
-    if (const auto picture = decodeImage(subject.picture))
-        return {rounded(scaledToFit(centralSquare(*picture), diameter)), true};
+    const int longerSideMin = 8 * diameter;  // leaves the square large enough, but for the longest of pictures
+    if (const auto picture = formats::decode(subject.picture, photoPixelsMax, longerSideMin))
+        return {rounded(scaledToFit(centralSquare(picture->image), diameter)), true};
     const std::string initials = initialOf(subject.givenName) + initialOf(subject.familyName);
     return {rounded(whiteOnGrey(initials.empty() ? silhouette : lettering(initials), diameter))};
 }

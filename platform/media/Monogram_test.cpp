@@ -30,6 +30,8 @@ TEST(Monogram, TakesTheOwnPictureButDoesNotEnlargeIt) {
         EXPECT_TRUE(own.isContactImage);
         EXPECT_EQ(own.image, Image::blank(side, side));
     }
+    const Bytes large = *encodeImage(Image::blank(3000, 900), ImageFormat::png);  // is read in a smaller size
+    EXPECT_EQ(monogramFor({.picture = large}, 60).image, Image::blank(60, 60));
 }
 
 }  // namespace
