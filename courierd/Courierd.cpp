@@ -13,6 +13,8 @@ namespace courierd {
 
 namespace {
 
+constexpr Duration pauseAfterFailure = 10s;
+
 std::pair<std::string, std::string> accountOf(const Device& device) {
     return {Facts(device).get(facts::accountName), Facts(device).get(facts::accountIdentifier)};
 }
@@ -20,7 +22,13 @@ std::pair<std::string, std::string> accountOf(const Device& device) {
 }  // namespace
 
 Courierd::Courierd(std::shared_ptr<Queue> queue, Device& device, const std::vector<MakePart>& parts)
-    : account_(accountOf(device)),
+    : missing_(parts),
+      retry_(queue,
+             [this] {
+                 startParts();
+                 reconsider();
+             }),
+      account_(accountOf(device)),
       storage_(device, device.libraryFolder() / "Courier"),
       peers_(queue, device,
              {.changed =
@@ -38,15 +46,21 @@ Courierd::Courierd(std::shared_ptr<Queue> queue, Device& device, const std::vect
       accountChanges_(handleLaunchEvents(queue, [this](const LaunchEvent& event) {
           event.name == facts::phoneNumberChangedName ? lookAtNumber() : lookAtAccount();
       })) {
-    for (const MakePart make : parts) {
-        if (Result<std::unique_ptr<Part>> part = make(context_))
-            parts_.push_back(*std::move(part));
-        else
-            courierLog.error("A part cannot start: %{public}@", part.error());
-    }
+    startParts();
     started_ = true;
     reconsider();
     kondu::LauncherLine::current()->endWhenIdle();
+}
+
+// One that cannot start just now, as on a full disk, is tried again.
+void Courierd::startParts() {
+    std::erase_if(missing_, [this](MakePart make) {
+        Result<std::unique_ptr<Part>> part = make(context_);
+        if (!part) courierLog.error("A part cannot start: %{public}@", part.error());
+        if (part) parts_.push_back(*std::move(part));
+        return part.error() == Error();
+    });
+    if (!missing_.empty()) retry_.arm(pauseAfterFailure);
 }
 
 void Courierd::lookAtNumber() {

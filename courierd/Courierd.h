@@ -3,6 +3,7 @@
 #include "courierd/Parts.h"
 #include "platform/ether/CourierState.h"
 #include "platform/launch/NotifyName.h"
+#include "platform/queues/Timer.h"
 
 namespace courierd {
 
@@ -13,10 +14,13 @@ public:
     Courierd(std::shared_ptr<Queue> queue, Device& device, const std::vector<MakePart>& parts);
 
 private:
+    void startParts();
     void lookAtNumber();
     void lookAtAccount();
     void reconsider();
 
+    std::vector<MakePart> missing_;
+    Timer retry_;
     std::pair<std::string, std::string> account_;
     ether::Storage storage_;
     Peers peers_;

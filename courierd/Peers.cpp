@@ -12,6 +12,8 @@ using ether::PeerList;
 
 namespace {
 
+constexpr Duration pauseAfterFailure = 10s;
+
 KnownPeer& findOrAdd(PeerList& list, const ether::DeviceInfo& info) {
     for (KnownPeer& peer : list.peers)
         if (peer.info.id == info.id) return peer;
@@ -25,6 +27,7 @@ Peers::Peers(std::shared_ptr<Queue> queue, Device& device, Handlers handlers)
       device_(device),
       handlers_(std::move(handlers)),
       list_(PeerList::read(device)),
+      retry_(queue_, [this] { publish(); }),
       directory_(ether::ServiceID::directory, queue_,
                  {.connected = [this] { watch(); },
                   .received =
@@ -92,10 +95,17 @@ void Peers::adopt(PeerList next) {
     next.keepOwnAndPaired(device_);
     if (next == list_) return;
     list_ = std::move(next);
-    if (const auto written = list_.write(device_); !written)
-        courierLog.error("The list of devices cannot be stored: %{public}@", written.error());
-    NotifyName(PeerList::changedName).post();
+    publish();
     queue_->async(lifetime_.guard(handlers_.changed));
+}
+
+void Peers::publish() {
+    retry_.cancel();
+    if (const auto written = list_.write(device_); !written) {
+        courierLog.error("The list of devices cannot be stored: %{public}@", written.error());
+        retry_.arm(pauseAfterFailure);
+    }
+    NotifyName(PeerList::changedName).post();
 }
 
 void Peers::tellAnswered() {

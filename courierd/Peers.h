@@ -3,6 +3,7 @@
 #include "platform/ether/Client.h"
 #include "platform/ether/PeerList.h"
 #include "platform/queues/Lifetime.h"
+#include "platform/queues/Timer.h"
 
 namespace courierd {
 
@@ -36,12 +37,14 @@ private:
     void heard(const ether::directory::Peers& heard);
     void lost();
     void adopt(ether::PeerList list);
+    void publish();
     void tellAnswered();
 
     const std::shared_ptr<Queue> queue_;
     Device& device_;
     Handlers handlers_;
     ether::PeerList list_;
+    Timer retry_;
     ether::Client directory_;
     Lifetime lifetime_;
 };

@@ -12,6 +12,8 @@ using namespace ether;
 
 namespace {
 
+constexpr Duration pauseAfterFailure = 10s;
+
 constexpr sql::Step directorySteps[] = {{"CREATE TABLE directory (only INTEGER PRIMARY KEY, content BLOB NOT NULL)"}};
 
 struct StoredDirectory {
@@ -38,7 +40,8 @@ Result<void> checkSize(const DeviceInfo& info) {
 
 }  // namespace
 
-Directory::Directory(Storage& storage, Handlers handlers) : handlers_(std::move(handlers)) {
+Directory::Directory(std::shared_ptr<Queue> queue, Storage& storage, Handlers handlers)
+    : handlers_(std::move(handlers)), retry_(std::move(queue), [this] { (void)store(); }) {
     if (const auto loaded = load(storage); !loaded) {
         etherdLog.error("The directory cannot be read, and is kept in memory only: %{public}@", loaded.error());
         database_.reset();
@@ -55,24 +58,29 @@ Result<void> Directory::load(Storage& storage) {
     return {};
 }
 
-// The change holds in memory whatever the disk says.
+// The change holds in memory whatever the disk says, and is stored once that can.
 Result<void> Directory::commit() {
+    const Result<void> written = store();
+    handlers_.changed();
+    return written;
+}
+
+Result<void> Directory::store() {
     StoredDirectory lasting{layout_, forgotten_};
     for (Resident& resident : lasting.layout.residents) resident.running = false;
     for (const Resident& resident : layout_.residents)
         if (resident.info.isThing) removeFrom(lasting.layout, resident.info.id);
 
-    Result<void> written;
-    if (Bytes content = binary::encode(recordFields::encode(lasting)); content != stored_) {
-        written = database_ ? database_->run("REPLACE INTO directory VALUES (1, ?)", {content})
-                            : posixError(posix::inputOutput, "the directory has no file");
-        if (written)
-            stored_ = std::move(content);
-        else
-            etherdLog.error("The directory cannot be stored: %{public}@", written.error());
+    Bytes content = binary::encode(recordFields::encode(lasting));
+    if (content == stored_) return {};
+    if (!database_) return posixError(posix::inputOutput, "the directory has no file");
+    if (const auto written = database_->run("REPLACE INTO directory VALUES (1, ?)", {content}); !written) {
+        etherdLog.error("The directory cannot be stored: %{public}@", written.error());
+        retry_.arm(pauseAfterFailure);
+        return written;
     }
-    handlers_.changed();
-    return written;
+    stored_ = std::move(content);
+    return {};
 }
 
 Resident* Directory::find(const DeviceID& device) { return const_cast<Resident*>(layout_.find(device)); }

@@ -5,7 +5,7 @@
 #include "platform/ether/Layout.h"
 #include "platform/ether/LineMessages.h"
 #include "platform/ether/Storage.h"
-#include "platform/queues/Time.h"
+#include "platform/queues/Timer.h"
 
 namespace etherd {
 
@@ -20,7 +20,7 @@ public:
         std::function<void(const ether::DeviceID&)> forgotten;  // before the `changed` that goes with it
     };
 
-    Directory(ether::Storage& storage, Handlers handlers);
+    Directory(std::shared_ptr<Queue> queue, ether::Storage& storage, Handlers handlers);
 
     const ether::Layout& layout() const { return layout_; }
     bool wasForgotten(const ether::DeviceID& device) const;
@@ -44,6 +44,7 @@ private:
 
     Result<void> load(ether::Storage& storage);
     Result<void> commit();
+    Result<void> store();
     ether::Resident* find(const ether::DeviceID& device);
     Result<void> checkKnown(const ether::DeviceID& first, const ether::DeviceID& second) const;
     void claimNumber(ether::Resident& claimant);
@@ -52,6 +53,7 @@ private:
 
     const Handlers handlers_;
     std::optional<sql::Database> database_;
+    Timer retry_;
     Bytes stored_;
     ether::Layout layout_;
     std::vector<ether::DeviceID> forgotten_;  // the latest, so that their peers can be told

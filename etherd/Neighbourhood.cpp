@@ -11,7 +11,8 @@ Neighbourhood::Neighbourhood(std::shared_ptr<Queue> queue, Device& device, const
     : queue(std::move(queue)),
       random(device.random),
       storage(device, stateFolder),
-      directory(storage, {[this] { tellLayoutChanged(); }, [this](const DeviceID& gone) { forget(gone); }}) {}
+      directory(this->queue, storage,
+                {[this] { tellLayoutChanged(); }, [this](const DeviceID& gone) { forget(gone); }}) {}
 
 Service* Neighbourhood::service(ServiceID id) {
     if (const auto found = services_.find(id); found != services_.end()) return found->second.get();

@@ -12,6 +12,7 @@
 #include "platform/launch/process/Spawn.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Signals.h"
+#include "platform/settings/Facts.h"
 #include "platform/values/Text.h"
 
 namespace launch {
@@ -38,6 +39,7 @@ Result<void> LauncherProgram::start(Arguments arguments) {
     allowAllDescriptors();
 
     launcher_.emplace(std::bind_front(&Children::spawn, &children_), [&program] { program.exit(0); });
+    Facts(program.device).makeRoomForLock();
     for (const std::string& folder : arguments)
         for (Manifest& manifest : TRY(Manifest::readFolder(folder))) TRY(launcher_->install(std::move(manifest)));
     reception_.emplace(*launcher_, TRY(listenAtDevice(program.device.folder)),

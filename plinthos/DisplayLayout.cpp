@@ -8,11 +8,13 @@
 
 namespace {
 constexpr const char* ownElementsKey = "elements";
-}
+constexpr Duration pauseAfterFailure = 10s;
+}  // namespace
 
 DisplayLayout::DisplayLayout()
     : program_(Program::current()),
       notes_(program_.device.runFolder() / "plinthos-layout.plist", WhenDamaged::startAfresh),
+      retry_(program_.mainQueue, [this] { write(); }),
       own_(textsIn(notes_.read().at(ownElementsKey))) {
     if (!own_.empty()) write();
 }
@@ -44,5 +46,8 @@ void DisplayLayout::write() {
         std::erase_if(own_, [this](const std::string& element) { return !wanted_.contains(element); });
         return notes_.set(ownElementsKey, toArray(own_));
     };
-    if (const Error error = store().error()) home_log.error("Cannot write the display layout: %{public}@", error);
+    const Error error = store().error();
+    if (!error) return retry_.cancel();
+    home_log.error("Cannot write the display layout: %{public}@", error);
+    retry_.arm(pauseAfterFailure);
 }

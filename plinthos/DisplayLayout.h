@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "platform/queues/Timer.h"
 #include "platform/settings/Facts.h"
 #include "platform/settings/SettingsFile.h"
 
@@ -18,6 +19,7 @@ private:
 
     Program& program_;
     const SettingsFile notes_;
+    Timer retry_;
     std::multiset<std::string> wanted_;
     std::vector<std::string> own_;
 };

@@ -16,16 +16,18 @@ constexpr Log lineLog{"ether"};
 Hello describeDevice(const Device& device) {
     Hello hello{protocolVersion};
     const SettingsFile file(device.libraryFolder() / "Ether/description.plist", WhenDamaged::startAfresh);
-    const auto counted = file.update([&](Dictionary& last) {
+    const auto describe = [&](Dictionary& last) {
         hello.device = DeviceInfo::of(device);
         const Value described = recordFields::encode(hello.device);
         const std::int64_t revision = last.get("revision", std::int64_t{0}) + (last.at("device") != described);
         hello.revision = revision;
         last = {{"revision", revision}, {"device", described}};
-    });
-    if (counted) return hello;
-    lineLog.error("The device's description cannot be stored: %{public}@", counted.error());
-    hello.device = DeviceInfo::of(device);
+    };
+    if (const auto counted = file.update(describe); !counted) {
+        lineLog.error("The device's description cannot be stored: %{public}@", counted.error());
+        Dictionary last = file.read();
+        describe(last);  // or etherd would take it for an old one
+    }
     return hello;
 }
 

@@ -30,7 +30,8 @@ auto laneOf(const Letter& letter) {
 }  // namespace
 
 Result<std::unique_ptr<Spool>> Spool::open(const Storage& storage, std::string_view name, sql::Durability durability) {
-    std::unique_ptr<Spool> spool(new Spool(storage, TRY(storage.open(name, spoolSteps, durability))));
+    sql::Database database = TRY(storage.open(name, spoolSteps, durability));
+    std::unique_ptr<Spool> spool(new Spool(storage, std::move(database)));
     TRY(spool->load());
     return spool;
 }

@@ -74,7 +74,7 @@ Result<void> DeviceLock::lockBagUnlessHeld() const {
     const std::int64_t bag = state.get(facts::lockState);
     if (bag == facts::bagLocked || bag == facts::bagDisabled) return {};
     if (bag == facts::bagUnlocked && lockHoldsFile(LOCK_EX).error().is(posix::domain, posix::tryAgain)) {
-        TRY(state.set(facts::unlockedSinceBoot, true));
+        (void)state.set(facts::unlockedSinceBoot, true);  // else it reads as locked, whatever holds it
         return state.set(facts::lockDeferred, true);
     }
     TRY(state.set(facts::lockState, facts::bagLocking));

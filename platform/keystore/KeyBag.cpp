@@ -39,7 +39,7 @@ public:
     Result<void> unlock() override { return lock_.unlockUnchecked(); }
 
 private:
-    Dictionary read() const override { return file_.read(); }
+    Result<Dictionary> read() const override { return file_.load(); }
     Result<void> update(const Change& change) override { return file_.update(change); }
     bool recordsDropped() const override { return facts_.get(facts::escrowRecordsDropped); }
     Result<void> markRecordsDropped() override { return facts_.set(facts::escrowRecordsDropped, true); }
@@ -64,7 +64,7 @@ private:
         lockState_ = state;
         return {};
     }
-    Dictionary read() const override { return contents_; }
+    Result<Dictionary> read() const override { return contents_; }
     Result<void> update(const Change& change) override {
         change(contents_);
         return {};
@@ -88,7 +88,7 @@ std::unique_ptr<KeyBag> KeyBag::inMemory(Random& random) { return std::make_uniq
 
 // A file that cannot be read just now is an error, never a new bag: that would make all keys look foreign.
 Result<Dictionary> KeyBag::contents() {
-    Dictionary contents = read();
+    Dictionary contents = TRY(read());
     if (hasIdentity(contents)) return contents;
     TRY(update([&](Dictionary& stored) {
         if (!hasIdentity(stored)) {
@@ -103,7 +103,7 @@ Result<SecureBytes> KeyBag::secret() { return secureCopy(TRY(contents()).get(sec
 
 Result<Uuid> KeyBag::uuid() { return *Uuid::parse(TRY(contents()).get(uuidKey, "")); }
 
-Result<bool> KeyBag::hasPasscode() { return !TRY(contents()).get(passcodeKey, Bytes{}).empty(); }
+Result<bool> KeyBag::hasPasscode() { return !TRY(read()).get(passcodeKey, Bytes{}).empty(); }
 
 Result<void> KeyBag::setPasscode(ByteView passcode, std::uint32_t rounds) {
     TRY(contents());

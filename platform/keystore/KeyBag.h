@@ -58,7 +58,7 @@ protected:
     using Change = std::function<void(Dictionary&)>;
 
     explicit KeyBag(Random& random) : random_(random) {}
-    virtual Dictionary read() const = 0;
+    virtual Result<Dictionary> read() const = 0;
     virtual Result<void> update(const Change& change) = 0;
     virtual bool recordsDropped() const = 0;
     virtual Result<void> markRecordsDropped() = 0;  // until the next unlock

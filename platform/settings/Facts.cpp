@@ -8,7 +8,9 @@
 #include "platform/settings/FollowUpFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/settings/ScreenFacts.h"
 #include "platform/settings/SettingsFile.h"
+#include "platform/settings/UrgentFacts.h"
 
 namespace {
 
@@ -16,6 +18,11 @@ template <class... Kinds>
 bool areBothOneOf(const Value& a, const Value& b) {
     return ((a.as<Kinds>() && b.as<Kinds>()) || ...);
 }
+
+bool isOfKeyBag(const FactInfo& fact) { return std::ranges::count(facts::lockTopic.facts, &fact) > 0; }
+
+// The device can be locked and unlocked also while its disk is full.
+bool isUrgent(const FactInfo& fact) { return isOfKeyBag(fact) || &fact == &facts::uiLocked; }
 
 bool fits(const FactInfo& fact, const Value& value) {
     return areBothOneOf<bool, std::int64_t, std::string, Array, Dictionary>(fact.fallback(), value);
@@ -28,11 +35,26 @@ SettingsFile Facts::file(FactInfo::Lasts lasts) const {
     return SettingsFile(device_.runFolder() / "facts.plist", WhenDamaged::startAfresh);
 }
 
+UrgentFacts Facts::urgent(FactInfo::Lasts lasts) const {
+    return UrgentFacts(file(lasts), lasts == FactInfo::Lasts::always ? device_.folder : device_.runFolder());
+}
+
+void Facts::makeRoomForLock() const {
+    urgent(FactInfo::Lasts::always).makeRoom();
+    urgent(FactInfo::Lasts::untilRestart).makeRoom();
+}
+
 Result<void> Facts::check() const { return file(FactInfo::Lasts::always).load().error(); }
+
+// A device whose facts were never readable counts as locked.
+std::shared_ptr<const Dictionary> Facts::withUrgent(FactInfo::Lasts lasts) const {
+    const auto both = urgent(lasts).read();
+    return both ? *both : std::make_shared<const Dictionary>(Dictionary{{facts::lockState.name, facts::bagLocked}});
+}
 
 Value Facts::value(const FactInfo& fact) const {
     const bool isKept = lasting_ && fact.lasts == FactInfo::Lasts::always;
-    const auto fresh = isKept ? nullptr : file(fact.lasts).readKept();
+    const auto fresh = isKept ? nullptr : isUrgent(fact) ? withUrgent(fact.lasts) : file(fact.lasts).readKept();
     const Dictionary& stored = isKept ? *lasting_ : *fresh;
     // No assertion outlives a restart, so a lock that was still deferred then has happened.
     if (&fact == &facts::lockState && stored.get(facts::lockDeferred.name, false) && !get(facts::unlockedSinceBoot))
@@ -42,7 +64,7 @@ Value Facts::value(const FactInfo& fact) const {
 
 Facts Facts::snapshot() const {
     Facts kept(device_);
-    kept.lasting_ = *file(FactInfo::Lasts::always).readKept();
+    kept.lasting_ = *withUrgent(FactInfo::Lasts::always);
     return kept;
 }
 
@@ -50,10 +72,12 @@ Result<void> Facts::set(const FactInfo& fact, Value value) const {
     if (!value.isNull() && !fits(fact, value))
         return posixError(posix::invalidArgument, "the fact " + std::string(fact.name) + " is of another kind");
     const auto lockStatus = [&] { return std::pair(get(facts::lockState), wasUnlockedSinceBoot()); };
-    const bool ofKeyBag = std::ranges::count(facts::lockTopic.facts, &fact);
+    const bool ofKeyBag = isOfKeyBag(fact);
     const auto before = ofKeyBag ? lockStatus() : std::pair<std::int64_t, bool>();
 
+    if (value.isNull() && isUrgent(fact)) value = fact.fallback();
     TRY(&fact == &facts::lockState ? setLockState(std::move(value))
+        : isUrgent(fact)           ? urgent(fact.lasts).set({{fact.name, std::move(value)}})
                                    : file(fact.lasts).set(fact.name, std::move(value)));
     announce(factsChangedName);
     if (fact.name.starts_with(facts::accountName.name)) announce(facts::accountChangedName);
@@ -67,14 +91,13 @@ Result<void> Facts::set(const FactInfo& fact, Value value) const {
 }
 
 Result<void> Facts::setLockState(Value state) const {
-    const SettingsFile untilRestart = file(FactInfo::Lasts::untilRestart);
-    if (wasUnlockedSinceBoot()) TRY(untilRestart.set(facts::unlockedSinceBoot.name, true));
-    if (get(facts::lockState) == facts::bagUnlocked) TRY(untilRestart.set(facts::escrowRecordsDropped.name, {}));
-    return file(FactInfo::Lasts::always).update([&](Dictionary& stored) {
-        stored.erase(facts::lockDeferred.name);
-        stored.erase(facts::lockState.name);
-        if (!state.isNull()) stored[facts::lockState.name] = std::move(state);
-    });
+    // Without these two the device counts as not unlocked yet, and as closed to its peers. That must not keep it open.
+    const UrgentFacts untilRestart = urgent(FactInfo::Lasts::untilRestart);
+    if (wasUnlockedSinceBoot()) (void)untilRestart.set({{facts::unlockedSinceBoot.name, true}});
+    if (get(facts::lockState) == facts::bagUnlocked)
+        (void)untilRestart.set({{facts::escrowRecordsDropped.name, false}});
+    return urgent(FactInfo::Lasts::always)
+        .set({{facts::lockDeferred.name, false}, {facts::lockState.name, std::move(state)}});
 }
 
 Subscription Facts::observe(const FactInfo& fact, std::shared_ptr<Queue> queue, Task changed) const {

@@ -5,6 +5,7 @@
 #include "platform/queues/Queue.h"
 
 class SettingsFile;
+class UrgentFacts;
 
 inline constexpr const char* factsChangedName = "com.velmar.device.factsChanged";  // posted after each change
 
@@ -70,8 +71,11 @@ public:
     bool wasUnlockedSinceBoot() const;  // unlocked or without a passcode, now or earlier since the device started
 
     SettingsFile file(FactInfo::Lasts lasts) const;  // who writes to it tells no observer
+    void makeRoomForLock() const;                    // so that the device can be locked and unlocked on a full disk
 
 private:
+    UrgentFacts urgent(FactInfo::Lasts lasts) const;
+    std::shared_ptr<const Dictionary> withUrgent(FactInfo::Lasts lasts) const;
     Result<void> setLockState(Value state) const;
 
     const Device& device_;

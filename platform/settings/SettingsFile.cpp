@@ -33,7 +33,7 @@ struct KeptFile {
 };
 
 struct KeptFiles {
-    static constexpr std::size_t countMax = 16;
+    static constexpr std::size_t countMax = 32;
 
     HiddenMutex mutex;
     std::deque<KeptFile> files;  // the newest first
@@ -56,16 +56,17 @@ Dictionary SettingsFile::read() const {
     return std::move(settings).valueOr({});
 }
 
-std::shared_ptr<const Dictionary> SettingsFile::readKept() const {
+Result<std::shared_ptr<const Dictionary>> SettingsFile::loadKept() const {
     static KeptFiles& kept = *new KeptFiles;  // other threads may still read at the exit
     static const auto nothing = std::make_shared<const Dictionary>();
 
     timespec now;
     clock_gettime(CLOCK_REALTIME_COARSE, &now);
-    struct stat status;
-    if (stat(path_.c_str(), &status) != 0) return nothing;
+    struct stat status {};
+    const int problem = stat(path_.c_str(), &status) == 0 ? 0 : errno;
+    if (problem == ENOENT) return nothing;
     const Version version{status.st_dev, status.st_ino, moment(status.st_ctim)};
-    auto settings = nothing;
+    std::shared_ptr<const Dictionary> settings;
     {
         const std::lock_guard lock(kept.mutex);
         for (const KeptFile& file : kept.files) {
@@ -76,10 +77,13 @@ std::shared_ptr<const Dictionary> SettingsFile::readKept() const {
         }
     }
 
-    if (Result<Dictionary> loaded = load())
-        settings = std::make_shared<const Dictionary>(*std::move(loaded));
-    else
+    Result<Dictionary> loaded = problem ? errnoError(problem, path_.native()) : load();
+    if (!loaded) {
         settingsLog.error("### Cannot read settings: %{public}s", loaded.error().text);
+        if (!settings) return loaded.error();
+        return settings;
+    }
+    settings = std::make_shared<const Dictionary>(*std::move(loaded));
     if (version.changed >= moment(now)) return settings;
     giveThrough(settings.get());
     const std::lock_guard lock(kept.mutex);
@@ -87,6 +91,11 @@ std::shared_ptr<const Dictionary> SettingsFile::readKept() const {
     if (kept.files.size() == KeptFiles::countMax) kept.files.pop_back();
     kept.files.push_front({path_, version, settings});
     return settings;
+}
+
+std::shared_ptr<const Dictionary> SettingsFile::readKept() const {
+    const auto settings = loadKept();
+    return settings ? *settings : std::make_shared<const Dictionary>();
 }
 
 Result<void> SettingsFile::update(const std::function<void(Dictionary&)>& change) const {

@@ -18,8 +18,10 @@ public:
     Result<Dictionary> load() const;  // empty when the file is missing
     Dictionary read() const;          // the same, and also empty when that fails, which is logged
     // For a file that is read far more often than it changes, and holds no secrets: it is kept in memory, and read
-    // again only when it is another. One that has become unreadable counts as unchanged.
-    std::shared_ptr<const Dictionary> readKept() const;
+    // again only when it is another. While it cannot be read it counts as unchanged; the result is an error if there is
+    // nothing from before.
+    Result<std::shared_ptr<const Dictionary>> loadKept() const;
+    std::shared_ptr<const Dictionary> readKept() const;  // then empty
     // Locks the file, reads it again, and replaces it if the change made a difference. Fails when it cannot be read.
     Result<void> update(const std::function<void(Dictionary&)>& change) const;
     Result<void> set(std::string_view key, Value value) const;  // null removes the key

@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
 
+#include "platform/keystore/DeviceLock.h"
 #include "platform/push/PXSConnection.h"
+#include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/settings/ScreenFacts.h"
+#include "platform/settings/SettingsFile.h"
 #include "tests/disk/TestDisk.h"
 #include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
@@ -10,6 +14,15 @@ namespace {
 
 using Texts = std::vector<std::string>;
 using Kind = TestCorrespondent::Event::Kind;
+
+// Until the clock that dates files has moved on.
+void awaitTick(const Path& folder) {
+    const auto now = [&] {
+        *replaceFile(folder / "now", {});
+        return last_write_time(folder / "now");
+    };
+    for (const auto start = now(); now() == start;) continue;
+}
 
 struct FullDisk : testing::Test, TestNeighbourhood {
     static Path courierOf(const TestDevice& device) { return device.device.libraryFolder() / "Courier"; }
@@ -27,7 +40,7 @@ TEST_F(FullDisk, MessagesArriveAndAreReportedOnceThereIsRoomAgain) {
             ASSERT_TRUE(sender.send(text, {sender.destinationOf(desk)}, {{QDNSendMessageOptionTimeoutKey, 60.0}}));
         world.advance(1s);
         {
-            const testDisk::Full full(folder);
+            const testDisk::Trouble full(folder);
             desk.setFact(facts::wifi, true);
             world.advance(15s);
         }
@@ -35,6 +48,60 @@ TEST_F(FullDisk, MessagesArriveAndAreReportedOnceThereIsRoomAgain) {
         EXPECT_EQ(receiver.take(Kind::message), (Texts{"1", "2"}));
         EXPECT_EQ(sender.take(Kind::report), (Texts{"sent", "sent"}));
     }
+}
+
+TEST_F(FullDisk, ADeviceIsLockedAndUnlockedAllTheSame) {
+    const auto isUnlocked = [&] { return phone.client().run([] { return Facts().isUnlocked(); }); };
+    const auto unlock = [&](const char* passcode) {
+        return phone.run([&] { return DeviceLock().unlock(asBytes(passcode)).error().code; });
+    };
+    const auto lock = [] { return DeviceLock().lock().error(); };
+    ASSERT_TRUE(phone.run([] { return DeviceLock().setPasscode(asBytes("1234"), 1); }));
+    Facts(phone.device).makeRoomForLock();
+    {
+        const testDisk::Trouble full(phone.folder);
+        EXPECT_EQ(phone.run(lock), Error());
+        EXPECT_FALSE(isUnlocked());
+        EXPECT_TRUE(Facts(phone.device).wasUnlockedSinceBoot());
+        EXPECT_EQ(unlock("1235"), posix::accessDenied);
+        EXPECT_EQ(unlock("1234"), 0);
+        EXPECT_TRUE(isUnlocked());
+        EXPECT_EQ(phone.run(lock), Error());
+        phone.reboot();
+    }
+    EXPECT_FALSE(isUnlocked());
+    EXPECT_TRUE(Facts(phone.device).get(facts::uiLocked));
+    EXPECT_FALSE(Facts(phone.device).wasUnlockedSinceBoot());
+    EXPECT_EQ(unlock("1234"), 0);
+    EXPECT_TRUE(isUnlocked());
+    EXPECT_EQ(Facts(phone.device).file(FactInfo::Lasts::always).read().at("lock-state"), Value(0));
+}
+
+TEST(UnreadableDisk, AReadThatFailsChangesNothingAndIsMadeAgain) {
+    const TemporaryFolder folder;
+    const SettingsFile file(folder.path() / "a.plist");
+    const auto number = [&] {
+        const auto settings = file.loadKept();
+        return settings ? (*settings)->get("number", 0) : -1;
+    };
+    for (const int latest : {1, 2}) {
+        ASSERT_TRUE(file.set("number", latest));
+        awaitTick(folder.path());
+        {
+            const testDisk::Trouble trouble(folder.path(), testDisk::Trouble::unreadable);
+            EXPECT_EQ(number(), latest == 1 ? -1 : 1);
+        }
+        EXPECT_EQ(number(), latest);
+    }
+}
+
+TEST_F(FullDisk, ADeviceThatCannotReadItsFactsIsLocked) {
+    EXPECT_TRUE(Facts(desk.device).isUnlocked());
+    const TemporaryFolder folder;
+    const Device other(world.engine, folder.path());
+    ASSERT_TRUE(Facts(other).set(facts::uiLocked, false));
+    const testDisk::Trouble trouble(folder.path(), testDisk::Trouble::unreadable);
+    EXPECT_FALSE(Facts(other).isUnlocked());
 }
 
 // The first push finds the disk full just after it was heard.
@@ -56,7 +123,7 @@ struct Hearer final : PXSConnectionDelegate {
 
 TEST_F(FullDisk, APortGetsItsNextPushOnceThereIsRoomAgain) {
     Texts heard;
-    std::optional<testDisk::Full> full;
+    std::optional<testDisk::Trouble> full;
     const Task fill = [&] { full.emplace(courierOf(phone)); };
     phone
         .install({.identifier = "lumend", .notifyNames = {"port"}},

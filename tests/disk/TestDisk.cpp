@@ -23,7 +23,12 @@ Synced& synced() {
     return all;
 }
 
-std::atomic<const std::string*> fullFolder = nullptr;
+struct Troubled {
+    std::string folder;
+    Trouble::Kind kind;
+};
+
+std::atomic<const Troubled*> troubled = nullptr;
 
 std::string linkOf(int descriptor) { return "/proc/self/fd/" + std::to_string(descriptor); }
 
@@ -37,11 +42,17 @@ int sync(int descriptor, long systemCall) {
     return static_cast<int>(syscall(systemCall, descriptor));
 }
 
-bool hasRoom(int descriptor) {
-    const std::string* folder = fullFolder;
-    if (!folder) return true;
+bool isTroubled(int descriptor, Trouble::Kind kind) {
+    const Troubled* now = troubled;
     std::error_code ignored;
-    if (!std::filesystem::read_symlink(linkOf(descriptor), ignored).native().starts_with(*folder)) return true;
+    return now && now->kind == kind &&
+           std::filesystem::read_symlink(linkOf(descriptor), ignored).native().starts_with(now->folder);
+}
+
+bool hasRoom(int descriptor, off_t end) {
+    if (!isTroubled(descriptor, Trouble::full)) return true;
+    struct stat status {};
+    if (fstat(descriptor, &status) == 0 && end <= status.st_size) return true;
     errno = ENOSPC;
     return false;
 }
@@ -59,9 +70,9 @@ void copySynced(const Path& folder, const Path& copy) {
     }
 }
 
-Full::Full(const Path& folder) { fullFolder = new std::string(folder.native() + "/"); }
+Trouble::Trouble(const Path& folder, Kind kind) { troubled = new Troubled{folder.native() + "/", kind}; }
 
-Full::~Full() { delete fullFolder.exchange(nullptr); }
+Trouble::~Trouble() { delete troubled.exchange(nullptr); }
 
 }  // namespace testDisk
 
@@ -70,10 +81,15 @@ using namespace testDisk;
 extern "C" {
 int fsync(int descriptor) { return sync(descriptor, SYS_fsync); }
 int fdatasync(int descriptor) { return sync(descriptor, SYS_fdatasync); }
+ssize_t read(int descriptor, void* data, size_t size) {
+    if (!isTroubled(descriptor, Trouble::unreadable)) return syscall(SYS_read, descriptor, data, size);
+    errno = EIO;
+    return -1;
+}
 ssize_t write(int descriptor, const void* data, size_t size) {
-    return hasRoom(descriptor) ? syscall(SYS_write, descriptor, data, size) : -1;
+    return hasRoom(descriptor, lseek(descriptor, 0, SEEK_CUR) + size) ? syscall(SYS_write, descriptor, data, size) : -1;
 }
 ssize_t pwrite64(int descriptor, const void* data, size_t size, off64_t place) {
-    return hasRoom(descriptor) ? syscall(SYS_pwrite64, descriptor, data, size, place) : -1;
+    return hasRoom(descriptor, place + size) ? syscall(SYS_pwrite64, descriptor, data, size, place) : -1;
 }
 }

@@ -7,12 +7,14 @@ namespace testDisk {
 
 void copySynced(const Path& folder, const Path& copy);  // what a power cut would leave of the folder now
 
-// While this object is there nothing can be written to the files below the folder.
-class Full {
+// While this object is there no file below the folder can grow, or none can be read.
+class Trouble {
 public:
-    explicit Full(const Path& folder);
-    Full(const Full&) = delete;
-    ~Full();
+    enum Kind { full, unreadable };
+
+    explicit Trouble(const Path& folder, Kind kind = full);
+    Trouble(const Trouble&) = delete;
+    ~Trouble();
 };
 
 }  // namespace testDisk

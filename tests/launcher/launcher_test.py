@@ -132,7 +132,7 @@ class Life(unittest.TestCase):
 
             phone.start()
             self.assertNotEqual(call(phone)[0], process)
-            self.assertEqual(list((phone.folder / "run").iterdir()), [])
+            self.assertFalse((phone.folder / "run/left").exists())
 
     def test_a_program_ends_though_its_reader_has_stopped_reading(self):
         with device() as phone:

@@ -141,6 +141,18 @@ TEST_F(Alerts, AHeldOneIsActivatedWithoutItsProgramAndStaysUntilItIsDismissed) {
     EXPECT_EQ(specimen.starts(), 0);
 }
 
+TEST_F(Alerts, ACardWhoseEndCouldNotBeWrittenLeavesTheLayoutLater) {
+    raisePlain();
+    const Path notes = phone.device.runFolder() / "plinthos-layout.plist";
+    remove(notes);
+    create_directory(notes);
+    ASSERT_TRUE(screen.tap("Done"));
+    EXPECT_THAT(layout(), ElementsAre(specimenCards));
+    remove(notes);
+    world.advance(10s);
+    EXPECT_THAT(layout(), IsEmpty());
+}
+
 TEST_F(Alerts, AnElementThatSomebodyElsePutInTheLayoutStays) {
     phone.setFact(facts::displayLayout, Array{specimenCards});
     raisePlain();
