@@ -37,8 +37,7 @@ beginScene() {
 # startDevice NAME [OPTION]...: the options are those of "device start".
 # Only devices with the same service type find each other, so no namesake on the network takes part.
 startDevice() {
-    on "$1" device start --until-exit-of $$ "${@:2}"
-    on "$1" device set name "$1"
+    on "$1" device start --until-exit-of $$ "${@:2}" >/dev/null
     on "$1" device prefs set --type text AlternateService "$serviceVariant"
 }
 

@@ -14,6 +14,7 @@
 #include "platform/queues/ThreadEngine.h"
 #include "platform/settings/DeviceClasses.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/values/Spelling.h"
 #include "platform/values/Text.h"
 
 using namespace launch;
@@ -27,13 +28,15 @@ Result<Descriptor> lockFolder(const Path& folder) {
     return opened;
 }
 
+bool isUsersOwn(const Path& folder) { return deviceFolder(ownDeviceName).valueOr({}) == folder; }
+
 Result<void> makeDevice(const Device& device, const std::optional<std::string>& deviceClass) {
     if (std::error_code ignored; !is_empty(device.folder, ignored))
         return posixError(posix::notEmpty, device.folder.native() + " is no device, and is not empty");
     TRY(replaceFile(device.folder / deviceMarkerName, {}));
     TRY(applyDefaultProfile(device));
-    if (!deviceClass) return {};
-    TRY(applyDeviceClass(device, *deviceClass));
+    if (deviceClass) TRY(applyDeviceClass(device, *deviceClass));
+    if (isUsersOwn(device.folder)) return {};
     return Facts(device).set(facts::deviceName, (device.folder / "").parent_path().filename().native());
 }
 
@@ -123,6 +126,29 @@ Result<void> createDevice(const Path& folder, const std::optional<std::string>& 
     return drawDeviceIdentifiers(device);
 }
 
+Result<Path> existingDevice(const std::string& nameOrPath) {
+    const Path folder = TRY(deviceFolder(nameOrPath));
+    if (isDeviceFolder(folder) || isUsersOwn(folder)) return folder;
+    ThreadEngine engine;
+    std::vector<std::string> names;
+    std::vector<Path> bearers;
+    std::error_code absent;
+    for (const auto& entry : std::filesystem::directory_iterator(TRY(namedDevicesFolder()), absent)) {
+        if (!isDeviceFolder(entry)) continue;
+        const std::string name = Facts(Device(engine, entry)).get(facts::deviceName);
+        if (name == nameOrPath) bearers.push_back(entry);
+        names.insert(names.end(), {entry.path().filename(), name});
+    }
+    if (bearers.size() == 1) return bearers.front();
+    if (!bearers.empty())
+        return posixError(posix::invalidArgument, "several devices are called " + nameOrPath +
+                                                      "; `device list` shows "
+                                                      "their folders' names");
+    Error error = noSuchDevice(folder);
+    if (const auto meant = didYouMean(nameOrPath, names)) error.text += ". Did you mean " + *meant + "?";
+    return error;
+}
+
 Result<bool> startDevice(const Path& folder, const DeviceOptions& options) {
     const Path programs = TRY(programsFolder());
     const std::vector<std::string> arguments = TRY(launcherArguments(options, programs));
@@ -145,7 +171,8 @@ Result<void> stopDevice(const Path& folder, StopDevice how) {
 bool isDeviceRunning(const Path& folder) { return static_cast<bool>(connectToDevice(folder)); }
 
 Result<Path> startedDevice() {
-    const Path folder = TRY(deviceFolderFromEnvironment());
+    const char* named = std::getenv(deviceSetting);
+    const Path folder = TRY(existingDevice(named && *named ? named : std::string(ownDeviceName)));
     TRY(startDevice(folder));
     return folder;
 }

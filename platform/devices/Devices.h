@@ -12,8 +12,13 @@ struct DeviceOptions {
 };
 
 // Unless the folder is a device already: makes it one, with the default profile. Refuses one that holds other things.
-// With a class, a new device gets that class's facts and its folder's name, and one of another class is refused.
+// A new device is called like its folder, but for the user's own, which goes by the machine's name. With a class it
+// gets that class's facts, and one of another class is refused.
 Result<void> createDevice(const Path& folder, const std::optional<std::string>& deviceClass = {});
+
+// What a person means by a device's path, its folder's name or the name that others see. The user's own need not be
+// there yet. An error names the one that was probably meant.
+Result<Path> existingDevice(const std::string& nameOrPath);
 
 // Creates the device if need be. Answers whether it was started; false: it was running.
 Result<bool> startDevice(const Path& folder, const DeviceOptions& options = {});
@@ -24,7 +29,7 @@ Result<void> stopDevice(const Path& folder, StopDevice how = StopDevice::gently)
 
 bool isDeviceRunning(const Path& folder);
 
-// The device that the environment names, else the user's own, started if need be:
+// The existing device that the environment names, else the user's own, started if need be:
 // `runProgram(argc, argv, startBeam, startedDevice)`.
 Result<Path> startedDevice();
 

@@ -41,7 +41,7 @@ class BeamToBeam(unittest.TestCase):
             self.assertEqual([(sofa.folder / "Downloads" / name).read_text() for name in names], names)
 
     def test_what_cannot_be_read_is_left_out_and_named(self):
-#Root may read everything as long as it has these two.
+        # Root may read everything as long as it has these two.
         prefix = ["setpriv", "--bounding-set", "-dac_override,-dac_read_search"]
         with Device("desk", facts={"name": "Desk"}, prefix=prefix) as desk, Device("sofa", facts={"name": "Sofa"}) as sofa:
             receiver = sofa.spawn("beam", "receive", "--yes")

@@ -12,7 +12,7 @@ BUS_CONFIGURATION = """<busconfig><listen>unix:path=/run/dbus/system_bus_socket<
 </policy></busconfig>"""
 AVAHI_CONFIGURATION = "[server]\nhost-name=tester\n[publish]\npublish-workstation=no\n"
 DAEMON = ["/usr/sbin/avahi-daemon", "--no-drop-root", "--no-chroot", "--no-rlimits", "-f"]
-#The daemon hands its folder to the user "avahi", and the only user that exists here is root.
+# The daemon hands its folder to the user "avahi", and the only user that exists here is root.
 USERS = {"passwd": "root:x:0:0::/:/bin/sh\navahi:x:0:0::/:/bin/sh\n", "group": "root:x:0:\navahi:x:0:\n"}
 HIDE_SYSTEM = "mount -t tmpfs none /run && mount --bind passwd /etc/passwd && mount --bind group /etc/group"
 

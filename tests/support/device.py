@@ -161,6 +161,8 @@ class Device:
                 (no_manifests := self.scratch / "no-manifests").mkdir(mode=0o700)
                 self.tool("start", "--class", self._class, "--manifests", no_manifests)
                 self.stop()
+            else:
+                self.set_fact("name", "")  # makes the device; it goes by the machine's name
             for name, value in self._facts.items():
                 self.set_fact(name, value)
             for key, value in self._preferences.items():

@@ -65,12 +65,27 @@ class Tools(unittest.TestCase):
             (["device", "set", "wrist", "yes"], FAILED, "on, off, undetected"),
             (["air", "forget", "--", "--name"], FAILED, "--name"),
             (["device", "--device", nowhere, "get", "name"], FAILED, "`device start` makes it"),
-            (["device", "--device", nowhere, "programs"], FAILED, "`device start` starts it"),
+            (["device", "--device", nowhere, "programs"], FAILED, "`device start` makes it"),
+            (["device", "--device", nowhere, "passcode"], FAILED, "`device start` makes it"),
+            (["beam", "--device", nowhere, "list"], FAILED, "`device start` makes it"),
             (["device", "--device"], MISUSED, "--device takes a device"),
             (["beam", "send", ""], MISUSED, "an empty name"),
+            (["beam", "send", "a.txt", "--to"], MISUSED, "--to needs a value"),
             (["beam", "send", "a.txt", "--to", ""], MISUSED, "--to needs a device's name"),
             (["beam", "eject", ""], MISUSED, "the name of one server"),
         ])
+
+    def test_a_device_goes_by_its_folders_and_by_its_own_name(self):
+        def tool(*words):
+            done = self.device.run(*words, check=False, environment={"QUOLM_DEVICE": ""})
+            return done.stdout + done.stderr
+
+        self.assertEqual(tool("device", "--device", "Den", "set", "wifi", "no"), "Made the new device Den.\n")
+        self.assertEqual(tool("device", "--device", "Den", "get", "name"), "Den\n")
+        tool("device", "--device", "Den", "set", "name", "Kim's phone")
+        self.assertEqual(tool("device", "--device", "Kim's phone", "get", "wifi"), "no\n")
+        self.assertIn("Did you mean Den?", tool("device", "--device", "Dan", "get", "name"))
+        self.assertIn("Did you mean Kim's phone?", tool("beam", "--device", "Kims phone", "list"))
 
     def test_lost_output(self):
         commands = [[tool, "help"] for tool in TOOLS] + [["device", "facts"], ["device", "log"], ["noteutil", "watch"]]

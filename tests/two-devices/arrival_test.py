@@ -6,7 +6,7 @@ import unittest
 
 from accounts import AccountServer
 from avahi import avahi_daemon_of
-from device import Device
+from device import Device, wait_for
 from isolation import enter_own_network
 from machines import MIB, BeamingTest, random_file, start_receiving
 
@@ -54,8 +54,9 @@ class SeveralAddresses(BeamingTest):
         there.run("ip address add 10.0.0.2/24 dev eth0")
         desk, sofa = self.start_device("Desk", here), self.start_device("Sofa", there)
         start_receiving(sofa, "--yes")
-#A lookup waits only a moment for the second kind of address, so Desk first gets to know both.
+        # A lookup waits only a moment for the second kind of address, so Desk first gets to know both.
         desk.spawn("beam", "list").wait_for_output("Sofa")
+        wait_for(lambda: "Sofa\n" in desk.run("beam", "list", "--once").stdout, "Sofa in a list that ends")
         self.assert_ends(desk.spawn("beam", "send", random_file(desk, "first.bin", MIB)), 0, "^Done. ")
         here.run("ip neighbour replace 10.0.0.2 lladdr 02:00:00:00:00:01 dev eth0 nud permanent")
         self.assert_ends(desk.spawn("beam", "send", random_file(desk, "a.bin", MIB)), 0, "^Done. ")

@@ -1,10 +1,19 @@
 #include "tools/air/Onlooker.h"
 
+#include "platform/launch/process/DeviceFolder.h"
 #include "platform/queues/Semaphore.h"
+#include "platform/settings/DeviceFacts.h"
 
 namespace {
 
 constexpr Duration onlookerPatience = 30s, arrivalLimit = 3s, arrivalPause = 50ms;
+
+// Of the device on this machine whose folder has that name; else the name.
+std::string identifierOfFolder(const std::string& name) {
+    const Path folder = launch::deviceFolder(name).valueOr({});
+    if (!launch::isDeviceFolder(folder)) return name;
+    return Facts(Device(Program::current().engine, folder)).get(facts::deviceID);
+}
 
 }  // namespace
 
@@ -43,8 +52,10 @@ Result<std::vector<ether::DeviceID>> Onlooker::resolve(const std::vector<std::st
     const Instant limit = queue_->engine.now() + arrivalLimit;
     std::vector<ether::DeviceID> devices;
     while (devices.size() < names.size()) {
-        const Result<ether::DeviceID> device =
-            TRY(askDirectory(ether::directory::List{})).resolve(names[devices.size()]);
+        const std::string& name = names[devices.size()];
+        const auto known = TRY(askDirectory(ether::directory::List{}));
+        Result<ether::DeviceID> device = known.resolve(name);
+        if (device.error().code == posix::noSuchFile) device = known.resolve(identifierOfFolder(name));
         if (device)
             devices.push_back(*device);
         else if (device.error().code == posix::noSuchFile && queue_->engine.now() < limit)

@@ -8,13 +8,12 @@
 namespace {
 
 constexpr std::string_view introduction =
-    "Beams files and links between devices nearby, and shows the file servers around.\n"
-    "It uses the device that QUOLM_DEVICE names, else your own, and starts it if need be.";
+    "Beams files and links between devices nearby, and shows the file servers around.";
 
 // clang-format off
 constexpr cli::TaskCommand commands[] = {
     {"send", "FILE|FOLDER|LINK|-... [--to NAME] [--as APP]", "Sends them to a device nearby, as the app with that bundle identifier; - reads links from standard input. Exits with 0 only when all has arrived.", parseSendCommand},
-    {"list", "", "Shows the devices nearby as they come and go.", parseListCommand},
+    {"list", "[--once]", "Shows the devices nearby as they come and go, or once who is there after 3 seconds.", parseListCommand},
     {"receive", "[--yes] [--from-contacts]", "Lets everyone nearby, or only your contacts, send to this device. --yes accepts without asking.", parseReceiveCommand},
     {"browse", "[--discs] [--in DOMAIN|WORKGROUP] [--sidebar] [--once]", "Shows file servers, domains and workgroups, or shared discs, as they come and go, and which servers are mounted.", parseBrowseCommand},
     {"eject", "NAME", "Unmounts all volumes of a mounted server.", parseEjectCommand},

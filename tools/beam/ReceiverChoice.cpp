@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/log/Log.h"
+#include "platform/values/Spelling.h"
 #include "platform/values/Text.h"
 #include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
@@ -73,7 +74,7 @@ void ReceiverChoice::giveUp() const {
     const std::string which = !text_ ? "" : (namesContact ? " of your contact " : " called ") + *text_;
     const std::string seen = seenNames_.empty() ? "" : ", only " + join(seenNames_, ", ");
     // A stranger who has taken a contact's name is not recommended.
-    const auto meant = text_ && !namesContact ? cli::didYouMean(*text_, seenNames_) : std::nullopt;
+    const auto meant = text_ && !namesContact ? didYouMean(*text_, seenNames_) : std::nullopt;
     const std::string advice = meant ? "Did you mean " + *meant + "?" : "Is \"beam receive\" running there?";
     Terminal::current()->fail(formatText("found no device%s nearby%s. %s", which, seen, advice));
 }

@@ -1,9 +1,11 @@
 #include "tools/cli/Commands.h"
 
+#include <sys/ioctl.h>
+
 #include <algorithm>
 #include <cstdio>
-#include <numeric>
 
+#include "platform/values/Spelling.h"
 #include "platform/values/Text.h"
 
 namespace cli {
@@ -19,17 +21,42 @@ bool beginsWith(const Arguments& words, const Arguments& beginning) {
     return std::ranges::mismatch(beginning, words).in1 == beginning.end();
 }
 
-std::size_t editsBetween(std::string_view from, std::string_view to) {
-    std::vector<std::size_t> edits(to.size() + 1);
-    std::iota(edits.begin(), edits.end(), 0);
-    for (const char letter : from) {
-        std::size_t diagonal = edits[0]++;
-        for (std::size_t place = 1; place < edits.size(); ++place) {
-            const std::size_t replaced = diagonal + (letter != to[place - 1]);
-            diagonal = std::exchange(edits[place], std::min({replaced, edits[place] + 1, edits[place - 1] + 1}));
+// An option that ends the line although the command's usage goes on with a value, as in "--to NAME".
+std::string optionWithoutValue(std::string_view usage, const Arguments& arguments) {
+    if (arguments.empty() || std::ranges::count(arguments, "--") || !arguments.back().starts_with("--")) return {};
+    const std::size_t place = usage.find(arguments.back() + " ");
+    const std::size_t next = place == usage.npos ? place : place + arguments.back().size() + 1;
+    return next < usage.size() && usage[next] >= 'A' && usage[next] <= 'Z' ? arguments.back() : "";
+}
+
+std::size_t screenWidth() {
+    winsize size{};
+    return ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col >= 40 ? size.ws_col : 100;
+}
+
+// Breaks it between words, with so many blanks before each further line. The first line has `used` letters already.
+std::string wrapped(std::string_view text, std::size_t indentation, std::size_t used) {
+    const std::size_t width = screenWidth();
+    std::string lines;
+    for (const std::string& word : split(text, ' ')) {
+        const std::size_t length = toCodePoints(word).size();
+        if (!lines.empty() && used + 1 + length > width) {
+            lines += "\n" + std::string(indentation, ' ');
+            used = indentation;
+        } else if (!lines.empty()) {
+            lines += ' ';
+            ++used;
         }
+        lines += word;
+        used += length;
     }
-    return edits.back();
+    return lines;
+}
+
+std::string wrappedLines(std::string_view text) {
+    Arguments lines = split(text, '\n');
+    for (std::string& line : lines) line = wrapped(line, 0, 0);
+    return join(lines, "\n");
 }
 
 }  // namespace
@@ -56,16 +83,12 @@ Result<Arguments> operands(Arguments arguments, std::size_t count) {
     return operands(std::move(arguments), count, count);
 }
 
-std::optional<std::string> didYouMean(std::string_view word, const std::vector<std::string>& choices) {
-    std::optional<std::string> best;
-    std::size_t editsMax = word.size() < 4 ? 1 : 2;
-    for (const std::string& choice : choices) {
-        const std::size_t edits = editsBetween(lowerAscii(word), lowerAscii(choice));
-        if (edits > editsMax || (best && edits == editsMax)) continue;
-        best = choice;
-        editsMax = edits;
-    }
-    return best;
+Result<std::optional<std::string>> takeDevice(Arguments& arguments) {
+    if (arguments.empty() || (arguments[0] != "--device" && !arguments[0].starts_with("--device=")))
+        return std::nullopt;
+    std::optional<std::string> device = takeOption(arguments, "--device");
+    if (!device || device->empty()) return misuse("--device takes a device");
+    return device;
 }
 
 std::string column(std::string text, std::size_t width) {
@@ -87,33 +110,49 @@ std::string Tool::callOf(const Usage& usage) const {
     return std::string(trimmed(name_ + " " + std::string(usage.name) + " " + std::string(usage.arguments)));
 }
 
+// A line for each command, under headings.
+std::string Tool::overview() const {
+    constexpr std::size_t summaryColumn = 28;
+    std::string lines;
+    for (const Usage& usage : usages_) {
+        const std::string call = column("  " + name_ + " " + std::string(usage.name) + " ", summaryColumn);
+        lines += usage.name.empty() ? "\n\n" + std::string(usage.summary) + ":"
+                                    : "\n" + call + wrapped(usage.summary, summaryColumn, call.size());
+    }
+    return lines + "\n\n\"" + name_ + " help COMMAND\" tells what a command takes.";
+}
+
 std::optional<std::string> Tool::help(const Arguments& arguments) const {
     if (arguments.empty()) return {};
     const bool comesFirst = asksForHelp(arguments[0]);
     if (!comesFirst && !isHelpOption(arguments.back())) return {};
     const Arguments topic(arguments.begin() + comesFirst, arguments.end() - !comesFirst);
 
+    if (topic.empty() && !usages_.empty() && usages_[0].name.empty()) return wrappedLines(introduction_) + overview();
     std::string rows;
     for (const Usage& usage : usages_) {
+        if (usage.name.empty()) continue;
         const Arguments words = split(usage.name, ' ');
         if (beginsWith(words, topic) || (comesFirst && beginsWith(topic, words)))
-            rows += "  " + callOf(usage) + "\n      " + std::string(usage.summary) + "\n";
+            rows += "  " + wrapped(callOf(usage), 6, 2) + "\n      " + wrapped(usage.summary, 6, 6) + "\n";
     }
     if (rows.empty()) return {};
     rows.pop_back();
-    return topic.empty() ? introduction_ + "\n\n" + rows : rows;
+    return topic.empty() ? wrappedLines(introduction_) + "\n\n" + rows : rows;
 }
 
 Result<std::size_t> Tool::takeCommand(Arguments& arguments) const {
     std::size_t found = 0, wordCount = 0;
     for (std::size_t row = 0; row < usages_.size(); ++row) {
         const Arguments words = split(usages_[row].name, ' ');
-        if (words.size() <= wordCount || !beginsWith(arguments, words)) continue;
+        if (words[0].empty() || words.size() <= wordCount || !beginsWith(arguments, words)) continue;
         found = row;
         wordCount = words.size();
     }
     if (wordCount == 0) return unknownCommand(arguments);
     arguments.erase(arguments.begin(), arguments.begin() + wordCount);
+    if (const std::string option = optionWithoutValue(usages_[found].arguments, arguments); !option.empty())
+        return misuse(option + " needs a value");
     return found;
 }
 
@@ -137,6 +176,7 @@ Error Tool::unknownCommand(const Arguments& arguments) const {
     Arguments firstWords, secondWords;
     for (const Usage& usage : usages_) {
         const Arguments words = split(usage.name, ' ');
+        if (words[0].empty()) continue;
         firstWords.push_back(words[0]);
         if (words[0] == arguments[0]) secondWords.push_back(words[1]);
     }

@@ -13,14 +13,16 @@ Error misuse(std::string text = {});
 // A failure whose text is a whole sentence for the user, and is printed without the tool's name.
 Error refusal(std::string text);
 
+inline constexpr std::string_view signInAdvice = "`device set account ADDRESS` signs it in.";
+
 // What is left once the known options are taken: without its "--", and refused if an option stands before that or if
 // it has fewer or more words than that.
 Result<Arguments> operands(Arguments arguments, std::size_t least, std::size_t most);
 Result<Arguments> operands(Arguments arguments, std::size_t count);
 Result<Arguments> operands(Arguments arguments);
 
-// The choice that the word is a slip for, if one is close enough.
-std::optional<std::string> didYouMean(std::string_view word, const std::vector<std::string>& choices);
+// The value of a "--device" that stands before the command, taken off the front.
+Result<std::optional<std::string>> takeDevice(Arguments& arguments);
 
 std::string column(std::string text, std::size_t width);  // with blanks up to that many characters
 
@@ -31,7 +33,8 @@ std::string failureText(std::string_view tool, const Error& error);
 
 class Tool {
 public:
-    // Each row has `name` (one word or several: "prefs set"), `arguments` and `summary`. The texts outlive the tool.
+    // Each row has `name` (one word or several: "prefs set"), `arguments` and `summary`. A row with only a summary is
+    // the heading of those that follow, in a tool with many commands. The texts outlive the tool.
     template <class Rows>
     Tool(std::string_view name, std::string_view introduction, const Rows& rows)
         : name_(name), introduction_(introduction) {
@@ -57,6 +60,7 @@ private:
     };
 
     std::string callOf(const Usage& usage) const;
+    std::string overview() const;
     Error unknownCommand(const Arguments& arguments) const;
 
     std::string name_, introduction_;

@@ -11,6 +11,8 @@
 #include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
 
+constexpr Duration lookDuration = 3s;
+
 void printNews(std::string_view news) {
     const auto seconds = static_cast<std::time_t>(Program::current().engine.wallTime().since1970);
     std::tm local{};
@@ -29,6 +31,16 @@ Subscription sayWhenDeviceStops() {
         const Error error = deviceStopError();
         Terminal::current()->end(128 + SIGTERM, error ? cli::failureText(program.name, error) : "");
     });
+}
+
+OneLook::OneLook(std::function<Lines()> lines, std::string_view textForNone)
+    : end_(Program::current().mainQueue, [lines = std::move(lines), textForNone] {
+          const Lines found = lines();
+          for (const std::string& line : found) Terminal::current()->print(line);
+          if (found.empty()) Terminal::current()->print(textForNone);
+          Program::current().exit(EXIT_SUCCESS);
+      }) {
+    end_.arm(lookDuration);
 }
 
 Subscription endWellOnInterrupt() {

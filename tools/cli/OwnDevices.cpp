@@ -14,8 +14,9 @@ Result<std::vector<ether::DeviceInfo>> ownDevicesOverBluetooth(const std::option
     if (!device.get(facts::supportsKinvale) || device.get(facts::deviceClass) == "audio-accessory")
         return refusal("This device cannot work together with others.");
     if (peers.empty())
-        return refusal(device.get(facts::accountName).empty() ? "This device is signed in to no account."
-                                                              : "The account has no other device.");
+        return refusal(device.get(facts::accountName).empty()
+                           ? "This device is signed in to no account. " + std::string(cli::signInAdvice)
+                           : "The account has no other device. Another one with the same `account` is one.");
     if (!device.get(facts::bluetooth)) return refusal("Bluetooth is off.");
     if (!device.wasUnlockedSinceBoot()) return refusal("This device has not been unlocked since it started.");
 

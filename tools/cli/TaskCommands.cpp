@@ -1,6 +1,9 @@
 #include "tools/cli/TaskCommands.h"
 
+#include <cstdlib>
+
 #include "platform/devices/Devices.h"
+#include "platform/launch/process/DeviceFolder.h"
 #include "platform/queues/Program.h"
 #include "tools/cli/Terminal.h"
 
@@ -8,7 +11,7 @@ namespace cli {
 
 std::variant<Task, int> parseCommandLine(std::string_view name, std::string_view introduction,
                                          std::span<const TaskCommand> commands, Arguments arguments) {
-    const Tool tool(name, introduction, commands);
+    const Tool tool(name, std::string(introduction) += aboutDevices, commands);
     int status = 0;
     const std::optional<std::size_t> row = tool.takeCommandOrHelp(arguments, status);
     if (!row) return status;
@@ -18,7 +21,12 @@ std::variant<Task, int> parseCommandLine(std::string_view name, std::string_view
 }
 
 int runTool(int argc, char** argv, std::variant<Task, int> (*parse)(Arguments arguments)) {
-    const auto start = parse({argv + 1, argv + argc});
+    Arguments arguments(argv + 1, argv + argc);
+    const Result<std::optional<std::string>> device = takeDevice(arguments);
+    if (!device)
+        return Tool(Path(argv[0]).filename().native(), {}, std::span<const TaskCommand>()).report(device.error());
+    if (*device) setenv(launch::deviceSetting, (*device)->c_str(), true);
+    const auto start = parse(std::move(arguments));
     if (const int* status = std::get_if<int>(&start)) return *status;
     const auto startWithRights = [start = std::get<Task>(start)] {
         const auto checked = checkRights("com.velmar." + Program::current().name);

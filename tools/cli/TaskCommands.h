@@ -20,8 +20,14 @@ struct TaskCommand {
 std::variant<Task, int> parseCommandLine(std::string_view tool, std::string_view introduction,
                                          std::span<const TaskCommand> commands, Arguments arguments);
 
-// The whole of such a tool's main(). It runs on the device that QUOLM_DEVICE names, else on the user's own, which is
-// started if need be. It fails where the device would give it no rights: see checkRights().
+// The last words of such a tool's introduction.
+inline constexpr std::string_view aboutDevices =
+    "\nIt uses the device that --device in front of the command or QUOLM_DEVICE names, else your own, and starts it if "
+    "need be.";
+
+// The whole of such a tool's main(). It runs on the device that "--device DEVICE" in front of the command or
+// QUOLM_DEVICE names, else on the user's own, which is started if need be. It fails where the device would give it no
+// rights: see checkRights().
 int runTool(int argc, char** argv, std::variant<Task, int> (*parse)(Arguments arguments));
 
 }  // namespace cli

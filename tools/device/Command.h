@@ -5,13 +5,13 @@
 // One sub-command of `device`. The table is in Commands.cpp; each topic has a file of its own.
 struct DeviceCommand {
     enum class Needs {
-        // Runs on the process's only thread, without a Program; the folder may not exist.
+        // These run on the process's only thread, without a Program. For the first the folder may not exist.
         nothing,
+        folder,
         // These run on the main queue of a Program of the device, and may wait through the engine (Semaphore). The
         // program has a line to the launcher if the device is running.
-        device,       // made if need be: for commands that set something
-        deviceToSet,  // the same, but only when there are arguments
-        existingDevice,
+        newDevice,  // one that is made if need be
+        device,
         runningDevice,
         // A running device too, but the command has a queue of its own, and may wait for the main queue.
         freeMainQueue,

@@ -5,6 +5,7 @@
 #include "platform/launch/process/RunProcess.h"
 #include "platform/queues/Signals.h"
 #include "tools/device/Command.h"
+#include "tools/device/LifeCommands.h"
 
 namespace {
 
@@ -26,24 +27,26 @@ Result<void> runInProgram(const DeviceCommand& command, const Path& folder, cons
 int runDeviceTool(Arguments arguments) {
     using Needs = DeviceCommand::Needs;
     const cli::Tool tool("device", introduction, allDeviceCommands());
-    const bool namesDevice = !arguments.empty() && arguments[0].starts_with("--device");
-    const std::optional<std::string> named = namesDevice ? takeOption(arguments, "--device") : std::nullopt;
-    if (namesDevice && !named) return tool.report(cli::misuse("--device takes a device"));
+    const Result<std::optional<std::string>> named = cli::takeDevice(arguments);
+    if (!named) return tool.report(named.error());
+    if (*named) setenv(launch::deviceSetting, (*named)->c_str(), true);
     int status = 0;
     const std::optional<std::size_t> row = tool.takeCommandOrHelp(arguments, status);
     if (!row) return status;
     const DeviceCommand& command = allDeviceCommands()[*row];
     const auto report = [&](const Result<void>& result) { return tool.report(result, *row); };
 
-    const Result<Path> folder = named ? launch::deviceFolder(*named) : launch::deviceFolderFromEnvironment();
+    const char* device = std::getenv(launch::deviceSetting);
+    Result<Path> folder = existingDevice(device && *device ? device : std::string(launch::ownDeviceName));
+    const bool mayBeNew = command.needs == Needs::nothing || command.needs == Needs::newDevice;
+    if (folder.error().code == posix::noSuchFile && mayBeNew) folder = launch::deviceFolderFromEnvironment();
     if (!folder) return report(folder.error());
-    if (command.needs == Needs::nothing) return report(command.run(*folder, arguments));
-    // The user's own device is there as soon as it is asked for.
-    const bool sets = command.needs == Needs::device || (command.needs == Needs::deviceToSet && !arguments.empty());
-    if (!sets && !launch::isDeviceFolder(*folder) && launch::deviceFolder(launch::ownDeviceName).valueOr({}) != *folder)
-        return report(launch::noSuchDevice(*folder));
-    if (command.needs < Needs::runningDevice)
+    if (command.needs <= Needs::folder) return report(command.run(*folder, arguments));
+    if (command.needs < Needs::runningDevice) {
+        const bool isNew = !launch::isDeviceFolder(*folder);
         if (const Result<void> created = createDevice(*folder); !created) return report(created);
+        if (isNew && command.needs == Needs::newDevice) tellOfNewDevice(*folder);
+    }
     const auto run = [&] { Program::current().exit(report(runInProgram(command, *folder, arguments))); };
     launch::runProcess("device", *folder, [&] {
         command.needs == Needs::freeMainQueue ? Program::current().makeQueue("command")->async(run) : run();

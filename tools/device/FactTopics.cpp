@@ -18,6 +18,7 @@
 #include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
+#include "platform/values/Spelling.h"
 #include "platform/wifi/WiFiFacts.h"
 #include "tools/cli/Commands.h"
 #include "vuvidir/setup/SetupFacts.h"
@@ -57,7 +58,7 @@ Result<const FactInfo*> factNamed(const std::string& name) {
             if (fact->name == name) return fact;
             names.emplace_back(fact->name);
         }
-    const auto meant = cli::didYouMean(name, names);
+    const auto meant = didYouMean(name, names);
     return posixError(posix::invalidArgument, "there is no fact " + name + "; `device facts` lists them." +
                                                   (meant ? " Did you mean " + *meant + "?" : ""));
 }

@@ -14,11 +14,15 @@
 
 namespace {
 
-Result<Path> chosenDevice(const Path& fallback, const Arguments& arguments) {
+enum class MayBeNew { no, yes };
+
+Result<Path> chosenDevice(const Path& fallback, const Arguments& arguments, MayBeNew mayBeNew) {
     const Arguments names = TRY(cli::operands(arguments, 0, 1));
     if (names.empty()) return fallback;
     if (names[0].starts_with('-')) return cli::misuse("no device has a name that begins with a dash");
-    return launch::deviceFolder(names[0]);
+    const Result<Path> existing = existingDevice(names[0]);
+    const bool isNew = existing.error().code == posix::noSuchFile && mayBeNew == MayBeNew::yes;
+    return isNew ? launch::deviceFolder(names[0]) : existing;
 }
 
 std::string identifierOf(const Path& folder) {
@@ -46,6 +50,12 @@ void warnOfRunningCopies(const Path& device) {
 
 }  // namespace
 
+void tellOfNewDevice(const Path& folder) {
+    const bool isUsersOwn = launch::deviceFolder(launch::ownDeviceName).valueOr({}) == folder;
+    cli::printLine(isUsersOwn ? "Made your own device."
+                              : "Made the new device " + withoutControlCharacters(folder.filename().native()) + ".");
+}
+
 Result<void> startCommand(const Path& folder, Arguments arguments) {
     DeviceOptions options;
     while (const auto manifests = takeOption(arguments, "--manifests")) options.manifestFolders.push_back(*manifests);
@@ -57,16 +67,18 @@ Result<void> startCommand(const Path& folder, Arguments arguments) {
     if (const auto classes = split(facts::deviceClass.words, ' ');
         options.deviceClass && !std::ranges::count(classes, *options.deviceClass))
         return cli::misuse("there is no class " + *options.deviceClass + "; the classes are " + join(classes, ", "));
-    const Path device = TRY(chosenDevice(folder, arguments));
-    if (!TRY(startDevice(device, options)))
-        return posixError(posix::already, "the device " + device.native() + " is running already");
+    const Path device = TRY(chosenDevice(folder, arguments, MayBeNew::yes));
+    const bool isNew = !launch::isDeviceFolder(device);
+    const bool started = TRY(startDevice(device, options));
+    if (isNew) tellOfNewDevice(device);
+    if (!started) return posixError(posix::already, "the device " + device.native() + " is running already");
     warnOfRunningCopies(device);
     return {};
 }
 
 Result<void> stopCommand(const Path& folder, Arguments arguments) {
     const StopDevice how = takeFlag(arguments, "--now") ? StopDevice::now : StopDevice::gently;
-    return stopDevice(TRY(chosenDevice(folder, arguments)), how);
+    return stopDevice(TRY(chosenDevice(folder, arguments, MayBeNew::no)), how);
 }
 
 Result<void> listCommand(const Path&, Arguments arguments) {

@@ -3,12 +3,11 @@
 namespace {
 
 constexpr std::string_view introduction =
-    "Joins the hotspot of your phone, and sets this device's own. The hotspot is simulated and carries no traffic.\n"
-    "It uses the device that QUOLM_DEVICE names, else your own, and starts it if need be.";
+    "Joins the hotspot of your phone, and sets this device's own. The hotspot is simulated and carries no traffic.";
 
 // clang-format off
 constexpr cli::TaskCommand commands[] = {
-    {"list", "", "Shows which of your devices can share their connection, as they are found or change.", parseSourceList},
+    {"list", "[--once]", "Shows which of your devices can share their connection, as they are found or change, or once after 3 seconds.", parseSourceList},
     {"join", "[DEVICE | --network NAME]", "Asks one of your devices for its hotspot, or joins a known network. Exits with 0 only when it has joined.", parseJoin},
     {"leave", "", "Leaves the network that this device is on.", parseLeave},
     {"on", "", "Turns this device's hotspot on.", parseOn},

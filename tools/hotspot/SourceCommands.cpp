@@ -49,16 +49,28 @@ void failToBrowse(const Error& error) { Terminal::current()->fail("cannot look f
 
 class SourceListing {
 public:
-    SourceListing() { Terminal::current()->print("Looking for your other devices' hotspots. Press Ctrl-C to end."); }
+    explicit SourceListing(bool once) {
+        if (once)
+            look_.emplace([this] { return present(); }, "No hotspots found.");
+        else
+            Terminal::current()->print("Looking for your other devices' hotspots. Press Ctrl-C to end.");
+    }
 
 private:
     void found(const Sources& sources) {
         for (const SFRemoteHotspotDevice& source : sources)
-            if (!std::ranges::count(shown_, source)) printNews(sourceText(source));
+            if (!look_ && !std::ranges::count(shown_, source)) printNews(sourceText(source));
         shown_ = sources;
     }
 
+    OneLook::Lines present() const {
+        OneLook::Lines lines;
+        for (const SFRemoteHotspotDevice& source : shown_) lines.push_back(sourceText(source));
+        return lines;
+    }
+
     Sources shown_;
+    std::optional<OneLook> look_;
     SFRemoteHotspotSession session_{[this](const Sources& sources) { found(sources); }, failToBrowse};
     const Subscription interrupt_ = endWellOnInterrupt();
 };
@@ -100,10 +112,11 @@ private:
 }  // namespace
 
 Result<Task> parseSourceList(Arguments arguments) {
+    const bool once = takeFlag(arguments, "--once");
     TRY(cli::operands(arguments, 0));
-    return Task([] {
+    return Task([once] {
         if (const Error error = possibleSources().error()) return endWith(error, {});
-        Program::current().shared<SourceListing>();
+        Program::current().publish<SourceListing>(std::make_shared<SourceListing>(once));
     });
 }
 

@@ -5,9 +5,7 @@
 
 namespace {
 
-constexpr std::string_view introduction =
-    "Sends and reads messages, as the messages app does.\n"
-    "It uses the device that QUOLM_DEVICE names, else your own, and starts it if need be.";
+constexpr std::string_view introduction = "Sends and reads messages, as the messages app does.";
 
 // clang-format off
 constexpr cli::TaskCommand commands[] = {

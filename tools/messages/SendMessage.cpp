@@ -79,7 +79,7 @@ private:
         });
         if (account == accounts.end())
             return cli::refusal(isSMS() ? "this device has no phone number; see `messages status`."
-                                        : "no account is signed in on this device; see `messages status`.");
+                                        : "nobody is signed in on this device. " + std::string(cli::signInAdvice));
         account_ = *account;
         if (!chat_) chat_ = TRY(findChat(information));
         if (chat_->isGroup() && isSMS()) return cli::refusal("an SMS goes to one number.");

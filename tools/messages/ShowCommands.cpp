@@ -57,7 +57,7 @@ private:
             if (!hasAccount)
                 print(service + (service == smsServiceName
                                      ? ": no account; it needs the facts `sim` (ready) and `phone-number`"
-                                     : ": no account; nobody is signed in (the fact `account`)"));
+                                     : ": no account. " + std::string(cli::signInAdvice)));
         }
         end();
     }

@@ -122,7 +122,6 @@ Result<Task> parseWatchCommand(Arguments arguments) {
 
 constexpr std::string_view introduction =
     "Posts and watches notifications between the programs of a device.\n"
-    "It uses the device that QUOLM_DEVICE names, else your own, and starts it if need be.\n"
     "Distributed notifications go through notewaved. With --notify it is about notify names, which carry a number.";
 
 // clang-format off

@@ -10,9 +10,7 @@
 
 namespace {
 
-constexpr std::string_view introduction =
-    "Lets one of your devices unlock another.\n"
-    "It uses the device that QUOLM_DEVICE names, else your own, and starts it if need be.";
+constexpr std::string_view introduction = "Lets one of your devices unlock another.";
 
 template <void (*run)()>
 Result<Task> withoutArguments(Arguments arguments) {

@@ -1,6 +1,7 @@
 #include "tools/air/things/Kinds.h"
 
 #include "platform/log/Log.h"
+#include "platform/values/Spelling.h"
 #include "tools/air/things/Guest.h"
 #include "tools/air/things/Headphones.h"
 #include "tools/air/things/SetupThings.h"
@@ -36,7 +37,7 @@ Result<const Kind*> kindNamed(std::string_view word) {
     std::vector<std::string> words;
     for (const Kind& kind : allKinds)
         if (words.emplace_back(kind.word) == word) return &kind;
-    const std::optional<std::string> meant = cli::didYouMean(word, words);
+    const std::optional<std::string> meant = didYouMean(word, words);
     return cli::misuse("there is no thing '" + std::string(word) + "'" +
                        (meant ? ". Did you mean '" + *meant + "'?" : "; there are " + join(words, ", ")));
 }
