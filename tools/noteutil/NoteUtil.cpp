@@ -4,6 +4,7 @@
 #include "platform/notices/DistributedCenter.h"
 #include "platform/queues/Program.h"
 #include "platform/values/Text.h"
+#include "tools/cli/News.h"
 #include "tools/cli/Terminal.h"
 
 namespace {
@@ -88,6 +89,7 @@ private:
 
     std::optional<std::uint64_t> left_;
     std::vector<Subscription> subscriptions_;
+    const Subscription deviceStop_ = sayWhenDeviceStops();
 };
 
 Result<Task> parsePostCommand(Arguments arguments) {
