@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 
+#include "platform/ether/Client.h"
+#include "platform/ether/CourierMessages.h"
 #include "platform/ether/PeerList.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
 namespace {
@@ -37,6 +40,22 @@ TEST_F(Courier, RunsOnlyWhileTheDeviceHasAnAccountAndComesBackAfterACrash) {
     world.advance(1min);
     EXPECT_FALSE(courier.running());
     EXPECT_EQ(peersOf(phone) + peersOf(desk), "");
+}
+
+TEST_F(Courier, GetsMessagesAgainOnceACopyOfItsDeviceHasGone) {
+    struct Copy {
+        ether::Client client{ether::ServiceID::messages, Program::current().mainQueue, {.connected = [this] {
+                                 client.send(ether::messages::Receive{});
+                             }}};
+    };
+    TestDevice& desk = addDevice("Desk", {.account = "kim"});
+    TestCorrespondent sender(phone), receiver(desk);
+    TestProgram& copy = desk.client();
+    copy.run([] { Program::current().publish<Copy>(std::make_shared<Copy>()); });
+    world.advance(2s);
+    copy.kill();
+    ASSERT_TRUE(sender.send("hello", {sender.destinationOf(desk)}));
+    EXPECT_EQ(receiver.take(TestCorrespondent::Event::Kind::message), std::vector<std::string>{"hello"});
 }
 
 TEST_F(Courier, FollowsDistancesRadiosAndCuts) {

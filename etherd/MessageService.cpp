@@ -74,7 +74,9 @@ void MessageService::received(Caller& caller, const Frame& frame) {
 
 void MessageService::left(Caller& caller) {
     senders_.erase(caller.number);
-    if (offers_.detach(caller)) review();
+    const auto [wasRecipient, successor] = offers_.detach(caller);
+    if (successor) attach(*successor, {});
+    if (wasRecipient) review();
 }
 
 void MessageService::forget(const DeviceID& device) {

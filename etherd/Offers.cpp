@@ -23,7 +23,27 @@ Offers::Recipient* Offers::recipientOf(const Caller& caller) {
     return found != recipients_.end() && found->second.caller == &caller ? &found->second : nullptr;
 }
 
-bool Offers::detach(const Caller& caller) { return recipientOf(caller) && recipients_.erase(caller.device); }
+void Offers::attach(Caller& caller) {
+    Recipient& recipient = recipients_[caller.device];
+    if (recipient.caller && recipient.caller != &caller) displaced_[caller.device].push_back(recipient.caller);
+    recipient = {&caller};
+}
+
+Offers::Detached Offers::detach(const Caller& caller) {
+    const auto displaced = displaced_.find(caller.device);
+    if (displaced != displaced_.end()) std::erase(displaced->second, &caller);
+    const bool wasRecipient = recipientOf(caller);
+    if (wasRecipient) recipients_.erase(caller.device);
+    if (displaced == displaced_.end()) return {wasRecipient};
+
+    Caller* successor = nullptr;
+    if (wasRecipient && !displaced->second.empty()) {
+        successor = displaced->second.back();
+        displaced->second.pop_back();
+    }
+    if (displaced->second.empty()) displaced_.erase(displaced);
+    return {wasRecipient, successor};
+}
 
 bool Offers::hasRoute(const Letter& letter) const {
     constexpr ServiceID service = ServiceID::messages;

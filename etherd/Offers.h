@@ -12,8 +12,12 @@ class Offers {
 public:
     Offers(Neighbourhood& neighbourhood, ether::Spool& spool) : neighbourhood_(neighbourhood), spool_(spool) {}
 
-    void attach(Caller& caller) { recipients_[caller.device] = {&caller}; }  // in place of an earlier one
-    bool detach(const Caller& caller);                                       // false: it was no recipient
+    void attach(Caller& caller);  // in place of an earlier one, until it is detached
+    struct Detached {
+        bool wasRecipient = false;
+        Caller* successor = nullptr;  // the earlier one, which has its place again
+    };
+    Detached detach(const Caller& caller);
 
     bool canGo(const ether::Letter& letter) const;
     bool isUnderWay(const ether::Letter& letter) const;
@@ -41,6 +45,7 @@ private:
     Neighbourhood& neighbourhood_;
     ether::Spool& spool_;
     std::map<DeviceID, Recipient> recipients_;
+    std::map<DeviceID, std::vector<Caller*>> displaced_;
 };
 
 }  // namespace etherd
