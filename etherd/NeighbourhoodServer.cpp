@@ -10,6 +10,7 @@ namespace {
 
 // Long enough for a line that is only made anew.
 constexpr Duration unusedTimeMax = 1s;
+constexpr Duration acceptPause = 100ms;  // while the process is out of descriptors
 
 }  // namespace
 
@@ -31,7 +32,8 @@ NeighbourhoodServer::NeighbourhoodServer(Path folder, const Path& stateFolder, D
 void NeighbourhoodServer::acceptLines() {
     while (Descriptor line{accept4(listener_->descriptor(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK)})
         switchboard_.join(makeSocketStream(Program::current().engine, std::move(line)));
-    listener_->arm();
+    if (errno == EAGAIN || errno == ECONNABORTED) return listener_->arm();
+    Program::current().mainQueue->after(acceptPause, lifetime_.guard([this] { acceptLines(); }));
 }
 
 void NeighbourhoodServer::endIfUnused() {

@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+
+#include <sstream>
 
 #include "platform/ether/DirectoryMessages.h"
 #include "platform/ether/Line.h"
@@ -77,6 +80,32 @@ TEST_F(NeighbourhoodProcess, StartsOnDemandAlsoAfterACrashAndEndsWhenUnused) {
     EXPECT_EQ(enter("sofa"), (Names{"desk", "sofa"}));
     ASSERT_TRUE(endsAfter([this](pid_t) { leave(); }));
     EXPECT_FALSE(exists(folder / "socket"));
+}
+
+TEST_F(NeighbourhoodProcess, RestsWhileItIsOutOfDescriptorsAndThenGoesOn) {
+    enter("desk");
+    const pid_t process = findProcess();
+    const auto ticks = [&] {
+        std::istringstream fields(std::string(asText(*readFile("/proc/" + std::to_string(process) + "/stat"))));
+        std::string field;
+        for (int number = 1; number < 14; ++number) fields >> field;
+        int user = 0, system = 0;
+        fields >> user >> system;
+        return user + system;
+    };
+    rlimit usual;
+
+    ASSERT_EQ(prlimit(process, RLIMIT_NOFILE, nullptr, &usual), 0);
+    const rlimit none{1, usual.rlim_max};
+    ASSERT_EQ(prlimit(process, RLIMIT_NOFILE, &none, nullptr), 0);
+    const int before = ticks();
+    std::unique_ptr<Stream> waiting;
+    program.mainQueue->sync([&] { waiting = *ProcessEther(folder, ETHERD).connect(); });
+    (void)Semaphore(engine).wait(1s);
+    EXPECT_LT(ticks() - before, sysconf(_SC_CLK_TCK) / 4);
+    ASSERT_EQ(prlimit(process, RLIMIT_NOFILE, &usual, nullptr), 0);
+    program.mainQueue->sync([&] { waiting.reset(); });
+    EXPECT_EQ(enter("sofa"), (Names{"desk", "sofa"}));
 }
 
 TEST_F(NeighbourhoodProcess, IsNotMetInAFolderThatOthersCanWriteOrWithoutItsProgram) {

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/crypto/Digest.h"
+#include "platform/queues/FreeSpace.h"
 #include "platform/settings/RadioFacts.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
@@ -30,11 +31,14 @@ struct Storage : testing::Test, TestNeighbourhood {
         EXPECT_EQ(outcomes.size(), 1u);
         return outcomes.at(0);
     }
-    Result<Receipt> upload(const Bytes& content, Transfer::Keep keep = thirtyDaysAfterFirstFetch) {
-        *replaceFile(ann.folder / "file", content);
-        return transfer(ann, [&](auto queue, auto handlers) {
-            return Transfer::upload(queue, *openFile(ann.folder / "file", O_RDONLY), keep, handlers);
+    Result<Receipt> uploadFrom(TestDevice& device, const Bytes& content, Transfer::Keep keep) {
+        *replaceFile(device.folder / "file", content);
+        return transfer(device, [&](auto queue, auto handlers) {
+            return Transfer::upload(queue, *openFile(device.folder / "file", O_RDONLY), keep, handlers);
         });
+    }
+    Result<Receipt> upload(const Bytes& content, Transfer::Keep keep = thirtyDaysAfterFirstFetch) {
+        return uploadFrom(ann, content, keep);
     }
     Result<Bytes> fetch(const Receipt& receipt) {
         TRY(transfer(bob, [&](auto queue, auto handlers) {
@@ -83,6 +87,18 @@ TEST_F(Storage, AnUploadThatBreaksOffEndsOnceAndLeavesNothing) {
     ann.setFact(facts::wifi, false);
     EXPECT_TRUE(chunkvault::isLackOfNetwork(upload(large).error()));
     EXPECT_EQ(storedFiles().size(), 0u);
+}
+
+TEST_F(Storage, ADeviceLeavesTheOthersAsMuchRoomAsItTakes) {
+    const auto disk = std::make_shared<DiskTrouble>();
+    ether.inside([&](etherd::Neighbourhood&) { Program::current().publish<DiskTrouble>(disk); });
+    for (const std::int64_t room : {12, 9}) {
+        disk->space = room;
+        EXPECT_TRUE(upload(small));
+    }
+    disk->space = 6;
+    EXPECT_EQ(upload(small).error().code, posix::noSpace);
+    EXPECT_TRUE(uploadFrom(bob, small, untilRemoved));
 }
 
 TEST_F(Storage, AFileGoesThirtyDaysAfterItsFirstFetchOrWhenItsOwnerRemovesIt) {
