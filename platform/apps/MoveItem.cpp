@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cstdio>
 
@@ -35,6 +36,9 @@ Result<Path> copyUnderFreeName(const Path& item, const Path& folder) {
     const Path copy = folder / (".moving-" + Device::current().random.uuid().text());
     std::error_code problem;
     fs::copy(item, copy, fs::copy_options::recursive | fs::copy_options::copy_symlinks, problem);
+    // The original may go as soon as the copy has its name.
+    if (const auto volume = openFile(folder, O_RDONLY | O_DIRECTORY); !problem && volume && syncfs(volume->get()) != 0)
+        problem.assign(errno, std::generic_category());
     Result<Path> named =
         problem ? errnoError(problem.value(), item.native()) : renameUnderFreeName(copy, folder, item.filename());
     if (!named) fs::remove_all(copy, problem);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/database/Database.h"
+#include "platform/keychain/Replica.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/testing/TestWorld.h"
 #include "platform/values/Text.h"
@@ -138,6 +139,19 @@ TEST_F(KeychainItemCalls, aTransactionIsAllOrNothing) {
     phone.setFact(facts::lockState, facts::bagUnlocked);
     EXPECT_EQ(replace("new"), 0);
     EXPECT_EQ(read({}), "new");
+}
+
+TEST_F(KeychainItemCalls, aChangeDuringItsOwnSyncIsStillToBeSent) {
+    ASSERT_EQ(items.add(password("a") + synced + holding("old")), 0);
+    keychain::Replica replica = *keychain::Replica::open(phone.device);
+    std::set<Bytes> none;
+    const auto underWay = *replica.unsent({}, none);
+    world.advance(1s);
+    ASSERT_EQ(items.update(password("a") + synced, holding("new")), 0);
+    ASSERT_TRUE(replica.record({.delivered = underWay}));
+    EXPECT_TRUE(*replica.hasUnsent({}));
+    ASSERT_TRUE(replica.record({.delivered = *replica.unsent({}, none)}));
+    EXPECT_FALSE(*replica.hasUnsent({}));
 }
 
 TEST_F(KeychainItemCalls, anEarlierVersionsItemsAreThere) {

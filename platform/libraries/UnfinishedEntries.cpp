@@ -15,7 +15,8 @@ Result<void> copyContent(const Descriptor& source, const Path& destination) {
     const Descriptor copy = TRY(openFile(destination, O_WRONLY | O_CREAT | O_EXCL));
     while (const ssize_t size = TEMP_FAILURE_RETRY(sendfile(copy.get(), source.get(), nullptr, stepSize)))
         if (size < 0) return errnoError(errno, destination.native());
-    return {};
+    if (fsync(copy.get())) return errnoError(errno, destination.native());
+    return syncFolder(destination.parent_path());
 }
 
 // The clone gets its name only once it has worked, so a file system without clones sees no file come and go.
