@@ -175,6 +175,7 @@ TEST_F(Sessions, ASIMThatWasLockedForAMomentKeepsItsSettings) {
 }
 
 TEST_F(Sessions, WhatWasGivenUpWhileItWaitedForItsTurnIsNotSent) {
+    say(ann, bobsAddress, "0");  // later ones need not ask whether Bob exists
     cut(ann, ether::ServiceID::storage);
     attach(app(ann), "file", "content");
     app(ann).request(sendRequest, sendArguments(ann, bobsAddress, {.text = "1", .fileTransferGUIDs = {"file"}}));
@@ -183,7 +184,7 @@ TEST_F(Sessions, WhatWasGivenUpWhileItWaitedForItsTurnIsNotSent) {
     EXPECT_EQ(stored(ann, "2").error, SendError::timedOut);
     joinAll();
     world.advance(2min);
-    EXPECT_EQ(textsOn(bob), Texts());
+    EXPECT_EQ(textsOn(bob), Texts{"0"});
 }
 
 TEST_F(Sessions, WhatHasGoneWhileTheDiskWasFullCountsAsSentSoonAfter) {

@@ -117,6 +117,15 @@ class Conversations(unittest.TestCase):
         self.assertEqual(query(ann, "select ID from chatHandle join handle on handle = rowID"), [(BOB,)])
         self.assertEqual(texts(carl), ["all", "again"])
 
+        # A member without an account is left out, and no group's name passes for another's room.
+        sent = ann.run("messages", "send", f"{BOB},nobody@example.com", "two of us", "--wait", 50).stdout
+        self.assertIn("Sent.\nNot to nobody@example.com, who has no Quillet account.\n", sent)
+        wait_for(lambda: "two of us" in texts(bob))
+        (other,), = query(bob, f"select GUID from chat where style = 43 and identifier != '{room}'")
+        request(bob, "chat:updateDisplayName:", other, room)
+        wait_for(lambda: query(ann, f"select 1 from chat where displayName = '{room}'"), "the name")
+        self.assertIn("just us", ann.run("messages", "read", room).stdout)
+
         request(ann, "requestVCWithPerson:properties:conference:account:", BOB, {}, "call-1", f"Visavi/{ANN}")
         bob.wait_for_log("Attempt to queue invocation: account:conference:receivedInvitationFrom")
         told = request(bob, "requestPendingVCInvites", options=("--capabilities", 1 << 16, "--wait", 0))

@@ -79,7 +79,12 @@ class Photos(unittest.TestCase):
         self.assert_refused(bob, "only the album's owner adds photos", "add", "Trip", picture)
         self.assert_refused(bob, "only its owner changes", "rename", "Trip", "Mine")
         self.assert_refused(bob, "only its owner deletes", "delete", "Trip")
-        albums(ann, "contributors", "Trip", "on")
+        guid = albums(ann, "list").split()[-1]
+        trap = albums(bob, "create", guid)
+        albums(bob, "invite", trap, "ann@example.com")
+        wait_for(lambda: trap in albums(ann, "list"), "an invitation to an album that is called like another's GUID")
+        albums(ann, "contributors", guid, "on")
+        albums(bob, "delete", trap)
         albums(bob, "remove", albums(bob, "add", "Trip", picture))
 
         bob.tool("set", "server-bags", json.dumps({"0": {f"pictide-time-after-{when}": 0 for when in ("push", "foreground", "reset")}}))
