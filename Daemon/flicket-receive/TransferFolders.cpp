@@ -98,7 +98,7 @@ void cleanUpTransfer(SFFlicketTransfer& transfer) {
         saveItems(transfer, *folder);
     } else {
         cleanUpItemsInCustomDestination(transfer);
-        if (folder) cleanUpURL(*folder, removeTransferFolder);
+        if (folder) discardTransferFolder(*folder);
     }
     if (folder) removeTransfersFolderIfEmpty(folder->parent_path());
 }

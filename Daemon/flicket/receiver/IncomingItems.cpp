@@ -44,16 +44,22 @@ Result<void> IncomingItems::keepIfWhole() {
     return {};
 }
 
+// The archive reader ends by deleting what it has begun, which can be very many files: nobody waits for that here. What
+// it has written counts against the shared allowance for as long as it lives.
 void IncomingItems::stop() {
+    Task endWriting;
     if (zipper_) {
         zipper_->delegate.reset();
-        zipper_->stop();
+        endWriting = [zipper = std::exchange(zipper_, nullptr)] { zipper->stop(); };
     }
-    // Before the zipper goes, for what it has written counts against the shared allowance until then.
-    if (destination_ && state_ == State::unaccepted) removeDestinationDirectory(*destination_);
-    zipper_.reset();
+    if (destination_ && state_ == State::unaccepted)
+        discardTransferFolder(destination_->parent_path(), std::move(endWriting));
+    else if (endWriting)
+        Program::current().background(
+            [&engine = Program::current().engine, endWriting = std::move(endWriting)] { engine.blocking(endWriting); });
 }
 
 void IncomingItems::removeUnlessKept() {
+    if (zipper_) zipper_->stop();
     if (destination_ && state_ != State::kept) removeDestinationDirectory(*destination_);
 }

@@ -19,8 +19,8 @@ public:
     bool areKept() const { return state_ == State::kept; }
     const Array& urls() const { return urls_; }  // of what has arrived
 
-    void stop();  // of files that the user has not accepted nothing stays
-    void removeUnlessKept();
+    void stop();              // of files that the user has not accepted nothing stays
+    void removeUnlessKept();  // the same for the daemon's end, and done when it returns
 
 private:
     enum class State { unaccepted, accepted, kept };

@@ -64,6 +64,27 @@ Result<void> removeTransferFolder(const Path& transferFolder) {
     return removed;
 }
 
+void discardTransferFolder(const Path& transferFolder, Task endWriting) {
+    // Whatever becomes of the rest, none of it is moved to Downloads at the next start.
+    unlink(markOf(transferFolder / kReceiveFolderName).c_str());
+    const Path doomed = transferFolder.native() + ".discarded";
+    const bool isGone = rename(transferFolder.c_str(), doomed.c_str()) != 0 && errno == ENOENT;
+    if (isGone && !endWriting) return;
+
+    Program& program = Program::current();
+    program.background([&program, transferFolder, doomed, endWriting = std::move(endWriting)]() mutable {
+        program.engine.blocking([&] {
+            if (endWriting) endWriting();
+            for (const Error& error : {removeObjectAtURL(doomed).error(), removeTransferFolder(transferFolder).error()})
+                if (error && !error.is(posix::domain, posix::noSuchFile))
+                    flicket_log.error("Failed to remove the receive folder %@: %@", transferFolder, error);
+        });
+        program.mainQueue->async([transferFolder, endWriting = std::move(endWriting)] {
+            removeTransfersFolderIfEmpty(transferFolder.parent_path());
+        });
+    });
+}
+
 Result<Descriptor> lockTransferFolder(const Path& transferFolder) {
     Descriptor folder = TRY(openFile(transferFolder, O_RDONLY | O_DIRECTORY | O_NOFOLLOW));
     // Where the file system has no locks, everything is as if nobody held any.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/queues/Time.h"
 #include "platform/values/Files.h"
 
 // Where a transfer's items lie until a handler takes them: Downloads/com.velmar.Flicket/<session>/Files.
@@ -15,6 +16,10 @@ void removeDestinationDirectory(const Path& folder);                         // 
 // away what nobody holds.
 Result<Path> makeReceiveFolder(const std::string& identifier);
 Result<void> removeTransferFolder(const Path& transferFolder);
+// The same for a folder in which a sender may have put very many files: it loses its name at once, and the rest is done
+// in the background. What still writes there is ended first, and dies on the main queue when all is gone. For that
+// queue.
+void discardTransferFolder(const Path& transferFolder, Task endWriting = {});
 Result<Descriptor> lockTransferFolder(const Path& transferFolder);  // fails when a running daemon holds it
 void removeTransfersFolderIfEmpty(const Path& base);                // on the main queue, where it is made
 

@@ -78,8 +78,8 @@ void SDFlicketConnection::start() {
 
 // Nobody is left then to clean up after an accepted transfer.
 void SDFlicketConnection::daemonEnds() {
-    stop();
     if (incoming_) incoming_->removeUnlessKept();
+    stop();
 }
 
 void SDFlicketConnection::schedule() {

@@ -160,6 +160,17 @@ TEST_F(Connection, NothingStaysOfATransferThatWasNotAccepted) {
     }
 }
 
+TEST_F(Connection, TheMainQueueDoesNotWaitUntilManyUnwantedFilesAreDeleted) {
+    connect().write(ask + upload);
+    EXPECT_EQ(received(), arrived);
+    daemon->run([&] {
+        std::exchange(transfer().operation, nullptr)->invalidate();
+        EXPECT_EQ(received()[transfer().sessionID + ".discarded/Files/a.txt"], "alpha");
+    });
+    world.settle();
+    EXPECT_EQ(received(), Tree{});
+}
+
 TEST_F(Connection, WhatIsOutOfOrderOrUnfitNeverReachesTheUser) {
     const auto askWith = [&](std::string_view key, Value value) {
         Dictionary body = askFor({"a.txt"});
