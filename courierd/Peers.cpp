@@ -12,7 +12,7 @@ using ether::PeerList;
 
 namespace {
 
-constexpr Duration pauseAfterFailure = 10s;
+constexpr Duration pauseAfterFailedWrite = 10s;
 
 KnownPeer& findOrAdd(PeerList& list, const ether::DeviceInfo& info) {
     for (KnownPeer& peer : list.peers)
@@ -103,7 +103,7 @@ void Peers::publish() {
     retry_.cancel();
     if (const auto written = list_.write(device_); !written) {
         courierLog.error("The list of devices cannot be stored: %{public}@", written.error());
-        retry_.arm(pauseAfterFailure);
+        retry_.arm(pauseAfterFailedWrite);
     }
     NotifyName(PeerList::changedName).post();
 }
