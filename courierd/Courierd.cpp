@@ -13,8 +13,6 @@ namespace courierd {
 
 namespace {
 
-constexpr Duration pauseAfterFailure = 10s;
-
 std::pair<std::string, std::string> accountOf(const Device& device) {
     return {Facts(device).get(facts::accountName), Facts(device).get(facts::accountIdentifier)};
 }

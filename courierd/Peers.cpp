@@ -12,8 +12,6 @@ using ether::PeerList;
 
 namespace {
 
-constexpr Duration pauseAfterFailedWrite = 10s;
-
 KnownPeer& findOrAdd(PeerList& list, const ether::DeviceInfo& info) {
     for (KnownPeer& peer : list.peers)
         if (peer.info.id == info.id) return peer;
@@ -103,7 +101,7 @@ void Peers::publish() {
     retry_.cancel();
     if (const auto written = list_.write(device_); !written) {
         courierLog.error("The list of devices cannot be stored: %{public}@", written.error());
-        retry_.arm(pauseAfterFailedWrite);
+        retry_.arm(pauseAfterFailure);
     }
     NotifyName(PeerList::changedName).post();
 }

@@ -7,6 +7,8 @@
 
 namespace courierd {
 
+inline constexpr Duration pauseAfterFailure = 10s;  // of the disk, before it is tried again
+
 // The device's own and paired devices: follows the directory, and keeps the list in its files for all programs. A lost
 // neighbourhood, or one that has lost its memory, takes no device off the list. Lives on the main queue.
 class Peers {

@@ -71,13 +71,16 @@ void Pushes::heard(const ether::Frame& frame) {
     if (!pushed) return;
     const Result<void> taken = take(pushed->topic, pushed->userInfo);
     if (!taken) courierLog.notice("A push is not taken: %{public}s", taken.error().text);
-    if (!taken.error().is(posix::domain, posix::inputOutput)) neighbourhood_.send(push::Taken{pushed->key});
+    const auto failedWith = [&](posix::Code code) { return taken.error().is(posix::domain, code); };
+    if (taken || failedWith(posix::notConnected) || failedWith(posix::messageTooLong))
+        neighbourhood_.send(push::Taken{pushed->key});
 }
 
 Result<void> Pushes::take(const std::string& topic, const Dictionary& userInfo) {
     const std::string account = Facts(context_.device).get(facts::accountName);
     bool wanted = false;
-    for (const Entry& port : push::enabledTopicsFile(context_.device).read()) {
+    const auto enabled = TRY(push::enabledTopicsFile(context_.device).loadKept());
+    for (const Entry& port : *enabled) {
         if (!enables(port.value, topic)) continue;
         TRY(push::enqueue(*spool_, {port.key, account, topic}, userInfo, context_.device.random));
         wanted = true;
@@ -90,9 +93,11 @@ Result<void> Pushes::take(const std::string& topic, const Dictionary& userInfo) 
 
 void Pushes::dropUnwanted() {
     const std::string account = Facts(context_.device).get(facts::accountName);
-    const Dictionary enabled = push::enabledTopicsFile(context_.device).read();
+    const auto enabled = push::enabledTopicsFile(context_.device).loadKept();
+    if (!enabled) return;
     spool_->removeWhere([&](const Letter& letter) {
-        return (!letter.account.empty() && letter.account != account) || !enables(enabled.at(letter.to), letter.topic);
+        return (!letter.account.empty() && letter.account != account) ||
+               !enables((*enabled)->at(letter.to), letter.topic);
     });
     context_.reconsider();
 }

@@ -12,7 +12,7 @@
 namespace {
 
 constexpr Log pushLog{"push"};
-constexpr Duration pauseAfterLoss = 1s;
+constexpr Duration pauseAfterLoss = 1s, pauseAfterDiskFailure = 10s;
 
 }  // namespace
 
@@ -36,6 +36,7 @@ PXSConnection::PXSConnection(std::string_view environment, std::string_view name
       namedDelegatePort(namedDelegatePort),
       queue_(std::move(queue)),
       pause_(queue_, [this] { connectIfDue(); }),
+      storing_(queue_, [this] { setEnabledTopics(std::vector(unstoredTopics_)); }),
       accountChanges_(NotifyName(facts::accountChangedName).observe(queue_, [this] { lookAtAccount(); })),
       courierChanges_(NotifyName(ether::courierStaysName).observe(queue_, [this] { connectIfDue(); })) {}
 
@@ -51,10 +52,15 @@ void PXSConnection::setDelegate(PXSConnectionDelegate* delegate) {
 }
 
 void PXSConnection::setEnabledTopics(const std::vector<std::string>& topics) {
+    storing_.cancel();
     if (topics == enabledTopics()) return;
     const auto stored =
         push::enabledTopicsFile(Device::current()).set(namedDelegatePort, topics.empty() ? Value() : toArray(topics));
-    if (!stored) return pushLog.error("The enabled topics cannot be stored: %{public}@", stored.error());
+    if (!stored) {
+        pushLog.error("The enabled topics cannot be stored: %{public}@", stored.error());
+        unstoredTopics_ = topics;
+        return storing_.arm(pauseAfterDiskFailure);
+    }
     NotifyName(push::topicsChangedName).post();
 }
 

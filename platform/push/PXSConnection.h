@@ -62,7 +62,8 @@ private:
     PXSConnectionDelegate* delegate_ = nullptr;
     bool toldToken_ = false;
     std::shared_ptr<kondu::Connection> connection_;
-    Timer pause_;
+    std::vector<std::string> unstoredTopics_;
+    Timer pause_, storing_;
     Subscription accountChanges_, courierChanges_;
     Lifetime lifetime_;
 };

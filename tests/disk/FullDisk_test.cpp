@@ -125,11 +125,15 @@ TEST_F(FullDisk, APortGetsItsNextPushOnceThereIsRoomAgain) {
     Texts heard;
     std::optional<testDisk::Trouble> full;
     const Task fill = [&] { full.emplace(courierOf(phone)); };
+    full.emplace(phone.device.libraryFolder());  // when the program enables its topic
     phone
         .install({.identifier = "lumend", .notifyNames = {"port"}},
                  [&] { Program::current().publish<Hearer>(std::make_shared<Hearer>(heard, fill)); })
         .start();
     const auto push = [&](const char* text) { ether.pushToAccount("ann@example.com", "albums", {{"r", text}}); };
+    world.advance(1s);
+    full.reset();
+    world.advance(10s);
     push("1");
     world.advance(15s);
     ASSERT_TRUE(full);
