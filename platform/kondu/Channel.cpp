@@ -16,10 +16,10 @@ constexpr Duration programEndCheck = 1s;
 
 }  // namespace
 
-void failOn(Queue& queue, const Replier& reply, Error error) {
+void failOn(Turns& turns, const Replier& reply, Error error) {
     if (!reply) return;
     const auto unlessRun = std::make_shared<Subscription>([reply] { reply.abandon(); });
-    queue.async([reply, unlessRun, error = std::move(error)] { reply.fail(error); });
+    turns.async([reply, unlessRun, error = std::move(error)] { reply.fail(error); });
 }
 
 struct Channel::Waiter {
@@ -33,7 +33,7 @@ struct Channel::Waiter {
 class Channel::RemoteObject final : public Target {
 public:
     RemoteObject(Channel& channel, std::uint64_t number)
-        : channel(channel.weak_from_this()), number(number), queue_(channel.queue_) {}
+        : channel(channel.weak_from_this()), number(number), turns_(channel.turns_) {}
 
     ~RemoteObject() override {
         const auto open = channel.lock();
@@ -47,7 +47,7 @@ public:
 
     void receive(Call call) override {
         const auto open = channel.lock();
-        if (!open) return failOn(*queue_, call.reply, makeError(Failure::invalid));
+        if (!open) return failOn(*turns_, call.reply, makeError(Failure::invalid));
         if (open->waitsForRoom_) open->waitForRoom();
         open->send({FrameKind::call, number}, {.method = &call.method, .values = call.arguments},
                    std::move(call.reply));
@@ -58,7 +58,7 @@ public:
     std::atomic<std::uint64_t> received = 0;
 
 private:
-    const std::shared_ptr<Queue> queue_;
+    const std::shared_ptr<Turns> turns_;
 };
 
 // Serves one frame.
@@ -97,19 +97,13 @@ Channel::Channel(Connection& connection, std::unique_ptr<Stream> stream)
       waitsForRoom_(kind_ == Connection::Kind::toService && connection.sendsWaitForRoom),
       line_(connection.line_),
       readQueue_(connection.readQueue_),
-      queue_(connection.queue_),
+      turns_(connection.turns_),
       stream_(std::move(stream)),
       untilFirstWord_(kind_ == Connection::Kind::accepted ? beginTransaction() : nullptr) {}
 
 // Replies are left only when the queue has dropped the task that would have failed them.
 Channel::~Channel() {
     for (const auto& [number, reply] : replies_) reply.abandon();
-}
-
-void Channel::setQueue(std::shared_ptr<Queue> queue) {
-    Lock lock(mutex_);
-    CHECK(!started_);
-    queue_ = std::move(queue);
 }
 
 void Channel::start() {
@@ -168,7 +162,7 @@ void Channel::gatherLocked(const Bytes& frame) {
     }
     append(gathered_, frame);
     if (std::exchange(writeIsDue_, true)) return;
-    queue_->async([self = shared_from_this(), untilWritten = beginTransaction()] {
+    turns_->queue()->async([self = shared_from_this(), untilWritten = beginTransaction()] {
         self->writeGathered();
         self->holdTransactionWhileUnsent();
     });
@@ -212,7 +206,7 @@ Error Channel::send(FrameHead head, const Payload& payload, Replier reply) {
     lock.unlock();
 
     const Error error = write(head, payload);
-    if (isFinal(error)) queue_->async([self = shared_from_this(), head, error] { self->answer(head.number, {error}); });
+    if (isFinal(error)) turns_->async([self = shared_from_this(), head, error] { self->answer(head.number, {error}); });
     return error;
 }
 
@@ -235,18 +229,18 @@ Answer Channel::sendAndWait(FrameHead head, const Payload& payload, Duration lim
 
 void Channel::barrier(Task left) {
     writeGathered();
-    if (!hasUnsent()) return queue_->async(std::move(left));
+    if (!hasUnsent()) return turns_->async(std::move(left));
 
     Lock lock(mutex_);
     if (over_) {
         lock.unlock();
-        return queue_->async(std::move(left));
+        return turns_->async(std::move(left));
     }
     const std::uint64_t number = ++lastNumber_;
     barriers_[number] = std::move(left);
     lock.unlock();
     stream_->barrier(weakly(this, [number](Channel& self) {
-        self.queue_->async([held = self.shared_from_this(), number] { held->runBarrier(number); });
+        self.turns_->async([held = self.shared_from_this(), number] { held->runBarrier(number); });
     }));
 }
 
@@ -258,13 +252,24 @@ void Channel::runBarrier(std::uint64_t number) {
 }
 
 void Channel::waitForRoom() {
+    Engine& engine = readQueue_->engine;
     const auto mustWait = [this] {
-        return !over_ && stream_->unsent() > unsentToServiceMax && !readQueue_->program.ended();
+        return !over_ && !peerIsStuck_ && stream_->unsent() > unsentToServiceMax && !readQueue_->program.ended();
     };
     while (mustWait()) {
-        const Semaphore left(readQueue_->engine);
-        stream_->barrier([left] { left.signal(); });
-        while (!left.wait(programEndCheck) && mustWait()) {
+        const Semaphore left(engine);
+        stream_->barrier(weakly(this, [left](Channel& self) {
+            self.peerIsStuck_ = false;
+            left.signal();
+        }));
+        Instant hasRead = engine.now();
+        for (std::size_t least = stream_->unsent(); !left.wait(programEndCheck) && mustWait();) {
+            if (const std::size_t unsent = stream_->unsent(); unsent < least) {
+                least = unsent;
+                hasRead = engine.now();
+            } else if (engine.now() - hasRead >= waitForReaderMax) {
+                peerIsStuck_ = true;
+            }
         }
     }
 }
@@ -324,7 +329,7 @@ void Channel::handOn(std::size_t size, Work work) {
     Lock lock(mutex_);
     unhandled_ += cost;
     lock.unlock();
-    queue_->async([self = shared_from_this(), cost, work = std::move(work)]() mutable {
+    turns_->async([self = shared_from_this(), cost, work = std::move(work)]() mutable {
         work();
         Lock lock(self->mutex_);
         if ((self->unhandled_ -= cost) <= unhandledMax / 2) self->resumeReading(lock);
@@ -427,13 +432,13 @@ void Channel::drop(Failure failure, std::string_view detail) {
 }
 
 bool Channel::end(Error cause) {
+    if (endBegun_.exchange(true)) return false;
     const Error loss = lossError();
-    const auto self = shared_from_this();
-    Lock lock(mutex_);
-    if (over_.exchange(true)) return false;
-    // Under the lock, so that whoever sees the end posts behind this.
-    queue_->async([self, cause = std::move(cause)] { self->tellEnd(cause); });
+    // Whoever sees the end posts behind this. Not under the lock: a queue that has ended lets go of the peer's objects.
+    turns_->async([self = shared_from_this(), cause = std::move(cause)] { self->tellEnd(cause); });
+    over_ = true;
 
+    Lock lock(mutex_);
     const Transaction untilFirstWord = std::move(untilFirstWord_);
     if (untilFirstWord) readQueue_->cancel(firstWordTimer_);
     // Not by way of the queue, which may be the one that waits.
@@ -446,6 +451,7 @@ bool Channel::end(Error cause) {
 }
 
 void Channel::tellEnd(const Error& cause) {
+    over_ = true;
     const Error loss = lossError();
     Lock lock(mutex_);
     const auto replies = std::exchange(replies_, {});

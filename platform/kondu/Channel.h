@@ -3,6 +3,7 @@
 #include "platform/kondu/Connection.h"
 #include "platform/kondu/ExportTable.h"
 #include "platform/kondu/Frame.h"
+#include "platform/kondu/Turns.h"
 #include "platform/streams/Stream.h"
 
 namespace kondu {
@@ -14,8 +15,7 @@ public:
     Channel(Connection& connection, std::unique_ptr<Stream> stream);
     ~Channel();
 
-    void setQueue(std::shared_ptr<Queue> queue);  // before start()
-    void gatherMessages() { gathers_ = true; }    // likewise
+    void gatherMessages() { gathers_ = true; }  // before start()
     void start();
     void close();    // by our own will; open replies fail on the queue
     void discard();  // the program has ended: nobody is told
@@ -68,13 +68,14 @@ private:
     const bool waitsForRoom_;
     const std::shared_ptr<LauncherLine> line_;
     const std::shared_ptr<Queue> readQueue_;
-    std::shared_ptr<Queue> queue_;
+    const std::shared_ptr<Turns> turns_;
     const std::unique_ptr<Stream> stream_;
     ExportTable exports_;
     std::mutex writeMutex_;  // makes one step of testing the bound and writing
     Bytes gathered_;
     bool gathers_ = false, writeIsDue_ = false;
     std::atomic<bool> holdsTransactionForUnsent_ = false;
+    std::atomic<bool> peerIsStuck_ = false;  // until it has read all that was unsent when we stopped waiting
 
     mutable std::mutex mutex_;
     std::map<std::uint64_t, Replier> replies_;
@@ -86,10 +87,10 @@ private:
     Transaction untilFirstWord_;
     Queue::Delayed firstWordTimer_ = 0;
     bool started_ = false, paused_ = false, closedByUs_ = false;
-    std::atomic<bool> over_ = false;
+    std::atomic<bool> endBegun_ = false, over_ = false;
 };
 
-// Fails the reply on the queue, unless its program ends first.
-void failOn(Queue& queue, const Replier& reply, Error error);
+// Fails the reply on their queue, unless its program ends first.
+void failOn(Turns& turns, const Replier& reply, Error error);
 
 }  // namespace kondu

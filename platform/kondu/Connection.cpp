@@ -4,6 +4,7 @@
 #include "platform/kondu/ConnectionTable.h"
 #include "platform/kondu/KonduLog.h"
 #include "platform/kondu/LauncherLine.h"
+#include "platform/kondu/Turns.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Program.h"
 
@@ -37,7 +38,7 @@ Connection::Connection(Kind kind, std::shared_ptr<Queue> queue)
       line_(LauncherLine::of(queue->program)),
       table_(queue->program.shared<ConnectionTable>()),
       readQueue_(queue->program.makeQueue("kondu.read")),
-      queue_(std::move(queue)) {}
+      turns_(std::make_shared<Turns>(std::move(queue))) {}
 
 Connection::~Connection() {
     if (channel_) channel_->close();
@@ -76,8 +77,7 @@ void Connection::exportTarget(std::shared_ptr<Target> target) {
 void Connection::setQueue(std::shared_ptr<Queue> queue) {
     Lock lock(mutex_);
     CHECK(!resumed_);
-    if (channel_) channel_->setQueue(queue);
-    queue_ = std::move(queue);
+    turns_->setQueue(std::move(queue));
 }
 
 void Connection::gatherMessages() {
@@ -86,10 +86,7 @@ void Connection::gatherMessages() {
     channel_->gatherMessages();
 }
 
-std::shared_ptr<Queue> Connection::queue() const {
-    Lock lock(mutex_);
-    return queue_;
-}
+std::shared_ptr<Queue> Connection::queue() const { return turns_->queue(); }
 
 bool Connection::isValid() const {
     Lock lock(mutex_);
@@ -106,7 +103,7 @@ void Connection::resume() {
             });
         });
         // The transaction keeps an idle program alive until its handler has run.
-        termination_ = line_->onTerminationImminent([line = line_.get(), queue = queue_, tell] {
+        termination_ = line_->onTerminationImminent([line = line_.get(), queue = queue(), tell] {
             const auto transaction = std::make_shared<Subscription>(line->beginTransaction());
             queue->async([tell = Task(tell), transaction] { tell(); });
         });
@@ -158,7 +155,7 @@ void Connection::waitForRoom() {
 
 Error Connection::failAsInvalid(const Replier& reply) {
     const Error error = makeError(Failure::invalid);
-    failOn(*queue(), reply, error);
+    failOn(*turns_, reply, error);
     return error;
 }
 
@@ -167,7 +164,7 @@ std::shared_ptr<Target> Connection::remoteTarget(std::function<void(Error)> lost
         const auto channel = self->channelToSendOn();
         const Error error =
             channel ? channel->send({FrameKind::call}, payloadOf(call), call.reply) : self->failAsInvalid(call.reply);
-        if (error && lost && !call.reply) self->queue()->async([lost, error] { lost(error); });
+        if (error && lost && !call.reply) self->turns_->async([lost, error] { lost(error); });
     });
 }
 
@@ -215,7 +212,7 @@ void Connection::barrier(Task left) {
     if (channel)
         channel->barrier(std::move(left));
     else
-        queue()->async(std::move(left));
+        turns_->async(std::move(left));
 }
 
 bool Connection::hasUnsent() const {
@@ -276,7 +273,7 @@ void Connection::invalidate() {
     const auto channel = channel_;
     lock.unlock();
     if (channel) channel->close();
-    queue()->async(weakly(this, [](Connection& self) { self.finish(); }));
+    turns_->async(weakly(this, [](Connection& self) { self.finish(); }));
 }
 
 void Connection::channelEnded(const Error& cause) {

@@ -15,6 +15,7 @@ namespace kondu {
 class Channel;
 class ConnectionTable;
 class LauncherLine;
+class Turns;
 
 // Carries calls and dictionary messages to one peer and back, in order. Its functions are for any thread; handlers,
 // incoming calls and replies come on its queue, never from inside a call. Set the handlers, then resume().
@@ -86,8 +87,8 @@ public:
     // For one whose service keeps state for it: cleared before resume(), sends fail after the first interruption.
     bool connectsAgain = true;
 
-    // A send to a named service first waits, through the engine, while much is unsent. Whoever sends under a lock
-    // clears this before resume() and calls waitForRoom() outside it.
+    // A send to a named service first waits, through the engine, while much is unsent and the service reads. Whoever
+    // sends under a lock clears this before resume() and calls waitForRoom() outside it.
     bool sendsWaitForRoom = true;
     void waitForRoom();
 
@@ -128,12 +129,12 @@ private:
     const std::shared_ptr<LauncherLine> line_;
     const std::weak_ptr<ConnectionTable> table_;
     const std::shared_ptr<Queue> readQueue_;
+    const std::shared_ptr<Turns> turns_;
     std::string service_;
     Endpoint endpoint_;
     Peer peer_;
 
     mutable std::mutex mutex_;
-    std::shared_ptr<Queue> queue_;
     std::shared_ptr<Channel> channel_;
     std::shared_ptr<Target> exported_;
     Subscription termination_;

@@ -186,18 +186,61 @@ TEST_F(Connections, WhatThePeerWouldRefuseIsNotSent) {
     EXPECT_EQ(atClient, Events{makeError(Failure::tooLarge).text});
 }
 
-TEST_F(Connections, ASlowServiceMakesItsClientWait) {
+TEST_F(Connections, ASlowServiceMakesItsClientWaitAndAStuckOneNotForLong) {
     ask("a");
     service.queue->suspend();
     std::size_t sent = 0;
-    client.queue->async([&] {
-        for (; sent < 100; ++sent) EXPECT_FALSE(connection->send(ballast(100'000)));
-    });
-    engine.advance(60s);
+    const auto sendMuch = [&] {
+        for (sent = 0; sent < 100; ++sent) EXPECT_FALSE(connection->send(ballast(100'000)));
+    };
+    client.queue->async(sendMuch);
+    engine.advance(waitForReaderMax - 1s);
     EXPECT_LT(sent, 30u);
+    engine.advance(2s);
+    EXPECT_EQ(sent, 100u);
+
     service.queue->resume();
     engine.runUntilIdle();
     EXPECT_EQ(atService.size(), 101u);
+    service.queue->suspend();
+    client.queue->async(sendMuch);
+    engine.advance(waitForReaderMax - 1s);
+    EXPECT_LT(sent, 30u);
+    service.queue->resume();
+    engine.runUntilIdle();
+}
+
+TEST_F(Connections, TwoProgramsThatSendEachOtherMuchAtOnceBothGetIt) {
+    client.serve("back", [this](Connection& accepted) { record(accepted, atClient); });
+    const auto back = service.connect("back");
+    for (const auto& [program, way] : {std::pair(&client, connection), std::pair(&service, back)})
+        program->queue->async([way = way] {
+            for (int count = 0; count < 30; ++count) EXPECT_FALSE(way->send(ballast(100'000)));
+        });
+    engine.advance(2 * waitForReaderMax);
+    EXPECT_EQ(atService, Events(30, "ballast"));
+    EXPECT_EQ(atClient, Events(30, "ballast"));
+}
+
+TEST_F(Connections, TakeTurnsSoThatNobodyWaitsForAnothersBacklog) {
+    const auto other = client.connect("service");
+    ask("a");
+    other->send(word("b"));
+    engine.runUntilIdle();
+    atService.clear();
+
+    service.queue->suspend();
+    for (int count = 0; count < 1000; ++count) connection->send(word("flood"));
+    connection->send(word("last"));
+    engine.runUntilIdle();
+    other->send(word("first"));
+    other->send(word("second"));
+    engine.runUntilIdle();
+    service.queue->resume();
+    engine.runUntilIdle();
+    ASSERT_EQ(atService.size(), 1003u);
+    EXPECT_EQ(Events(atService.begin(), atService.begin() + 4), (Events{"flood", "first", "flood", "second"}));
+    EXPECT_EQ(atService.back(), "last");
 }
 
 TEST_F(Connections, AClientThatDoesNotReadIsDroppedAndItsBarriersRun) {
