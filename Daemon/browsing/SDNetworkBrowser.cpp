@@ -1,8 +1,21 @@
 #include "Daemon/browsing/SDNetworkBrowser.h"
 
-#include "Daemon/browsing/BrowseAllowance.h"
+#include <algorithm>
+
+#include "platform/kondu/Holdings.h"
 #include "platform/kondu/LauncherLine.h"
 #include "platform/queues/Program.h"
+
+namespace {
+
+// An open node counts once for each of its domains and workgroups, and at least once.
+std::optional<Subscription> takeBrowses(int process, const SFNode& node) {
+    constexpr kondu::Holdings::Kind browses{"browses", SDNetworkBrowser::browsesPerProcessMax};
+    return Program::current().shared<kondu::Holdings>()->take(
+        process, browses, std::max<std::size_t>(node.domains.size() + node.workgroups.size(), 1));
+}
+
+}  // namespace
 
 SDNetworkBrowser::SDNetworkBrowser(std::string kind, SFNodeRef rootNode)
     : kind_(std::move(kind)), rootNode_(std::move(rootNode)) {
@@ -14,14 +27,14 @@ int SDNetworkBrowser::openNode(SFNodeRef node, const std::string& protocol, std:
     if (browserFor(node)) return 0;
     if (!SFNodeIsContainer(*node)) return SDNodeBrowser::failure;
 
-    auto allowance = Program::current().shared<BrowseAllowance>()->take(connection.process, *node);
-    if (!allowance) {
+    auto browses = takeBrowses(connection.process, *node);
+    if (!browses) {
         // The client's own root may be huge, and asking for it costs the client nothing.
         nodesChanged(node == rootNode_ ? SFNodeCreateRoot({}) : node, protocol, posix::noBuffers);
         return posix::noBuffers;
     }
     OpenNode& open = nodeBrowsers_[node];
-    open = {std::move(*allowance),
+    open = {std::move(*browses),
             std::make_unique<SDNodeBrowser>(node, protocol, kind_, connection,
                                             std::bind_front(&SDNetworkBrowser::nodesChanged, this))};
     open.browser->setMode(mode_);

@@ -4,10 +4,12 @@
 #include "Daemon/core/BrowserWorker.h"
 
 // One browser of a client: runs a node browser for each node that the client has opened, and passes their changes on.
-// A node beyond the client's BrowseAllowance is not opened, and the client hears of it by an error.
+// A node beyond what its client's process may browse is not opened, and the client hears of it by an error.
 // Lives on the main queue, and keeps the daemon from being ended for idleness.
 class SDNetworkBrowser final : public BrowserWorker {
 public:
+    static constexpr std::size_t browsesPerProcessMax = 128;
+
     SDNetworkBrowser(std::string kind, SFNodeRef rootNode);
 
     int openNode(SFNodeRef node, const std::string& protocol, std::uint64_t flags) override;
@@ -21,7 +23,7 @@ public:
 
 private:
     struct OpenNode {
-        Subscription allowance;
+        Subscription browses;
         std::unique_ptr<SDNodeBrowser> browser;
     };
 

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "Daemon/browsing/BrowseAllowance.h"
 #include "Daemon/browsing/BrowsingRows.h"
 #include "Daemon/browsing/FakeGathery.h"
 #include "Daemon/browsing/SDConnectedBrowser.h"
@@ -169,7 +168,7 @@ TEST_F(Browsing, OneClientCanStartOnlySoManyBrowses) {
         world.advance(1s);
         return discovery.lookupCount();
     };
-    constexpr std::size_t most = BrowseAllowance::browsesPerClientMax;
+    constexpr std::size_t most = SDNetworkBrowser::browsesPerProcessMax;
     TestProgram &greedy = phone.client(), &other = phone.client();
     open(greedy, neighborhood("huge", 100'000));
     ASSERT_EQ(lookups(), 0u);

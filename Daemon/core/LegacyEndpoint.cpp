@@ -3,15 +3,22 @@
 #include "Daemon/core/ConnectionIdentity.h"
 #include "Daemon/core/LegacyBrowser.h"
 #include "Daemon/core/LegacyOperation.h"
+#include "platform/kondu/Holdings.h"
 #include "platform/kondu/Listener.h"
+#include "platform/queues/Program.h"
 #include "platform/values/Archive.h"
 #include "vuvidir/LegacyMessages.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/Names.h"
 #include "vuvidir/Queues.h"
 
+namespace {
+constexpr kondu::Holdings::Kind legacyMemory{"memory of the legacy endpoint", 32 << 20};
+}
+
 void LegacyEndpoint::Client::setContext(std::shared_ptr<LegacyContext> next) {
     holdings = {};
+    memory = {};
     if (const auto previous = std::exchange(context, std::move(next))) previous->invalidate();
 }
 
@@ -84,17 +91,13 @@ void LegacyEndpoint::handleMessage(ClientNumber number, const Dictionary& messag
     Client& sender = client->second;
     if (!sender.context) return;
     sender.holdings.count(message);
-    if (heldFor(sender.peer.identity.process) <= LegacyHoldings::perProcessMax) return;
+    sender.memory = {};
+    sender.memory = queue_->program.shared<kondu::Holdings>()->take(sender.peer.identity.process, legacyMemory,
+                                                                    sender.holdings.size());
+    if (sender.memory) return;
     daemon_log.error("%{public}@ makes the daemon hold too much", clientName(sender.peer.identity));
     sender.context->reportError(posix::noMemory);
     sender.setContext(nullptr);
-}
-
-std::size_t LegacyEndpoint::heldFor(int process) const {
-    std::size_t size = 0;
-    for (const auto& [number, client] : clients_)
-        if (client.peer.identity.process == process) size += client.holdings.size();
-    return size;
 }
 
 void LegacyEndpoint::handleOperationMessage(const Dictionary& message, Client& client) {

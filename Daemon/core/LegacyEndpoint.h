@@ -6,6 +6,7 @@
 #include "Daemon/core/BrowserWorker.h"
 #include "Daemon/core/LegacyContext.h"
 #include "Daemon/core/LegacyHoldings.h"
+#include "platform/queues/Lifetime.h"
 #include "platform/queues/Queue.h"
 #include "vuvidir/SFLocalDaemon.h"
 
@@ -34,6 +35,7 @@ private:
         LegacyPeer peer;
         std::shared_ptr<LegacyContext> context;
         LegacyHoldings holdings;
+        std::optional<Subscription> memory;  // what they take
 
         void setContext(std::shared_ptr<LegacyContext> next);
     };
@@ -42,7 +44,6 @@ private:
     void removeClient(ClientNumber number);
 
     void handleMessage(ClientNumber number, const Dictionary& message);
-    std::size_t heldFor(int process) const;
     void handleOperationMessage(const Dictionary& message, Client& client);
     void handleBrowserMessage(const Dictionary& message, Client& client);
     void createOperation(const Dictionary& message, Client& client);

@@ -130,8 +130,9 @@ TEST_F(Legacy, SettingsAreForEntitledClientsOnly) {
         const bool entitled = client == &app;
         SFOperation& controller = start(*client, kSFOperationKindController);
         Texts want{"start"};
-        for (const auto key : {kSFOperationDiscoverableModeKey, kSFOperationLegacyModeEnabledKey,
-                               kSFOperationWirelessEnabledKey, kSFOperationBluetoothEnabledKey}) {
+        for (const auto key :
+             {kSFOperationDiscoverableModeKey, kSFOperationHeldDiscoverableModeKey, kSFOperationLegacyModeEnabledKey,
+              kSFOperationWirelessEnabledKey, kSFOperationBluetoothEnabledKey}) {
             client->run([&] { controller.setProperty(true, key); });
             if (entitled) want.push_back("set " + std::string(key));
         }

@@ -8,8 +8,6 @@
 // properties, or its browser's nodes. It errs on the high side.
 class LegacyHoldings {
 public:
-    static constexpr std::size_t perProcessMax = 32 << 20;
-
     void count(const Dictionary& message);
     std::size_t size() const { return size_; }
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <map>
-
 #include "Daemon/core/CoreRegistry.h"
 #include "platform/kondu/Peer.h"
 #include "vuvidir/SFCompanionProtocols.h"
@@ -10,7 +8,7 @@
 // on those objects, during which kondu::Connection::current() is the client's.
 class SDConnectionManager final : public SFCompanionProtocol, public std::enable_shared_from_this<SDConnectionManager> {
 public:
-    static constexpr std::size_t objectsOfAKindMax = 16;
+    static constexpr std::size_t objectsOfAKindMax = 16;  // for one process
 
     SDConnectionManager(std::shared_ptr<const CoreRegistry> registry, kondu::Peer client);
 
@@ -27,6 +25,7 @@ private:
         CompanionRow::Kind kind;
         std::uint64_t number;
         CompanionRow::Object object;
+        std::shared_ptr<kondu::Target> counted;
     };
 
     void create(CompanionRow::Kind kind, std::shared_ptr<kondu::Target> clientProxy, const ObjectReply& reply);
@@ -35,7 +34,5 @@ private:
     const kondu::Peer client_;
     const std::shared_ptr<Queue> queue_;
     std::vector<Handed> handed_;
-    // Also those that have finished, but which the client still holds.
-    std::multimap<CompanionRow::Kind, std::weak_ptr<kondu::Target>> living_;
     std::uint64_t lastNumber_ = 0;
 };

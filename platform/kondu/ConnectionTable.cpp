@@ -1,6 +1,8 @@
 #include "platform/kondu/ConnectionTable.h"
 
+#include "platform/kondu/Holdings.h"
 #include "platform/kondu/Limits.h"
+#include "platform/queues/Program.h"
 
 namespace kondu {
 
@@ -11,23 +13,21 @@ ConnectionTable::~ConnectionTable() {
 
 void ConnectionTable::add(const std::shared_ptr<Connection>& connection) {
     std::lock_guard lock(mutex_);
-    rows_[connection.get()] = {connection, nullptr};
+    rows_[connection.get()] = {connection, nullptr, {}};
 }
 
 bool ConnectionTable::keep(const std::shared_ptr<Connection>& accepted) {
+    constexpr Holdings::Kind connections{"connections", connectionsPerProcessMax};
+    auto place = accepted->queue()->program.shared<Holdings>()->take(accepted->peer().process, connections);
+    if (!place) return false;
     std::lock_guard lock(mutex_);
-    std::size_t& count = keptForProcess_[accepted->peer().process];
-    if (count == connectionsPerProcessMax) return false;
-    ++count;
-    rows_[accepted.get()] = {accepted, accepted};
+    rows_[accepted.get()] = {accepted, accepted, std::move(*place)};
     return true;
 }
 
 void ConnectionTable::remove(const Connection& connection) {
     std::unique_lock lock(mutex_);
     const auto row = rows_.extract(&connection);
-    const int process = connection.peer().process;
-    if (row && row.mapped().kept && --keptForProcess_[process] == 0) keptForProcess_.erase(process);
     lock.unlock();
 }
 

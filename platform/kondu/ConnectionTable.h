@@ -6,8 +6,8 @@
 
 namespace kondu {
 
-// A program's connections that are not yet invalid. It keeps the accepted ones alive, counts them for each peer, and
-// at the program's end takes all apart, so that no cycle through a connection outlives it. For any thread.
+// A program's connections that are not yet invalid. It keeps the accepted ones alive, and at the program's end takes all
+// apart, so that no cycle through a connection outlives it. For any thread.
 class ConnectionTable {
 public:
     ~ConnectionTable();
@@ -20,11 +20,11 @@ private:
     struct Row {
         std::weak_ptr<Connection> connection;
         std::shared_ptr<Connection> kept;
+        Subscription place;  // among those of its peer
     };
 
     std::mutex mutex_;
     std::map<const Connection*, Row> rows_;
-    std::map<int, std::size_t> keptForProcess_;
 };
 
 }  // namespace kondu

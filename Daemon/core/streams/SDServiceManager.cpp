@@ -10,8 +10,8 @@ namespace {
 // One client's side of the SDStreamManager. Lives on the main queue.
 class SDServiceManager final : public SFCompanionServiceManagerProtocol {
 public:
-    SDServiceManager(std::shared_ptr<SDStreamManager> streams, std::string bundleID)
-        : streams_(std::move(streams)), owner_(std::make_shared<StreamOwner>(StreamOwner{std::move(bundleID)})) {}
+    SDServiceManager(std::shared_ptr<SDStreamManager> streams, StreamOwner owner)
+        : streams_(std::move(streams)), owner_(std::make_shared<StreamOwner>(std::move(owner))) {}
 
     void offerService(std::string name, std::shared_ptr<SFCompanionServiceClient> client,
                       kondu::Reply<Dictionary, Error> reply) override {
@@ -33,8 +33,9 @@ private:
 };
 
 Result<CompanionRow::Object> makeServiceManager(const CompanionRow::Request& request) {
-    const auto manager = std::make_shared<SDServiceManager>(Program::current().shared<SDStreamManager>(),
-                                                            sd_connectionBundleID(request.client));
+    const auto manager =
+        std::make_shared<SDServiceManager>(Program::current().shared<SDStreamManager>(),
+                                           StreamOwner{sd_connectionBundleID(request.client), request.client.process});
     return CompanionRow::Object{kondu::targetOf<SFCompanionServiceManagerProtocol>(manager),
                                 [manager] { manager->stop(); }};
 }

@@ -2,7 +2,9 @@
 
 #include "Daemon/metrics/DaemonMetrics.h"
 #include "Daemon/status/SDVelmarIDTrust.h"
+#include "platform/kondu/Holdings.h"
 #include "platform/queues/Engine.h"
+#include "platform/queues/Program.h"
 #include "platform/values/RecordFields.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/NodeKinds.h"
@@ -36,15 +38,26 @@ void SDStreamHandler::call(std::shared_ptr<Network> network, ServiceDiscovery& d
                            std::shared_ptr<const StreamOwner> owner, std::shared_ptr<SFCompanionStreamEnd> clientsEnd,
                            SFCompanionStreamReply reply) {
     service_ = ticket.service;
-    owner_ = std::move(owner);
     clientsEnd_ = std::move(clientsEnd);
     opened_ = std::move(reply);
+    if (!belongTo(std::move(owner))) return;
     dialer_ =
         std::make_unique<ServiceDialer>(queue_, std::move(network), [this, ticket](Result<NetworkConnection> made) {
             made ? connected(std::move(made->stream), ticket) : cut(made.error());
         });
     const ServiceInstance instance{ticket.name, std::string(kSDCompanionServiceType), std::string(kSFLocalDomain)};
     if (const Error error = dialer_->dial(discovery, instance).error()) cut(error);
+}
+
+bool SDStreamHandler::belongTo(std::shared_ptr<const StreamOwner> owner) {
+    constexpr kondu::Holdings::Kind streams{"companion streams", perProcessMax};
+    owner_ = std::move(owner);
+    auto place = queue_->program.shared<kondu::Holdings>()->take(owner_->process, streams);
+    if (place)
+        place_ = std::move(*place);
+    else
+        cut(posixError(posix::noMemory, "the program has too many streams"));
+    return place.has_value();
 }
 
 // The request waits for the handshake, so only a device of this account sees the token.
@@ -106,7 +119,7 @@ void SDStreamHandler::requested(const SFCompanionTicket& ticket) {
     if (!service) return cut(posixError(posix::noSuchFile, "no service has that ticket"));
     state_ = State::awaitingClient;
     service_ = ticket.service;
-    owner_ = service->owner;
+    if (!belongTo(service->owner)) return;
     service->client->streamOpened(shared_from_this(),
                                   [self = shared_from_this()](std::shared_ptr<SFCompanionStreamEnd> end, Error error) {
                                       if (!end) return self->cut(error ? error : posixError(posix::connectionRefused));

@@ -9,6 +9,7 @@
 // The client of the daemon to which a service or a stream belongs.
 struct StreamOwner {
     std::string bundleID;
+    int process = 0;
 };
 
 // One stream, from its connection to its end: proves both sides, then carries bytes between the peer and the client.
@@ -16,6 +17,7 @@ struct StreamOwner {
 class SDStreamHandler final : public SFCompanionStreamEnd, public std::enable_shared_from_this<SDStreamHandler> {
 public:
     static constexpr Duration acceptLimit = 10s, closeLimit = 10min;
+    static constexpr std::size_t perProcessMax = 16;
 
     struct Service {
         std::shared_ptr<const StreamOwner> owner;
@@ -44,6 +46,7 @@ public:
 private:
     enum class State { dialing, awaitingAccept, awaitingRequest, awaitingClient, open, draining, over };
 
+    bool belongTo(std::shared_ptr<const StreamOwner> owner);
     void connected(std::unique_ptr<Stream> lower, const SFCompanionTicket& ticket);
     void use(TlsStream::Layer layer);
     bool isOwnAccount(const CertificateChain& chain) const;
@@ -69,6 +72,7 @@ private:
 
     std::string service_;
     std::shared_ptr<const StreamOwner> owner_;
+    Subscription place_;  // among its owner's
     std::shared_ptr<SFCompanionStreamEnd> clientsEnd_;
     SFCompanionStreamReply opened_;
     std::size_t unconfirmedByClient_ = 0, unsent_ = 0;

@@ -6,6 +6,7 @@
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/crypto/Ciphers.h"
 #include "platform/notices/NotificationCenter.h"
+#include "platform/kondu/Holdings.h"
 #include "platform/settings/DeviceFacts.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/Logs.h"
@@ -41,11 +42,14 @@ Result<SFCompanionTicket> SDStreamManager::offer(const Owner& owner, const std::
     if (!client || name.empty() || name.size() > serviceNameSizeMax) return SFStatusError(kSFStatusParameter);
     if (offers_.size() >= servicesMax) return posixError(posix::noMemory);
     TRY(ownIdentity());
+    constexpr kondu::Holdings::Kind services{"companion services", servicesPerProcessMax};
+    auto place = queue_->program.shared<kondu::Holdings>()->take(owner->process, services);
+    if (!place) return posixError(posix::noMemory, "the program offers too many services");
     TRY(ensureListening());
     std::erase_if(offers_, [&](const Offer& offer) { return offer.service.owner == owner && offer.name == name; });
 
     Device& device = queue_->program.device;
-    offers_.push_back({name, toHex(device.random.bytes(tokenSize)), {owner, std::move(client)}});
+    offers_.push_back({name, toHex(device.random.bytes(tokenSize)), {owner, std::move(client)}, std::move(*place)});
     return SFCompanionTicket{Facts(device).get(facts::deviceID), name, offers_.back().token, publishedName_};
 }
 

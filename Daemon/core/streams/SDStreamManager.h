@@ -7,7 +7,8 @@
 class SDStreamManager {
 public:
     static constexpr std::uint16_t usualPort = 8771;
-    static constexpr std::size_t connectionsMax = 64, servicesMax = 256, serviceNameSizeMax = 256;
+    static constexpr std::size_t connectionsMax = 64, servicesMax = 256, servicesPerProcessMax = 64,
+                                 serviceNameSizeMax = 256;
 
     using Owner = std::shared_ptr<const StreamOwner>;
 
@@ -24,6 +25,7 @@ private:
     struct Offer {
         std::string name, token;
         SDStreamHandler::Service service;
+        Subscription place;  // among its owner's
     };
 
     Result<void> ensureListening();
