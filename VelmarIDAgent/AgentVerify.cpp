@@ -158,30 +158,21 @@ void SDVelmarIDAgent::performKeychainCount() {
     if (age > keychainCountInterval && countKeychainItems()) setMetaInfoValue(now(), metaKey::lastKeychainCountDate);
 }
 
-void SDVelmarIDAgent::handleVelmarIDSignedInNotification() {
+void SDVelmarIDAgent::handleAccountChange(const AccountChange& change) {
     if (!state_.agentEnabled) return;
-    account_log.info("Velmar ID signed in");
-    setMetaInfoValue(now(), metaKey::lastSignInDate);
-    updateVelmarID();
-    SDVelmarIDClearPNQTokenCache({});  // the server may refuse those from before
-    SDVelmarIDThrottleReset();
-    verifyStateWithDelay(accountChangeDelay);
-}
-
-void SDVelmarIDAgent::handleVelmarIDSignedOutNotification() {
-    if (!state_.agentEnabled) return;
-    account_log.info("Velmar ID signed out");
-    setMetaInfoValue(now(), metaKey::lastSignOutDate);
-    // A verification may have found the next account before this news of the last one came.
-    if (!state_.velmarID.empty() && state_.velmarID != SDStatusMonitor::sharedMonitor()->myVelmarID())
-        setMetaInfoValue(state_.velmarID, metaKey::lastSignOutVelmarID);
-    clearAccount();
-    update(&Snapshot::velmarID, "");
-    verifyState();
-}
-
-void SDVelmarIDAgent::handleVelmarIDChangedNotification() {
     account_log.info("Velmar ID changed");
+    if (change.signsOut()) {
+        account_log.info("Velmar ID signed out");
+        setMetaInfoValue(now(), metaKey::lastSignOutDate);
+        setMetaInfoValue(change.before, metaKey::lastSignOutVelmarID);
+        verifyState();  // which may have found the next account before this news of the last one came
+    }
+    if (change.signsIn) {
+        account_log.info("Velmar ID signed in");
+        setMetaInfoValue(now(), metaKey::lastSignInDate);
+        SDVelmarIDClearPNQTokenCache({});  // the server may refuse those from before
+        SDVelmarIDThrottleReset();
+    }
     verifyStateWithDelay(accountChangeDelay);
 }
 

@@ -168,15 +168,25 @@ TEST_F(AgentVerify, SigningInAgainAfterANewPasswordTakesEffectAtOnce) {
     becomeAllGood();
     *directory.set(*AccountHolder::with(ann, {}, {"+15550100009"}), "another");
     phone.run([] { *signInAccount(ann, "another"); });
-    daemon->run([] { SDStatusMonitor::sharedMonitor()->handleVelmarAccountSignIn(); });
+    world.settle();
     request({{"requestType", "triggerPush"}});
     EXPECT_EQ(account().contactInfo.value_or(SFVelmarIDContactInfo()).validatedPhoneNumbers, Texts{"+15550100009"});
+}
+
+TEST_F(AgentVerify, AProgramThatKeepsSayingThatTheAccountHasChangedBringsNoRequestForward) {
+    *script.add(create, {unavailable}, 5);
+    signIn(ann);
+    for (int minute = 0; minute < 2; ++minute) {
+        for (int count = 0; count < 100; ++count)
+            daemon->run([] { SDStatusMonitor::sharedMonitor()->lookAtAccount(); });
+        world.advance(1min);
+    }
+    EXPECT_EQ(pauses(), (Seconds{16, 32, 64}));
 }
 
 TEST_F(AgentVerify, ForgetsAllOfAnAccountThatSignsOut) {
     becomeAllGood();
     phone.run([] { *AccountStore().setPrimaryAccount({}); });
-    daemon->run([] { SDStatusMonitor::sharedMonitor()->handleVelmarAccountSignOut(); });
     world.settle();
     EXPECT_EQ(state(), State::userNotSignedIn);
     EXPECT_FALSE(withAgent([](auto& agent) { return agent.accountForVelmarID(ann); }));
@@ -190,8 +200,6 @@ TEST_F(AgentVerify, NamesWhoSignedOutAlsoWhenItHasFoundTheNextAccountFirst) {
     becomeAllGood();
     phone.run([] { *signInAccount(bob, password); });
     world.advance(16s);
-    daemon->run([] { NotificationCenter::current()->post(kStatusVelmarAccountSignOut); });
-    world.settle();
     EXPECT_NE(withAgent(&SDVelmarIDAgent::detailedDescription)
                   .find(std::string("Last Velmar ID To Sign Out:          ") + ann),
               std::string::npos);

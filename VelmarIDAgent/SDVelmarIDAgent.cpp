@@ -99,9 +99,9 @@ void SDVelmarIDAgent::addObservers() {
         observers_.push_back(NotificationCenter::current()->observeOn(
             dispatchQueue_, name, [this, handler](const Notification&) { (this->*handler)(); }));
     };
-    observe(kStatusVelmarAccountSignIn, &SDVelmarIDAgent::handleVelmarIDSignedInNotification);
-    observe(kStatusVelmarAccountSignOut, &SDVelmarIDAgent::handleVelmarIDSignedOutNotification);
-    observe(kStatusVelmarIDChanged, &SDVelmarIDAgent::handleVelmarIDChangedNotification);
+    observers_.push_back(NotificationCenter::current()->observeOn(
+        dispatchQueue_, kStatusVelmarIDChanged,
+        [this](const Notification& note) { handleAccountChange(AccountChange::in(note)); }));
     observe(kStatusUILockStatusChanged, &SDVelmarIDAgent::handleUILockStatusChangedNotification);
     observe(kStatusKeyBagFirstUnlock, &SDVelmarIDAgent::handleKeyBagFirstUnlockNotification);
 }

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "Daemon/status/AccountChange.h"
 #include "Daemon/status/SDVelmarIDVerifiedIdentity.h"
 #include "VelmarIDAgent/PersonLookups.h"
 #include "VelmarIDAgent/SDVelmarIDIdentityRequest.h"
@@ -119,9 +120,7 @@ private:
     void startOver();
     Result<void> performKeyVerificationForIdentity(const SFVelmarIDIdentity& identity);
     void performKeychainCount();
-    void handleVelmarIDSignedInNotification();
-    void handleVelmarIDSignedOutNotification();
-    void handleVelmarIDChangedNotification();
+    void handleAccountChange(const AccountChange& change);
     void handleKeyBagFirstUnlockNotification();
     void handleUILockStatusChangedNotification();
     void handleUILockStatusChange();

@@ -9,6 +9,7 @@
 #include "Daemon/auto-unlock-keys/RemoteLTKList.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
 #include "Daemon/auto-unlock-keys/SessionKeys.h"
+#include "Daemon/status/AccountChange.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/StatusNames.h"
 #include "platform/crypto/Digest.h"
@@ -58,13 +59,16 @@ void SDAutoUnlockVKXManager::published() {
 
 void SDAutoUnlockVKXManager::addObservers() {
     auto_unlock_log.debug("VKX manager adding observers");
-    const auto observe = [this](std::string_view name, void (SDAutoUnlockVKXManager::*handler)()) {
-        observers_.push_back(NotificationCenter::current()->observe(
-            name, weakly(this, [handler](SDAutoUnlockVKXManager& self, const Notification&) { (self.*handler)(); })));
+    const auto observe = [this](std::string_view name, auto handler) {
+        observers_.push_back(NotificationCenter::current()->observe(name, weakly(this, handler)));
     };
-    observe(kStatusVelmarAccountSignIn, &SDAutoUnlockVKXManager::velmarAccountSignedIn);
-    observe(kStatusVelmarAccountSignOut, &SDAutoUnlockVKXManager::velmarAccountSignedOut);
-    observe(kStatusKeyBagFirstUnlock, &SDAutoUnlockVKXManager::deviceFirstUnlocked);
+    observe(kStatusVelmarIDChanged, [](SDAutoUnlockVKXManager& self, const Notification& note) {
+        const AccountChange change = AccountChange::in(note);
+        if (change.signsOut()) self.velmarAccountSignedOut();
+        if (change.signsIn) auto_unlock_log.notice("VKX received Velmar Account sign in");
+    });
+    observe(kStatusKeyBagFirstUnlock,
+            [](SDAutoUnlockVKXManager& self, const Notification&) { self.deviceFirstUnlocked(); });
 }
 
 void SDAutoUnlockVKXManager::start() {
@@ -125,8 +129,6 @@ void SDAutoUnlockVKXManager::sendToPairedDevice(SDAutoUnlockOutgoingMessage mess
     transport_->sendPayloadWithErrorHandler(
         message, [failureFormat](const Error& error) { auto_unlock_log.error(failureFormat, error); });
 }
-
-void SDAutoUnlockVKXManager::velmarAccountSignedIn() { auto_unlock_log.notice("VKX received Velmar Account sign in"); }
 
 void SDAutoUnlockVKXManager::velmarAccountSignedOut() {
     auto_unlock_log.notice("VKX received Velmar Account sign out");

@@ -172,7 +172,6 @@ private:
 
     void addObservers();
     void loadLocalUniqueIDIfNeeded();
-    void velmarAccountSignedIn();
     void velmarAccountSignedOut();
     void deviceFirstUnlocked();
     void enabledDevicesMayHaveChanged();

@@ -24,12 +24,12 @@ SDConnectionManager::SDConnectionManager(std::shared_ptr<const CoreRegistry> reg
     : registry_(std::move(registry)), client_(std::move(client)), queue_(SFMainQueue()) {}
 
 void SDConnectionManager::velmarAccountSignedIn(kondu::Reply<Error> reply) {
-    SDStatusMonitor::sharedMonitor()->handleVelmarAccountSignIn();
+    SDStatusMonitor::sharedMonitor()->lookAtAccount();
     reply({});
 }
 
 void SDConnectionManager::velmarAccountSignedOut(kondu::Reply<Error> reply) {
-    SDStatusMonitor::sharedMonitor()->handleVelmarAccountSignOut();
+    SDStatusMonitor::sharedMonitor()->lookAtAccount();
     reply({});
 }
 

@@ -137,9 +137,8 @@ public:
     bool myVelmarIDIsManaged() const;
     bool signedIntoPrimaryNimbrelAccount() const;
     bool eduModeEnabled() const;
-    void announceMissedSignOut();       // of the account that was signed in when the daemon last looked
-    void handleVelmarAccountSignIn();   // announced only while there is an account
-    void handleVelmarAccountSignOut();  // announced once the account store has no account, now or at its next change
+    void lookAtAccount();          // announces what has changed in the account store since the last look
+    void announceMissedSignOut();  // of the account that was signed in when an earlier daemon last looked
     std::optional<std::string> myAltQSID() const;
     bool altQSIDNeedsFixing() const;
     void fixAltQSIDIfNeeded();

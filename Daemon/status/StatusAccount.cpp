@@ -38,12 +38,12 @@ std::optional<std::string> combinedHashIfAny(const Texts& texts) {
 }  // namespace
 
 void SDStatusMonitor::State::watchAccount() {
-    auto altQSID = monitor.myAltQSID();
+    auto account = accounts.primaryAccount();
     {
         const std::lock_guard lock(mutex);
-        lastAltQSID = std::move(altQSID);
+        knownAccount = std::move(account);
     }
-    keep(accounts.observe(program.mainQueue, whileAlive([this] { accountsChanged(); })));
+    keep(accounts.observe(program.mainQueue, whileAlive([this] { monitor.lookAtAccount(); })));
 
     // Cleared at once, since the observers after us may ask for the new identity.
     const Task identityChanged = whileAlive([this] {
@@ -58,31 +58,36 @@ namespace {
 
 constexpr std::string_view lastAccountKey = "LastAccount";
 
-std::optional<std::string> lastAccount() { return Defaults(daemonDefaultsDomain).text(lastAccountKey); }
+std::string lastAccount() { return Defaults(daemonDefaultsDomain).text(lastAccountKey).value_or(""); }
 
-void rememberAccount(const std::optional<std::string>& name) {
+void rememberAccount(const std::string& name) {
     if (name == lastAccount()) return;
-    if (const Error error = Defaults(daemonDefaultsDomain).set(lastAccountKey, name ? Value(*name) : Value()).error())
+    if (const Error error =
+            Defaults(daemonDefaultsDomain).set(lastAccountKey, name.empty() ? Value() : Value(name)).error())
         daemon_log.error("The account cannot be remembered: %@", error);
 }
 
 }  // namespace
 
-void SDStatusMonitor::State::accountsChanged() {
-    // Another account is a sign-out now: at the next start it would cost the new one its keys.
-    if (monitor.myVelmarID() && featuresListen) monitor.announceMissedSignOut();
+void SDStatusMonitor::lookAtAccount() {
+    const auto now = state_->accounts.primaryAccount();
+    std::unique_lock lock(state_->mutex);
+    const auto before = std::exchange(state_->knownAccount, now);
+    lock.unlock();
+    if (now == before) return;
+
+    const Account none;
+    const Account &old = before ? *before : none, &current = now ? *now : none;
+    state_->accountChanged({old.username, current.username,
+                            now && (current.username != old.username || current.signInDate != old.signInDate)});
+}
+
+void SDStatusMonitor::State::accountChanged(const AccountChange& change) {
+    if (featuresListen) rememberAccount(change.after);
     clearAccountInfo();
     rebuildMeCard();
     updateDiscoverableMode();
-
-    const auto altQSID = monitor.myAltQSID();
-    std::unique_lock lock(mutex);
-    const bool altQSIDChanged = std::exchange(lastAltQSID, altQSID) != altQSID;
-    lock.unlock();
-
-    center->post(kStatusVelmarIDChanged);
-    if (altQSIDChanged) center->post(kStatusAltQSIDChanged);
-    if (signOutPending.exchange(false) && !accounts.primaryAccount()) announceSignOut();
+    center->post(kStatusVelmarIDChanged, nullptr, change.userInfo());
 }
 
 void SDStatusMonitor::State::accountInfoChanged() {
@@ -97,34 +102,11 @@ void SDStatusMonitor::State::clearAccountInfo() {
     ++accountInfoClearings;
 }
 
-void SDStatusMonitor::State::announceSignOut() {
-    rememberAccount({});
-    clearAccountInfo();
-    center->post(kStatusVelmarAccountSignOut);
-}
-
 void SDStatusMonitor::announceMissedSignOut() {
     state_->featuresListen = true;
-    const auto current = myVelmarID();
-    if (const auto last = lastAccount(); last && last != current) state_->announceSignOut();
+    const std::string last = lastAccount(), current = myVelmarID().value_or("");
+    if (!last.empty() && last != current) return state_->accountChanged({last, current, !current.empty()});
     rememberAccount(current);
-}
-
-void SDStatusMonitor::handleVelmarAccountSignIn() {
-    if (!myVelmarID()) return daemon_log.notice("No account is signed in, ignoring the sign-in");
-    announceMissedSignOut();
-    state_->signOutPending = false;
-    state_->clearAccountInfo();
-    state_->center->post(kStatusVelmarAccountSignIn);
-}
-
-// Any local process can ask for this, and those who hear it delete keys: the account store has to agree.
-void SDStatusMonitor::handleVelmarAccountSignOut() {
-    state_->signOutPending = true;
-    if (myVelmarID())
-        daemon_log.notice("An account is still signed in, waiting for the account store");
-    else if (state_->signOutPending.exchange(false))
-        state_->announceSignOut();
 }
 
 std::optional<std::string> SDStatusMonitor::myVelmarID() const { return state_->textFact(facts::accountName); }

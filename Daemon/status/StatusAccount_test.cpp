@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "Daemon/status/AccountChange.h"
 #include "Daemon/status/Hashing.h"
 #include "Daemon/status/TestMonitor.h"
 #include "platform/contacts/ContactStore.h"
@@ -17,35 +18,38 @@ struct OwnAccount : TestMonitor {
     }
 };
 
-TEST_F(OwnAccount, AChangeIsAnnouncedAndTheAlternateIdentifierOnlyWhenItDiffers) {
+TEST_F(OwnAccount, AChangeIsAnnouncedWithTheAccountBeforeAndAfter) {
+    Texts changes;
+    const auto observer = ask([&](Monitor&) {
+        return NotificationCenter::current()->observe(kStatusVelmarIDChanged, [&](const Notification& note) {
+            const AccountChange change = AccountChange::in(note);
+            changes.push_back(change.before + '>' + change.after + (change.signsIn ? " in" : "") +
+                              (change.signsOut() ? " out" : ""));
+        });
+    });
+    const std::pair<std::optional<Account>, Texts> cases[] = {
+        {Account{"ada"}, {">ada in"}},
+        {Account{"ada", "17"}, {"ada>ada"}},
+        {Account{.username = "ada", .identifier = "17", .signInDate = 5}, {"ada>ada in"}},
+        {Account{"bob"}, {"ada>bob in out"}},
+        {{}, {"bob> out"}},
+    };
+    for (const auto& [account, wanted] : cases) {
+        signIn(account);
+        for (int count = 0; count < 3; ++count) ask(&Monitor::lookAtAccount);
+        EXPECT_EQ(std::exchange(changes, {}), wanted);
+    }
+}
+
+TEST_F(OwnAccount, ItsStateIsTheAgentsAndTheAlternateIdentifierMayNeedFixing) {
     agent->state = SFVelmarIDAccountState::noIdentity;
     EXPECT_EQ(ask(&Monitor::velmarIDAccountState), SFVelmarIDAccountState::userNotSignedIn);
     signIn(Account{"ada", "17", "alt"});
-    EXPECT_EQ(takePosted(), (Texts{"VelmarIDChanged", "AltQSIDChanged"}));
     EXPECT_EQ(ask(&Monitor::velmarIDAccountState), SFVelmarIDAccountState::noIdentity);
     EXPECT_FALSE(ask(&Monitor::altQSIDNeedsFixing));
 
     phone.setFact(facts::accountIdentifier, "alt");
-    EXPECT_EQ(takePosted(), Texts{"VelmarIDChanged"});
     EXPECT_TRUE(ask(&Monitor::altQSIDNeedsFixing));
-}
-
-TEST_F(OwnAccount, ASignOutIsAnnouncedOnlyWhenTheAccountStoreAgrees) {
-    const auto signOuts = [&] { return std::ranges::count(takePosted(), "VelmarAccountSignOut"); };
-    signIn(Account{"ada"});
-    ask(&Monitor::handleVelmarAccountSignOut);
-    phone.setFact(facts::accountManaged, true);
-    signIn({});
-    EXPECT_EQ(signOuts(), 0);
-
-    ask(&Monitor::handleVelmarAccountSignOut);
-    EXPECT_EQ(signOuts(), 1);
-
-    signIn(Account{"ada"});
-    ask(&Monitor::handleVelmarAccountSignOut);
-    EXPECT_EQ(signOuts(), 0);
-    signIn({});
-    EXPECT_EQ(signOuts(), 1);
 }
 
 TEST_F(OwnAccount, TheIdentityIsKeptUntilItIsRenewedAndNoneIsNeverKept) {

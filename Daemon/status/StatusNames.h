@@ -2,8 +2,8 @@
 
 #include <string_view>
 
-// The daemon's notifications about the device, on the in-process centre. They carry neither object nor user info, and
-// are posted after the state has changed, with no lock held.
+// The daemon's notifications about the device, on the in-process centre. They carry no object, and are posted after the
+// state has changed, with no lock held.
 
 // On the main queue.
 inline constexpr std::string_view kStatusKeyBagLockStatusChanged = "com.velmar.conveyd.KeyBagLockStatusChanged";
@@ -23,8 +23,7 @@ inline constexpr std::string_view kStatusContactsChanged = "com.velmar.conveyd.C
 inline constexpr std::string_view kStatusSIMStateChanged = "com.velmar.conveyd.SIMStateChanged";
 inline constexpr std::string_view kStatusPersonalHotspotAllowedChanged =
     "com.velmar.conveyd.PersonalHotspotAllowedChanged";
-inline constexpr std::string_view kStatusVelmarIDChanged = "com.velmar.conveyd.VelmarIDChanged";
-inline constexpr std::string_view kStatusAltQSIDChanged = "com.velmar.conveyd.AltQSIDChanged";
+inline constexpr std::string_view kStatusVelmarIDChanged = "com.velmar.conveyd.VelmarIDChanged";  // an AccountChange
 inline constexpr std::string_view kStatusVelmarIDAccountInfoChanged = "com.velmar.conveyd.VelmarIDAccountInfoChanged";
 
 // Likewise, on a computer only.
@@ -32,8 +31,6 @@ inline constexpr std::string_view kStatusClamshellStatusChanged = "com.velmar.co
 inline constexpr std::string_view kStatusExternalDisplaysChanged = "com.velmar.conveyd.ExternalDisplaysChanged";
 
 // On the queue of whoever brought the change about.
-inline constexpr std::string_view kStatusVelmarAccountSignIn = "com.velmar.conveyd.VelmarAccountSignIn";
-inline constexpr std::string_view kStatusVelmarAccountSignOut = "com.velmar.conveyd.VelmarAccountSignOut";
 inline constexpr std::string_view kStatusDiscoverableModeChanged = "com.velmar.conveyd.DiscoverableModeChanged";
 inline constexpr std::string_view kStatusFlicketPublished = "com.velmar.conveyd.FlicketPublished";
 inline constexpr std::string_view kStatusFilewellFlicketChanged = "com.velmar.conveyd.FilewellFlicketChanged";

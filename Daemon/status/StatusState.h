@@ -5,6 +5,7 @@
 #include <mutex>
 #include <set>
 
+#include "Daemon/status/AccountChange.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/accounts/AccountStore.h"
 #include "platform/contacts/ContactStore.h"
@@ -60,10 +61,9 @@ struct SDStatusMonitor::State {
 
     // StatusAccount.cpp
     void watchAccount();
-    void accountsChanged();
+    void accountChanged(const AccountChange& change);
     void accountInfoChanged();
     void clearAccountInfo();
-    void announceSignOut();
     SFVelmarIDContactInfo ownContactInfo() const;
 
     struct OwnIdentity {
@@ -72,8 +72,7 @@ struct SDStatusMonitor::State {
     };
     std::optional<OwnIdentity> ownIdentity;
     std::uint64_t accountInfoClearings = 0;
-    std::optional<std::string> lastAltQSID;
-    std::atomic<bool> signOutPending = false;
+    std::optional<Account> knownAccount;
     std::atomic<bool> featuresListen = false;  // all have started, so none misses a sign-out
 
     // StatusPeers.cpp

@@ -1,5 +1,7 @@
 #include "platform/accounts/AccountAuthenticator.h"
 
+#include <cmath>
+
 #include "platform/accounts/AccountServerBag.h"
 #include "platform/accounts/AccountSession.h"
 #include "platform/keychain/Keychain.h"
@@ -93,7 +95,8 @@ Result<void> signInAccount(const std::string& typedName, std::string_view passwo
                           .altQSID = answer.get("altQsId", ""),
                           .emailAddresses = textsIn(answer.at("validatedEmails")),
                           .phoneNumbers = textsIn(answer.at("validatedPhones")),
-                          .firstName = answer.get("firstName", "")};
+                          .firstName = answer.get("firstName", ""),
+                          .signInDate = std::llround(Device::current().engine.wallTime().since1970 * 1000)};
     const std::string token = answer.get("accountToken", "");
     if (account.altQSID.empty() || token.empty())
         return failure(authenticationError::badAnswer, "the account server's answer is incomplete");

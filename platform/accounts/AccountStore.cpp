@@ -11,7 +11,8 @@ std::optional<Account> AccountStore::primaryAccount() const {
                         textsIn(facts_.value(facts::accountEmails)),
                         textsIn(facts_.value(facts::accountPhones)),
                         facts_.get(facts::accountManaged),
-                        facts_.get(facts::accountFirstName)};
+                        facts_.get(facts::accountFirstName),
+                        facts_.get(facts::accountSignInDate)};
         username = facts_.get(facts::accountName);
         if (username == account.username) return account;
     }
@@ -27,6 +28,7 @@ Result<void> AccountStore::setPrimaryAccount(const std::optional<Account>& accou
     TRY(facts_.set(facts::accountPhones, toArray(next.phoneNumbers)));
     TRY(facts_.set(facts::accountManaged, next.managed));
     TRY(facts_.set(facts::accountFirstName, next.firstName));
+    TRY(facts_.set(facts::accountSignInDate, next.signInDate));
     return facts_.set(facts::accountName, next.username);
 }
 
@@ -35,9 +37,9 @@ Subscription AccountStore::observe(const std::shared_ptr<Queue>& queue, Task cha
     const Task look = [store = *this, last, changed = std::move(changed)] {
         if (const auto now = store.primaryAccount(); std::exchange(*last, now) != now) changed();
     };
-    const FactInfo* const parts[] = {&facts::accountName,     &facts::accountIdentifier, &facts::accountAltQSID,
-                                     &facts::accountEmails,   &facts::accountPhones,     &facts::accountManaged,
-                                     &facts::accountFirstName};
+    const FactInfo* const parts[] = {&facts::accountName,      &facts::accountIdentifier, &facts::accountAltQSID,
+                                     &facts::accountEmails,    &facts::accountPhones,     &facts::accountManaged,
+                                     &facts::accountFirstName, &facts::accountSignInDate};
     const auto observers = std::make_shared<std::vector<Subscription>>();
     for (const FactInfo* fact : parts) observers->push_back(facts_.observe(*fact, queue, look));
     return Subscription([observers] {});

@@ -9,7 +9,8 @@ struct Account {
     std::vector<std::string> emailAddresses;  // the primary one first
     std::vector<std::string> phoneNumbers;
     bool managed = false;
-    std::string firstName;  // of its owner
+    std::string firstName;        // of its owner
+    std::int64_t signInDate = 0;  // in milliseconds; differs after each sign-in, also of the same account
 
     bool operator==(const Account&) const = default;
 };

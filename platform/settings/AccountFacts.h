@@ -10,6 +10,7 @@
     FACT(accountEmails, "account-emails", Array, {}, always, "Its e-mail addresses, the primary one first") \
     FACT(accountPhones, "account-phones", Array, {}, always, "Its phone numbers") \
     FACT(accountFirstName, "account-first-name", std::string, "", always, "Its owner's first name") \
+    FACT(accountSignInDate, "account-sign-in-date", std::int64_t, 0, always, "When it last signed in, in milliseconds since 1970") \
     FACT(accountNeedsPassword, "account-needs-password", bool, false, always, "Its services want its password again") \
     FACT(accountMustAcceptTerms, "account-must-accept-terms", bool, false, always, "It has yet to accept the cloud's terms; a reported agreement ends that") \
     FACT(accountManaged, "account-managed", bool, false, always, "It belongs to a school or a firm") \

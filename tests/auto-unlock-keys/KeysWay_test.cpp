@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 
 #include "Daemon/auto-unlock-keys/RemoteLTKList.h"
-#include "Daemon/status/StatusNames.h"
 #include "platform/crypto/Digest.h"
 #include "platform/keychain/KeychainItem.h"
 #include "platform/notices/NotificationCenter.h"
@@ -160,7 +159,7 @@ TEST_F(KeysWay, AKeyThatLeavesTheKeychainLeavesTheListAndSigningOutLeavesOnlyThe
     }
     EXPECT_FALSE(signedListOf(home.desk).contains(idOf(laptop)));
 
-    conveydOf(home.desk).run([] { NotificationCenter::current()->post(kStatusVelmarAccountSignOut); });
+    home.desk.setFact(facts::accountName, "");
     world.advance(1s);
     EXPECT_THAT(signedListOf(home.desk), IsEmpty());
     EXPECT_FALSE(keyIn(home.desk, idOf(home.watch)) || keyIn(home.desk, idOf(home.watch), LTKView::modern));

@@ -4,6 +4,7 @@
 #include "Daemon/core/TestConveyd.h"
 #include "Daemon/core/streams/SDServiceManager.h"
 #include "Daemon/core/streams/SDStreamManager.h"
+#include "Daemon/status/AccountChange.h"
 #include "Daemon/status/StatusNames.h"
 #include "VelmarIDAgent/TestAccounts.h"
 #include "platform/dnssd/MemoryDiscovery.h"
@@ -172,6 +173,12 @@ TEST_F(Companion, AClientThatHandsOverTooMuchLosesItsStream) {
         });
         world.advance(1s);
         ASSERT_TRUE(daemonsEnd);
+        // Fills the way, which else takes what is tiny as fast as it comes.
+        const auto confirmed = std::make_shared<bool>(true);
+        while (std::exchange(*confirmed, false)) {
+            desk.app->run([&] { daemonsEnd->write(Bytes(sizeMax), [=](const Error&) { *confirmed = true; }); });
+            world.advance(1s);
+        }
         desk.app->run([&] {
             for (std::size_t count = 0; count < c.writes; ++count)
                 daemonsEnd->write(Bytes(c.size), [](const Error&) {});
@@ -180,6 +187,26 @@ TEST_F(Companion, AClientThatHandsOverTooMuchLosesItsStream) {
         EXPECT_EQ(clientsEnd->closings, std::vector<std::int64_t>{posix::noBuffers});
         desk.app->run([&] { daemonsEnd = nullptr; });
     }
+}
+
+TEST_F(Companion, OneProgramLeavesRoomForTheOthers) {
+    const Dictionary toPhone = *offer(phone), toTablet = *offer(addSide("tablet", "ann@example.com"));
+    TestProgram& greedy = desk.device->client({.identifier = "greedy"});
+    std::size_t offered = 0, opened = 0;
+    greedy.run([&] {
+        const auto& manager = greedy.keep(std::make_shared<SFCompanionServiceManager>());
+        for (std::size_t count = 0; count < SDStreamManager::servicesMax; ++count)
+            manager->offerService(
+                std::to_string(count), [](const auto&) {}, [&](const auto& made) { offered += !!made; });
+        for (std::size_t count = 0; count < SDStreamManager::connectionsMax; ++count)
+            manager->openStream(toPhone, [&](const auto& stream) { opened += !!stream; });
+    });
+    world.advance(20s);
+    EXPECT_EQ(offered, SDStreamManager::servicesPerProcessMax);
+    EXPECT_EQ(opened, SDStreamHandler::perProcessMax);
+    EXPECT_TRUE(offer(desk));
+    open(desk, toTablet);
+    EXPECT_EQ(desk.events, Texts{"open"});
 }
 
 TEST_F(Companion, OnlyTheSameAccountWithTheTokenGetsAStream) {
@@ -256,7 +283,6 @@ TEST_F(Companion, WhoeverTakesAServicesPlaceIsNotToldTheToken) {
 
 TEST_F(Companion, EachEndHearsOnceHowItsStreamHasEnded) {
     const auto close = [](Side& side) { side.app->run([&] { side.stream->close(); }); };
-    const auto signOut = [] { NotificationCenter::current()->post(kStatusVelmarAccountSignOut); };
     const Texts closed{"open", "closed"}, cut{"open", "cut"};
     const struct {
         const char* name;
@@ -267,7 +293,7 @@ TEST_F(Companion, EachEndHearsOnceHowItsStreamHasEnded) {
         {"both-close", [&](Side& side) { close(side), close(desk); }, closed, closed},
         {"network", [&](Side&) { network.resetConnections("desk"); }, cut, cut},
         {"daemon", [](Side& side) { side.daemon->restart(); }, cut, cut},
-        {"sign-out", [&](Side& side) { side.daemon->run(signOut); }, cut, cut},
+        {"sign-out", [](Side& side) { side.device->setFact(facts::accountName, ""); }, cut, cut},
         {"client", [](Side& side) { side.app->kill(); }, {"open"}, cut},
     };
     for (const auto& c : cases) {
@@ -291,9 +317,9 @@ struct CompanionEndpoint : testing::Test {
                      [this](const kondu::Call& call) { notes.push_back(call.connection->peer().bundle); });
                  return CompanionRow::Object{target, [this] { notes.push_back("cleaned up"); }};
              }});
-        for (const auto name : {kStatusVelmarAccountSignIn, kStatusVelmarAccountSignOut})
-            Program::current().shared<std::vector<Subscription>>()->push_back(NotificationCenter::current()->observe(
-                name, [this, name](const Notification&) { notes.emplace_back(name.substr(name.find("Sign"))); }));
+        keepInProgram(NotificationCenter::current()->observe(kStatusVelmarIDChanged, [this](const Notification& note) {
+            notes.push_back(AccountChange::in(note).before + '>' + AccountChange::in(note).after);
+        }));
     }
     Texts notesAfter(const std::function<void(SFCompanionProtocol&)>& call) {
         call(*connection.remote<SFCompanionProtocol>());
@@ -328,19 +354,22 @@ TEST_F(CompanionEndpoint, HandsOutSoManyObjectsAndCleansThemUpOnce) {
               Texts(SDConnectionManager::objectsOfAKindMax - 1, "cleaned up"));
 }
 
-TEST_F(CompanionEndpoint, AnnouncesSignInsAndSignOutsAsTheAccountStoreHasThem) {
+TEST_F(CompanionEndpoint, ToldOfAnAccountItBelievesOnlyTheAccountStore) {
     const auto signedIn = [](SFCompanionProtocol& endpoint) { endpoint.velmarAccountSignedIn({}); };
+    const auto signedOut = [](SFCompanionProtocol& endpoint) { endpoint.velmarAccountSignedOut({}); };
     const auto restart = [this](auto&) { daemon.restart(); };
     EXPECT_EQ(notesAfter(signedIn), Texts{});
     phone.setFact(facts::accountName, "ann");
-    EXPECT_EQ(notesAfter(signedIn), Texts{"SignIn"});
+    EXPECT_EQ(notesAfter(signedIn), Texts{">ann"});
+    EXPECT_EQ(notesAfter(signedIn), Texts{});
+    EXPECT_EQ(notesAfter(signedOut), Texts{});
     phone.setFact(facts::accountName, "bob");
-    EXPECT_EQ(notesAfter(signedIn), (Texts{"SignOut", "SignIn"}));
+    EXPECT_EQ(notesAfter(signedIn), Texts{"ann>bob"});
     EXPECT_EQ(notesAfter(restart), Texts{});
-    EXPECT_EQ(notesAfter([&](auto&) { phone.setFact(facts::accountName, "cy"); }), Texts{"SignOut"}) << "nobody tells";
+    EXPECT_EQ(notesAfter([&](auto&) { phone.setFact(facts::accountName, "cy"); }), Texts{"bob>cy"}) << "nobody tells";
     EXPECT_EQ(notesAfter(restart), Texts{}) << "or what was made for the new account would be deleted";
     phone.setFact(facts::accountName, "");
-    EXPECT_EQ(notesAfter(restart), Texts{"SignOut"}) << "the one that it has missed";
+    EXPECT_EQ(notesAfter(restart), Texts{"cy>"}) << "the one that it has missed";
     EXPECT_EQ(notesAfter(restart), Texts{});
 }
 

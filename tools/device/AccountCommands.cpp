@@ -79,7 +79,7 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     if (const auto signedIn = signInAccount(name, asText(*password)); !signedIn) return explained(signedIn.error());
     tellAccountPlugins(account, AccountStore().primaryAccount());
     tellDaemon(folder, &SFCompanionProtocol::velmarAccountSignedIn);
-    // With the same account as before the agent sees no change, and may be waiting for up to a day after a refusal.
+    // Of the same account as before the agent has a record already, and would ask for another one days later.
     const bool again = account && account->username == name;
     if (again || hurry) hurryAgent(folder, again ? "triggerPush" : "triggerVerify");
     return {};

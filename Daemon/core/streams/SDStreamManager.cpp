@@ -3,10 +3,11 @@
 #include <algorithm>
 
 #include "Daemon/metrics/DaemonMetrics.h"
+#include "Daemon/status/AccountChange.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/crypto/Ciphers.h"
-#include "platform/notices/NotificationCenter.h"
 #include "platform/kondu/Holdings.h"
+#include "platform/notices/NotificationCenter.h"
 #include "platform/settings/DeviceFacts.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/Logs.h"
@@ -26,14 +27,12 @@ Result<SigningIdentity> ownIdentity() {
 
 SDStreamManager::SDStreamManager()
     : queue_(SFMainQueue()), network_(Network::current()), discovery_(ServiceDiscovery::current()) {
-    const auto observe = [this](std::string_view name, Task action) {
-        observers_.push_back(NotificationCenter::current()->observe(
-            name, [queue = queue_, task = Task(lifetime_.guard(std::move(action)))](const Notification&) {
-                queue->async(task);
-            }));
-    };
-    observe(kStatusDebugInfoRequested, [this] { logState(); });
-    observe(kStatusVelmarAccountSignOut, [this] { signedOut(); });
+    const auto center = NotificationCenter::current();
+    observers_.push_back(
+        center->observeOn(queue_, kStatusDebugInfoRequested, [this](const Notification&) { logState(); }));
+    observers_.push_back(center->observeOn(queue_, kStatusVelmarIDChanged, [this](const Notification& note) {
+        if (AccountChange::in(note).signsOut()) signedOut();
+    }));
 }
 
 Result<SFCompanionTicket> SDStreamManager::offer(const Owner& owner, const std::string& name,
@@ -42,11 +41,11 @@ Result<SFCompanionTicket> SDStreamManager::offer(const Owner& owner, const std::
     if (!client || name.empty() || name.size() > serviceNameSizeMax) return SFStatusError(kSFStatusParameter);
     if (offers_.size() >= servicesMax) return posixError(posix::noMemory);
     TRY(ownIdentity());
+    std::erase_if(offers_, [&](const Offer& offer) { return offer.service.owner == owner && offer.name == name; });
     constexpr kondu::Holdings::Kind services{"companion services", servicesPerProcessMax};
     auto place = queue_->program.shared<kondu::Holdings>()->take(owner->process, services);
     if (!place) return posixError(posix::noMemory, "the program offers too many services");
     TRY(ensureListening());
-    std::erase_if(offers_, [&](const Offer& offer) { return offer.service.owner == owner && offer.name == name; });
 
     Device& device = queue_->program.device;
     offers_.push_back({name, toHex(device.random.bytes(tokenSize)), {owner, std::move(client)}, std::move(*place)});

@@ -36,15 +36,11 @@ void SDHotspotBrowser::addObservers() {
     const auto observe = [this](std::string_view name, Task handler) {
         observers_.push_back(NotificationCenter::current()->observeOn(workQueue_, name, [=](auto&) { handler(); }));
     };
-    const auto updatingHash = [this](std::string_view line) {
-        return [this, line] {
-            tethering_log.notice(line);
-            hash_.updateIDHash();
-        };
-    };
     observe(kStatusDebugInfoRequested, [this] { debugInfoRequested(); });
-    observe(kStatusVelmarIDChanged, updatingHash("velmarIDChanged"));
-    observe(kStatusAltQSIDChanged, updatingHash("altQSIDUpdated"));
+    observe(kStatusVelmarIDChanged, [this] {
+        tethering_log.notice("velmarIDChanged");
+        hash_.updateIDHash();
+    });
     observe(kStatusScreenStateChanged, [this] {
         if (SDStatusMonitor::sharedMonitor()->screenOn()) hash_.updateIDHash();
     });

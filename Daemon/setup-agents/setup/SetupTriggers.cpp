@@ -6,6 +6,7 @@
 #include "Daemon/setup-agents/setup/SetupLog.h"
 #include "Daemon/setup-agents/setup/SetupPreferences.h"
 #include "Daemon/setup-agents/setup/SilentRepair.h"
+#include "Daemon/status/AccountChange.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/kondu/Connection.h"
 #include "platform/launch/NotifyName.h"
@@ -221,8 +222,10 @@ bool SetupTriggers::repairSilently(const SFDevice& device) {
 
 // What has made a setup or a repair fail may have been put right.
 void SetupTriggers::watchForResets() {
-    signIns_ = NotificationCenter::current()->observeOn(
-        queue_, kStatusVelmarAccountSignIn, [this](const Notification&) { resetTriggers("Velmar Account signed in"); });
+    signIns_ =
+        NotificationCenter::current()->observeOn(queue_, kStatusVelmarIDChanged, [this](const Notification& note) {
+            if (AccountChange::in(note).signsIn) resetTriggers("Velmar Account signed in");
+        });
     storeAccountChanges_ = Facts().observe(facts::storeAccount, queue_, [this] {
         setupLog.notice("Trovel accounts changed");
         if (firedTypes_.contains(SFDeviceActionR417Setup) || firedTypes_.contains(SFDeviceActionRepair))
