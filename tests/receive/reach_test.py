@@ -27,22 +27,22 @@ SLOWNESS, PATIENCE = (1, 0.2) if BIN_DIR.parent.name == "build" else (60, 3)
 
 
 def worst_ask(links=(), files=()):
-    """A body of the largest size. What is left of it is a description that takes long to read."""
-    def body(description_size):
-        description = '{"a":[' + "0," * (description_size // 2 - 5) + "0]}"
+    """A body of the largest size, with a description that takes long to read. What is left of it is an icon."""
+    def body(icon_size):
         return plistlib.dumps({"SenderID": "abcdef012345", "SenderComputerName": "Stranger",
                                "BundleID": "com.velmar.voxnote", "Items": list(links), "Files": list(files),
-                               "ItemsDescription": description.ljust(description_size)}, fmt=plistlib.FMT_BINARY)
+                               "ItemsDescription": '{"a":[' + "0," * 8000 + "0]}", "FileIcon": bytes(icon_size)},
+                              fmt=plistlib.FMT_BINARY)
 
     return body(MIB - len(body(80_000)) + 80_000)
 
 
 def worst_asks():
     """By kind. A body can name one item many times: here as often as is allowed, and in the end more often."""
-    asks = {link: worst_ask(links=[link] * 25_000) for link in LINKS}
-    asks |= {name: worst_ask(files=[{"FileName": name, "FileType": kind}] * 25_000) for name, kind in FILES}
+    asks = {link: worst_ask(links=[link] * 10_000) for link in LINKS}
+    asks |= {name: worst_ask(files=[{"FileName": name, "FileType": kind}] * 10_000) for name, kind in FILES}
     asks["too many links"] = worst_ask(links=["tel:1"] * 300_000)
-    asks["different files"] = worst_ask(files=[{"FileName": f"{number}.txt"} for number in range(20_000)])
+    asks["different files"] = worst_ask(files=[{"FileName": f"{number}.txt"} for number in range(10_000)])
     return asks
 
 

@@ -10,9 +10,9 @@
 
 namespace {
 
-// Our senders name each item once, and of those fewer fit into a body. But one may be named again and again for next to
-// nothing, and each costs its receiver.
-constexpr std::size_t announcedItemsMax = 25'000;
+// Our senders stay far below both. But an item may be named again and again for next to nothing, and all of this is
+// copied and sent on with each news of the transfer.
+constexpr std::size_t announcedItemsMax = 10'000, textSizeMax = 16 << 10;
 
 Dictionary readMessage(ByteView body, std::size_t valuesMax) {
     auto message = plist::readDictionary(body, valuesMax);
@@ -87,7 +87,7 @@ Dictionary parseAskRequest(ByteView body) {
         taken[kSFOperationItemsKey] = linksAmong(*items);
     for (const auto key : {kSFOperationBundleIDKey, kSFOperationSenderIDKey, kSFOperationSenderModelNameKey,
                            kSFOperationItemsDescriptionKey, kSFOperationSenderComputerNameKey})
-        store<std::string>(taken, message, key, "String");
+        if (message.get(key, "").size() <= textSizeMax) store<std::string>(taken, message, key, "String");
     store<Bytes>(taken, message, kSFOperationSenderRecordDataKey, "Data");
     if (const auto size = message.get(kSFOperationAnnouncedBytesKey, std::int64_t{0}); size > 0)
         taken[kSFOperationAnnouncedBytesKey] = size;

@@ -197,6 +197,7 @@ TEST_F(Connection, WhatIsOutOfOrderOrUnfitNeverReachesTheUser) {
         {"a short identifier", askWith("SenderID", "abc"), "401 end"},
         {"a number for a name", askWith("SenderComputerName", 5), "401 end"},
         {"an empty name", askWith("SenderComputerName", ""), "401 end"},
+        {"an endless name", askWith("SenderComputerName", std::string(20'000, 'x')), "401 end"},
         {"only unfit entries", askWith("Files", Array{5, Dictionary{}, Dictionary{{"FileName", 5}}}), "401 end"},
         {"only a file URL", message("/Ask", askFor({}, {"file:///etc/passwd"})), "401 end"},
     };
@@ -262,7 +263,7 @@ TEST_F(Connection, OnlyAClientGetsIconsThatCanBeDrawnAndThoseOfFilesOnlyUntilThe
 }
 
 TEST_F(Connection, AnItemThatIsNamedAgainAndAgainIsNotOffered) {
-    EXPECT_EQ(sendFrom("desk", message("/Ask", askFor({}, Array(25'001, "tel:1")))).statuses(), "401 end");
+    EXPECT_EQ(sendFrom("desk", message("/Ask", askFor({}, Array(10'001, "tel:1")))).statuses(), "401 end");
     EXPECT_EQ(transfer().events, "10:89");
 }
 
