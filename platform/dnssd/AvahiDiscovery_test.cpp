@@ -195,6 +195,8 @@ TEST_F(Avahi, FindsResolvesAndFollowsAServiceAndLeavesNothingRunning) {
     receiver.run([&] { receiver.endOperations(); });
     EXPECT_EQ(sender.next(), "-Sofa. 1|_flicket._tcp.local.");
     sender.run([&] { sender.endOperations(); });
+    for (int round = 0; round < 100 && openDescriptors() != descriptorsWhenIdle; ++round)
+        std::ignore = sender.noted.wait(50ms);
     EXPECT_EQ(openDescriptors(), descriptorsWhenIdle);
 }
 

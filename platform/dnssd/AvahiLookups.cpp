@@ -8,6 +8,7 @@
 
 #include "platform/dnssd/LocalQuery.h"
 #include "platform/dnssd/Operation.h"
+#include "platform/queues/Program.h"
 #include "platform/values/Text.h"
 
 using namespace discovery;
@@ -43,7 +44,7 @@ NetworkAddress toNetworkAddress(const AvahiAddress& address, std::uint16_t port,
 class Browse {
 public:
     Browse(std::shared_ptr<AvahiResponder> responder, ServiceDiscovery::Handler<Result<BrowseEvent>> handler)
-        : responder_(std::move(responder)), outlet_(std::move(handler)) {}
+        : outlet(std::move(handler)), responder_(std::move(responder)) {}
 
     ~Browse() {
         std::lock_guard lock(*responder_);
@@ -65,11 +66,13 @@ public:
         return {};
     }
 
+    const Outlet<Result<BrowseEvent>> outlet;
+
 private:
     static void changed(AvahiSServiceBrowser*, AvahiIfIndex interface, AvahiProtocol, AvahiBrowserEvent event,
                         const char* name, const char* type, const char* domain, AvahiLookupResultFlags, void* context) {
         auto& self = *static_cast<Browse*>(context);
-        if (event == AVAHI_BROWSER_FAILURE) return self.outlet_.send(self.responder_->lastError());
+        if (event == AVAHI_BROWSER_FAILURE) return self.outlet.send(self.responder_->lastError());
         if (event != AVAHI_BROWSER_NEW && event != AVAHI_BROWSER_REMOVE) return;
         // Avahi passes on whatever the answer points to, and anybody may answer.
         if (!equalIgnoringCase(withTrailingDot(type), self.type_) ||
@@ -78,7 +81,7 @@ private:
 
         const bool added = event == AVAHI_BROWSER_NEW;
         if (self.count({interface, lowerAscii(name)}, added))
-            self.outlet_.send(BrowseEvent{added, {name, self.type_, self.domain_}, static_cast<unsigned>(interface)});
+            self.outlet.send(BrowseEvent{added, {name, self.type_, self.domain_}, static_cast<unsigned>(interface)});
     }
 
     void askThisMachineSoon() {
@@ -97,7 +100,6 @@ private:
     }
 
     const std::shared_ptr<AvahiResponder> responder_;
-    const Outlet<Result<BrowseEvent>> outlet_;
     std::string type_, domain_, domainInAnswers_;
     AvahiSServiceBrowser* browser_ = nullptr;
     AvahiTimeout* localQuery_ = nullptr;
@@ -108,7 +110,7 @@ private:
 class Resolve {
 public:
     Resolve(std::shared_ptr<AvahiResponder> responder, ServiceDiscovery::Handler<Result<ResolvedService>> handler)
-        : responder_(std::move(responder)), outlet_(std::move(handler)) {}
+        : outlet(std::move(handler)), responder_(std::move(responder)) {}
 
     ~Resolve() {
         std::lock_guard lock(*responder_);
@@ -127,6 +129,8 @@ public:
         return resolver_ ? Error{} : responder_->lastError();
     }
 
+    const Outlet<Result<ResolvedService>> outlet;
+
 private:
     struct Family {
         AvahiProtocol protocol;
@@ -142,7 +146,7 @@ private:
         AvahiServer* server = self.responder_->server();
         if (event == AVAHI_RESOLVER_FAILURE) {
             // Avahi goes on looking after its own time-out.
-            if (avahi_server_errno(server) != AVAHI_ERR_TIMEOUT) self.outlet_.send(self.responder_->lastError());
+            if (avahi_server_errno(server) != AVAHI_ERR_TIMEOUT) self.outlet.send(self.responder_->lastError());
             return;
         }
         if (self.found_) return;
@@ -185,11 +189,10 @@ private:
         if (std::exchange(answered_, true)) return;
         for (const Family& family : families_)
             if (family.address) found_->addresses.push_back(*family.address);
-        outlet_.send(*found_);
+        outlet.send(*found_);
     }
 
     const std::shared_ptr<AvahiResponder> responder_;
-    const Outlet<Result<ResolvedService>> outlet_;
     AvahiSServiceResolver* resolver_ = nullptr;
     std::optional<ResolvedService> found_;
     Family families_[2] = {{AVAHI_PROTO_INET}, {AVAHI_PROTO_INET6}};
@@ -201,7 +204,7 @@ private:
 class FollowTxt {
 public:
     FollowTxt(std::shared_ptr<AvahiResponder> responder, ServiceDiscovery::Handler<Result<TxtRecord>> handler)
-        : responder_(std::move(responder)), outlet_(std::move(handler)) {}
+        : outlet(std::move(handler)), responder_(std::move(responder)) {}
 
     ~FollowTxt() {
         std::lock_guard lock(*responder_);
@@ -221,18 +224,19 @@ public:
         return browser_ ? Error{} : responder_->lastError();
     }
 
+    const Outlet<Result<TxtRecord>> outlet;
+
 private:
     static void changed(AvahiSRecordBrowser*, AvahiIfIndex, AvahiProtocol, AvahiBrowserEvent event, AvahiRecord* record,
                         AvahiLookupResultFlags, void* context) {
         auto& self = *static_cast<FollowTxt*>(context);
-        if (event == AVAHI_BROWSER_FAILURE) return self.outlet_.send(self.responder_->lastError());
+        if (event == AVAHI_BROWSER_FAILURE) return self.outlet.send(self.responder_->lastError());
         if (event != AVAHI_BROWSER_NEW) return;
         const TxtRecord txt = toTxtRecord(record->data.txt.string_list);
-        if (std::exchange(self.last_, txt) != txt) self.outlet_.send(txt);
+        if (std::exchange(self.last_, txt) != txt) self.outlet.send(txt);
     }
 
     const std::shared_ptr<AvahiResponder> responder_;
-    const Outlet<Result<TxtRecord>> outlet_;
     AvahiSRecordBrowser* browser_ = nullptr;
     std::optional<TxtRecord> last_;
 };
@@ -240,7 +244,7 @@ private:
 class SightDomains {
 public:
     SightDomains(std::shared_ptr<AvahiResponder> responder, ServiceDiscovery::Handler<Result<DomainSighting>> handler)
-        : responder_(std::move(responder)), outlet_(std::move(handler)) {}
+        : outlet(std::move(handler)), responder_(std::move(responder)) {}
 
     ~SightDomains() {
         std::lock_guard lock(*responder_);
@@ -253,50 +257,78 @@ public:
         return browser_ ? Error{} : responder_->lastError();
     }
 
+    const Outlet<Result<DomainSighting>> outlet;
+
 private:
     static void changed(AvahiSDomainBrowser*, AvahiIfIndex interface, AvahiProtocol family, AvahiBrowserEvent event,
                         const char* domain, AvahiLookupResultFlags, void* context) {
         auto& self = *static_cast<SightDomains*>(context);
-        if (event == AVAHI_BROWSER_FAILURE) return self.outlet_.send(self.responder_->lastError());
+        if (event == AVAHI_BROWSER_FAILURE) return self.outlet.send(self.responder_->lastError());
         if (event != AVAHI_BROWSER_NEW && event != AVAHI_BROWSER_REMOVE) return;
         const int link = 2 * interface + (family == AVAHI_PROTO_INET6);
-        self.outlet_.send(DomainSighting{event == AVAHI_BROWSER_NEW, domain, link});
+        self.outlet.send(DomainSighting{event == AVAHI_BROWSER_NEW, domain, link});
     }
 
     const std::shared_ptr<AvahiResponder> responder_;
-    const Outlet<Result<DomainSighting>> outlet_;
     AvahiSDomainBrowser* browser_ = nullptr;
 };
 
-template <class Lookup, class Handler>
+Result<void> checkNames(const ServiceInstance& service) {
+    char fullName[AVAHI_DOMAIN_NAME_MAX];
+    const char* name = service.name.empty() ? nullptr : service.name.c_str();
+    const int problem =
+        avahi_service_name_join(fullName, sizeof fullName, name, service.type.c_str(), service.domain.c_str());
+    return problem < 0 ? errorFromAvahi(problem) : Error{};
+}
+
+// Avahi holds its lock for long where a thousand services are announced. So lookups begin and end on a queue that may
+// wait for it, and their callers do not.
+struct LookupQueue {
+    const std::shared_ptr<Queue> queue = Program::current().makeQueue("discovery.lookups");
+};
+
+template <class Lookup, class Event>
 Result<Subscription> begin(const std::shared_ptr<AvahiResponder>& responder, const ServiceInstance& service,
-                           unsigned interface, Handler handler) {
-    const auto lookup = std::make_shared<Lookup>(responder, std::move(handler));
-    std::lock_guard lock(*responder);
-    if (!responder->server()) return responder->lastError();
-    if (const Result<void> started = lookup->start(service, avahiInterface(interface)); !started)
-        return started.error();
-    return Subscription([lookup] {});
+                           unsigned interface, ServiceDiscovery::Handler<Event> handler) {
+    if (!service.type.empty()) TRY(checkNames(service));
+    // Held by the caller alone: the lookup may outlive its end for a moment.
+    auto held = std::make_shared<const ServiceDiscovery::Handler<Event>>(std::move(handler));
+    const auto report = [heard = std::weak_ptr(held)](const Event& event) {
+        if (const auto present = heard.lock()) (*present)(event);
+    };
+    auto lookup = std::make_shared<Lookup>(responder, report);
+    const auto queue = Program::current().shared<LookupQueue>()->queue;
+    queue->async([lookup, responder, service, interface] {
+        std::lock_guard lock(*responder);
+        const Result<void> started =
+            responder->server() ? lookup->start(service, avahiInterface(interface)) : responder->lastError();
+        if (!started) lookup->outlet.send(started.error());
+    });
+    return Subscription([queue, held = std::move(held), lookup = std::move(lookup)]() mutable {
+        held.reset();
+        queue->async([ended = std::move(lookup)] {});
+    });
 }
 
 }  // namespace
 
 Result<Subscription> browseWithAvahi(std::shared_ptr<AvahiResponder> responder, const ServiceInstance& typeAndDomain,
                                      unsigned interface, ServiceDiscovery::Handler<Result<BrowseEvent>> handler) {
-    return begin<Browse>(responder, typeAndDomain, interface, std::move(handler));
+    return begin<Browse, Result<BrowseEvent>>(responder, typeAndDomain, interface, std::move(handler));
 }
 
 Result<Subscription> resolveWithAvahi(std::shared_ptr<AvahiResponder> responder, const ServiceInstance& service,
                                       unsigned interface, ServiceDiscovery::Handler<Result<ResolvedService>> handler) {
-    return begin<Resolve>(responder, service, interface, std::move(handler));
+    return begin<Resolve, Result<ResolvedService>>(responder, service, interface, std::move(handler));
 }
 
 Result<Subscription> followTxtWithAvahi(std::shared_ptr<AvahiResponder> responder, const ServiceInstance& service,
                                         unsigned interface, ServiceDiscovery::Handler<Result<TxtRecord>> handler) {
-    return begin<FollowTxt>(responder, service, interface, std::move(handler));
+    return begin<FollowTxt, Result<TxtRecord>>(responder, service, interface, std::move(handler));
 }
 
 Result<Subscription> sightDomainsWithAvahi(std::shared_ptr<AvahiResponder> responder,
                                            ServiceDiscovery::Handler<Result<DomainSighting>> handler) {
-    return begin<SightDomains>(responder, {.domain = "local"}, allInterfaces, std::move(handler));
+    return begin<SightDomains, Result<DomainSighting>>(responder, {.domain = "local"}, allInterfaces,
+                                                       std::move(handler));
 }

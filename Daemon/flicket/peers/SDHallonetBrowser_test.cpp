@@ -197,6 +197,22 @@ TEST_F(Browser, HearsOfAStrangersNewNameAndOfNothingElse) {
     EXPECT_EQ(owner->changes, changes + 1);
 }
 
+TEST_F(Browser, GoesThroughACrowdOnlyWhenSomebodyListsIt) {
+    struct Indifferent final : SDHallonetBrowserDelegate {
+        void hallonetNodesDidChange(SDHallonetBrowser&) override {}
+    };
+    constexpr int crowd = 100;
+    browse();
+    const auto indifferent = std::make_shared<Indifferent>();
+    phone.run([&] { browser->delegate = indifferent; });
+    for (int number = 0; number < crowd; ++number) addReceiver(formatText("%012d", number), {"Sofa"});
+    world.advance(1s);
+    const auto looks = [this] { return phone.log->count("Unable to coalesce"); };  // one for each node each time
+    EXPECT_EQ(looks(), 0);
+    EXPECT_EQ(phone.run([&] { return browser->nodes().size(); }), crowd);
+    EXPECT_EQ(looks(), crowd);
+}
+
 TEST_F(Browser, HidesAReceiverThatRefusesUntilItAnswersAgain) {
     saveContact(annsCard);
     browse();
