@@ -23,11 +23,11 @@ public:
     using Answered = std::function<void(const Dictionary&)>;
     using BodySent = decltype(HttpTaskEvents::bodySent);
 
-    // The person must outlive it. `firstRequest`, as all operations, is one of the protocol's constants.
     struct Limits {
         Duration requestTime;
         int failures;
     };
+    // The person must outlive it. `firstRequest`, as all operations, is one of the protocol's constants.
     ReceiverLink(const SFNode& person, std::string_view firstRequest, Limits limits, Events events);
 
     void resolve();
