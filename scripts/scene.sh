@@ -87,3 +87,9 @@ eventually() {
         sleep 0.1
     done
 }
+
+# byHand COMMAND...: the last words, with the commands that did it.
+byHand() {
+    printf '\nBy hand, with devices that "device start NAME --class CLASS" makes (docs/devices.md):\n'
+    printf '  %s\n' "$@"
+}

@@ -52,9 +52,9 @@ class NewPhone(CardTest):
                 self.phone.run("device", "ui", "scan", code, check=False)
             return self.phone.log().count("Try PIN") > 3
         wait_for(is_tried, "the throttle's end")
-        self.wait_until_shown("Backing up")
-        self.wait_until_shown("minutes left")
         self.wait_until_shown("now has your Wi-Fi")
+        for page_before in "Show BackupSync UI", "FileTransfer progress":  # may have gone before anybody could look
+            self.phone.wait_for_log(page_before)
         self.assertEqual(self.phone.log().count("Try PIN"), 4)
         for name in "Test1.txt", "Test2.txt", "Test3.txt":
             new.wait_for_output(f"got the file {name}, 5 bytes")
