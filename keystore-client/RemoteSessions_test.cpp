@@ -72,6 +72,8 @@ struct Side {
 
 struct RemoteSessions : testing::Test {
     RemoteSessions() {
+        for (Side* side : {&phone, &watch})
+            EXPECT_TRUE(setDevicePasscode(side->device, passcode, passcodeRoundsForTests));
         phone.makeKey();
         watch.makeKey();
         phone.trust(watch);

@@ -47,7 +47,7 @@ Result<RemoteSession> RemoteSession::open(KeyBag& bag, const CredentialContexts&
     TRY(require(opened.kind_ != session::resetEscrow, status::notPrivileged));
     // A device without a passcode neither unlocks others nor makes records. It still tells whether it has one.
     const bool usesRecord = !opened.originator_ && opened.kind_ != session::createEscrow;
-    TRY(require(usesRecord || bag.lockState() != facts::bagDisabled, status::notPermitted));
+    TRY(require(usesRecord || TRY(bag.hasPasscode()), status::notPermitted));
     TRY(opened.originator_ ? opened.checkOriginatorMayOpen() : opened.checkResponderMayOpen());
     return opened;
 }

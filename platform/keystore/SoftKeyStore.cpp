@@ -144,11 +144,11 @@ Result<void> SoftKeyStore::unloadBag(Request& request) {
 }
 
 Result<void> SoftKeyStore::getLockState(Request& request) {
-    const KeyBag& bag = *TRY(bagAt(request, 0));
+    KeyBag& bag = *TRY(bagAt(request, 0));
     const std::int64_t state = bag.lockState();
     std::uint32_t word = bag.wasUnlockedSinceBoot() ? lockStateBeenUnlocked : 0;
     if (state == facts::bagLocked || state == facts::bagLocking) word |= lockStateLocked;
-    if (state == facts::bagDisabled) word |= lockStateNoPasscode;
+    if (!TRY(bag.hasPasscode())) word |= lockStateNoPasscode;
     return request.replyScalar(word);
 }
 
@@ -198,7 +198,7 @@ Result<void> SoftKeyStore::getPeerState(Request& request) {
     const bool passcodeTyped = bag.areRecordsUnwrapped();
     const bool hasToken = bag.token(peer, TokenUse::toAccept) || bag.token(peer, TokenUse::toPresent);
     int tokenStatus = hasToken ? present : passcodeTyped ? tokenAwaitsUnlock : tokenAwaitsPasscode;
-    if (bag.lockState() == facts::bagDisabled) tokenStatus = tokenWithoutPasscode;
+    if (!TRY(bag.hasPasscode())) tokenStatus = tokenWithoutPasscode;
 
     const auto entry = [](std::string_view name, int value) {
         return der::encodeKeyed(name, der::encodeInteger(value));

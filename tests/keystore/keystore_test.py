@@ -40,7 +40,8 @@ class TwoKeyStores(unittest.TestCase):
         self.phone, self.watch = (Side(self.enterContext(Device(name, programs=[]))) for name in ("phone", "watch"))
         self.phone.remote = self.phone.ask("sign", self.phone.local, self.watch.local)
         self.watch.remote = self.watch.ask("sign", self.watch.local, self.phone.local)
-        self.watch.device.run("device", "passcode", input=PASSCODE + "\n")
+        for side in (self.phone, self.watch):
+            side.device.run("device", "passcode", input=PASSCODE + "\n")
 
         self.exchange(CREATE_ESCROW)
         self.secret = self.phone.ask("confirm")

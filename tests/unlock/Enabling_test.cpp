@@ -79,6 +79,10 @@ TEST_F(Enabling, AFailureTurnsAWorkingUnlockOff) {
          withPhone([&] { phone.setPasscode(""); }, [&] { phone.setPasscode("new"); }),
          108,
          {1002, 101}},
+        {"phone that never had one",
+         withPhone([&] { phone.becomeNew(); }, [&] { phone.setPasscode("new"); }),
+         108,
+         {2, 1002, 101}},
     };
     for (const Case& each : cases) {
         SCOPED_TRACE(each.name);
@@ -290,6 +294,12 @@ TEST_F(Enabling, EndsWithTheWatchsPasscodeAlsoWhileItsDaemonIsAway) {
         watch.setPasscode("another");
         expectBothOff();
     }
+}
+
+TEST_F(Enabling, ANewWatchHasNoPasscodeAndAcceptsNone) {
+    watch.becomeNew();
+    EXPECT_EQ(watch.enable("1234")->error.code, 101);
+    EXPECT_EQ(phone.askState()->state, (SFUnlockState{false, false}));
 }
 
 TEST_F(Enabling, ADisableWaitsForAWatchThatIsAway) {

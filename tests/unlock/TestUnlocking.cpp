@@ -86,6 +86,11 @@ void UnlockingDevice::setPasscode(const std::string& text) {
     device.world.settle();
 }
 
+void UnlockingDevice::becomeNew() {
+    setPasscode("");
+    device.setFact(facts::lockState, facts::bagUnlocked);
+}
+
 void UnlockingDevice::lock() {
     device.run([] { *DeviceLock().lock(); });
     device.world.settle();

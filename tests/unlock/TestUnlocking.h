@@ -23,6 +23,7 @@ public:
     UnlockingDevice(TestDevice& device, std::vector<AddRows> moreRows);
 
     void setPasscode(const std::string& text);
+    void becomeNew();  // as a device that never had a passcode, whose key bag is open but not disabled
     void lock();
     void unlock();
     bool isLocked() const;  // its key bag

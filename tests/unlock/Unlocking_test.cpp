@@ -205,6 +205,12 @@ TEST_F(Unlocking, AStartThatFailsAtOnceLeavesTheScreensUnlockItsTry) {
     EXPECT_FALSE(watch.isLocked());
 }
 
+TEST_F(Unlocking, APhoneWithoutAPasscodeIsNoKey) {
+    phone.becomeNew();
+    EXPECT_FALSE(cycle());
+    expectBothOff();
+}
+
 TEST_F(Unlocking, TheWatchReportsEachLockingOnce) {
     const std::pair<std::int64_t, Types> steps[] = {
         {facts::bagLocking, {1001}}, {facts::bagLocked, {}}, {facts::bagUnlocked, {1001}}, {facts::bagLocked, {1001}}};

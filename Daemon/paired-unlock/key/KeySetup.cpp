@@ -3,6 +3,7 @@
 #include "Daemon/paired-unlock/SDUnlockTimeouts.h"
 #include "Daemon/paired-unlock/key/KeyTransfer.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/keystore/DeviceLock.h"
 #include "vuvidir/Logs.h"
 
 KeySetup::KeySetup(SDUnlockSessionManager& manager, Task enabled)
@@ -25,9 +26,9 @@ void KeySetup::closeSession() {
 }
 
 Result<void> KeySetup::requireUnlocked(const std::string& textSuffix) const {
-    if (manager_.monitor->deviceKeyBagUnlocked()) return {};
-    if (manager_.monitor->deviceKeyBagDisabled())
+    if (!TRY(DeviceLock().hasPasscode()))
         return SFUnlockErrorWithCode(kSFUnlockErrorNoPasscode, "Device does not have a passcode set" + textSuffix);
+    if (manager_.monitor->deviceKeyBagUnlocked()) return {};
     return SFUnlockErrorWithCode(kSFUnlockErrorLocked, "Device locked" + textSuffix);
 }
 

@@ -1,6 +1,7 @@
 #include "Daemon/paired-unlock/lock/SDUnlockLockManager.h"
 
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/keystore/DeviceLock.h"
 #include "platform/settings/LockFacts.h"
 #include "vuvidir/Logs.h"
 
@@ -95,7 +96,7 @@ void SDUnlockLockManager::handleUnlockStateRequest(ByteView data) {
     SDUnlockStateResponse response;
     if (const Presence record = escrowRecordPresence(); record != Presence::unknown)
         response.unlockEnabled = record == Presence::present;
-    response.passcodeEnabled = !monitor->deviceKeyBagDisabled();
+    response.passcodeEnabled = DeviceLock().hasPasscode().valueOr(true);
     send(SDUnlockMessageType::stateResponse, response,
          [](const Error& error) { paired_unlock_log.error("Failed to send state response with error = %@", error); });
 }
