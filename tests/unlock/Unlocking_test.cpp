@@ -205,6 +205,26 @@ TEST_F(Unlocking, AStartThatFailsAtOnceLeavesTheScreensUnlockItsTry) {
     EXPECT_FALSE(watch.isLocked());
 }
 
+TEST_F(Unlocking, AWatchLocksWhenItIsTakenOff) {
+    const struct {
+        const char *before, *after;
+        bool locks;
+    } cases[] = {{"on", "undetected", false}, {"undetected", "off", false}, {"off", "on", false}, {"on", "off", true}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(std::string(each.before) + " " + each.after);
+        watch.device.setFact(facts::wrist, each.before);
+        watch.unlock();
+        watch.device.setFact(facts::wrist, each.after);
+        EXPECT_EQ(watch.isLocked(), each.locks);
+    }
+    watch.device.setFact(facts::wrist, "on");
+    EXPECT_TRUE(watch.isLocked());
+
+    watch.becomeNew();
+    watch.device.setFact(facts::wrist, "off");
+    EXPECT_FALSE(watch.isLocked()) << "nobody could open it again";
+}
+
 TEST_F(Unlocking, APhoneWithoutAPasscodeIsNoKey) {
     phone.becomeNew();
     EXPECT_FALSE(cycle());

@@ -1,6 +1,7 @@
 #include "Daemon/paired-unlock/lock/WatchLockManager.h"
 
 #include "Daemon/status/StatusNames.h"
+#include "platform/keystore/DeviceLock.h"
 #include "platform/pairing/ZUDudiveDodoziDazazere.h"
 #include "platform/queues/Program.h"
 #include "vuvidir/Logs.h"
@@ -21,6 +22,16 @@ void WatchLockManager::addObservers() {
     observe(ZUDudiveDodoziDazazereDeviceDidUnpairNotification,
             [this](const Notification& notification) { devicesDidUnpair(notification); });
     observe(ZUDudiveDodoziDazazereDeviceDidBecomeActive, [this](auto&) { updateSecurityManager(); });
+    wristChanges_ = Facts().observe(facts::wrist, queue, [this] { wristChanged(); });
+}
+
+// Nothing may hold the bag open: whoever puts the watch on next may be somebody else.
+void WatchLockManager::wristChanged() {
+    const std::string now = Facts().get(facts::wrist), before = std::exchange(lastWrist_, now);
+    if (before != "on" || now != "off" || !DeviceLock().hasPasscode().valueOr(true)) return;
+    paired_unlock_log.notice("Taken off, locking");
+    if (const auto locked = DeviceLock().lockAtOnce(); !locked)
+        paired_unlock_log.error("Failed to lock: %@", locked.error());
 }
 
 void WatchLockManager::devicesDidUnpair(const Notification& notification) {

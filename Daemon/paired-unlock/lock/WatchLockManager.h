@@ -1,9 +1,10 @@
 #pragma once
 
 #include "Daemon/paired-unlock/lock/SDUnlockLockManager.h"
+#include "platform/settings/DeviceFacts.h"
 
-// The lock manager of a watch: it knows when it is worn, reports each change of its lock, and follows its pairing. A
-// former phone keeps no record here.
+// The lock manager of a watch: it knows when it is worn, locks it when it is taken off, reports each change of its
+// lock, and follows its pairing. A former phone keeps no record here.
 class WatchLockManager final : public SDUnlockLockManager {
 public:
     static std::shared_ptr<WatchLockManager> start();  // it becomes the shared lock manager
@@ -11,6 +12,10 @@ public:
 
 private:
     void addObservers() override;
+    void wristChanged();
     void devicesDidUnpair(const Notification& notification);
     void forgetPairing(const UnlockPairing& ended);
+
+    std::string lastWrist_ = Facts().get(facts::wrist);
+    Subscription wristChanges_;
 };
