@@ -10,6 +10,7 @@
 #include "platform/settings/Facts.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/Names.h"
+#include "vuvidir/SFVelmarIDTrust.h"
 #include "vuvidir/nearby/SessionDesk.h"
 
 namespace {
@@ -66,6 +67,7 @@ std::shared_ptr<nearby::Sessions> makeAgentSessions(const std::shared_ptr<Queue>
                     .describe = [&](const Uuid& peer) { return knownDevices.describe({.identifier = peer}); },
                     .advertiseAction = [&](const Dictionary& fields) { return advertisements.advertiseAction(fields); },
                     .ownAccount = ownAccount,
+                    .isAccount = [](const auto& chain) { return !SFVelmarIDVerifyCertificateChainSync(chain).error(); },
                     .judgeAccount = judgeAccount});
 }
 

@@ -579,4 +579,40 @@ TEST_F(SessionTest, AContactIsProvenByItsAccountOnBothSides) {
     for (const Service* other : others) EXPECT_TRUE(other->events.empty());
 }
 
+// The impostor's device sees all that arrives before it is judged itself.
+TEST_F(SessionTest, WhoPosesAsAContactWithoutAnAccountLearnsNothing) {
+    const TestAccounts accounts(world), forgers(world);
+    TestDevice& ann = addConveyd("Ann", {}, {addAccountAgentRows});
+    accounts.signIn(ann, {.name = "ann@example.com"});
+    conveydOf(ann).restart();
+    world.advance(10s);
+
+    const TestAccounts::Person bert{.name = "bert@example.com"};
+    std::vector<std::string> learnt;
+    for (const auto& [name, issuer, learns] :
+         {std::tuple{"Forger", &forgers, false}, {"Account holder", &accounts, true}}) {
+        SCOPED_TRACE(name);
+        const nearby::SessionHost::Account account{issuer->identityOf(bert), issuer->validationRecordOf(bert)};
+        TestDevice& impostor = addDevice(name);
+        TestProgram& thing = impostor.client();
+        thing.run([&] {
+            nearby::SessionHost host{impostor.device};
+            host.ownAccount = [account] { return account; };
+            host.isAccount = [](const auto&) { return true; };
+            host.judgeAccount = [&](const CertificateChain& chain, const Bytes& record, auto, const auto&) {
+                learnt = {chain.at(0).commonName().value_or(""), toHex(record)};
+            };
+            nearby::serveOwnSessions(std::make_shared<nearby::Sessions>(
+                Program::current().mainQueue, nearby::Connections::Options{.ownIdentifier = bluetoothIDOf(impostor)},
+                host));
+        });
+        serve(thing);
+        const Session& session = open(ann, impostor, "bert");
+        world.advance(15s);
+        EXPECT_EQ(!learnt.empty(), learns);
+        EXPECT_EQ(session.events.size(), 1u);
+        EXPECT_TRUE(session.events[0].starts_with("failed"));
+    }
+}
+
 }  // namespace

@@ -22,8 +22,8 @@ Dictionary readFields(ByteView body) {
     return binary::decode(body, messageValuesMax).value_or(Value()).to<Dictionary>().value_or(Dictionary());
 }
 
-SecureChannel::SecureChannel(const TlsContext& context, SendStep send, std::optional<SigningIdentity> clientIdentity)
-    : engine_(context), send_(std::move(send)), clientIdentity_(std::move(clientIdentity)) {}
+SecureChannel::SecureChannel(const TlsContext& context, SendStep send, std::optional<ClientSide> client)
+    : engine_(context), send_(std::move(send)), client_(std::move(client)) {}
 
 Result<Bytes> SecureChannel::take(ByteView records) {
     using State = TlsEngine::State;
@@ -32,8 +32,10 @@ Result<Bytes> SecureChannel::take(ByteView records) {
     for (;;) {
         const std::size_t size = engine_.read(input, {reinterpret_cast<char*>(plain.data()), plain.size()});
         switch (engine_.state()) {
-            case State::asksTrust: engine_.answerTrust(true); break;  // judged with the record
-            case State::asksIdentity: engine_.answerIdentity(clientIdentity_); break;
+            case State::asksTrust: engine_.answerTrust(client_ && client_->trusts(engine_.peerChain())); break;
+            case State::asksIdentity:
+                engine_.answerIdentity(client_ ? std::optional(client_->identity) : std::nullopt);
+                break;
             case State::ended:
             case State::failed: return SFStatusError(kSFStatusNotProven).withUnderlying(engine_.error());
             default:
@@ -53,8 +55,8 @@ void SecureChannel::flush() {
     if (const Bytes output = engine_.takeOutput(); !output.empty()) send_(Step::sealed, output);
 }
 
-void Proof::beginChannel(const TlsContext& tls, std::optional<SigningIdentity> clientIdentity) {
-    channel = std::make_unique<SecureChannel>(tls, context_.send, std::move(clientIdentity));
+void Proof::beginChannel(const TlsContext& tls, std::optional<SecureChannel::ClientSide> client) {
+    channel = std::make_unique<SecureChannel>(tls, context_.send, std::move(client));
     if (isClient()) (void)channel->take({});  // what goes wrong shows at the next step, or by its absence
 }
 
@@ -84,7 +86,8 @@ Result<void> KeyProof::received(Step step, ByteView body) {
 
 Result<std::unique_ptr<Proof>> ContactProof::begin(Context context, std::string contactIdentifier, Changed changed) {
     const SessionHost& host = context.host;
-    const auto account = host.ownAccount && host.judgeAccount ? host.ownAccount() : std::nullopt;
+    const bool isAble = host.ownAccount && host.isAccount && host.judgeAccount;
+    const auto account = isAble ? host.ownAccount() : std::nullopt;
     if (!account) return SFStatusError(kSFStatusNotProven).withUnderlying(SFStatusError(kSFStatusNoAccount));
 
     std::unique_ptr<ContactProof> proof(new ContactProof(std::move(context)));
@@ -92,7 +95,8 @@ Result<std::unique_ptr<Proof>> ContactProof::begin(Context context, std::string 
     proof->contactIdentifier_ = std::move(contactIdentifier);
     proof->changed_ = std::move(changed);
     if (proof->isClient())
-        proof->beginChannel(TlsContext::client(TlsVersion::v1_3), account->identity);
+        proof->beginChannel(TlsContext::client(TlsVersion::v1_3),
+                            SecureChannel::ClientSide{account->identity, host.isAccount});
     else
         proof->beginChannel(TRY(TlsContext::server(account->identity)));
     return std::unique_ptr<Proof>(std::move(proof));

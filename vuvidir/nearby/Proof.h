@@ -18,7 +18,13 @@ Dictionary readFields(ByteView body);
 // TLS in the `sealed` steps of a session. What one write() sends, one take() answers.
 class SecureChannel {
 public:
-    SecureChannel(const TlsContext& context, SendStep send, std::optional<SigningIdentity> clientIdentity = {});
+    // What a client by certificates has: it shows its own only to a server whose chain it trusts.
+    struct ClientSide {
+        SigningIdentity identity;
+        std::function<bool(const CertificateChain& server)> trusts;
+    };
+
+    SecureChannel(const TlsContext& context, SendStep send, std::optional<ClientSide> client = {});
 
     // Goes on with the handshake, or decrypts. A client begins by taking nothing. A failure sends nothing.
     Result<Bytes> take(ByteView records);
@@ -31,7 +37,7 @@ private:
 
     TlsEngine engine_;
     const SendStep send_;
-    const std::optional<SigningIdentity> clientIdentity_;
+    const std::optional<ClientSide> client_;
 };
 
 // One end's part in one way of proving. Its session hands it the peer's steps, and looks at it after each call.
@@ -62,7 +68,7 @@ public:
 
 protected:
     bool isClient() const { return context_.role == TlsRole::client; }
-    void beginChannel(const TlsContext& tls, std::optional<SigningIdentity> clientIdentity = {});
+    void beginChannel(const TlsContext& tls, std::optional<SecureChannel::ClientSide> client = {});
 
     const Context context_;
 };
@@ -78,8 +84,8 @@ private:
     const SFProof way_;
 };
 
-// Both ends show their account's certificate, then its validation record: first the opener, and the service only to a
-// peer that it has accepted.
+// Both ends show their account's certificate, first the service; then its validation record, first the opener. The
+// opener shows nothing to a service without an account, and the service its record only to a peer that it has accepted.
 class ContactProof final : public Proof {
 public:
     using Changed = std::function<void(const Error&)>;  // between two steps; an error ends the session

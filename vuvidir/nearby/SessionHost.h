@@ -22,9 +22,11 @@ struct SessionHost {
     std::function<SFDevice(const Uuid& peer)> describe;
     std::function<Result<Subscription>(const Dictionary& fields)> advertiseAction;
 
-    // Without these two no session is proven as a contact's. The second answers later, on the sessions' queue, whether
-    // the chain's holder is that contact; without an identifier, which contact it is.
+    // Without these no session is proven as a contact's. `isAccount` says at once whether the chain is that of an
+    // account which this device trusts; an opener shows its own account to nobody else. `judgeAccount` answers later,
+    // on the sessions' queue, whether the chain's holder is that contact; without an identifier, which contact it is.
     std::function<std::optional<Account>()> ownAccount;
+    std::function<bool(const CertificateChain& chain)> isAccount;
     std::function<void(CertificateChain chain, Bytes record, std::string contactIdentifier, Judged judged)>
         judgeAccount;
 };

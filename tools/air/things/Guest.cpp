@@ -68,9 +68,12 @@ private:
     void serveAs(const ThingAccount& account) {
         body_.serveSessions([&](nearby::SessionHost& host) {
             host.ownAccount = [own = account.own] { return own; };
-            host.judgeAccount = [anchor = account.anchor, queue = body_.queue](const CertificateChain& chain, auto,
-                                                                               auto, auto judged) {
-                queue->async(std::bind_front(judged, anyAccount(chain, anchor, queue->engine.wallTime())));
+            const auto check = [anchor = account.anchor, queue = body_.queue](const CertificateChain& chain) {
+                return anyAccount(chain, anchor, queue->engine.wallTime());
+            };
+            host.isAccount = [check](const CertificateChain& chain) { return !check(chain).error(); };
+            host.judgeAccount = [check, queue = body_.queue](const CertificateChain& chain, auto, auto, auto judged) {
+                queue->async(std::bind_front(judged, check(chain)));
             };
         });
     }
