@@ -190,6 +190,29 @@ TEST_F(SetupSessions, AThingTakesOneSessionAtATimeAndNeedsSetupAgainWhenThatEnds
     EXPECT_EQ(savedBy(box).get("account", ""), "lee@example.com");
 }
 
+TEST_F(SetupSessions, WhoHasNotProvenTheCodeHoldsNobodyUp) {
+    TalkingThing& speaker = bring({"speaker", "--code", "spoken"});
+    AgentDevice& stranger = addPhone("Stranger", "lee@example.com");
+    moveThing(speaker, stranger, 0.3);
+    const auto begin = [&](AgentDevice& from) -> SetupApp& {
+        SetupApp& app = setUp(speaker, Kind::speaker, {"code"}, &from);
+        EXPECT_TRUE(waitUntilHeard(app, "code"));
+        return app;
+    };
+    begin(stranger);
+    SetupApp& app = begin(phone);
+    begin(stranger);
+    app.run([](Speaker& session) { session.speakPasscodeWithLanguageCode("en", {}); });
+    world.advance(1s);
+    begin(stranger);
+    tryCode(app, codeOf(speaker));
+    ASSERT_TRUE(waitUntilHeard(app, "70")) << app.error.description();
+
+    EXPECT_EQ(allHeard(setUp(speaker, Kind::speaker, {}, &stranger)), "40 50 60 30") << "now it is taken";
+    EXPECT_THAT(allHeard(app), EndsWith(speakerEnd));
+    EXPECT_EQ(savedBy(speaker).get("account", ""), kim);
+}
+
 TEST_F(SetupSessions, NothingRunsAfterInvalidateNotEvenWhatIsQueued) {
     TalkingThing& box = bring({"tv-box"});
     SetupApp& answered = setUp(box, Kind::tvBox, {"home"});

@@ -21,7 +21,10 @@ Responder::Responder(Kind kind, std::shared_ptr<Queue> queue, Owner& owner) : ki
     service.identifier = kind == Kind::repair ? repairService : setupService;
     service.receivedRequestHandler = [this](const SFSessionInfo& session, const Dictionary&, const Dictionary& request,
                                             const auto& respond) { handle(session, request, respond); };
-    service.sessionSecuredHandler = [this](const SFSessionInfo& session) { noteProof(session); };
+    service.sessionSecuredHandler = [this](const SFSessionInfo& session) {
+        if (hasTaken(session)) return noteProof(session);
+        std::ignore = take(session);  // one that comes too late hears so when it goes on
+    };
     service.sessionEndedHandler = [this](const SFSessionInfo& session, const Error& error) {
         if (hasTaken(session)) release(error ? error : SFStatusError(kSFStatusPeerCancelled));
     };
@@ -50,14 +53,17 @@ Result<void> Responder::check(const SFSessionInfo& session, const Request& reque
     if (phase == Phase::none || phase == Phase::finished) return SFStatusError(kSFStatusMalformed);
     if (phase == Phase::proven && !session.isProven()) return SFStatusError(kSFStatusNotProven);
     if (hasTaken(session) || onlyReadsLabel(request)) return {};
-    return request.verb == Request::Verb::step ? take(session) : SFStatusError(kSFStatusWrongState);
+    const bool mayBegin = request.verb == Request::Verb::step || request.verb == Request::Verb::speakCode;
+    return mayBegin ? take(session) : SFStatusError(kSFStatusWrongState);
 }
 
-// A device that begins anew has given up its session before, whose end may still be on its way.
+// A device that begins anew has given up its session before, whose end may still be on its way. Another's that is not
+// proven gives way but goes on: it takes the device back if it is the first to prove the code.
 Result<void> Responder::take(const SFSessionInfo& session) {
-    if (taken_ && taken_->peer != session.peerDevice.identifier) return SFStatusError(kSFStatusInUse);
+    const bool isAnothers = taken_ && taken_->peer != session.peerDevice.identifier;
+    if (isAnothers && taken_->secured) return SFStatusError(kSFStatusInUse);
     TRY(owner_.admit(session));
-    endSession(SFStatusError(kSFStatusCancelled));
+    if (!isAnothers) endSession(SFStatusError(kSFStatusCancelled));
     taken_.reset(
         new Taken{session.sessionID, session.peerDevice.identifier, AffinorFileTransferSession(service.dispatchQueue)});
     if (kind_ == Kind::phone) {

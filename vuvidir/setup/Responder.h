@@ -6,8 +6,9 @@
 
 namespace setup {
 
-// The end of a dialogue at the device that is set up or repaired. Anybody near may read its label; all else is for one
-// session at a time, and what that brings is held in memory until it finishes. Lives on its queue.
+// The end of a dialogue at the device that is set up or repaired. Anybody near may read its label and try the code; all
+// else is for one session at a time, the first that is proven. What that brings is held in memory until it finishes.
+// Lives on its queue.
 class Responder {
 public:
     using Files = std::map<std::string, Bytes>;  // by plain names
@@ -38,7 +39,7 @@ public:
     void handle(const SFSessionInfo& session, const Dictionary& request, const SFService::ObjectResponder& respond);
 
 private:
-    struct Taken {
+    struct Taken {  // until it is secured, the last that has begun
         std::uint64_t sessionID;
         Uuid peer;
         AffinorFileTransferSession transfer;
