@@ -309,6 +309,19 @@ TEST_F(SessionTest, AStrangerWhoFillsAServiceKeepsNoOwnDeviceOut) {
     EXPECT_EQ(open(own, bluetoothIDOf(desk)).events, Events{"failed -6728"});
 }
 
+TEST_F(SessionTest, StrangersShareTheRoomOfAService) {
+    serve(desk);
+    TestDevice& other = addConveyd("Other");
+    TestProgram &greedy = appOn(box), &modest = appOn(other);
+    std::vector<Session*> crowd;
+    for (int count = 0; count < 16; ++count) crowd.push_back(&open(greedy, bluetoothIDOf(desk)));
+    EXPECT_EQ(open(greedy, bluetoothIDOf(desk)).events, Events{"failed -6728"});
+    for (int count = 0; count < 8; ++count) EXPECT_EQ(open(modest, bluetoothIDOf(desk)).events, Events{"plain"});
+    EXPECT_EQ(open(modest, bluetoothIDOf(desk)).events, Events{"failed -6728"});
+    EXPECT_EQ(crowd[7]->events, Events{"plain"});
+    EXPECT_EQ(crowd[8]->events, (Events{"plain", "error -6728"}));
+}
+
 TEST_F(SessionTest, NoStepsOfAStrangerProveItOrDisturbOthers) {
     using nearby::Step;
     Service& service = serve(desk, SFPINPolicy{.digits = 12});

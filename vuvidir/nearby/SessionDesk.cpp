@@ -54,16 +54,22 @@ Result<void> SessionDesk::called(const std::shared_ptr<Session>& session, const 
     return {};
 }
 
-// One stranger could fill the service, so the newest session that nothing proves gives way to an own or paired device.
+// One stranger could fill the service, so the newest session that nothing proves gives way to an own or paired device,
+// and to another stranger if its peer has more of them.
 bool SessionDesk::makeRoomFor(const Session& caller) {
     const auto isOwnOrPaired = [this](const Session& session) {
         const auto link = table_->connections.link(session.address.peer);
         return link && link->encrypted;
     };
+    const auto countOf = [this](const Session& session) {
+        return std::ranges::count_if(
+            sessions_, [&](const auto& each) { return each.second->address.peer == session.address.peer; });
+    };
     const auto newest = std::find_if(sessions_.rbegin(), sessions_.rend(), [&](const auto& each) {
-        return !each.second->info().isProven() && !isOwnOrPaired(*each.second);
+        return !each.second->info().isProven() && !isOwnOrPaired(*each.second) &&
+               (isOwnOrPaired(caller) || countOf(*each.second) > countOf(caller) + 1);
     });
-    if (!isOwnOrPaired(caller) || newest == sessions_.rend()) return false;
+    if (newest == sessions_.rend()) return false;
     std::shared_ptr(newest->second)->end(SFStatusError(kSFStatusNoResources));
     return true;
 }
