@@ -35,6 +35,17 @@ bool AutoUnlockFile::save(const std::optional<Dictionary>& entries) const {
     return !failure;
 }
 
+bool AutoUnlockFile::keepAside() const {
+    const Path aside = path.native() + ".damaged";
+    std::error_code failure;
+    rename(path, aside, failure);
+    if (failure)
+        auto_unlock_log.error("Cannot keep the damaged file aside: %@ (path %@)", failure.message(), path);
+    else
+        auto_unlock_log.error("Beginning anew without a damaged file, which is kept as %@", aside);
+    return !failure;
+}
+
 void AutoUnlockFile::remove() const {
     const Error failure = removeObjectAtURL(path).error();
     if (failure && !failure.is(posix::domain, posix::noSuchFile)) auto_unlock_log.error(removeFailed, path, failure);

@@ -16,6 +16,7 @@ struct AutoUnlockFile {
     Content load() const;
     bool save(const std::optional<Dictionary>& entries) const;  // nothing cannot be saved
     void remove() const;
+    bool keepAside() const;  // a damaged one, in place of an earlier such one
 
     Path path;
     std::string_view loadFailed, decodeFailed, encodeFailed, saveFailed;  // formats that take the error

@@ -32,7 +32,8 @@ AutoUnlockFile legacyWatchesByCompanionFile() {
 
 void PairingRecords::loadWatchIDsToPairingRecords() {
     const AutoUnlockFile::Content content = pairingRecordsFile().load();
-    if (content.state != AutoUnlockFile::State::read && content.state != AutoUnlockFile::State::missing) return;
+    if (content.state == AutoUnlockFile::State::unreadable) return;
+    if (content.state == AutoUnlockFile::State::damaged && !pairingRecordsFile().keepAside()) return;
     Table& table = table_.emplace();
     for (const Entry& entry : content.entries)
         if (const auto* fields = entry.value.as<Dictionary>()) table[entry.key] = recordFields::decode<Record>(*fields);

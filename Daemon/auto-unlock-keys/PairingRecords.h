@@ -22,7 +22,8 @@ public:
     };
     using Table = std::map<DeviceID, Record>;
 
-    // Without a file it takes over the two older ones. One that cannot be read stays as it is, and unloaded.
+    // Without a file it takes over the two older ones. A damaged one is kept aside, and the table begins empty. One
+    // that cannot be read just now stays as it is, and unloaded.
     void loadWatchIDsToPairingRecords();
     bool isLoaded() const { return table_.has_value(); }
 

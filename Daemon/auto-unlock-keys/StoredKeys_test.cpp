@@ -151,8 +151,9 @@ TEST_F(StoredKeys, NoFileOfPairingsGoesThatCouldNotBeRead) {
     EXPECT_TRUE(fs::exists(byWatch));
 
     *replaceFile(records, toBytes("rubbish"));
-    EXPECT_FALSE(device.run(loadAndChange));
-    EXPECT_EQ(*readFile(records), toBytes("rubbish"));
+    EXPECT_TRUE(device.run(loadAndChange));
+    EXPECT_EQ(*readFile(records.native() + ".damaged"), toBytes("rubbish"));
+    EXPECT_TRUE(device.run(loadAndChange)) << "the new file is sound";
 }
 
 TEST_F(StoredKeys, AFullDiskCostsNoSecretAndNoOlderFile) {
