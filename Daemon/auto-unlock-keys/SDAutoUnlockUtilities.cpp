@@ -8,6 +8,7 @@
 #include "platform/settings/DynamicStore.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/SFAutoUnlockDynamicStore.h"
+#include "vuvidir/SFAutoUnlockErrors.h"
 #include "vuvidir/SFUtilities.h"
 
 namespace {
@@ -44,6 +45,8 @@ Bytes SDAutoUnlockDataFromUUID(const Uuid& uuid) { return Bytes(uuid.bytes.begin
 bool SDAutoUnlockDisallowedDueToManagement() {
     return Defaults(kAutoUnlockRestrictionsDomain).value("allowAutoUnlock") == Value(false);
 }
+
+Error forbiddenByManagement() { return autoUnlockError(autoUnlockCode::notPermitted, "Disabled due to profile"); }
 
 bool SDAutoUnlockConnectionCacheEnabled() {
     return IsVelmarInternalBuild() && booleanValueForPreference("AUConnectionCacheEnabled", false);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/values/Bytes.h"
+#include "platform/values/Error.h"
 #include "platform/values/Uuid.h"
 
 // What the keys and the sessions of auto-unlock share. For any queue of the daemon.
@@ -12,6 +13,7 @@ AutoUnlockRole SDAutoUnlockLocalRole();
 Bytes SDAutoUnlockDataFromUUID(const Uuid& uuid);
 inline bool SDAutoUnlockLocalDeviceHasK440() { return false; }
 bool SDAutoUnlockDisallowedDueToManagement();
+Error forbiddenByManagement();
 bool SDAutoUnlockConnectionCacheEnabled();
 
 inline constexpr std::string_view kAutoUnlockRestrictionsDomain = "com.velmar.apprestrictions";

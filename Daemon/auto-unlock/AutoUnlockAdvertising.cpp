@@ -63,7 +63,7 @@ void AutoUnlockAdvertising::updateAdvertising() {
 AutoUnlockAdvertising::WornKey AutoUnlockAdvertising::ownKey() const {
     if (context_->role != AutoUnlockRole::key) return {};
     const KeyState state = KeyState::current();
-    if (!state.onWrist || !state.hasPasscode || !context_->keys->localDeviceEnabledAsKey()) return {};
+    if (!state.onWrist || !state.hasPasscode || state.lost || !context_->keys->localDeviceEnabledAsKey()) return {};
     return {.advertisingEnabled = state.unlocked, .watchLockedAndOnWrist = !state.unlocked};
 }
 

@@ -25,7 +25,7 @@ AutoUnlockAttempts::AutoUnlockAttempts(AutoUnlockContextRef context, const AutoU
 
 void AutoUnlockAttempts::attemptAutoUnlock(const AttemptRequest& request) {
     context_->queue->assertCurrent();
-    if (isFakedInTestMode(request.type))
+    if (!SDAutoUnlockDisallowedDueToManagement() && isFakedInTestMode(request.type))
         return generateAttemptForType(request.type, request.externalVCMContext, *context_, observers_);
 
     const bool busy = running_ != nullptr;
@@ -53,6 +53,7 @@ Error AutoUnlockAttempts::start(const AttemptRequest& request) {
         return error;
     };
 
+    if (SDAutoUnlockDisallowedDueToManagement()) return refuse(forbiddenByManagement());
     const auto watches = context_->transport->enabledAutoUnlockDevicesUsingCache(SDAutoUnlockTransport::Cached::yes);
     if (watches.empty()) {
         auto_unlock_log.notice("No enabled devices for attempt");
@@ -73,6 +74,10 @@ Error AutoUnlockAttempts::start(const AttemptRequest& request) {
     running_->start(watches);
     publish({SFAutoUnlockState::inProgress}, "Posting state changed: Scan started");
     return {};
+}
+
+void AutoUnlockAttempts::handleManagementChanged() {
+    if (running_ && SDAutoUnlockDisallowedDueToManagement()) running_->stop(forbiddenByManagement());
 }
 
 AutoUnlockAttempts::Progress AutoUnlockAttempts::progress() const {

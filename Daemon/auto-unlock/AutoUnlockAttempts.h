@@ -26,6 +26,7 @@ public:
                        SDAutoUnlockSuggestionManager& suggestions);
 
     void attemptAutoUnlock(const AttemptRequest& request);
+    void handleManagementChanged();
 
     struct Progress {
         SFAutoUnlockState state = SFAutoUnlockState::notInProgress;

@@ -6,7 +6,7 @@
 struct KeyState {
     static KeyState current();
 
-    bool hasPasscode = false, unlocked = false, onWrist = false, wristDetectDisabled = false;
+    bool hasPasscode = false, unlocked = false, onWrist = false, wristDetectDisabled = false, lost = false;
 
     Error refusal() const;  // no error while it may; managed configuration has a say too
     bool operator==(const KeyState&) const = default;

@@ -6,6 +6,7 @@
 #include "Daemon/auto-unlock/SDAutoUnlockSuggestionManager.h"
 #include "Daemon/auto-unlock/SuggestionRecords.h"
 #include "platform/queues/Device.h"
+#include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
 void sendDisableMessage(SDAutoUnlockTransport& transport, const std::string& deviceID,
@@ -86,6 +87,16 @@ bool LockPairings::disableAutoUnlockForDeviceID(const std::string& deviceID) {
     const bool disabled = disablePairingForDeviceID(deviceID, context_->keys->pairingIDForWatchID(deviceID));
     context_->transport->updateApproveBluetoothIDs();
     return disabled;
+}
+
+bool LockPairings::disableUnlisted(const std::string& name) {
+    std::vector<std::string> watchIDs = context_->keys->allPairedWatchDeviceIDs();
+    std::erase_if(watchIDs, [&](const std::string& watchID) {
+        return !name.empty() && !equalIgnoringCase(watchID, name) &&
+               context_->transport->deviceNameForDeviceID(watchID) != name;
+    });
+    for (const std::string& watchID : watchIDs) disableAutoUnlockForDeviceID(watchID);
+    return !watchIDs.empty();
 }
 
 bool LockPairings::disablePairingForDeviceID(const std::string& deviceID, const std::optional<std::string>& pairingID) {

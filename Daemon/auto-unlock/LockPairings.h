@@ -22,6 +22,9 @@ public:
     void updateForCloudPairing();
 
     bool disableAutoUnlockForDeviceID(const std::string& deviceID);
+    // For a watch that is not listed now: by name or identifier, or all without either. False: there is no such
+    // pairing.
+    bool disableUnlisted(const std::string& name);
     void handleDisableMessageForLock(const SDUnlockDisable& message, const std::string& watchID);
 
     std::size_t count() const { return lockPairingSessions_.size(); }

@@ -3,11 +3,16 @@
 #include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockVKXManager.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockWiFiManager.h"
+#include "Daemon/auto-unlock/KeyState.h"
 #include "Daemon/auto-unlock/WatchDescriptions.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/keystore/DeviceLock.h"
+#include "platform/launch/NotifyName.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/power/SystemActivity.h"
+#include "platform/sensors/WearerFacts.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/settings/ManagedFacts.h"
 
 namespace {
 
@@ -46,9 +51,13 @@ void SDAutoUnlockSessionManager::Parts::onqueue_start() {
         center->observe(kStatusKeyBagLockStatusChanged, context->whileAlive(keyBagLockStateChange)));
     subscriptions.push_back(center->observeOn(context->queue, kStatusWirelessPowerChanged,
                                               context->whileAlive([this](auto&) { handleWiFiPowerChanged(); })));
+    subscriptions.push_back(NotifyName(profileListChangedName).observe(context->queue, context->whileAlive([this] {
+        handleManagementChanged();
+    })));
     if (context->role == AutoUnlockRole::key)
-        subscriptions.push_back(
-            Facts().observe(facts::wrist, context->queue, context->whileAlive([this] { handleKeyStateChanged(); })));
+        for (const FactInfo* fact : std::initializer_list<const FactInfo*>{&facts::wrist, &facts::lostMode})
+            subscriptions.push_back(
+                Facts().observe(*fact, context->queue, context->whileAlive([this] { handleKeyStateChanged(); })));
     if (context->role == AutoUnlockRole::lock) SystemWakes::current();
     const bool startsUnlocked = context->monitor->deviceKeyBagUnlocked();
     handleWiFiPowerChanged();
@@ -65,6 +74,7 @@ void SDAutoUnlockSessionManager::Parts::onqueue_start() {
     SDAutoUnlockWiFiManager::sharedManager()->start();
     context->transport->updateApproveBluetoothIDs();
     if (context->role == AutoUnlockRole::lock) attempts.gate.handleLockStateChanged(startsUnlocked);
+    disableIfPasscodeIsGone();
 }
 
 void SDAutoUnlockSessionManager::Parts::handleLockStateChanged(bool unlocked) {
@@ -72,6 +82,15 @@ void SDAutoUnlockSessionManager::Parts::handleLockStateChanged(bool unlocked) {
     context->keys->handleKeyBagLockStateChanged();
     if (context->role == AutoUnlockRole::lock) attempts.gate.handleLockStateChanged(unlocked);
     if (context->role == AutoUnlockRole::key) handleKeyStateChanged();
+    disableIfPasscodeIsGone();
+}
+
+// The watches forget their secrets, and no longer advertise for this computer.
+void SDAutoUnlockSessionManager::Parts::disableIfPasscodeIsGone() {
+    if (context->role != AutoUnlockRole::lock || DeviceLock().hasPasscode().valueOr(true)) return;
+    if (context->keys->allPairedWatchDeviceIDs().empty()) return;
+    auto_unlock_log.notice("Passcode removed, disabling Auto Unlock");
+    context->keys->disablePairingForAllKeyDevices();
 }
 
 void SDAutoUnlockSessionManager::Parts::handleKeyStateChanged() {
@@ -83,6 +102,12 @@ void SDAutoUnlockSessionManager::Parts::handleKeyStateChanged() {
 void SDAutoUnlockSessionManager::Parts::handleWiFiPowerChanged() {
     if (context->role == AutoUnlockRole::lock) attempts.gate.handleWiFiPowerChanged();
     if (context->role == AutoUnlockRole::key) keySessions.handleWiFiPowerChanged();
+}
+
+void SDAutoUnlockSessionManager::Parts::handleManagementChanged() {
+    if (context->role == AutoUnlockRole::key) handleKeyStateChanged();
+    attempts.handleManagementChanged();
+    if (SDAutoUnlockDisallowedDueToManagement()) lockPairings.cancelEnablingAllDevices();
 }
 
 void SDAutoUnlockSessionManager::Parts::handleDevicesChanged() {
@@ -142,7 +167,7 @@ std::string SDAutoUnlockSessionManager::Parts::state() const {
     add("Current Date", context->now());
     add("Ranging Supported", flagText(monitor.deviceSupportsRanging()));
     add("Model Identifier", monitor.modelCode());
-    add("Device Has Passcode", flagText(!monitor.deviceKeyBagDisabled()));
+    add("Device Has Passcode", flagText(KeyState::current().hasPasscode));
     add("Unlocked", flagText(monitor.deviceKeyBagUnlocked()));
     add("Lock State Changed", lockStateChangedDate);
     text += "\n";

@@ -20,9 +20,12 @@ struct SDAutoUnlockSessionManager::Parts {
     void handleLockStateChanged(bool unlocked);
     void handleKeyStateChanged();
     void handleWiFiPowerChanged();
+    void handleManagementChanged();
     void handleDevicesChanged();
     void handleDisableMessage(const Bytes& data, const std::string& deviceID);
     void handleWatchInfo(const Bytes& data, SDAutoUnlockMessageType type);
+
+    void disableIfPasscodeIsGone();
 
     std::vector<SFAutoUnlockDevice> eligibleDevices(const std::string& bundleID) const;
     std::string state() const;

@@ -42,11 +42,10 @@ void RunningAttempt::start(const std::vector<SFAutoUnlockDevice>& enabledWatches
     auto_unlock_log.notice("Connecting to watches: %@", Value(watchIDs));
     auto_unlock_log.notice("Connecting to phone device IDs: %@", Value(phoneIDs));
 
-    // The end may leave nothing to wait for.
     const auto ending = [this](Task end) {
         return [this, end] {
             end();
-            if (lockAuthSessions_.empty()) owner_.attemptDidCleanUp(*this);
+            cleanUpIfDone();
         };
     };
     scanner_.emplace(*context_, wanted,
@@ -57,6 +56,11 @@ void RunningAttempt::start(const std::vector<SFAutoUnlockDevice>& enabledWatches
                              failWith(autoUnlockError(autoUnlockCode::watchNotFound, std::string(watchNotFoundText)),
                                       errorTypeResult(AttemptPhase::watchNotFound));
                          })});
+}
+
+void RunningAttempt::stop(const Error& reason) {
+    failWith(reason);
+    cleanUpIfDone();
 }
 
 bool RunningAttempt::takesPart(const SFAutoUnlockDevice& watch) const {
@@ -152,7 +156,7 @@ void RunningAttempt::sessionDidCompleteWithError(Session& session, const Error& 
         lock->canceled() ? handleCanceledSessionCompleted(*lock, error) : handleLockSessionCompleted(*lock, error);
         lock->invalidate();
     }
-    if (ended_ && lockAuthSessions_.empty()) owner_.attemptDidCleanUp(*this);
+    if (ended_) cleanUpIfDone();
 }
 
 void RunningAttempt::handleCanceledSessionCompleted(SDAutoUnlockLockSession& session, const Error& error) {
@@ -247,6 +251,10 @@ void RunningAttempt::end(Outcome outcome) {
     cancelLockSessions(CancelReason::attemptEnded);
     outcome.counted = counted_;
     owner_.attemptDidEnd(std::move(outcome));
+}
+
+void RunningAttempt::cleanUpIfDone() {
+    if (lockAuthSessions_.empty()) owner_.attemptDidCleanUp(*this);
 }
 
 void RunningAttempt::cancelLockSessions(CancelReason reason, const Session* except) {

@@ -33,6 +33,7 @@ public:
                    SDAutoUnlockLockSession::Attempt attempt);
 
     void start(const std::vector<SFAutoUnlockDevice>& enabledWatches);
+    void stop(const Error& reason);  // only while it has not ended
 
     std::shared_ptr<SDAutoUnlockLockSession> lockSessionWith(const SFBLEDevice& device) const;
     void deviceConnected(const BLEConnectionReport& connection);
@@ -68,6 +69,7 @@ private:
     void updateStringForProxySession();
     void failWith(const Error& error, const Dictionary& moreResults = {});
     void end(Outcome outcome);
+    void cleanUpIfDone();  // the end may leave nothing to wait for
     void cancelLockSessions(SDAutoUnlockLockSession::CancelReason reason, const Session* except = nullptr);
     std::size_t runningLockSessions() const;
 

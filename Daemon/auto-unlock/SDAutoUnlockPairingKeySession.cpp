@@ -55,7 +55,7 @@ void SDAutoUnlockPairingKeySession::handleSetupRequest() {
     if (state.wristDetectDisabled) reasons |= SDUnlockFailureReason::noWristDetection;
     if (companion.viewNotSyncing) reasons |= SDUnlockFailureReason::companionKeysNotSyncing;
     if (companion.needsUnlock) reasons |= SDUnlockFailureReason::companionNeedsUnlock;
-    if (reasons != 0)
+    if (reasons != 0 || state.lost || SDAutoUnlockDisallowedDueToManagement())
         return refuse(autoUnlockError(autoUnlockCode::watchNotReady, "Watch not in state to perform Auto Unlock"),
                       reasons);
     if (!state.unlocked) {

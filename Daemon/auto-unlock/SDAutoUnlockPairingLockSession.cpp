@@ -203,7 +203,7 @@ void SDAutoUnlockPairingLockSession::handleRefusalOfWatch() {
         auto_unlock_log.notice(line);
         return failWithTexts(code, userInfoForMissingLTK);
     }
-    fail(code, "");
+    fail(code, code == watchNotReady ? "Watch not in state to perform Auto Unlock" : "");
 }
 
 bool SDAutoUnlockPairingLockSession::remoteLTKFits() const {

@@ -62,8 +62,7 @@ void SDAutoUnlockSessionManager::eligibleDevicesRequestFromBundleID(std::string 
 void SDAutoUnlockSessionManager::enableAutoUnlockWithDevice(SFAutoUnlockDevice device, SecureBytes passcode) {
     if (SDAutoUnlockDisallowedDueToManagement()) {
         auto_unlock_log.notice("Unable to enable Auto Unlock due to profile");
-        return observers_.notifyObserverOfFailedToEnableDevice(
-            device, autoUnlockError(autoUnlockCode::notPermitted, "Disabled due to profile"));
+        return observers_.notifyObserverOfFailedToEnableDevice(device, forbiddenByManagement());
     }
     auto_unlock_log.notice("Enabling device %@, id %@", device, device.uniqueID);
     onQueue([=](Parts& parts) { parts.lockPairings.onqueue_createPairingLockSessionWithDevice(device, passcode); });
@@ -81,8 +80,11 @@ void SDAutoUnlockSessionManager::disableAutoUnlockForDevice(SFAutoUnlockDevice d
                                                             SFUnlockProtocol::FlagReply reply) {
     auto_unlock_log.notice("Disabling Auto Unlock (device: %@)", device);
     onQueue([=](Parts& parts) {
-        const bool disabled = parts.lockPairings.disableAutoUnlockForDeviceID(device.uniqueID);
-        if (reply) reply(disabled, {});
+        const bool isListed = !device.uniqueID.empty();
+        const bool disabled = isListed ? parts.lockPairings.disableAutoUnlockForDeviceID(device.uniqueID)
+                                       : parts.lockPairings.disableUnlisted(device.placeholder ? "" : device.name);
+        if (!reply) return;
+        reply(disabled, isListed || disabled ? Error() : autoUnlockError(autoUnlockCode::noEnabledWatch));
     });
 }
 

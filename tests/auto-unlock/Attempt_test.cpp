@@ -4,8 +4,10 @@
 #include "Daemon/auto-unlock-keys/UnlockKeychain.h"
 #include "Daemon/auto-unlock/AttemptTestMode.h"
 #include "platform/power/PowerAssertions.h"
+#include "platform/sensors/WearerFacts.h"
 #include "platform/settings/ComputerFacts.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/testing/RecordedMetrics.h"
@@ -107,9 +109,31 @@ TEST_F(Attempt, NeedsAWatchThatIsWornAndUnlocked) {
     watch.setFact(facts::wifi, false);
     EXPECT_EQ(failureCode(), 199);
     watch.setFact(facts::wifi, true);
+    watch.setFact(facts::lostMode, true);
+    EXPECT_EQ(failureCode(), 119);
+    watch.setFact(facts::lostMode, false);
+    expectUnlockAndLock();
     watch.setManagedPreference(kAutoUnlockRestrictionsDomain, "allowAutoUnlock", false);
     EXPECT_EQ(failureCode(), 119);
     EXPECT_THAT(leftovers(), IsEmpty());
+}
+
+TEST_F(Attempt, EndsAndIsRefusedWhenManagementForbidsIt) {
+    const auto allow = [&](bool allowed) {
+        desk.setManagedPreference(kAutoUnlockRestrictionsDomain, "allowAutoUnlock", allowed);
+        desk.post(profileListChangedName);
+    };
+    cut(desk, watch, ether::ServiceID::ranging);
+    beginAttempt();
+    EXPECT_EQ(state(), SFAutoUnlockState::watchConnected);
+    allow(false);
+    EXPECT_EQ(endOfAttempt().error.code, 111);
+    joinAll();
+    EXPECT_THAT(leftovers(), IsEmpty());
+    EXPECT_FALSE(isUnlocked(desk));
+    EXPECT_EQ(failureCode(), 111);
+    allow(true);
+    expectUnlockAndLock();
 }
 
 TEST_F(Attempt, EndsWhenTheWatchChangesWhileItRuns) {

@@ -5,6 +5,7 @@
 #include "Daemon/metrics/AutoUnlockRecords.h"
 #include "Daemon/metrics/MetricIdentifiers.h"
 #include "platform/keystore/DeviceLock.h"
+#include "platform/sensors/WearerFacts.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/ComputerFacts.h"
 #include "platform/settings/DeviceFacts.h"
@@ -96,6 +97,50 @@ TEST_F(Enabling, IsRefusedByTheComputerWithoutAskingTheWatch) {
         EXPECT_EQ(heard->enablings.size(), toldBefore + 1) << "before the call returns";
     });
     EXPECT_EQ(endOfEnabling().error.code, 111);
+}
+
+TEST_F(Enabling, CanBeUndoneForAWatchThatIsNotListed) {
+    const auto disableNamed = [&](const std::string& name) {
+        Error error;
+        withManager(desk, [&](auto& manager) {
+            manager.disableAutoUnlockForDevice({.name = name}, [&](bool, const Error& answer) { error = answer; });
+        });
+        world.settle();
+        return error.code;
+    };
+    for (const std::string& name : {std::string("Watch"), idOf(watch), std::string()}) {
+        ASSERT_EQ(enable(watch).error, Error());
+        desk.setManagedPreference(kAutoUnlockRestrictionsDomain, "allowAutoUnlock", false);
+        EXPECT_EQ(disableNamed("Another"), autoUnlockCode::noEnabledWatch);
+        EXPECT_TRUE(holdsSecrets(watch));
+        EXPECT_EQ(disableNamed(name), 0);
+        EXPECT_FALSE(holdsSecrets(watch));
+        desk.setManagedPreference(kAutoUnlockRestrictionsDomain, "allowAutoUnlock", true);
+        EXPECT_FALSE(saysOn(watch));
+    }
+}
+
+TEST_F(Enabling, EndsWithTheComputersPasscodeAlsoWhileItsDaemonIsAway) {
+    for (const bool isRunning : {true, false}) {
+        SCOPED_TRACE(isRunning);
+        ASSERT_EQ(enable(watch).error, Error());
+        if (!isRunning) conveydOf(desk).kill();
+        desk.run([] { *DeviceLock().setPasscode({}, 1); });
+        if (!isRunning) restartConveyd(desk);
+        world.advance(30s);
+        EXPECT_FALSE(saysOn(watch));
+        EXPECT_FALSE(holdsSecrets(watch));
+        desk.run([] { *DeviceLock().setPasscode(asBytes(passcode), 1); });
+    }
+}
+
+TEST_F(Enabling, IsRefusedByAWatchThatMayNot) {
+    watch.setManagedPreference(kAutoUnlockRestrictionsDomain, "allowAutoUnlock", false);
+    EXPECT_EQ(enable(watch).error.code, 119);
+    watch.setManagedPreference(kAutoUnlockRestrictionsDomain, "allowAutoUnlock", true);
+    watch.setFact(facts::lostMode, true);
+    EXPECT_EQ(enable(watch).error.code, 119);
+    EXPECT_FALSE(holdsSecrets(watch));
 }
 
 TEST_F(Enabling, IsRefusedByAWatchThatIsNotReady) {
