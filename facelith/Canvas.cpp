@@ -26,6 +26,7 @@ public:
     explicit DeviceWindow(ScreenModel& model) : model_(model) {
         setColor(Qt::black);
         QGuiApplication::instance()->installEventFilter(this);
+        connect(this, &QQuickWindow::frameSwapped, [&model] { model.wasDrawn(); });
     }
 
 protected:
@@ -36,7 +37,7 @@ protected:
             model_.input.closed();
             return true;
         }
-        if (event->type() == QEvent::KeyPress) model_.setKeysUsed(true);
+        if (event->type() == QEvent::KeyPress) followKey(*static_cast<QKeyEvent*>(event));
         if (event->type() == QEvent::MouseButtonPress) model_.setKeysUsed(false);
         return QQuickWindow::event(event);
     }
@@ -53,6 +54,14 @@ protected:
     }
 
 private:
+    void followKey(const QKeyEvent& event) {
+        model_.setKeysUsed(true);
+        if (event.key() == Qt::Key_Tab || event.key() == Qt::Key_Backtab)
+            model_.allowPress();
+        else if (!event.text().trimmed().isEmpty())
+            model_.delayPress();
+    }
+
     ScreenModel& model_;
 };
 

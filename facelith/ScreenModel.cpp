@@ -7,6 +7,13 @@
 #include <algorithm>
 
 #include "platform/plugins/Resources.h"
+#include "platform/queues/Engine.h"
+
+namespace {
+
+constexpr Duration pressDelay = 1s;
+
+}  // namespace
 
 void PageList::assign(const std::vector<ElementModel*>& pages) {
     for (int row = static_cast<int>(pages_.size()); row-- > 0;) {
@@ -108,6 +115,19 @@ void ScreenModel::setKeysUsed(bool used) {
     if (std::exchange(keysUsed_, used) != used) Q_EMIT keysUsedChanged();
 }
 
+void ScreenModel::delayPress() {
+    if (!clock) return;
+    pressDelayedAt_ = clock->now();
+    delayIsDrawn_ = false;
+}
+
+bool ScreenModel::keysPress() const { return !pressDelayedAt_ || clock->now() - *pressDelayedAt_ >= pressDelay; }
+
+// Keys that came while a slow machine was drawing were pressed before the user saw the page.
+void ScreenModel::wasDrawn() {
+    if (!std::exchange(delayIsDrawn_, true) && pressDelayedAt_) pressDelayedAt_ = clock->now();
+}
+
 void ScreenModel::act(ElementModel* element, const QString& kind, double number, const QString& text) {
     using enum screen::Action::Kind;
     constexpr std::pair<const char*, screen::Action::Kind> kinds[] = {
@@ -120,7 +140,9 @@ void ScreenModel::act(ElementModel* element, const QString& kind, double number,
 }
 
 void ScreenModel::type(const QString& text) {
-    if (!text.isEmpty()) act(focusedField_, "type", 0, text);
+    if (text.isEmpty()) return;
+    delayPress();
+    act(focusedField_, "type", 0, text);
 }
 
 void ScreenModel::pressHomeButton() const { input.pressedHome(); }

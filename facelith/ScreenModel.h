@@ -5,6 +5,7 @@
 
 #include "facelith/Canvas.h"
 #include "facelith/ElementModel.h"
+#include "platform/queues/Time.h"
 #include "platform/ui/Drawings.h"
 
 class Engine;
@@ -41,6 +42,13 @@ public:
     void show(const screen::Screen& screen, const screen::ScreenChange& change);
     void setLook(const Look& look);
     void setKeysUsed(bool used);
+
+    // Return or the space bar may have been meant for a field that has just gone. So they press nothing until a second
+    // after what was typed last, and after the focus has moved by itself; unless Tab was pressed since.
+    Q_INVOKABLE void delayPress();
+    void allowPress() { pressDelayedAt_.reset(); }
+    Q_INVOKABLE bool keysPress() const;
+    void wasDrawn();
 
     // `kind` is the name of a screen::Action::Kind.
     Q_INVOKABLE void act(ElementModel* element, const QString& kind, double number = 0, const QString& text = {});
@@ -83,4 +91,6 @@ private:
     ElementModel* focusedField_ = nullptr;
     double extensionHeight_ = 0;
     bool statusBarHidden_ = false, keysUsed_ = false;
+    std::optional<Instant> pressDelayedAt_;
+    bool delayIsDrawn_ = true;
 };

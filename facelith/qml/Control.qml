@@ -18,14 +18,21 @@ Item {
         Theme.screen.act(element, "tap");
     }
 
+    // A key that it does not take goes on to the field, if there is one.
+    function pressByKey(event) {
+        event.accepted = !event.isAutoRepeat && Theme.screen.keysPress();
+        if (event.accepted)
+            press();
+    }
+
     objectName: "control"
     opacity: pressed ? Theme.pressedOpacity : 1
     activeFocusOnTab: body.takesFocus
     onActiveFocusChanged: if (activeFocus) body.reveal(control)
 
-    Keys.onReturnPressed: press()
-    Keys.onEnterPressed: press()
-    Keys.onSpacePressed: press()
+    Keys.onReturnPressed: event => pressByKey(event)
+    Keys.onEnterPressed: event => pressByKey(event)
+    Keys.onSpacePressed: event => pressByKey(event)
     Accessible.role: Accessible.Button
     Accessible.name: name
     Accessible.focusable: true

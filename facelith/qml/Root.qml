@@ -38,8 +38,10 @@ Item {
         const first = all.find(item => field && item.element === field)
             ?? buttons.find(item => item.body === topPage && item.preferred)
             ?? buttons.find(item => item.body === topPage) ?? all[0] ?? root;
-        if (field !== lastField || first !== lastTop || !all.includes(Window.activeFocusItem))
+        if (field !== lastField || first !== lastTop || !all.includes(Window.activeFocusItem)) {
             first.forceActiveFocus();
+            screen.delayPress();
+        }
         lastField = field;
         lastTop = first;
     }

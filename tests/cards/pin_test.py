@@ -51,7 +51,7 @@ class PINCard(ScreenReader, CardTest):
         self.press(*self.shown_pin())
         self.box.wait_for_output("is paired with Phone")
         self.wait_until_shown("Paired")
-        self.press("Return")
+        self.press_button()
         self.wait_until_no_card()
 
     def test_the_test_mode_with_keys_alone(self):
@@ -63,7 +63,7 @@ class PINCard(ScreenReader, CardTest):
         for code, answer in ("1234", "That code is wrong"), ("7315", "Paired"):
             self.press(*code)
             self.wait_until_shown(answer)
-        self.press("Return")
+        self.press_button()
         self.wait_until_no_card()
 
     def test_through_a_screen_reader(self):

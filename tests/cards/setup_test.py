@@ -71,7 +71,7 @@ class SetupCards(Window, CardTest):
         self.press("shift+Tab", "Down")
         self.press("Tab", "Return")
         self.wait_until_shown("page RoomPickerUI")
-        self.press("Return")
+        self.press_button()
         self.wait_until_shown("The TV box is ready")
         self.check_saved("Lake House", "Porch")
         self.catch_up()

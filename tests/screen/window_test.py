@@ -61,7 +61,8 @@ class WindowTest(ScreenTest):
         renderer = self.phone.signal("com.velmar.facelith", signal.SIGKILL)
         self.phone.wait_for_process("com.velmar.facelith", other_than=renderer)
         self.focus_window()
-        self.press("1", "5")
+        self.press("1")
+        self.xdotool("type", "--delay", 60, "5 and on, while the field gives way to a button ")
         self.wait_until_shown("page Room")
 
         self.press("shift+Tab", "Down")

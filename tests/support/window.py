@@ -43,6 +43,10 @@ class Window:
         self.catch_up()
         self.xdotool("key", *keys)
 
+    def press_button(self):
+        """The one with the focus. After Tab it knows that Return was not meant for a field that has just gone."""
+        self.press("shift+Tab", "Tab", "Return")
+
 
 class ScreenReader(Window):
     def start_screen_reader(self):
