@@ -5,10 +5,13 @@
 #include "platform/passes/WalletConstants.h"
 #include "platform/passes/WalletLog.h"
 #include "platform/passes/WalletPassLibrary.h"
+#include "platform/queues/Program.h"
 #include "platform/ui/AlertController.h"
 #include "platform/walletui/WalletFormats.h"
 
 namespace {
+
+using Question = WalletPaymentTransactionQuestion;
 
 constexpr std::size_t frontFieldsMax = 4, detailFieldsMax = 100;
 constexpr std::int64_t latestTransactionsMax = 20;
@@ -25,6 +28,12 @@ std::vector<WalletRow> rowsOfFields(const WalletPass& pass, std::size_t countMax
 std::string headlineOf(const WalletPaymentTransaction& transaction, const WalletPass& pass) {
     return WalletTransactionSubtitle(transaction, pass.shouldSuppressNoChargeAmount())
         .value_or(WalletLocalizedString("TRANSACTION"));
+}
+
+auto openQuestion(auto& questions) {
+    return std::ranges::find_if(questions, [](const Question& question) {
+        return Question::isAboutFraud(question.type) && question.answer.empty();
+    });
 }
 
 std::string answerText(const std::string& answer) {
@@ -110,19 +119,61 @@ void WalletPassDetailsViewController::confirmRemoval() {
                           ui::Animated::yes);
 }
 
-WalletTransactionDetailsViewController::WalletTransactionDetailsViewController(
-    const WalletPaymentTransaction& transaction, const WalletPass& pass)
-    : WalletViewController("Transaction") {
-    setText("titleLabel", formattedBalanceAdjustmentAmount(transaction).value_or(WalletLocalizedString("TRANSACTION")));
-    setText("subtitleLabel", WalletTransactionSubtitle(transaction, pass.shouldSuppressNoChargeAmount()).value_or(""));
-    setText("descriptionLabel", WalletTransactionDescription(transaction).value_or(""));
+WalletTransactionDetailsViewController::WalletTransactionDetailsViewController(WalletPaymentTransaction transaction,
+                                                                               WalletPass pass)
+    : WalletViewController("Transaction"), transaction_(std::move(transaction)), pass_(std::move(pass)) {
+    setText("titleLabel",
+            formattedBalanceAdjustmentAmount(transaction_).value_or(WalletLocalizedString("TRANSACTION")));
+    setText("subtitleLabel",
+            WalletTransactionSubtitle(transaction_, pass_.shouldSuppressNoChargeAmount()).value_or(""));
+    setText("descriptionLabel", WalletTransactionDescription(transaction_).value_or(""));
+    page.on("handleYesButton", [this] { submit(WalletPaymentTransactionAnswerYes); });
+    page.on("handleNoButton", [this] { submit(WalletPaymentTransactionAnswerNo); });
+    showRows();
+    offerAnswers();
+}
+
+void WalletTransactionDetailsViewController::showRows() {
     std::vector<WalletRow> rows{
-        {WalletNameOfPass(pass), WalletLocalizedString("LABEL_CARD")},
-        {WalletLongDateAndShortTime(transaction.transactionDate), WalletLocalizedString("LABEL_DATE")}};
-    if (!transaction.merchantPlace.postalAddress.empty())
-        rows.push_back({transaction.merchantPlace.postalAddress, WalletLocalizedString("LABEL_PLACE")});
-    for (const WalletPaymentTransactionQuestion& question : transaction.questions)
-        if (WalletPaymentTransactionQuestion::isAboutFraud(question.type))
+        {WalletNameOfPass(pass_), WalletLocalizedString("LABEL_CARD")},
+        {WalletLongDateAndShortTime(transaction_.transactionDate), WalletLocalizedString("LABEL_DATE")}};
+    if (!transaction_.merchantPlace.postalAddress.empty())
+        rows.push_back({transaction_.merchantPlace.postalAddress, WalletLocalizedString("LABEL_PLACE")});
+    for (const Question& question : transaction_.questions)
+        if (Question::isAboutFraud(question.type))
             rows.push_back({answerText(question.answer), WalletLocalizedString("LABEL_QUESTION")});
     rows_.set(std::move(rows));
+}
+
+void WalletTransactionDetailsViewController::offerAnswers() const {
+    const auto question = openQuestion(transaction_.questions);
+    const auto offer = [&](const char* outlet, const char* answer, const char* title) {
+        const bool allowed = question != transaction_.questions.end() &&
+                             std::ranges::count(question->allowedAnswers, std::string(answer));
+        setText(outlet, allowed ? WalletLocalizedFeatureString(title, WalletFeature::card) : "");
+    };
+    offer("yesButton", WalletPaymentTransactionAnswerYes, "PAYMENT_TRANSACTION_FRAUD_ANSWER_IS_OK");
+    offer("noButton", WalletPaymentTransactionAnswerNo, "PAYMENT_TRANSACTION_FRAUD_ANSWER_REPORT");
+}
+
+void WalletTransactionDetailsViewController::submit(const std::string& answer) {
+    const auto question = openQuestion(transaction_.questions);
+    if (question == transaction_.questions.end() || !sendingLabel_.hidden()) return;
+    for (const char* button : {"yesButton", "noButton"}) page.outlet(button).setHidden(true);
+    setText("failureLabel", "");
+    sendingLabel_.setHidden(false);
+
+    const auto answered = guard([this, question, answer](const Error& error) {
+        sendingLabel_.setHidden(true);
+        if (error) payment_log.error("The bank has not taken the answer: %{public}@", error);
+        if (error) setText("failureLabel", WalletLocalizedString("ANSWER_FAILED"));
+        if (!error) question->answer = answer;
+        showRows();
+        offerAnswers();
+    });
+    WalletPaymentService().submitTransactionAnswerForTransaction(
+        transaction_.identifier, question->type, answer,
+        [queue = Program::current().mainQueue, answered](const Error& error) {
+            queue->async(std::bind_front(answered, error));
+        });
 }

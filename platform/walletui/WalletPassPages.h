@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/passes/WalletPaymentTransaction.h"
+#include "platform/passes/WalletPaymentService.h"
 #include "platform/walletui/WalletRows.h"
 #include "platform/walletui/WalletViewController.h"
 
@@ -42,10 +42,18 @@ private:
     WalletRows rows_{page, "rows"};
 };
 
+// A transaction, and the bank's question about it for as long as that is open.
 class WalletTransactionDetailsViewController final : public WalletViewController {
 public:
-    WalletTransactionDetailsViewController(const WalletPaymentTransaction& transaction, const WalletPass& pass);
+    WalletTransactionDetailsViewController(WalletPaymentTransaction transaction, WalletPass pass);
 
 private:
+    void showRows();
+    void offerAnswers() const;
+    void submit(const std::string& answer);
+
+    WalletPaymentTransaction transaction_;
+    const WalletPass pass_;
     WalletRows rows_{page, "rows"};
+    const ui::View sendingLabel_{page, "sendingLabel"};
 };

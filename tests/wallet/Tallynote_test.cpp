@@ -137,14 +137,14 @@ TEST_F(Tallynote, OffersTheAllowedAnswersInTheirOrderAndOnlyForFraud) {
     EXPECT_THAT(screen.text(), Not(HasSubstr("Yes, that was me")));
 }
 
-TEST_F(Tallynote, AnAnswerIsAboutTheFirstTransactionAndGoesOutOnce) {
+TEST_F(Tallynote, AnAnswerIsAboutTheFirstTransaction) {
     phone.setFact(facts::paymentService, "slow");
     pay({.merchantName = "First", .questions = {{1, {"yes", "no"}}}});
     openNewest();
     pay({.merchantName = "Second", .questions = {{2, {"yes", "no"}}}});
     EXPECT_THAT(card(), HasSubstr("First"));
     tap("Yes, that was me");
-    tap("No, report a problem");
+    tap("Yes, that was me");
     EXPECT_EQ(answerTo("1"), "");
     world.advance(10s);
     EXPECT_EQ(answerTo("1"), "yes");
@@ -179,6 +179,42 @@ TEST_F(Tallynote, OpensTheTransactionAfterANoOrAFailureUnlessItWasClosed) {
     world.advance(10s);
     EXPECT_EQ(answerTo("3"), "no");
     EXPECT_EQ(top(), "");
+}
+
+TEST_F(Tallynote, ANoAfterASlowYesHolds) {
+    phone.setFact(facts::paymentService, "slow");
+    for (const bool closes : {false, true}) {
+        pay({.merchantName = "Shop", .questions = {{1, {"yes", "no"}}}});
+        openNewest();
+        tap("Yes, that was me");
+        tap("No, report a problem");
+        if (closes) tap("Close");
+        world.advance(10s);
+        EXPECT_EQ(answerTo(std::to_string(payments)), "no");
+        EXPECT_THAT(top(), HasSubstr(closes ? "" : "No, reported to the bank"));
+        ASSERT_TRUE(screen.pressHomeButton());
+    }
+}
+
+TEST_F(Tallynote, AnAnswerThatFailedCanBeGivenAgain) {
+    phone.setFact(facts::paymentService, "failing");
+    pay({.merchantName = "Shop", .questions = {{1, {"yes", "no"}}}});
+    openNewest();
+    tap("Yes, that was me");
+    EXPECT_THAT(top(), HasSubstr("Not answered yet"));
+    screen.savePage("not answered");
+    tap("No, report a problem");
+    EXPECT_THAT(top(), HasSubstr("The bank could not be reached"));
+    screen.savePage("not answered again");
+
+    phone.setFact(facts::paymentService, "slow");
+    tap("Yes, that was me");
+    EXPECT_THAT(top(), HasSubstr("Sending your answer"));
+    screen.savePage("sending");
+    world.advance(10s);
+    EXPECT_EQ(answerTo("1"), "yes");
+    EXPECT_THAT(top(), HasSubstr("Yes, it was me"));
+    EXPECT_THAT(screen.text(), Not(HasSubstr("No, report a problem")));
 }
 
 TEST_F(Tallynote, ShowsNothingWithoutATransaction) {

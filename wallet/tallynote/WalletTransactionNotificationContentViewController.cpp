@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/apps/Workspace.h"
+#include "platform/kondu/LauncherLine.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/passes/WalletConstants.h"
 #include "platform/passes/WalletLink.h"
@@ -171,19 +172,29 @@ void Controller::handlePeerPaymentAccountChanged() {
 void Controller::didReceiveNotificationResponse(const NotificationResponse& response, Completion completion) {
     using enum NotificationResponseOption;
     if (!Question::isAboutFraud(questionType_)) return completion(dismissAndForward);
-    if (answeringQuestion_) return completion(stay);
-    payment_log.notice("Selected answer %@ for transaction %@", response.actionIdentifier, transactionIdentifier_);
-
     const bool isOK = response.actionIdentifier == isOKAction;
-    if (!isOK && response.actionIdentifier != reportProblemAction) return completion(dismissAndForward);
-    answerTransactionQuestionWithAnswer(isOK ? WalletPaymentTransactionAnswerYes : WalletPaymentTransactionAnswerNo,
-                                        [this, isOK, completion](bool succeeded) {
-                                            if (!isOK || !succeeded) openTransactionDetails();
-                                            completion(dismiss);
-                                        });
+    const bool isAnswer = isOK || response.actionIdentifier == reportProblemAction;
+    if (!isAnswer) return completion(answeringQuestion_ ? stay : dismissAndForward);
+    payment_log.notice("Selected answer %@ for transaction %@", response.actionIdentifier, transactionIdentifier_);
+    latestAnswer_ = isOK ? WalletPaymentTransactionAnswerYes : WalletPaymentTransactionAnswerNo;
+    if (!answeringQuestion_) return submitLatestAnswer(std::move(completion));
+
+    // It goes out even if the user closes the notification before the bank has taken the first.
+    untilAnswered_ = {shared_from_this(), kondu::LauncherLine::current()->beginTransaction()};
+    completion(stay);
 }
 
-void Controller::answerTransactionQuestionWithAnswer(const char* answer, std::function<void(bool)> completion) {
+// The last answer holds. One that was chosen while another was under way goes out after it.
+void Controller::submitLatestAnswer(Completion completion) {
+    answerTransactionQuestionWithAnswer(latestAnswer_, [=, this, answer = latestAnswer_](bool succeeded) {
+        const auto kept = std::exchange(untilAnswered_, {});
+        if (latestAnswer_ != answer) return submitLatestAnswer(completion);
+        if (answer != WalletPaymentTransactionAnswerYes || !succeeded) openTransactionDetails();
+        completion(NotificationResponseOption::dismiss);
+    });
+}
+
+void Controller::answerTransactionQuestionWithAnswer(const std::string& answer, std::function<void(bool)> completion) {
     answeringQuestion_ = true;
     const auto answered = guard([this, completion](bool succeeded) {
         answeringQuestion_ = false;

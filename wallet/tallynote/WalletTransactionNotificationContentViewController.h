@@ -30,7 +30,8 @@ private:
     void layOut();
     void handlePeerPaymentAccountChanged();
     std::optional<std::string> peerBalanceText() const;
-    void answerTransactionQuestionWithAnswer(const char* answer, std::function<void(bool succeeded)> completion);
+    void submitLatestAnswer(Completion completion);
+    void answerTransactionQuestionWithAnswer(const std::string& answer, std::function<void(bool succeeded)> completion);
     void openTransactionDetails() const;
 
     const std::shared_ptr<Queue> queue_;
@@ -41,6 +42,8 @@ private:
     const bool isChinaRegion_;
     TransactionCard card_{page};
     bool isPeerPaymentPass_ = false, answeringQuestion_ = false;
+    std::string latestAnswer_;
+    std::pair<std::shared_ptr<ViewController>, Subscription> untilAnswered_;
     std::string transactionIdentifier_;
     std::optional<WalletPeerPaymentAccount> account_;
     std::optional<Transaction> transaction_;
