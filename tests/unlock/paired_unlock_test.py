@@ -74,7 +74,7 @@ class PairedUnlock(unittest.TestCase):
             step()
 
     def check_refusals(self):
-        self.assertEqual(unlock(self.watch, "enable", typed=""), (1, "No passcode was given. (112)\n"))
+        self.assertEqual(unlock(self.watch, "enable", typed=""), (1, "No passcode was given. (112)\n" + OFF))
         self.assertEqual(unlock(self.phone, "stash"), (1, "Unlocking is off. (109)\n"))
         self.assertEqual(unlock(self.watch, "enable", typed="wrong"), (1, "The passcode was not accepted. (101)\n" + OFF))
         self.assertEqual(list(self.take(2)), [1002, 101, 1003, 102, 2])

@@ -1,6 +1,7 @@
 #include "tools/unlock/AutoCommands.h"
 
 #include <algorithm>
+#include <cmath>
 #include <csignal>
 
 #include "platform/log/Log.h"
@@ -20,15 +21,49 @@ namespace {
 using Watches = std::vector<SFAutoUnlockDevice>;
 
 constexpr std::string_view noWatchLine = "No watch can unlock this computer. Both must be signed in to one account.";
+constexpr std::string_view listHint = "`unlock auto list` shows them.";
 constexpr std::string_view autoUnlockOffLine = "Auto-unlock is off.";
 constexpr Duration answerWaitMax = 15min;  // longer than all of conveyd's own waits together
 
+// What helps, for errors whose own text is for developers.
+std::string_view adviceOn(std::int64_t code) {
+    using namespace autoUnlockCode;
+    switch (code) {
+        case notPermitted: return "Auto-unlock is forbidden by this computer's management.";
+        case noEnabledWatch: return "No watch is enabled.";
+        case watchNotReady:
+            return "The watch may not unlock computers now. It needs a passcode and wrist detection, must "
+                   "not be lost, and its management must allow it.";
+        case outOfRange: return "The watch is too far away. Bring it within 3 m.";
+        case watchNotFound:
+        case proxiedWatchNotFound:
+        case proxyFailed:
+        case triggerFailed:
+        case triggerTimedOut: return "No watch was found. Wear it, unlock it, and bring it near.";
+        case watchLockedOnWrist: return "The watch is locked. Unlock it.";
+        case watchOffWrist:
+        case proxiedWatchOffWrist: return "The watch is not worn. Put it on, and unlock it.";
+        case watchLockedOffWrist: return "The watch is neither worn nor unlocked. Put it on, and unlock it.";
+        case lidClosed: return "The lid is closed. Open it, or connect a display.";
+        case unknownSender:
+            return "The watch does not know this computer now. Check that both are signed in to one "
+                   "account, and try again.";
+        case notFirstUnlocked: return "The watch was not unlocked since it started. Unlock it.";
+        case noSessionKey: return "The watch has lost its key for this computer. Enable it again.";
+        case noKeysFromCompanion:
+            return "The watch cannot get this computer's key from its phone. Unlock the phone, and make "
+                   "this its active watch: `device pair activate`.";
+        default: return "";
+    }
+}
+
 std::string wordsFor(const Error& error) {
+    const bool isOurs = error.domain == SFAutoUnlockErrorDomain;
+    if (isOurs && error.code == autoUnlockCode::noKeysFromCompanion) return withCode(adviceOn(error.code), error);
     if (const auto* body = error.userInfo.find<std::string>(SFAutoUnlockManagerErrorBodyKey))
         return withCode(error.userInfo.get(SFAutoUnlockManagerErrorTitleKey, "") + " " + *body, error);
-    if (error.is(SFAutoUnlockErrorDomain, autoUnlockCode::noEnabledWatch))
-        return withCode("No watch is enabled.", error);
-    return withCode(error.text.ends_with('.') ? error.text : "", error);
+    if (error.text.ends_with('.')) return withCode(error.text, error);
+    return withCode(isOurs ? adviceOn(error.code) : "", error);
 }
 
 void giveUpInTheEnd() {
@@ -44,8 +79,6 @@ void withWatches(std::function<void(const Watches&)> use) {
     });
 }
 
-void sayThereIsNoWatch() { endWith(cli::failureStatus, noWatchLine); }
-
 // The name of a watch that shares it ends in a description, which may be left out.
 bool isNamed(const SFAutoUnlockDevice& watch, const std::string& name) {
     return equalIgnoringCase(watch.uniqueID, name) || watch.name == name ||
@@ -53,14 +86,15 @@ bool isNamed(const SFAutoUnlockDevice& watch, const std::string& name) {
 }
 
 void withWatch(const std::optional<std::string>& name, std::function<void(const SFAutoUnlockDevice&)> use,
-               Task whenNone = sayThereIsNoWatch) {
+               Task whenNone, Task whenUnknown = nullptr) {
     withWatches([=](Watches watches) {
         if (watches.empty()) return whenNone();
         if (name) std::erase_if(watches, [&](const SFAutoUnlockDevice& watch) { return !isNamed(watch, *name); });
         if (watches.size() == 1) return use(watches.front());
+        if (watches.empty() && whenUnknown) return whenUnknown();
         endWith(cli::failureStatus,
                 watches.empty() ? "There is no watch " + *name + "." : "Say which watch, by name or identifier.",
-                "`unlock auto list` shows them.");
+                listHint);
     });
 }
 
@@ -121,8 +155,10 @@ private:
 struct AttemptingClient final : DeafClient {
     void completedUnlockWithDevice(SFAutoUnlockDevice watch) override {
         const std::optional<double> metres = watch.results.at(SDAutoUnlockManagerMetricDistanceKey).to<double>();
-        endWith(EXIT_SUCCESS, metres ? formatText("Unlocked by %s, %.1f m away.", watch.name, *metres)
-                                     : formatText("Unlocked by %s.", watch.name));
+        // Rounded down: less than 3 m is never shown as 3.
+        endWith(EXIT_SUCCESS,
+                metres ? formatText("Unlocked by %s, %.1f m away.", watch.name, std::floor(*metres * 10) / 10)
+                       : formatText("Unlocked by %s.", watch.name));
     }
 
     void failedUnlockWithError(Error error) override {
@@ -166,18 +202,25 @@ void autoEnableCommand(const std::optional<std::string>& name) {
 }
 
 void autoDisableCommand(const std::optional<std::string>& name) {
-    withWatch(name, [](const SFAutoUnlockDevice& watch) {
+    const auto disable = [](const SFAutoUnlockDevice& watch) {
         withUnlockManager([watch](SFUnlockProtocol& manager) {
             manager.disableAutoUnlockForDevice(watch, [watch](bool disabled, const Error& error) {
+                if (error.code == autoUnlockCode::noEnabledWatch && !watch.name.empty())
+                    return endWith(cli::failureStatus, "There is no watch " + watch.name + ".", listHint);
                 if (error) return endWith(cli::failureStatus, wordsFor(error));
                 // Without the watch's key there was no record to remove.
                 if (!disabled && watch.keyExists)
                     return endWith(cli::failureStatus,
                                    "The key store has not removed its record of " + watch.name + ".");
-                endWith(EXIT_SUCCESS, "Off. " + watch.name + " does not unlock this computer.");
+                endWith(EXIT_SUCCESS, "Off. " +
+                                          (watch.name.empty() ? "No watch unlocks" : watch.name + " does not unlock") +
+                                          " this computer.");
             });
         });
-    });
+    };
+    // One that is not listed, as while management forbids the feature, may still be on.
+    const auto disableUnlisted = [=] { disable({.name = name.value_or("")}); };
+    withWatch(name, disable, disableUnlisted, disableUnlisted);
 }
 
 void autoAttemptCommand() {

@@ -1,9 +1,9 @@
 #include "tools/unlock/PairedCommands.h"
 
+#include "platform/keystore/DeviceLock.h"
 #include "platform/pairing/ZUDudiveDodoziDazazere.h"
 #include "platform/qdn/QDNDevice.h"
 #include "platform/settings/DeviceFacts.h"
-#include "platform/settings/LockFacts.h"
 #include "tools/cli/Commands.h"
 #include "tools/cli/SecretInput.h"
 #include "tools/unlock/UnlockClient.h"
@@ -14,6 +14,8 @@ namespace {
 const std::string pairedDevice(QDNDefaultPairedDevice);
 
 std::string_view wordsOnWatch(const Error& error) {
+    if (error.code == kSFUnlockErrorGeneric && !DeviceLock().hasPasscode().valueOr(true))
+        return "This watch has no passcode. `device passcode` sets one.";
     if (error.text == kSFUnlockPasscodeRefusedText) return "The passcode was not accepted.";
     switch (error.code) {
         case kSFUnlockErrorLocked: return "Unlock the phone first.";
@@ -22,7 +24,7 @@ std::string_view wordsOnWatch(const Error& error) {
         case kSFUnlockErrorSendFailed:
         case kSFUnlockErrorNoResponse: return "The phone did not answer.";
         case kSFUnlockErrorInvalidParameters: return "No passcode was given.";
-        default: return Facts().get(facts::lockState) == facts::bagDisabled ? "This watch has no passcode." : "";
+        default: return "";
     }
 }
 
@@ -36,10 +38,16 @@ std::string_view wordsOnPhone(const Error& error) {
     }
 }
 
-// A request that is refused before it begins leaves things as they were.
-bool hasTurnedUnlockingOff(const Error& error) {
-    return error.domain == SFUnlockErrorDomian && error.code != kSFUnlockErrorInvalidParameters &&
-           error.code != kSFUnlockErrorNotPermitted;
+// Whether a failed enabling has turned unlocking off depends on how far it came, so the watch is asked.
+void endWithFailureAndState(const Error& error) {
+    const std::string words = withCode(wordsOnWatch(error), error);
+    if (error.domain != SFUnlockErrorDomian || error.code == kSFUnlockErrorNotPermitted)
+        return endWith(cli::failureStatus, words);
+    withUnlockManager([words](SFUnlockProtocol& manager) {
+        manager.unlockEnabledWithDevice(pairedDevice, [words](bool enabled, const Error& failure) {
+            endWith(cli::failureStatus, words, failure ? "" : enabled ? "Unlocking is on." : "Unlocking is off.");
+        });
+    });
 }
 
 void showStateOnWatch(SFUnlockProtocol& manager) {
@@ -65,8 +73,7 @@ void enableCommand() {
         constexpr bool fromKey = false;
         manager.enableUnlockWithDevice(pairedDevice, fromKey, passcode, [](bool enabled, const Error& error) {
             if (enabled) return endWith(EXIT_SUCCESS, "On. Unlocking the phone now unlocks this watch.");
-            endWith(cli::failureStatus, withCode(wordsOnWatch(error), error),
-                    hasTurnedUnlockingOff(error) ? "Unlocking is off." : "");
+            endWithFailureAndState(error);
         });
     });
 }
