@@ -156,7 +156,10 @@ class AutoUnlock(unittest.TestCase):
         self.expect_unlock_and_lock()
 
         self.air("cut", "Watch")
-        self.assertEqual(self.auto("disable"), (0, "Off. Watch does not unlock this computer.\n"))
+        desk.set_preference("allowAutoUnlock", False, "com.velmar.apprestrictions", managed=True)
+        self.expect_refusal(111)
+        self.assertEqual(self.auto("disable", "Watch"), (0, "Off. Watch does not unlock this computer.\n"))
+        desk.set_preference("allowAutoUnlock", True, "com.velmar.apprestrictions", managed=True)
         self.expect_refusal(117)
         self.assertTrue(secret(watch, desk, "rangingkeys") and secret(watch, desk, "localkeys"))
         self.air("join")
