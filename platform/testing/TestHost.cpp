@@ -116,10 +116,11 @@ void TestDevice::Host::end(TestProcess& process, int status) {
     process.line->closeAll();
     markBegun(process);
 
-    if (process.exited) launcher_->mainQueue->async([exited = process.exited, status] { exited(status); });
-    // On a queue of its own, since freeing a program waits for its running tasks.
-    launcher_->background([this, ended = process.shared_from_this()] {
+    // On a queue of its own, since freeing a program waits for its running tasks. The launcher hears of the end only
+    // then: a dead process holds no lock any more.
+    launcher_->background([this, ended = process.shared_from_this(), status] {
         std::erase(processes_, ended);
         ended->program.reset();
+        if (ended->exited) launcher_->mainQueue->async([exited = ended->exited, status] { exited(status); });
     });
 }

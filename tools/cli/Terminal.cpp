@@ -10,6 +10,10 @@
 #include "tools/cli/Commands.h"
 #include "tools/cli/StandardTerminal.h"
 
+namespace {
+constexpr Duration timeToNotice = 1s;
+}
+
 std::shared_ptr<Terminal> Terminal::current() {
     Program& program = Program::current();
     if (const auto published = program.find<Terminal>()) return published;
@@ -73,6 +77,7 @@ void Terminal::lineRead(std::optional<std::string> line) {
         if (!inputIsTyped()) earlyLine_ = std::move(line);
         return;
     }
+    if (line && inputIsTyped() && Program::current().engine.now() < answersCountFrom_) return ask(question_, answer);
     if (line) line = std::string(trimmed(*line));
     if (line ? !inputIsTyped() : !question_.empty()) write(withoutControlCharacters(line.value_or("")) + "\n");
     answer(std::move(line));
@@ -89,7 +94,9 @@ void Terminal::askYesOrNo(std::string question, std::function<void(std::optional
 }
 
 void Terminal::withdrawQuestion() {
-    if (std::exchange(answer_, nullptr) && !question_.empty()) write("\n");
+    if (!std::exchange(answer_, nullptr)) return;
+    answersCountFrom_ = Program::current().engine.now() + timeToNotice;
+    if (!question_.empty()) write("\n");
 }
 
 bool mayReadStandardInput() {

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "platform/queues/Time.h"
 #include "platform/values/Error.h"
 
 // The person at the other end of the standard streams. Lives on the main queue. No text gets out with its control
@@ -33,7 +34,9 @@ public:
     void ask(std::string_view question, Answer answer);
     // Asks "question [y/n] " until it gets one of them. Nothing: the input has ended.
     void askYesOrNo(std::string question, std::function<void(std::optional<bool> yes)> answer);
-    void withdrawQuestion();  // its answer never comes
+    // Its answer never comes. What is typed within the next second was still meant for it, and answers no other
+    // question.
+    void withdrawQuestion();
 
 protected:
     virtual void write(std::string_view text) = 0;
@@ -50,6 +53,7 @@ private:
     std::string question_;
     Answer answer_;
     std::optional<std::string> earlyLine_;  // read for a question that was withdrawn
+    Instant answersCountFrom_{};
     bool reading_ = false, statusShown_ = false;
 };
 

@@ -44,7 +44,8 @@ const std::string* Allowance::addressBeyondLimit(const Claim& taker) const {
     if (held[taker.claimant.address] > std::max(share_, taker.amount)) return &taker.claimant.address;
     if (all <= total_) return nullptr;
     const auto heldByItsAddress = [&](const auto& entry) { return held[entry.second.claimant.address]; };
-    return &std::ranges::max_element(claims_, {}, heldByItsAddress)->second.claimant.address;
+    const std::string& greediest = std::ranges::max_element(claims_, {}, heldByItsAddress)->second.claimant.address;
+    return held[greediest] > held[taker.claimant.address] ? &greediest : &taker.claimant.address;
 }
 
 Allowance::Claims::iterator Allowance::claimToGiveWay(const std::string& address, Claims::iterator taker) {
