@@ -33,6 +33,7 @@ void readDictionary(ByteView bytes) {
 
 struct KeyStore {
     KeyStore() {
+        CHECK(setDevicePasscode(device, "1234", passcodeRoundsForTests));  // without one it opens no session
         daemon.mainQueue->sync([&] {
             registerSoftKeyServices();
             CHECK(vkx_create_signing_key(deviceKeyBag, 9, &key) == status::success);
