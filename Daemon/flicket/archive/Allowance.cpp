@@ -43,9 +43,13 @@ const std::string* Allowance::addressBeyondLimit(const Claim& taker) const {
     }
     if (held[taker.claimant.address] > std::max(share_, taker.amount)) return &taker.claimant.address;
     if (all <= total_) return nullptr;
-    const auto heldByItsAddress = [&](const auto& entry) { return held[entry.second.claimant.address]; };
-    const std::string& greediest = std::ranges::max_element(claims_, {}, heldByItsAddress)->second.claimant.address;
-    return held[greediest] > held[taker.claimant.address] ? &greediest : &taker.claimant.address;
+    const std::string* greediest = &taker.claimant.address;
+    for (const auto& [_, claim] : claims_) {
+        const std::string& address = claim.claimant.address;
+        const std::int64_t more = held[address] - held[*greediest];
+        if (more > 0 || (more == 0 && address != taker.claimant.address)) greediest = &address;
+    }
+    return greediest;
 }
 
 Allowance::Claims::iterator Allowance::claimToGiveWay(const std::string& address, Claims::iterator taker) {

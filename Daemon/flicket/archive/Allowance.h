@@ -7,8 +7,8 @@
 #include "platform/queues/Queue.h"
 
 // Something of which strangers may hold only so much together, shared out by their network addresses. When an address
-// goes beyond its share, its oldest claim gives way; when all is used up, the oldest of the address that holds most, or
-// the newcomer's own where none holds more: whoever comes from ever new addresses displaces nobody.
+// goes beyond its share, its oldest claim gives way; when all is used up, the oldest of the address that holds most. Of
+// equal addresses it is the latest, so whoever comes from ever new addresses displaces himself, and no earlier claim.
 // But a claim that is larger than each other of its address is refused rather than served at their cost, and a single
 // one may be larger than the share. For any thread.
 class Allowance {

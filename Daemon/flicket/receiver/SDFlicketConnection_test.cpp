@@ -384,6 +384,7 @@ TEST_F(Connection, SilentAsksKeepNobodyOutAndEndNoRunningTransfer) {
     Sender& running = sendFrom("desk", ask);
     accept();
     running.write(upload.substr(0, upload.size() - 90));
+    Sender& asked = sendFrom("friend", ask);
 
     const auto flood = [&](int addresses) {
         std::vector<Sender*> senders;
@@ -401,7 +402,8 @@ TEST_F(Connection, SilentAsksKeepNobodyOutAndEndNoRunningTransfer) {
         return waiting;
     };
     EXPECT_EQ(flood(1), 16);
-    EXPECT_EQ(flood(130), 64);
+    EXPECT_EQ(flood(130), 63);
+    EXPECT_EQ(asked.statuses(), "") << "a question that was open before the flood stays open";
 
     running.write(upload.substr(upload.size() - 90));
     EXPECT_EQ(running.statuses(), "200 200 end");
