@@ -75,6 +75,18 @@ TEST_F(Fallback, AClockThatRanAheadDelaysNeitherTheFallBackNorTheEndOfAnExpiring
     EXPECT_EQ(stored(ann, "expiring"), IMItem());
 }
 
+TEST_F(Fallback, AClockThatIsBehindForAMomentRedatesNothingThatHasArrived) {
+    say(ann, bobsAddress, "early");
+    const Date right = world.engine.wallTime();
+    world.advance(1min);
+    const MessageTime sent = stored(ann, "early").time;
+    EXPECT_NE(stored(ann, "early").timeDelivered, 0);
+    world.engine.setWallTime(right.plusSeconds(-40 * Date::secondsPerDay));
+    say(ann, bobsAddress, "behind");
+    world.advance(2min);
+    EXPECT_EQ(stored(ann, "early").time, sent);
+}
+
 TEST_F(Fallback, ANumberWithoutAnAccountGetsSMSAtOnceAndNobodyHearsOfAFailure) {
     bob.setFact(facts::accountPhones, Array());
     for (const char* text : {"one", "two"}) app(ann).post(sendRequest, sendArguments(ann, bobsNumber, {.text = text}));

@@ -327,10 +327,10 @@ Result<GUIDs> IMDMessageStore::markMessagesAsRead(const Conversation& conversati
 Result<Items> IMDMessageStore::bringBackFromFuture(MessageTime now) {
     Items changed;
     TRY(file_.write([&]() -> Result<void> {
-        Items ahead =
-            TRY(itemsFrom("chat c CROSS JOIN chatMessage j ON j.chat = c.rowID AND j.date > ? CROSS JOIN message m ON "
-                          "m.rowID = j.message AND m.flags & 4 ORDER BY m.rowID",
-                          {now}));
+        Items ahead = TRY(itemsFrom("message m INDEXED BY unsent WHERE " + schema::unsent + " AND m.dateSent > ?", {now}));
+        for (IMItem& undelivered : TRY(itemsFrom(
+                 "message m INDEXED BY undelivered WHERE " + schema::undelivered + " AND m.dateSent > ?", {now})))
+            ahead.push_back(std::move(undelivered));
         for (IMItem& expiring : TRY(expiringMessages()))
             if (expiring.expiryReferenceTime > now) ahead.push_back(std::move(expiring));
         for (const IMItem& item : ahead) {
