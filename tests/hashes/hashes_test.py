@@ -39,6 +39,7 @@ def records_for(identifier, *fields):
 
 def seeded_phone():
     phone = Device(programs=[CONVEYD, "com.velmar.notewaved"])
+    phone.set_fact("name", "Phone")  # makes the device
     phone.tool("contacts", "set", "c1", "--name", "Ada Love", "--email", "User@Example.com",
                "--im", "user@example.com", "--phone", "+1 415 555 0123")
     return phone

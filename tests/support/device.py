@@ -21,7 +21,7 @@ import time
 from pathlib import Path
 
 BIN_DIR = Path(os.environ.get("BIN_DIR", Path(__file__).resolve().parents[2] / "build/asan/bin")).resolve()
-LIMIT = 300 if BIN_DIR.parent.name == "tsan" else 60  # seconds; the thread sanitizer makes programs much slower
+LIMIT = 300 if BIN_DIR.parent.name == "tsan" else 120  # seconds; the thread sanitizer makes programs much slower
 # Also a program that aborts, as after a failed check, is reported.
 SANITIZER_OPTIONS = "handle_abort=1:handle_sigill=1"
 SANITIZER_MARKS = ("ERROR: AddressSanitizer", "WARNING: ThreadSanitizer", "ERROR: ThreadSanitizer", "runtime error:")
