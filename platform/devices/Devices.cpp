@@ -141,12 +141,16 @@ Result<Path> existingDevice(const std::string& nameOrPath) {
     }
     if (bearers.size() == 1) return bearers.front();
     if (!bearers.empty())
-        return posixError(posix::invalidArgument, "several devices are called " + nameOrPath +
-                                                      "; `device list` shows "
-                                                      "their folders' names");
+        return posixError(posix::invalidArgument,
+                          "several devices are called " + nameOrPath + "; `device list` shows their folders' names");
     Error error = noSuchDevice(folder);
     if (const auto meant = didYouMean(nameOrPath, names)) error.text += ". Did you mean " + *meant + "?";
     return error;
+}
+
+Result<Path> existingDevice() {
+    const char* named = std::getenv(deviceSetting);
+    return existingDevice(named && *named ? named : std::string(ownDeviceName));
 }
 
 Result<bool> startDevice(const Path& folder, const DeviceOptions& options) {
@@ -171,8 +175,7 @@ Result<void> stopDevice(const Path& folder, StopDevice how) {
 bool isDeviceRunning(const Path& folder) { return static_cast<bool>(connectToDevice(folder)); }
 
 Result<Path> startedDevice() {
-    const char* named = std::getenv(deviceSetting);
-    const Path folder = TRY(existingDevice(named && *named ? named : std::string(ownDeviceName)));
+    const Path folder = TRY(existingDevice());
     TRY(startDevice(folder));
     return folder;
 }

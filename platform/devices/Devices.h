@@ -19,6 +19,7 @@ Result<void> createDevice(const Path& folder, const std::optional<std::string>& 
 // What a person means by a device's path, its folder's name or the name that others see. The user's own need not be
 // there yet. An error names the one that was probably meant.
 Result<Path> existingDevice(const std::string& nameOrPath);
+Result<Path> existingDevice();  // the one that the environment names, else the user's own
 
 // Creates the device if need be. Answers whether it was started; false: it was running.
 Result<bool> startDevice(const Path& folder, const DeviceOptions& options = {});
@@ -29,7 +30,7 @@ Result<void> stopDevice(const Path& folder, StopDevice how = StopDevice::gently)
 
 bool isDeviceRunning(const Path& folder);
 
-// The existing device that the environment names, else the user's own, started if need be:
+// existingDevice(), started if need be:
 // `runProgram(argc, argv, startBeam, startedDevice)`.
 Result<Path> startedDevice();
 

@@ -36,8 +36,7 @@ int runDeviceTool(Arguments arguments) {
     const DeviceCommand& command = allDeviceCommands()[*row];
     const auto report = [&](const Result<void>& result) { return tool.report(result, *row); };
 
-    const char* device = std::getenv(launch::deviceSetting);
-    Result<Path> folder = existingDevice(device && *device ? device : std::string(launch::ownDeviceName));
+    Result<Path> folder = existingDevice();
     const bool mayBeNew = command.needs == Needs::nothing || command.needs == Needs::newDevice;
     if (folder.error().code == posix::noSuchFile && mayBeNew) folder = launch::deviceFolderFromEnvironment();
     if (!folder) return report(folder.error());
