@@ -17,8 +17,8 @@ struct AccountAnswer {
     std::string page;  // XML, in place of the body
 };
 
-// What the account server answers; docs/services.md lists the requests. Remembers the certificates that it has issued
-// in the server's folder. Signing in is slow, and has a queue of its own beside the one for all other requests.
+// What the account server answers; docs/inside/services.md lists the requests. Remembers the certificates that it has
+// issued in the server's folder. Signing in is slow, and has a queue of its own beside the one for all other requests.
 class AccountService {
 public:
     AccountService(Device& home, AccountAuthority authority);

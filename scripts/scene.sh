@@ -90,6 +90,6 @@ eventually() {
 
 # byHand COMMAND...: the last words, with the commands that did it.
 byHand() {
-    printf '\nBy hand, with devices that "device start NAME --class CLASS" makes (docs/devices.md):\n'
+    printf '\nBy hand, with devices that "device start NAME --class CLASS" makes (docs/using/devices.md):\n'
     printf '  %s\n' "$@"
 }

@@ -25,7 +25,7 @@ struct Request {
     Broadcaster chatListeners() const { return daemon.broadcasterForChatListenersWithMessageContext(context); }
 };
 
-// What an argument may be, with its letter in docs/messaging-client.md. All but the last five may be null too.
+// What an argument may be, with its letter in docs/inside/messaging-client.md. All but the last five may be null too.
 enum class Kind : char {
     text = 's',  // also an account's identifier, a path or a URL
     texts = 'S',

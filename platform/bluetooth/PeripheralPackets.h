@@ -4,7 +4,7 @@
 #include "platform/values/RecordFields.h"
 
 // What a central and a peripheral say to each other. A peripheral advertises its six address bytes under
-// Kind::peripheral and listens on this port; docs/nearby-things-inside.md tells the pairing.
+// Kind::peripheral and listens on this port; docs/inside/nearby-things.md tells the pairing.
 namespace bluetooth {
 
 inline constexpr std::string_view peripheralPort = "com.velmar.peripheral";

@@ -2,7 +2,7 @@
 
 #include "platform/values/RecordFields.h"
 
-// What the messaging daemon and Postwright say to each other; docs/messaging-daemon.md has the requests.
+// What the messaging daemon and Postwright say to each other; docs/inside/messaging-daemon.md has the requests.
 
 inline constexpr const char* postwrightServiceName = "com.velmar.relaymoor.Postwright";
 inline constexpr const char* relaymoorEntitlement = "com.velmar.private.chattercore.relaymoor";

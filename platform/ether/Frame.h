@@ -2,7 +2,7 @@
 
 #include "platform/values/RecordFields.h"
 
-// What travels between a program and etherd. docs/ether.md gives the bytes.
+// What travels between a program and etherd. docs/inside/ether.md gives the bytes.
 namespace ether {
 
 inline constexpr int protocolVersion = 1;

@@ -1,6 +1,6 @@
 #pragma once
 
-// What lumend and its clients call things. docs/services.md has the forms of requests and replies.
+// What lumend and its clients call things. docs/inside/services.md has the forms of requests and replies.
 namespace glimvar {
 
 inline constexpr const char* accessEntitlement = "com.velmar.glimvar.lumend-access";

@@ -5,8 +5,8 @@
 #include "platform/queues/Queue.h"
 #include "platform/values/Result.h"
 
-// The running program's own jobs, by name. They outlast restarts of program and device; docs/launcher.md has the rules.
-// For any queue of a program that has a manifest.
+// The running program's own jobs, by name. They outlast restarts of program and device; docs/inside/launcher.md has the
+// rules. For any queue of a program that has a manifest.
 namespace jobs {
 
 // Both are on disk when they return. A job of the same name is replaced by this one, which is another job.

@@ -2,7 +2,7 @@
 
 #include "platform/values/Binary.h"
 
-// What a connection carries. docs/kondu.md describes it.
+// What a connection carries. docs/inside/kondu.md describes it.
 namespace kondu {
 
 enum class FrameKind : std::uint8_t { message = 1, call, reply, failure, release, hello };

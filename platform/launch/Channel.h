@@ -8,7 +8,7 @@ namespace launch {
 
 inline constexpr Log lineLog{"line"};
 
-// The "op" of each message between a program and the launcher. docs/launcher.md gives their fields.
+// The "op" of each message between a program and the launcher. docs/inside/launcher.md gives their fields.
 namespace op {
 // First words at the device's socket, and their answers.
 inline constexpr std::string_view adopt = "adopt", run = "run", programs = "programs", stop = "stop";

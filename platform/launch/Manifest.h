@@ -5,7 +5,7 @@
 #include "platform/values/Files.h"
 
 // What the launcher knows of one program: when to start it, and what it may do. On disk an XML property list with
-// the keys given here; docs/launcher.md says more.
+// the keys given here; docs/inside/launcher.md says more.
 struct Manifest {
     std::string identifier;                     // "Identifier": the bundle identifier
     Path program;                               // "Program", relative to the manifest's folder: "../conveyd"

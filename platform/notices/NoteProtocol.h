@@ -2,7 +2,7 @@
 
 #include "platform/values/Value.h"
 
-// What notewaved and its clients say to each other. docs/kondu.md describes it.
+// What notewaved and its clients say to each other. docs/inside/kondu.md describes it.
 namespace note {
 
 inline constexpr std::string_view serviceName = "com.velmar.notewaved.system";

@@ -1,7 +1,7 @@
 #pragma once
 
 // The words of the wallet's links, shortcuts, activities and notifications, for all who build or read them.
-// docs/wallet-links.md has an example of each.
+// docs/inside/wallet-links.md has an example of each.
 
 // Programs and schemes.
 inline constexpr const char* WalletAppBundleIdentifier = "com.velmar.Ticketra";

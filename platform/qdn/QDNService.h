@@ -51,9 +51,9 @@ protected:
     ~QDNServiceDelegate() = default;
 };
 
-// Messages between devices on one topic of platform/qdn/Topics.cpp; docs/messages.md has the promises. The program
-// needs the topic in its entitlement, or it sees no devices and can neither send nor hear. Any number of objects may
-// have one topic, and each hears every message.
+// Messages between devices on one topic of platform/qdn/Topics.cpp; docs/inside/device-messages.md has the promises.
+// The program needs the topic in its entitlement, or it sees no devices and can neither send nor hear. Any number of
+// objects may have one topic, and each hears every message.
 //
 // For any queue of its program. Making one starts nothing, and no call blocks, asks another program or calls back.
 // Remove a delegate, or destroy the service, on that delegate's queue; a callback may do both.

@@ -2,7 +2,7 @@
 
 #include "platform/values/Value.h"
 
-// The compact form in which values cross IPC. docs/kondu.md describes it.
+// The compact form in which values cross IPC. docs/inside/kondu.md describes it.
 namespace binary {
 
 // A live object as a connection numbers it, in the sender's words.

@@ -1,4 +1,4 @@
-"""Advertisements and sightings, with real devices. The stranger knows only docs/nearby-inside.md and docs/ether.md."""
+"""Advertisements and sightings, with real devices. The stranger knows only docs/inside/nearby.md and docs/inside/ether.md."""
 
 import random
 import re
@@ -13,7 +13,7 @@ from device import Device, wait_for
 CONVEYD = "com.velmar.conveyd"
 PROGRAMS = [CONVEYD, "com.velmar.courierd", "com.velmar.device", "com.velmar.probe", "com.velmar.probe.entitled"]
 KIM = {"account": "kim@example.com"}
-DOCUMENT = (Path(__file__).resolve().parents[2] / "docs" / "nearby-inside.md").read_text()
+DOCUMENT = (Path(__file__).resolve().parents[2] / "docs/inside/nearby.md").read_text()
 FIELDS = re.findall(r"^\| (\d+) \| `(\w+)` \| (\w+) \| (?:\d+-)?(\d+) \|", DOCUMENT, re.MULTILINE)
 ADVERTISE = 1
 

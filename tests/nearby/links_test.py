@@ -1,4 +1,4 @@
-"""Frames, services and sessions between real devices, and a stranger who knows only docs/nearby-inside.md."""
+"""Frames, services and sessions between real devices, and a stranger who knows only docs/inside/nearby.md."""
 
 import hashlib
 import random

@@ -1,4 +1,4 @@
-"""notewaved under the launcher, judged from outside by a client that knows only docs/kondu.md.
+"""notewaved under the launcher, judged from outside by a client that knows only docs/inside/kondu.md.
 
 With --full the heavy tests run at their full size. Memory is judged in builds without sanitizers only.
 """

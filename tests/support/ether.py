@@ -1,4 +1,4 @@
-"""A client of the neighbourhood, as docs/ether.md describes it.
+"""A client of the neighbourhood, as docs/inside/ether.md describes it.
 
     with Line(folder, {"id": "A", "name": "Python"}) as line:
         line.send(DIRECTORY, 3)

@@ -1,4 +1,4 @@
-"""A client of Kondu, as docs/kondu.md describes it.
+"""A client of Kondu, as docs/inside/kondu.md describes it.
 
     with connect(phone.folder, "com.velmar.notewaved.system") as connection:
         connection.send({"method": "post", "version": 1, "name": "n", "object": "o"})
@@ -179,7 +179,7 @@ def open_line(device_folder):
 
 
 def _adopted_line(device_folder, identifier):
-    """As `device run` gets one; docs/launcher.md describes it."""
+    """As `device run` gets one; docs/inside/launcher.md describes it."""
     for request in {"op": "run", "identifier": identifier}, {"op": "adopt"}:
         with open_line(device_folder) as line:
             line.send(encode(request))

@@ -1,4 +1,4 @@
-"""A client of the messaging daemon, as docs/messaging-client.md describes it.
+"""A client of the messaging daemon, as docs/inside/messaging-client.md describes it.
 
     with Listener(phone.folder, "python", capabilities=1) as app:
         app.request("requestPendingMessages")
@@ -26,7 +26,7 @@ def manifest(identifier, entitlement=None):
 
 
 def documented_requests():
-    page = (Path(__file__).resolve().parents[2] / "docs/messaging-client.md").read_text()
+    page = (Path(__file__).resolve().parents[2] / "docs/inside/messaging-client.md").read_text()
     table = page.partition("| Request | Arguments | Needs |")[2].partition("\n\n")[0]
     return [Request(name, kinds, int(needs or "0", 16))
             for name, kinds, needs in re.findall(r"^\| `(\S+)` \| ?(\w*) \| ?(\w*) \|$", table, re.MULTILINE)]

@@ -20,7 +20,7 @@ from isolation import enter_own_network
 
 APP = "com.velmar.Ticketra"
 PROGRAMS = [APP, "com.velmar.Tallynote", "com.velmar.plinthos", "com.velmar.device", "com.velmar.wardend"]
-DOCUMENT = Path(__file__).resolve().parents[2] / "docs/wallet-links.md"
+DOCUMENT = Path(__file__).resolve().parents[2] / "docs/inside/wallet-links.md"
 YES, NO = "Yes, that was me", "No, report a problem"
 
 

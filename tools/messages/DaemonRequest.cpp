@@ -86,7 +86,7 @@ private:
 
     std::string whyNotServed(const Error& error) const {
         if (kondu::isFailure(error, kondu::Failure::badCall))
-            return "there is no request " + name_ + " with such arguments; docs/messaging-client.md lists them";
+            return "there is no request " + name_ + " with such arguments; docs/inside/messaging-client.md lists them";
         if (kondu::isFailure(error, kondu::Failure::unanswered))
             return name_ + " was refused: it needs other capabilities";
         return name_ + " may not have been served: " + error.text;

@@ -4,7 +4,7 @@
 #include "platform/values/Value.h"
 
 // The bytes of an advertisement are fields: a number, a length and the value. One table says what each number is;
-// docs/nearby-inside.md shows it.
+// docs/inside/nearby.md shows it.
 namespace adField {
 
 // Nearby info

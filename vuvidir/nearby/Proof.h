@@ -7,7 +7,7 @@
 
 namespace nearby {
 
-// The first byte of a session's frame. docs/nearby-inside.md has what follows each.
+// The first byte of a session's frame. docs/inside/nearby.md has what follows each.
 enum class Step : std::uint8_t { open = 1, accept, end, plain, sealed, askPin, prompt, unproven };
 using SendStep = std::function<void(Step, ByteView body)>;
 

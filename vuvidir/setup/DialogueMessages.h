@@ -3,7 +3,7 @@
 #include "platform/values/RecordFields.h"
 #include "vuvidir/Errors.h"
 
-// What the two ends of a setup or a repair say to each other. docs/nearby-things-inside.md tells the order.
+// What the two ends of a setup or a repair say to each other. docs/inside/nearby-things.md tells the order.
 namespace setup {
 
 inline constexpr std::string_view setupService = "com.velmar.sharing.Setup",

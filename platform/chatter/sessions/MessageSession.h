@@ -4,8 +4,8 @@
 #include "platform/chatter/sessions/Outbox.h"
 #include "platform/chatter/sessions/QDNSession.h"
 
-// A session whose service has a database: it sends and receives the items of chats. docs/messaging-daemon.md tells
-// their road.
+// A session whose service has a database: it sends and receives the items of chats. docs/inside/messaging-daemon.md
+// tells their road.
 class MessageSession : public QDNSession {
 public:
     MessageSession(Chatterhub& hub, IMDAccount& account, std::string_view topic);

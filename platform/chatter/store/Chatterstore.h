@@ -6,8 +6,8 @@
 #include "platform/chatter/store/IMDMessageStore.h"
 #include "platform/chatter/store/StoreFile.h"
 
-// One file of messages, and the only way to it: nobody else writes SQL. docs/messaging-daemon.md has the schema. For
-// one queue.
+// One file of messages, and the only way to it: nobody else writes SQL. docs/inside/messaging-daemon.md has the schema.
+// For one queue.
 struct Chatterstore {
     explicit Chatterstore(const Device& device);  // the device's own
     Chatterstore(const Device& device, Path path);

@@ -1,7 +1,7 @@
 #pragma once
 
 // The store as a service, for programs that do not open its file. A request names one of these fixed queries under
-// "request"; docs/messaging-daemon.md has their keys.
+// "request"; docs/inside/messaging-daemon.md has their keys.
 namespace keepwell {
 
 inline constexpr const char* serviceName = "com.velmar.chatterstore.Keepwell";
