@@ -87,8 +87,10 @@ Result<void> AlbumService::perform(const albums::Asker& asker, const Request& re
 
     if (done)
         for (const std::string& url : visit.freedFiles) (void)storage->remove(url);
+    // A deletion names files of a photo that was never added.
+    const bool areFutile = isFinal(done.error()) || (done && request.deed->verb != glimvar::Deed::Verb::add);
     for (const glimvar::MSAsset& asset : request.deed->object.assets)
-        if (isFinal(done.error()) && asset.receipt.owner == asker.device.id) storage->discard(asset.receipt);
+        if (areFutile && asset.receipt.owner == asker.device.id) storage->discard(asset.receipt);
     return done;
 }
 

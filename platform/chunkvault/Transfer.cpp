@@ -41,6 +41,11 @@ private:
     std::list<std::pair<std::shared_ptr<Queue>, Task>> row_;
 };
 
+// What the storage says is about its own disk, not about the device's.
+Error errorFromStorage(int code) {
+    return posixError(posix::Code{code}, code == posix::noSpace ? "the neighbourhood has no room for it" : "");
+}
+
 }  // namespace
 
 bool isLackOfNetwork(const Error& error) { return error.is(posix::domain, posix::networkDown); }
@@ -103,7 +108,7 @@ void Transfer::open(std::function<Result<void>()> begin, std::function<Result<vo
         .received =
             [=](const ether::Frame& frame) {
                 const int code = frame.as<storage::Done>().value_or(storage::Done()).code;
-                goOnUnless(code ? posixError(posix::Code{code}) : received(frame).error());
+                goOnUnless(code ? errorFromStorage(code) : received(frame).error());
             },
         .lost = [=](const Error& error) { goOnUnless(posixError(posix::networkDown, error.text)); }};
     turn_ = Program::current().shared<Turns>()->await(queue_, lifetime_.guard([this, handlers] {

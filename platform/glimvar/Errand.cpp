@@ -21,6 +21,7 @@ namespace {
 constexpr Duration answerTimeMax = 30s;
 
 std::shared_ptr<Queue> mainQueue() { return Program::current().mainQueue; }
+Date now() { return Device::current().engine.wallTime(); }
 
 // The same each time, so that a download which is repeated after a crash finds its place taken and doubles nothing.
 Uuid localIdentifierOf(const Model& model, const Download& download) {
@@ -97,22 +98,39 @@ void Errand::poll() {
 }
 
 void Errand::perform(Activity activity) {
+    serial_ = activity.serial;
     Deed deed = activity.deed;
     std::vector<MSAsset>& assets = deed.object.assets;
     for (std::size_t index = 0; index < assets.size(); ++index) {
         if (assets[index].receipt.url.empty()) return upload(std::move(activity), index);
         assets[index].path.clear();
     }
+    if (activity.refusedAt) {
+        activity.notBefore = activity.refusedAt = std::nullopt;
+        if (const Result<void> stored = model.update(activity); !stored) return finishAfter(stored);
+    }
     ask(std::move(deed), [this, activity](const Answer& answer) { settle(activity, answer); });
 }
 
 void Errand::upload(Activity activity, std::size_t index) {
-    Result<Descriptor> file = openInPhotoLibrary(activity.deed.object.assets[index].path);
-    if (!file) return settle(std::move(activity), {.outcome = Outcome::refused, .error = file.error()});
-    auto uploaded = [this, activity, index](const Result<Receipt>& receipt) mutable {
-        if (receipt.error().is(posix::domain, posix::fileTooLarge))
-            return settle(activity, {.outcome = Outcome::refused, .error = receipt.error()});
-        if (!receipt) return finishAfter(receipt.error());
+    const auto refuse = [this](const Activity& futile, const Error& why) {
+        settle(futile, {.outcome = Outcome::refused, .error = why});
+    };
+    const Item& photo = activity.deed.object;
+    if (model.realm == Realm::albums && !model.find(photo.albumGUID, Item::Kind::album))
+        return refuse(activity, posixError(posix::noSuchFile, "there is no such album"));
+    Result<Descriptor> file = openInPhotoLibrary(photo.assets[index].path);
+    if (!file) return refuse(activity, file.error());
+    auto uploaded = [this, refuse, activity, index](const Result<Receipt>& receipt) mutable {
+        const Error& error = receipt.error();
+        if (error.is(posix::domain, posix::fileTooLarge)) return refuse(activity, error);
+        if (chunkvault::isLackOfNetwork(error) || error.is(posix::domain, posix::busy)) return finishAfter(error);
+        // What is left lies with this file, or with the room for it.
+        if (error) {
+            const double last = activity.refusedAt ? now().secondsSince(*activity.refusedAt) : 0;
+            return waitByItself(activity, error, std::clamp(2 * last, retrySecondsMin, Date::secondsPerDay),
+                                {.outcome = Outcome::refused, .error = error});
+        }
         activity.deed.object.assets[index].receipt = *receipt;
         if (const Result<void> stored = model.update(activity); !stored) return finishAfter(stored);
         perform(activity);
@@ -121,11 +139,17 @@ void Errand::upload(Activity activity, std::size_t index) {
 }
 
 void Errand::settle(Activity activity, const Answer& answer) {
+    serial_ = 0;
     if (answer.outcome == Outcome::done || answer.outcome == Outcome::refused)
         return finishAfter(model.settle(activity, answer), answer);
     if (answer.outcome != Outcome::quotaExceeded) return finish(answer);
-    activity.refusedAt = Device::current().engine.wallTime();
-    activity.notBefore = activity.refusedAt->plusSeconds(answer.retrySeconds);
+    waitByItself(std::move(activity), answer.error, answer.retrySeconds, answer);
+}
+
+void Errand::waitByItself(Activity activity, const Error& refusal, double seconds, const Answer& answer) {
+    activity.refusal = refusal;
+    activity.refusedAt = now();
+    activity.notBefore = activity.refusedAt->plusSeconds(seconds);
     finishAfter(model.update(activity), answer);
 }
 
@@ -149,10 +173,10 @@ void Errand::download(Download download) {
         const Error& error = receipt.error();
         if (error.is(posix::domain, posix::noSpace) || error.is(posix::domain, posix::quotaExceeded))
             return finishAfter(model.setAsideLargerThan(static_cast<std::int64_t>(download.asset.receipt.size) - 1));
-        if (!error.is(posix::domain, posix::noSuchFile) && !error.is(posix::domain, posix::badMessage))
-            return finishAfter(error);
+        if (chunkvault::isLackOfNetwork(error) || error.is(posix::domain, posix::busy)) return finishAfter(error);
         glimvarLog.error("A photo is not to be had: %{public}@", error);
-        finishAfter(model.downloaded(download, std::nullopt));
+        const bool isGone = error.is(posix::domain, posix::noSuchFile) || error.is(posix::domain, posix::badMessage);
+        finishAfter(isGone ? model.downloaded(download, std::nullopt) : model.setAside(download));
     };
     transfer_ = Transfer::download(mainQueue(), download.asset.receipt, *std::move(file), {ended});
 }

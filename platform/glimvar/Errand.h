@@ -41,6 +41,7 @@ public:
     void perform(Activity activity);  // one with the serial 0 is not in the model's queue
     void download(Download download);
     bool isDownload() const { return isDownload_; }
+    bool wasTakenBack() const { return serial_ != 0 && !model.hasActivity(serial_); }
 
     const Model model;
 
@@ -50,6 +51,7 @@ private:
     void ask(std::optional<Deed> deed, ServiceLine::Answered answered);
     void upload(Activity activity, std::size_t index);
     void settle(Activity activity, const Answer& answer);
+    void waitByItself(Activity activity, const Error& refusal, double seconds, const Answer& answer);
     void place(const Download& download, const Path& fetched);
     void finish(const Answer& answer);
     void finishAfter(const Result<void>& stored, const Answer& answer = {});  // an error there means: try again
@@ -57,6 +59,7 @@ private:
     ServiceLine& line_;
     const Done done_;
     bool isDownload_ = false;
+    std::int64_t serial_ = 0;  // of the activity, until it is settled
     Subscription question_;
     std::unique_ptr<chunkvault::Transfer> transfer_;
     Subscription incoming_;  // takes a download's own folder away

@@ -14,7 +14,6 @@ using ether::albums::Answer;
 namespace {
 
 constexpr Duration stabilizationTime = 1s;
-constexpr double retrySecondsMin = 60;
 constexpr const char* configurationKey = "configuration";
 
 Error notSignedIn() { return posixError(posix::accessDenied, "that person is not signed in"); }
@@ -86,10 +85,10 @@ std::optional<Date> MSEngine::nextActivityDate() {
     std::optional<Date> next;
     const auto consider = [&](Date date) { next = std::min(date, next.value_or(date)); };
     if (wantsPoll_ || pollsWhenThrough_ || errand_) consider(now());
-    if (const auto activity = model.nextActivity())
+    if (const auto activity = model.nextActivity(now()))
         consider(std::max(now(), activity->waitsUntil(now()).value_or(now())));
     if (model.nextDownload()) consider(mayDownloadPersonID(model.personID) ? now() : tomorrow);
-    if (!model.downloadsWithoutRoom().empty()) consider(tomorrow);
+    if (!model.downloadsSetAside().empty()) consider(tomorrow);
 
     if (!next) return next;
     if (isWaitingForAuth() || !deviceHasEnoughDiskSpaceRemainingToOperate()) return tomorrow;
@@ -166,6 +165,7 @@ void MSEngine::pollForSubscriptionUpdatesForPersonID(const std::string& personID
     if (!isEnabled(personID)) return;
     wantWork();
     wantsPoll_ = true;
+    (void)Model(file_, realm, personID).tryAgain(now());
     retryOutstandingActivities();
 }
 
@@ -189,11 +189,14 @@ Result<void> MSEngine::enqueue(const std::string& personID, std::vector<Deed> de
         return Model(file_, realm, personID).enqueue(deeds);
     };
     const Error error = commit().error();
-    if (error)
+    if (error) {
         glimvarLog.error("A request is not taken: %{public}@", error);
-    else
-        retryOutstandingActivities();
-    return error;
+        return error;
+    }
+    const Subscription busy = holdBusy();
+    if (errand_ && errand_->wasTakenBack()) giveUpErrand();
+    retryOutstandingActivities();
+    return {};
 }
 
 void MSEngine::enqueue(const std::string& personID, Deed deed, Completion completion) {
@@ -268,7 +271,7 @@ void MSEngine::proceed() {
 }
 
 bool MSEngine::beginErrand(const Model& model) {
-    const std::optional<Activity> activity = model.nextActivity();
+    const std::optional<Activity> activity = model.nextActivity(now());
     const bool isDue = activity && activity->waitsUntil(now()) <= now();
     const auto unqueued = std::ranges::find(wishes_, false, &Wish::isQueued);
     if (!isDue && unqueued == wishes_.end()) wantsPoll_ |= std::exchange(pollsWhenThrough_, false);

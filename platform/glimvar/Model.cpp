@@ -1,5 +1,8 @@
 #include "platform/glimvar/Model.h"
 
+#include <algorithm>
+#include <set>
+
 #include "platform/queues/Device.h"
 
 namespace glimvar {
@@ -25,7 +28,7 @@ constexpr sql::Step modelSteps[] = {{R"(
     CREATE INDEX wanted ON file (scope, wanted);
     CREATE TABLE setting (scope TEXT, key TEXT, value BLOB, PRIMARY KEY (scope, key)))"}};
 
-enum Wanted { notWanted, wanted, onceThereIsRoom };  // of a file
+enum Wanted { notWanted, wanted, setAsideForNow };  // of a file
 
 constexpr const char* modelTables[] = {"object", "activity", "file", "setting"};
 constexpr const char* positionKey = "position";
@@ -51,7 +54,7 @@ public:
 
     Result<void> run(const std::string& text, Array arguments = {},
                      const std::function<void(const sql::Statement&)>& each = {}) {
-        arguments.insert(arguments.begin(), scopePrefix(model_.realm) + model_.personID);
+        arguments.insert(arguments.begin(), scope());
         return database_.run(text, arguments, [&](const sql::Statement& row) -> Result<bool> {
             if (each) each(row);
             return true;
@@ -108,6 +111,48 @@ public:
                         download.asset = collection.assets[download.index];
                 }));
         return found;
+    }
+
+    // In their order, until the handler answers false.
+    Result<void> eachActivity(const std::function<Result<bool>(Activity)>& handle) {
+        return database_.run("SELECT data, serial FROM activity WHERE scope = ?1 ORDER BY serial", {scope()},
+                             [&](const sql::Statement& row) {
+                                 auto activity = unpack<Activity>(row.bytes(0));
+                                 activity.serial = row.integer(1);
+                                 return handle(std::move(activity));
+                             });
+    }
+
+    Result<void> updateActivity(const Activity& activity) {
+        return run("UPDATE activity SET data = ?3 WHERE scope = ?1 AND serial = ?2", {activity.serial, pack(activity)});
+    }
+
+    // Of photos that the service surely does not have: the one with that GUID, or all. Answers those of their files
+    // that have been uploaded.
+    Result<std::vector<MSAsset>> takeBack(const std::string& GUID) {
+        std::vector<Activity> futile;
+        TRY(eachActivity([&](Activity activity) -> Result<bool> {
+            const Item& object = activity.deed.object;
+            const bool isMeant = object.kind == Kind::collection && (GUID.empty() || object.GUID == GUID);
+            const auto isMissing = [](const MSAsset& asset) { return asset.receipt.url.empty(); };
+            if (activity.deed.verb == Deed::Verb::add && isMeant &&
+                (activity.refusedAt || std::ranges::any_of(object.assets, isMissing)))
+                futile.push_back(std::move(activity));
+            return true;
+        }));
+        std::vector<MSAsset> uploaded;
+        for (const Activity& activity : futile) {
+            TRY(run("DELETE FROM activity WHERE scope = ?1 AND serial = ?2", {activity.serial}));
+            TRY(drop(activity.deed.object.GUID));
+            for (const MSAsset& asset : activity.deed.object.assets)
+                if (!asset.receipt.url.empty()) uploaded.push_back(asset);
+        }
+        return uploaded;
+    }
+
+    Result<void> setAside(const Download& download) {
+        return run("UPDATE file SET wanted = ?4 WHERE scope = ?1 AND collection = ?2 AND position = ?3",
+                   {download.assetCollectionGUID, download.index, int{setAsideForNow}});
     }
 
     enum class Source { user, service };
@@ -190,6 +235,8 @@ public:
     static std::int64_t millisOf(Date date) { return std::abs(date.since1970) < 1e15 ? date.since1970 * 1000 : 0; }
 
 private:
+    std::string scope() const { return scopePrefix(model_.realm) + model_.personID; }
+
     const Model& model_;
     Database& database_;
 };
@@ -247,8 +294,10 @@ std::vector<std::string> Model::invitationGUIDs() const {
 
 Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
     return change([&](Tables& tables) -> Result<void> {
-        for (const Deed& deed : deeds) {
+        for (Deed deed : deeds) {
             const std::string& GUID = deed.object.GUID;
+            if (deed.verb == Deed::Verb::remove || deed.verb == Deed::Verb::clearStream)
+                deed.object.assets = TRY(tables.takeBack(GUID));
             if (deed.verb == Deed::Verb::add) {
                 const std::optional<Item> known = TRY(tables.find(GUID));
                 if (known && (known->isPublished || known->state == Item::State::waiting)) continue;
@@ -263,15 +312,57 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
     });
 }
 
-std::optional<Activity> Model::nextActivity() const {
-    return query<std::optional<Activity>>([](Tables& tables) -> Result<std::optional<Activity>> {
+std::optional<Activity> Model::nextActivity(Date now) const {
+    return query<std::optional<Activity>>([&](Tables& tables) -> Result<std::optional<Activity>> {
         std::optional<Activity> next;
-        TRY(tables.run("SELECT data, serial FROM activity WHERE scope = ?1 ORDER BY serial LIMIT 1", {},
-                       [&](const auto& row) {
-                           next = unpack<Activity>(row.bytes(0));
-                           next->serial = row.integer(1);
-                       }));
+        std::set<std::string> heldUp;  // GUIDs
+        bool isQuotaReached = false;
+        TRY(tables.eachActivity([&](Activity activity) -> Result<bool> {
+            const Item& object = activity.deed.object;
+            const auto until = activity.waitsUntil(now);
+            if (heldUp.contains(object.GUID) || heldUp.contains(object.assetCollectionGUID) ||
+                (isQuotaReached && activity.deed.verb == Deed::Verb::add)) {
+                heldUp.insert(object.GUID);
+            } else if (until > now) {
+                heldUp.insert(object.GUID);
+                isQuotaReached |= activity.isBeyondQuota();
+                if (!next || until < next->waitsUntil(now)) next = std::move(activity);
+            } else {
+                next = std::move(activity);
+                return false;
+            }
+            return true;
+        }));
         return next;
+    });
+}
+
+std::vector<Activity> Model::activitiesThatWait(Date now) const {
+    return query<std::vector<Activity>>([&](Tables& tables) -> Result<std::vector<Activity>> {
+        std::vector<Activity> waiting;
+        TRY(tables.eachActivity([&](Activity activity) -> Result<bool> {
+            if (activity.waitsUntil(now) > now) waiting.push_back(std::move(activity));
+            return true;
+        }));
+        return waiting;
+    });
+}
+
+bool Model::hasActivity(std::int64_t serial) const {
+    return query<std::size_t>(
+               [&](Tables& tables) { return tables.count("activity WHERE scope = ?1 AND serial = ?2", {serial}); }) > 0;
+}
+
+Result<void> Model::tryAgain(Date now) const {
+    const std::vector<Activity> waiting = activitiesThatWait(now);
+    if (std::ranges::all_of(waiting, &Activity::isBeyondQuota)) return {};
+    return change([&](Tables& tables) -> Result<void> {
+        for (Activity activity : waiting) {
+            if (activity.isBeyondQuota()) continue;
+            activity.notBefore = now;
+            TRY(tables.updateActivity(activity));
+        }
+        return {};
     });
 }
 
@@ -280,10 +371,7 @@ std::size_t Model::activityCount() const {
 }
 
 Result<void> Model::update(const Activity& activity) const {
-    return change([&](Tables& tables) {
-        return tables.run("UPDATE activity SET data = ?3 WHERE scope = ?1 AND serial = ?2",
-                          {activity.serial, pack(activity)});
-    });
+    return change([&](Tables& tables) { return tables.updateActivity(activity); });
 }
 
 Result<void> Model::settle(const Activity& activity, const ether::albums::Answer& answer) const {
@@ -363,25 +451,27 @@ std::size_t Model::downloadCount() const {
     return query<std::size_t>([](Tables& tables) { return tables.count("file WHERE scope = ?1 AND wanted > 0"); });
 }
 
-std::vector<Download> Model::downloadsWithoutRoom() const {
-    return query<std::vector<Download>>([](Tables& tables) { return tables.downloads(onceThereIsRoom); });
+std::vector<Download> Model::downloadsSetAside() const {
+    return query<std::vector<Download>>([](Tables& tables) { return tables.downloads(setAsideForNow); });
 }
 
 Result<void> Model::setAsideLargerThan(std::int64_t room) const {
     return change([&](Tables& tables) -> Result<void> {
         for (const Download& download : TRY(tables.downloads(wanted)))
-            if (std::cmp_greater(download.asset.receipt.size, room))
-                TRY(tables.run("UPDATE file SET wanted = ?4 WHERE scope = ?1 AND collection = ?2 AND position = ?3",
-                               {download.assetCollectionGUID, download.index, int{onceThereIsRoom}}));
+            if (std::cmp_greater(download.asset.receipt.size, room)) TRY(tables.setAside(download));
         return {};
     });
 }
 
+Result<void> Model::setAside(const Download& download) const {
+    return change([&](Tables& tables) { return tables.setAside(download); });
+}
+
 Result<void> Model::wantWhatWasSetAside() const {
-    if (downloadsWithoutRoom().empty()) return {};
+    if (downloadsSetAside().empty()) return {};
     return change([&](Tables& tables) {
         return tables.run("UPDATE file SET wanted = ?2 WHERE scope = ?1 AND wanted = ?3",
-                          {int{wanted}, int{onceThereIsRoom}});
+                          {int{wanted}, int{setAsideForNow}});
     });
 }
 

@@ -8,20 +8,25 @@
 namespace glimvar {
 
 inline constexpr const char* retrySecondsKey = "retry-seconds";  // a setting that is there from a failure to a success
+inline constexpr double retrySecondsMin = 60;
 
 // A deed that waits for the service's answer.
 struct Activity {
     std::int64_t serial = 0;
     Deed deed;  // its assets get their receipts one by one
+    // After a refusal that is not for good it waits by itself. While these are set the service does not have it.
     std::optional<Date> notBefore, refusedAt;
+    Error refusal;
 
     // A refusal in the future is one by a clock that ran ahead, and holds back nothing.
     std::optional<Date> waitsUntil(Date now) const { return refusedAt > now ? std::nullopt : notBefore; }
+    bool isBeyondQuota() const { return !refusal || refusal.is(posix::domain, posix::quotaExceeded); }
 
     static void fields(auto& activity, auto field) {
         field("deed", activity.deed);
         field("not-before", activity.notBefore);
         field("refused-at", activity.refusedAt);
+        field("refusal", activity.refusal);
     }
 };
 
@@ -62,12 +67,18 @@ public:
     std::vector<std::string> commentGUIDs(const std::string& assetCollectionGUID) const;
     std::vector<std::string> invitationGUIDs() const;
 
-    // Activities. One that adds what is there already, or on its way, is passed over.
+    // Activities. One that adds what is there already, or on its way, is passed over; one that removes what the service
+    // does not have yet takes it out at once.
     Result<void> enqueue(const std::vector<Deed>& deeds) const;
-    std::optional<Activity> nextActivity() const;
+    // The first that need not wait, or else the one that waits the least. One that waits by itself holds up only what
+    // builds on it; one beyond the quota also all that are added after it.
+    std::optional<Activity> nextActivity(Date now) const;
+    std::vector<Activity> activitiesThatWait(Date now) const;  // by themselves
     std::size_t activityCount() const;
-    bool hasEnqueuedActivities() const { return nextActivity().has_value(); }
+    bool hasEnqueuedActivities() const { return activityCount() > 0; }
+    bool hasActivity(std::int64_t serial) const;
     Result<void> update(const Activity& activity) const;
+    Result<void> tryAgain(Date now) const;  // those that wait by themselves for anything but the quota
     Result<void> settle(const Activity& activity, const ether::albums::Answer& answer) const;
     Result<void> dequeue(const std::vector<std::string>& GUIDs) const;  // what adds them
     Result<void> cancelActivities() const;
@@ -82,8 +93,9 @@ public:
     std::optional<Download> nextDownload(const std::string& focusAlbumGUID = {},
                                          const std::string& focusCollectionGUID = {}) const;
     std::size_t downloadCount() const;  // with those that were set aside
-    // Files for which the disk has no room: they hold up no smaller one until they are wanted again.
-    std::vector<Download> downloadsWithoutRoom() const;
+    // Files that cannot be had just now, mostly for want of room: they hold up no other until they are wanted again.
+    std::vector<Download> downloadsSetAside() const;
+    Result<void> setAside(const Download& download) const;
     Result<void> setAsideLargerThan(std::int64_t room) const;
     Result<void> wantWhatWasSetAside() const;
     Result<void> downloaded(const Download& download,

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "etherd/albums/Visit.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/glimvar/Errand.h"
@@ -182,14 +184,63 @@ TEST_F(Albums, AFileWithoutRoomHoldsUpNoSmallerOne) {
     const std::string small = ann.addPhoto(album);
     const auto has = [&](const std::string& GUID) { return !bob.find(GUID)->assets[0].path.empty(); };
     EXPECT_TRUE(has(small) && !has(film.GUID));
-    const auto waiting =
-        bob.withClient([](Client& client) { return client.model(Realm::albums).downloadsWithoutRoom(); });
+    const auto waiting = bob.withClient([](Client& client) { return client.model(Realm::albums).downloadsSetAside(); });
     ASSERT_EQ(waiting.size(), 1u);
     EXPECT_EQ(waiting[0].assetCollectionGUID, film.GUID);
 
     disk->space = 100;
     world.advance(25h);
     EXPECT_TRUE(has(film.GUID));
+}
+
+TEST_F(Albums, AFileThatTheNeighbourhoodCannotReadHoldsUpNoOther) {
+    const auto files = [&] {
+        std::set<Path> names;
+        for (const Path& file : std::filesystem::directory_iterator(ether.stateFolder / "files")) names.insert(file);
+        return names;
+    };
+    const std::set<Path> before = files();
+    cut(bob.device);
+    const std::string odd = ann.addPhoto(album);
+    for (const Path& file : files())
+        if (!before.contains(file)) std::filesystem::remove(file), std::filesystem::create_directory(file);
+    joinAll();
+    const std::string next = ann.addPhoto(album);
+    world.advance(1min);
+    EXPECT_TRUE(bob.find(odd)->assets[0].path.empty() && !bob.find(next)->assets[0].path.empty());
+    EXPECT_TRUE(bob.find(bob.comment(odd))->isPublished);
+}
+
+TEST_F(Albums, APhotoForWhichTheNeighbourhoodHasNoRoomHoldsUpOnlyWhatBuildsOnIt) {
+    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{150});
+    ether.inside([&](auto&) { Program::current().publish<DiskTrouble>(disk); });
+    const auto addFilm = [&] {
+        const Item film = ann.newPhoto();
+        *replaceFile(film.assets[0].path, Bytes(100));
+        *ann.ask(kMSGAModelAddAssetCollectionsFn,
+                 {{kMSGAAlbumGUIDKey, album}, {kMSGAAssetCollectionsKey, Array{Value(recordFields::encode(film))}}});
+        return film.GUID;
+    };
+    const auto waiting = [&] {
+        return ann.withClient(
+            [&](Client& client) { return client.model(Realm::albums).activitiesThatWait(world.engine.wallTime()); });
+    };
+    const std::string film = addFilm(), remark = ann.comment(film), small = ann.addPhoto(album);
+    EXPECT_TRUE(bob.find(small) && !bob.find(film) && !ann.refusalOf(remark).size());
+    ASSERT_EQ(waiting().size(), 1u);
+    EXPECT_EQ(waiting()[0].refusal.text, "the neighbourhood has no room for it");
+    world.advance(1h);
+    EXPECT_FALSE(ann.lumend.running());
+
+    disk->space = 1000;
+    world.advance(2h);
+    EXPECT_TRUE(bob.find(film) && bob.find(remark));
+
+    disk->space = 150;
+    const std::string unwanted = addFilm();
+    *ann.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, unwanted}});
+    EXPECT_FALSE(ann.find(unwanted));
+    EXPECT_EQ(ann.withClient([](Client& client) { return client.model(Realm::albums).activityCount(); }), 0u);
 }
 
 TEST_F(Albums, AVideosURLIsItsDownloadedFile) {

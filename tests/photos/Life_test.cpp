@@ -147,6 +147,18 @@ TEST_F(Life, TheQuotaHoldsAPhotoBackAndAlertsOnlyForMoreThanADay) {
     EXPECT_EQ(ann.alerts->shown[0].message, "Uploads will go on in 2 days.");
 }
 
+TEST_F(Life, APhotoBeyondTheQuotaHoldsUpNoRemoval) {
+    const std::string early = ann.addToStream();
+    setLimits(ann, {{quotaKey, 0}});
+    const std::string late = ann.addToStream(), later = ann.addToStream();
+    *ann.withClient([&](Client& client) { return client.deleteAssetCollections({{.GUID = early}, {.GUID = late}}); });
+    EXPECT_EQ(annsTablet.published(Realm::stream), Texts{});
+    setLimits(ann, {});
+    world.advance(25h);
+    EXPECT_EQ(annsTablet.published(Realm::stream), Texts{later + " " + later});
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(ether.stateFolder / "files"), {}), 1);
+}
+
 TEST_F(Life, APauseHoldsTheStreamAndTheProgramForAMinute) {
     ann.callStream([](MSDaemonProtocols& lumend) { lumend.pauseForUUID({}); });
     world.settle();
