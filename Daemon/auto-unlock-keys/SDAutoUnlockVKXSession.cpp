@@ -2,8 +2,6 @@
 
 #include "Daemon/auto-unlock-keys/SDAutoUnlockVKXManager.h"
 #include "Daemon/paired-unlock/SDUnlockMessages.h"
-#include "platform/queues/Program.h"
-#include "vuvidir/Logs.h"
 
 namespace {
 
@@ -22,15 +20,10 @@ std::uint32_t handleOf(const std::shared_ptr<SDAutoUnlockVKXSession>& session) {
 }  // namespace
 
 SDAutoUnlockVKXSession::SDAutoUnlockVKXSession(Parameters parameters) : parameters_(std::move(parameters)) {
-    vkxSessionID_ = setupSession();
+    VKXSession::operator=(setupSession());
 }
 
-SDAutoUnlockVKXSession::~SDAutoUnlockVKXSession() {
-    // The key store's sessions end with the program, and by then it may be gone.
-    if (const Program* program = Program::currentOrNull(); program && !program->ended()) resetSession();
-}
-
-vkx::SessionHandle SDAutoUnlockVKXSession::setupSession() {
+VKXSession SDAutoUnlockVKXSession::setupSession() {
     const SDVKXKeys keys{parameters_.localLTK, parameters_.remoteLTK};
     SDVKXAuthOptions options{.originator = parameters_.originator,
                              .usingEscrow = parameters_.usingEscrow,
@@ -43,44 +36,21 @@ vkx::SessionHandle SDAutoUnlockVKXSession::setupSession() {
             return parameters_.originator ? SDVKXAuthSession(keys, options) : setupAuthorizationSession();
     }
     auto_unlock_log.error("Incompatible type");
-    return kSDVKXNoSession;
+    return {};
 }
 
-vkx::SessionHandle SDAutoUnlockVKXSession::setupAuthorizationSession() {
+VKXSession SDAutoUnlockVKXSession::setupAuthorizationSession() {
     std::optional<Bytes> form = parameters_.externalVCMContext;
     vcmContext_ = form ? SDVKXCreateAuthorizationRecordFromExternalForm(*form) : SDVKXCreateAuthorizationRecord();
-    if (!vcmContext_) return kSDVKXNoSession;
+    if (!vcmContext_) return {};
 
     auto_unlock_log.notice(form ? "VKX session using provided context" : "VKX session creating new context");
     if (!form) form = SDVKXExternalAuthorizationRecordForm(*vcmContext_);
     if (!form) {
         auto_unlock_log.error("Error creating authorization record: %d", posix::noMemory);
-        return kSDVKXNoSession;
+        return {};
     }
     return SDVKXAuthorizationRecordSession({parameters_.localLTK, parameters_.remoteLTK}, *form);
-}
-
-std::optional<Bytes> SDAutoUnlockVKXSession::stepSessionWithData(ByteView data) {
-    return sessionIsValid() ? SDVKXStepSession(vkxSessionID_, data) : std::nullopt;
-}
-
-std::optional<SecureBytes> SDAutoUnlockVKXSession::generateEscrowSecret() {
-    return sessionIsValid() ? SDVKXGenerateEscrowSecret(vkxSessionID_) : std::nullopt;
-}
-
-std::optional<SecureBytes> SDAutoUnlockVKXSession::generateSessionToken() {
-    return sessionIsValid() ? SDVKXGenerateSharedToken(vkxSessionID_) : std::nullopt;
-}
-
-std::int64_t SDAutoUnlockVKXSession::finalizeEscrowPairing(ByteView passcode) {
-    if (!sessionIsValid()) return SDAutoUnlockKeyError::escrowRecordFailed;
-    return SDVKXFinalizeEscrowPairing(vkxSessionID_, passcode);
-}
-
-bool SDAutoUnlockVKXSession::confirmSession() { return sessionIsValid() && SDVKXConfirmSession(vkxSessionID_); }
-
-bool SDAutoUnlockVKXSession::resetSession() {
-    return sessionIsValid() && SDVKXResetSession(std::exchange(vkxSessionID_, kSDVKXNoSession));
 }
 
 std::optional<Bytes> SDAutoUnlockVKXSession::generateVCMContextData() const {

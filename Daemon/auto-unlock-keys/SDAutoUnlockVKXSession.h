@@ -3,15 +3,14 @@
 #include <memory>
 
 #include "Daemon/auto-unlock-keys/SDAutoUnlockMessages.h"
-#include "Daemon/auto-unlock-keys/SDVKX.h"
+#include "Daemon/auto-unlock-keys/VKXSession.h"
 
 class SDAutoUnlockVKXManager;
 
 enum class SDAutoUnlockVKXSessionType : std::int64_t { pairing = 1, auth = 2, authorization = 3 };
 
-// One side of an exchange between two key stores. It is open from its construction, unless the key store refuses it,
-// until it is reset or destroyed. Used by one owner at a time, on any queue of the daemon.
-class SDAutoUnlockVKXSession {
+// Auto-unlock's session with one device, and the access-control context that a lock's authorization is for.
+class SDAutoUnlockVKXSession final : public VKXSession {
 public:
     struct Parameters {
         Bytes localLTK, remoteLTK;
@@ -24,32 +23,18 @@ public:
     };
 
     explicit SDAutoUnlockVKXSession(Parameters parameters);
-    SDAutoUnlockVKXSession(const SDAutoUnlockVKXSession&) = delete;
-    ~SDAutoUnlockVKXSession();
 
     const Parameters& parameters() const { return parameters_; }
-    vkx::SessionHandle vkxSessionID() const { return vkxSessionID_; }
-    bool sessionIsValid() const { return vkxSessionID_ >= 0; }
-
-    // On an invalid session all of these fail.
-    std::optional<Bytes> stepSessionWithData(ByteView data = {});  // the output, which is empty after the last step
-    std::optional<SecureBytes> generateEscrowSecret();
-    std::optional<SecureBytes> generateSessionToken();
-    std::int64_t finalizeEscrowPairing(ByteView passcode);  // 0, or an SDAutoUnlockKeyError
-    bool confirmSession();
-    bool resetSession();
-
     std::optional<Bytes> generateVCMContextData() const;  // once the context holds the credential
 
     void fixRemoteLTK(SDAutoUnlockVKXManager& manager);  // has it signed anew
 
 private:
-    vkx::SessionHandle setupSession();
-    vkx::SessionHandle setupAuthorizationSession();
+    VKXSession setupSession();
+    VKXSession setupAuthorizationSession();
 
     Parameters parameters_;
     VCMContextRef vcmContext_;
-    vkx::SessionHandle vkxSessionID_ = kSDVKXNoSession;
 };
 
 // A key's sessions for one lock, opened and stepped ahead of the attempt.

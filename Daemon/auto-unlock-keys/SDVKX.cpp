@@ -4,7 +4,6 @@
 #include "VCMLib/VCMLib.h"
 #include "keystore-client/KeyBags.h"
 #include "keystore-client/RemoteSessions.h"
-#include "vuvidir/Logs.h"
 
 namespace {
 
@@ -37,14 +36,14 @@ void SDVKXDropUnwrappedEscrowRecords() {
     if (vkx_remote_peer_drop(vkx::deviceKeyBag, {})) auto_unlock_log.notice("Failed to drop unwrapped escrow records");
 }
 
-std::optional<Bytes> SDVKXGenerateLocalLTK(int ltkClass) {
+std::optional<Bytes> SDVKXGenerateLocalLTK(int ltkClass, const Log& log) {
     SecureBytes key;
     const vkx::Status status = vkx_create_signing_key(vkx::deviceKeyBag, keyStoreClassOf(ltkClass), &key);
     if (status || key.empty()) {
-        auto_unlock_log.error("Local key generation failed (error %d, output length = %d)", status, key.size());
+        log.error("Local key generation failed (error %d, output length = %d)", status, key.size());
         return std::nullopt;
     }
-    auto_unlock_log.notice("Generated local key");
+    log.notice("Generated local key");
     return publicBytes(key);
 }
 
@@ -54,15 +53,15 @@ bool SDVKXLocalLTKIsValid(ByteView localLTK, int ltkClass, bool hasK440) {
                            keyClass, flagText(hasK440), toHex(localLTK));
     const vkx::Status status = vkx_validate_local_key(vkx::deviceKeyBag, keyClass, localLTK);
     auto_unlock_log.notice("Validated local LTK (status: %d)", status);
-    if (status == vkx::status::keyUnknown || status == vkx::status::keyDamaged) return false;
-    if (status == vkx::status::failed && hasK440) return false;
+    if (meansRefusedKey(status) || (status == vkx::status::failed && hasK440)) return false;
     if (status) auto_unlock_log.notice("Validating local LTK returned unexpected status (status: %d)", status);
     return true;
 }
 
-std::optional<Bytes> SDVKXSignRemoteLTK(ByteView remoteLTK, int remoteClass, ByteView localLTK, int localClass) {
+std::optional<Bytes> SDVKXSignRemoteLTK(ByteView remoteLTK, int remoteClass, ByteView localLTK, int localClass,
+                                        const Log& log) {
     const std::int32_t signer = keyStoreClassOf(localClass), signee = keyStoreClassOf(remoteClass);
-    auto_unlock_log.notice(
+    log.notice(
         "Signing (handle = %d, local class %d, local exists %{public}@, local data %{private}@, remote class %d, "
         "remote exists %{public}@, remote data %{private}@)",
         vkx::deviceKeyBag, signer, flagText(!localLTK.empty()), toHex(localLTK), signee, flagText(!remoteLTK.empty()),
@@ -70,11 +69,24 @@ std::optional<Bytes> SDVKXSignRemoteLTK(ByteView remoteLTK, int remoteClass, Byt
     SecureBytes signedKey;
     const vkx::Status status = vkx_sign_signing_key(vkx::deviceKeyBag, signer, localLTK, signee, remoteLTK, &signedKey);
     if (status || signedKey.empty()) {
-        auto_unlock_log.error("Failed to sign remote key (error = %d, output length = %d)", status, signedKey.size());
+        log.error("Failed to sign remote key (error = %d, output length = %d)", status, signedKey.size());
         return std::nullopt;
     }
-    auto_unlock_log.notice("Signed remote key");
+    log.notice("Signed remote key");
     return publicBytes(signedKey);
+}
+
+bool meansRefusedKey(vkx::Status status) {
+    return status == vkx::status::keyUnknown || status == vkx::status::keyDamaged;
+}
+
+bool SDVKXDisablePairing(SDVKXKeys keys, const Log& log) {
+    log.notice("Disabling VKX escrow record");
+    const vkx::Status status =
+        vkx_remote_session(vkx::deviceKeyBag, vkx::session::resetEscrow, keys.localLTK, keys.remoteLTK, {}, nullptr);
+    if (!status || status == vkx::status::notFound) return true;
+    log.error("Failed to disable record");
+    return false;
 }
 
 SDVKXPeerState SDVKXGetPeerState(ByteView remoteLTK) {
@@ -142,118 +154,56 @@ std::optional<std::string_view> SDVKXRecordStatus(int status) {
     return nameAt(names, status);
 }
 
-vkx::SessionHandle SDVKXCreateSession(SDVKXKeys keys, std::uint32_t mode, ByteView secret, SDVKXProbe probe,
-                                      vkx::Status* statusOut) {
-    if (probe == SDVKXProbe::no) auto_unlock_log.notice("SDVKXCreateSession flags: %d", mode);
-    vkx::SessionHandle session = kSDVKXNoSession;
-    const auto open = [&] {
-        return vkx_remote_session(vkx::deviceKeyBag, mode, keys.localLTK, keys.remoteLTK, secret, &session);
-    };
-    vkx::Status status = open();
-    if (status == vkx::status::noMemory) {
-        auto_unlock_log.notice("Received no memory error when creating session, clearing and retrying");
-        SDVKXResetAllSessions();
-        status = open();
-    }
-    auto_unlock_log.notice("Auth session -- create (session id: %d)", session);
-    if (statusOut) *statusOut = status;
-    if (!status) return session;
-
-    if (probe == SDVKXProbe::yes) {
-        if (status != vkx::status::recordUnavailable && status != vkx::status::notReady) return kSDVKXNoSession;
-        auto_unlock_log.notice("Record exists, but not available");
-        return 0;
-    }
-    if (status == vkx::status::notFound)
-        auto_unlock_log.notice("Escrow record not found status = %d", status);
-    else
-        auto_unlock_log.error(
-            "VKX session failure: (status = %d, flags = %d,\n local exists %{public}@, localKey = %{private}@,\n "
-            "remote exists %{public}@, remoteKey = %{private}@)",
-            status, mode, flagText(!keys.localLTK.empty()), toHex(keys.localLTK), flagText(!keys.remoteLTK.empty()),
-            toHex(keys.remoteLTK));
-    return kSDVKXNoSession;
-}
-
-vkx::SessionHandle SDVKXPairingSession(SDVKXKeys keys, bool originator, vkx::Status* status) {
-    const std::uint32_t mode = vkx::session::createEscrow | (originator ? vkx::session::originator : 0);
-    return SDVKXCreateSession(keys, mode, {}, SDVKXProbe::no, status);
-}
-
-vkx::SessionHandle SDVKXCreateAuthSession(SDVKXKeys keys, const SDVKXAuthOptions& options, SDVKXProbe probe,
-                                          vkx::Status* status) {
-    const bool withSecret = options.usingEscrow || !options.secret.empty();
-    std::uint32_t mode = withSecret ? vkx::session::unlockWithSecret : vkx::session::unlockWithToken;
-    if (options.authorization) mode = vkx::session::authorization;
-    if (options.originator) mode |= vkx::session::originator;
-    return SDVKXCreateSession(keys, mode, options.secret, probe, status);
-}
-
-vkx::SessionHandle SDVKXAuthSession(SDVKXKeys keys, const SDVKXAuthOptions& options, vkx::Status* status) {
-    return SDVKXCreateAuthSession(keys, options, SDVKXProbe::no, status);
-}
-
-vkx::SessionHandle SDVKXAuthorizationRecordSession(SDVKXKeys keys, ByteView externalForm, vkx::Status* status) {
-    return SDVKXCreateSession(keys, vkx::session::authorization, externalForm, SDVKXProbe::no, status);
-}
-
-std::optional<Bytes> SDVKXStepSession(vkx::SessionHandle session, ByteView input) {
+Result<Bytes> SDVKXStepSession(vkx::SessionHandle session, ByteView input, const Log& log) {
     SecureBytes output;
     const vkx::Status status = vkx_remote_session_step(session, input, &output);
-    auto_unlock_log.notice("Step status: %d", status);
+    log.notice("Step status: %d", status);
     if (!status) return publicBytes(output);
-    auto_unlock_log.error("Step failed");
-    return std::nullopt;
+    log.error("Step failed");
+    return statusError(status);
 }
 
-std::optional<SecureBytes> SDVKXGenerateEscrowSecret(vkx::SessionHandle session) {
+std::optional<SecureBytes> SDVKXGenerateEscrowSecret(vkx::SessionHandle session, const Log& log) {
     SecureBytes secret;
     if (!vkx_remote_peer_confirm(session, &secret) && !secret.empty()) return secret;
-    auto_unlock_log.error("Escrow generation failed (length = %d)", secret.size());
+    log.error("Escrow generation failed (length = %d)", secret.size());
     return std::nullopt;
 }
 
-std::int64_t SDVKXFinalizeEscrowPairing(vkx::SessionHandle session, ByteView passcode) {
+std::int64_t SDVKXFinalizeEscrowPairing(vkx::SessionHandle session, ByteView passcode, const Log& log) {
     if (passcode.empty()) {
-        auto_unlock_log.notice("Missing passcode (exists: %{public}@)", flagText(passcode.data() != nullptr));
+        log.notice("Missing passcode (exists: %{public}@)", flagText(passcode.data() != nullptr));
         return SDAutoUnlockKeyError::passcodeMissing;
     }
     const vkx::Status status = vkx_remote_peer_setup(session, passcode, nullptr);
     if (!status) return 0;
     if (status == vkx::status::notAuthenticated) {
-        auto_unlock_log.error("Remote peer setup, incorrect user password");
+        log.error("Remote peer setup, incorrect user password");
         return SDAutoUnlockKeyError::passcodeRejected;
     }
-    auto_unlock_log.error("Remote peer setup, could not validate escrow %d", status);
+    log.error("Remote peer setup, could not validate escrow %d", status);
     return SDAutoUnlockKeyError::escrowRecordFailed;
 }
 
 bool SDVKXConfirmSession(vkx::SessionHandle session) { return !vkx_remote_peer_confirm(session, nullptr); }
 
-std::optional<SecureBytes> SDVKXGenerateSharedToken(vkx::SessionHandle session) {
+std::optional<SecureBytes> SDVKXGenerateSharedToken(vkx::SessionHandle session, const Log& log) {
     SecureBytes token;
-    if (vkx_remote_session_token(session, &token)) auto_unlock_log.error("Failed to create token");
+    if (vkx_remote_session_token(session, &token)) log.error("Failed to create token");
     if (token.empty()) return std::nullopt;
     return token;
 }
 
-bool SDVKXResetSession(vkx::SessionHandle session) {
-    auto_unlock_log.notice("Auth session -- reset (session id: %d)", session);
-    return vkx_reset_session(session) != vkx::status::failed;
+bool SDVKXResetSession(vkx::SessionHandle session, const Log& log) {
+    log.notice("Auth session -- reset (session id: %d)", session);
+    const vkx::Status failure = vkx_reset_session(session);
+    if (failure) log.error("Failed to reset session = %d", failure);
+    return failure != vkx::status::failed;
 }
 
 void SDVKXResetAllSessions() {
     auto_unlock_log.fault("Resetting all VKX sessions -- we shouldn't ever need to do this");
     if (vkx_remote_session_reset_all()) auto_unlock_log.notice("Failed to reset all sessions");
-}
-
-bool SDVKXDisablePairing(SDVKXKeys keys) {
-    auto_unlock_log.notice("Disabling VKX escrow record");
-    const vkx::Status status =
-        vkx_remote_session(vkx::deviceKeyBag, vkx::session::resetEscrow, keys.localLTK, keys.remoteLTK, {}, nullptr);
-    if (!status || status == vkx::status::notFound) return true;
-    auto_unlock_log.error("Failed to disable record");
-    return false;
 }
 
 VCMContextRef SDVKXCreateAuthorizationRecord() {

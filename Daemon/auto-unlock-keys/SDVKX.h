@@ -6,10 +6,12 @@
 #include "common/Commands.h"
 #include "platform/crypto/SecureBytes.h"
 #include "platform/keystore/KeyStoreInterface.h"
+#include "platform/values/Result.h"
 #include "platform/values/Uuid.h"
+#include "vuvidir/Logs.h"
 
-// The calls that unlocking makes to the key store and the credential manager. Each logs its own failure. They wait for
-// the key store, on any queue of the daemon.
+// The calls that unlocking makes to the key store and the credential manager. Each logs its own failure; what a phone
+// does for its watch too goes to the caller's log. They wait for the key store, on any queue of the daemon.
 
 // Codes of SFAutoUnlockErrorDomain that concern keys.
 namespace SDAutoUnlockKeyError {
@@ -30,9 +32,17 @@ std::optional<Uuid> SDVKXKeybagUUID();
 void SDVKXDropUnwrappedEscrowRecords();
 
 // Long-term keys. Their classes are 1, 2 and 3.
-std::optional<Bytes> SDVKXGenerateLocalLTK(int ltkClass);
+std::optional<Bytes> SDVKXGenerateLocalLTK(int ltkClass, const Log& log = auto_unlock_log);
 bool SDVKXLocalLTKIsValid(ByteView localLTK, int ltkClass, bool hasK440);
-std::optional<Bytes> SDVKXSignRemoteLTK(ByteView remoteLTK, int remoteClass, ByteView localLTK, int localClass);
+std::optional<Bytes> SDVKXSignRemoteLTK(ByteView remoteLTK, int remoteClass, ByteView localLTK, int localClass,
+                                        const Log& log = auto_unlock_log);
+bool meansRefusedKey(vkx::Status status);  // the bag does not take this local key, and no later try will do better
+
+// The remote key is one that the local key has signed.
+struct SDVKXKeys {
+    ByteView localLTK, remoteLTK;
+};
+bool SDVKXDisablePairing(SDVKXKeys keys, const Log& log = auto_unlock_log);  // true: there is no escrow record any more
 
 // What the key store holds about a peer.
 enum SDVKXPeerState : int {
@@ -54,35 +64,15 @@ std::string_view SDVKXPeerStateToString(SDVKXPeerState state);
 std::optional<std::string_view> SDVKXTokenStatus(int status);
 std::optional<std::string_view> SDVKXRecordStatus(int status);
 
-// Opening sessions. The remote key is one that the local key has signed. These answer a handle, or kSDVKXNoSession.
+// What a VKXSession does with its handle.
 inline constexpr vkx::SessionHandle kSDVKXNoSession = -1;
-struct SDVKXKeys {
-    ByteView localLTK, remoteLTK;
-};
-struct SDVKXAuthOptions {
-    bool originator = false;  // the key's side
-    bool usingEscrow = false, authorization = false;
-    ByteView secret;
-};
-enum class SDVKXProbe { no, yes };  // yes: a record that is there but cannot be used now gives the handle 0
-vkx::SessionHandle SDVKXCreateSession(SDVKXKeys keys, std::uint32_t mode, ByteView secret, SDVKXProbe probe,
-                                      vkx::Status* status = nullptr);
-vkx::SessionHandle SDVKXPairingSession(SDVKXKeys keys, bool originator, vkx::Status* status = nullptr);
-vkx::SessionHandle SDVKXCreateAuthSession(SDVKXKeys keys, const SDVKXAuthOptions& options, SDVKXProbe probe,
-                                          vkx::Status* status = nullptr);
-vkx::SessionHandle SDVKXAuthSession(SDVKXKeys keys, const SDVKXAuthOptions& options, vkx::Status* status = nullptr);
-vkx::SessionHandle SDVKXAuthorizationRecordSession(SDVKXKeys keys, ByteView externalForm,
-                                                   vkx::Status* status = nullptr);
-
-// Working with them.
-std::optional<Bytes> SDVKXStepSession(vkx::SessionHandle session, ByteView input);  // empty: nothing more to say
-std::optional<SecureBytes> SDVKXGenerateEscrowSecret(vkx::SessionHandle session);
-std::int64_t SDVKXFinalizeEscrowPairing(vkx::SessionHandle session, ByteView passcode);  // 0, or a code from above
+Result<Bytes> SDVKXStepSession(vkx::SessionHandle session, ByteView input, const Log& log);
+std::optional<SecureBytes> SDVKXGenerateEscrowSecret(vkx::SessionHandle session, const Log& log);
+std::int64_t SDVKXFinalizeEscrowPairing(vkx::SessionHandle session, ByteView passcode, const Log& log);
 bool SDVKXConfirmSession(vkx::SessionHandle session);
-std::optional<SecureBytes> SDVKXGenerateSharedToken(vkx::SessionHandle session);
-bool SDVKXResetSession(vkx::SessionHandle session);
+std::optional<SecureBytes> SDVKXGenerateSharedToken(vkx::SessionHandle session, const Log& log);
+bool SDVKXResetSession(vkx::SessionHandle session, const Log& log);
 void SDVKXResetAllSessions();
-bool SDVKXDisablePairing(SDVKXKeys keys);  // true: there is no escrow record for that peer any more
 
 // Access-control contexts. Null: there is none.
 VCMContextRef SDVKXCreateAuthorizationRecord();

@@ -1,4 +1,4 @@
-#include "Daemon/auto-unlock-keys/SDVKX.h"
+#include "Daemon/auto-unlock-keys/VKXSession.h"
 
 #include <gtest/gtest.h>
 
@@ -23,15 +23,14 @@ struct KeyStoreCalls : testing::Test, drivex::RecordingProgram {
 TEST_F(KeyStoreCalls, EachStatusMeansWhatItShould) {
     struct Case {
         vkx::Status status;
-        bool confirms, disables;
-        vkx::SessionHandle probe;
+        bool confirms, disables, hasRecord;
         std::int64_t finalizes;
     };
     const Case cases[] = {
-        {status::success, true, true, 7, 0},         {status::failed, false, false, -1, 172},
-        {status::notFound, false, true, -1, 172},    {status::notAuthenticated, false, false, -1, 147},
-        {status::keyUnknown, false, false, -1, 172}, {status::recordUnavailable, false, false, 0, 172},
-        {status::notReady, false, false, 0, 172},
+        {status::success, true, true, true, 0},         {status::failed, false, false, false, 172},
+        {status::notFound, false, true, false, 172},    {status::notAuthenticated, false, false, false, 147},
+        {status::keyUnknown, false, false, false, 172}, {status::recordUnavailable, false, false, true, 172},
+        {status::notReady, false, false, true, 172},
     };
     service->scalar = 7;
     for (const Case& c : cases) {
@@ -40,16 +39,16 @@ TEST_F(KeyStoreCalls, EachStatusMeansWhatItShould) {
         run([&] {
             EXPECT_EQ(SDVKXConfirmSession(7), c.confirms);
             EXPECT_EQ(SDVKXDisablePairing(keys), c.disables);
-            EXPECT_EQ(SDVKXCreateAuthSession(keys, {}, SDVKXProbe::yes), c.probe);
-            EXPECT_EQ(SDVKXAuthSession(keys, {}), c.status ? -1 : 7);
-            EXPECT_EQ(SDVKXFinalizeEscrowPairing(7, key), c.finalizes);
+            EXPECT_EQ(SDVKXCreateAuthSession(keys, {}, SDVKXProbe::yes).recordExists(), c.hasRecord);
+            EXPECT_EQ(SDVKXAuthSession(keys, {}).vkxSessionID(), c.status ? -1 : 7);
+            EXPECT_EQ(SDVKXFinalizeEscrowPairing(7, key, auto_unlock_log), c.finalizes);
         });
     }
 }
 
 TEST_F(KeyStoreCalls, AFullTableIsClearedOnlyOnce) {
     service->result = status::noMemory;
-    run([&] { EXPECT_EQ(SDVKXPairingSession(keys, true), -1); });
+    run([&] { EXPECT_FALSE(SDVKXPairingSession(keys, true).sessionIsValid()); });
     std::vector<std::uint32_t> selectors;
     for (const auto& call : service->seen) selectors.push_back(call.selector);
     EXPECT_EQ(selectors, (std::vector<std::uint32_t>{44, 64, 44}));

@@ -36,10 +36,9 @@ void removeRecordsOfReplacedKeys(ByteView localLTK, const RemoteLTKList::Entry& 
 
 // The key store refuses a damaged key with the same status, but does not sign it either.
 bool isSignedByAnotherKey(ByteView localLTK, ByteView listed) {
-    vkx::Status status = 0;
-    const auto probe = SDVKXCreateAuthSession({localLTK, listed}, {.usingEscrow = true}, SDVKXProbe::yes, &status);
-    if (!status) SDVKXResetSession(probe);
-    return status == vkx::status::keyUnknown && SDVKXSignRemoteLTK(listed, otherKeyClass, localLTK, signingKeyClass);
+    const VKXSession probe = SDVKXCreateAuthSession({localLTK, listed}, {.usingEscrow = true}, SDVKXProbe::yes);
+    return probe.status() == vkx::status::keyUnknown &&
+           SDVKXSignRemoteLTK(listed, otherKeyClass, localLTK, signingKeyClass);
 }
 
 std::string listText(const std::set<std::string>& devices) {

@@ -101,10 +101,8 @@ bool SDAutoUnlockVKXManager::deviceEnabledAsKey(const DeviceID& deviceID) {
     return locked([&] {
         const std::optional<Bytes> remoteLTK = remoteLTKForDeviceID(deviceID);
         if (!remoteLTK || !localLTK_) return false;
-        const vkx::SessionHandle probe =
-            SDVKXCreateAuthSession({*localLTK_, *remoteLTK}, {.usingEscrow = true}, SDVKXProbe::yes);
-        if (probe < 0) return false;
-        SDVKXResetSession(probe);
+        const SDVKXKeys keys{*localLTK_, *remoteLTK};
+        if (!SDVKXCreateAuthSession(keys, {.usingEscrow = true}, SDVKXProbe::yes).recordExists()) return false;
 
         const bool hasRangingKey = rangingKeyForDeviceID(deviceID).has_value();
         const bool hasCompanion = companionIDForWatchID(deviceID).has_value(), syncs = viewSyncing();

@@ -1,16 +1,9 @@
 #include "Daemon/paired-unlock/SDUnlockSecurityManager.h"
 
-#include "Daemon/auto-unlock-keys/SDVKX.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "keystore-client/KeyBags.h"
-#include "keystore-client/RemoteSessions.h"
-#include "vuvidir/Logs.h"
 
 namespace {
-
-std::int32_t keyStoreClassOf(SDUnlockSecurityManager::KeyClass keyClass) {
-    return keyClass == SDUnlockSecurityManager::KeyClass::keySide ? 9 : 11;
-}
 
 std::uint32_t sessionFlags(vkx::session::Kind kind, SDUnlockSecurityManager::Role role) {
     return kind | (role == SDUnlockSecurityManager::Role::originator ? vkx::session::originator : 0);
@@ -31,14 +24,7 @@ std::uint32_t SDUnlockSecurityManager::lockState() const {
 
 Bytes SDUnlockSecurityManager::generateLocalLongTermKey(KeyClass keyClass) const {
     if (!pairing.isComplete()) return {};
-    SecureBytes key;
-    const vkx::Status failure = vkx_create_signing_key(vkx::deviceKeyBag, keyStoreClassOf(keyClass), &key);
-    if (failure || key.empty()) {
-        paired_unlock_log.error("Could not generate local key = %d, (output length = %d)", failure, key.size());
-        return {};
-    }
-    paired_unlock_log.notice("Generated local key");
-    return Bytes(key.begin(), key.end());
+    return SDVKXGenerateLocalLTK(static_cast<int>(keyClass), paired_unlock_log).value_or(Bytes());
 }
 
 Bytes SDUnlockSecurityManager::signRemoteKey(ByteView remoteKey, ByteView localKey, KeyClass localKeyClass,
@@ -47,58 +33,40 @@ Bytes SDUnlockSecurityManager::signRemoteKey(ByteView remoteKey, ByteView localK
         paired_unlock_log.error("No local key to sign remote key");
         return {};
     }
-    SecureBytes key;
-    const vkx::Status failure = vkx_sign_signing_key(vkx::deviceKeyBag, keyStoreClassOf(localKeyClass), localKey,
-                                                     keyStoreClassOf(remoteKeyClass), remoteKey, &key);
-    if (failure || key.empty()) {
-        paired_unlock_log.error("Failed to signed remote key = %d, output length = %d", failure, key.size());
-        return {};
-    }
-    paired_unlock_log.notice("signed remote key and received data");
-    return Bytes(key.begin(), key.end());
+    return SDVKXSignRemoteLTK(remoteKey, static_cast<int>(remoteKeyClass), localKey, static_cast<int>(localKeyClass),
+                              paired_unlock_log)
+        .value_or(Bytes());
 }
 
-UnlockAuthSession SDUnlockSecurityManager::escrowCreationSessionAsOriginator(Role role) {
+VKXSession SDUnlockSecurityManager::escrowCreationSessionAsOriginator(Role role) {
     return authSessionWithFlags(sessionFlags(vkx::session::createEscrow, role));
 }
 
-UnlockAuthSession SDUnlockSecurityManager::unlockSessionAsOriginator(Role role, UsingEscrow usingEscrow,
-                                                                     ByteView escrowSecret) {
+VKXSession SDUnlockSecurityManager::unlockSessionAsOriginator(Role role, UsingEscrow usingEscrow,
+                                                              ByteView escrowSecret) {
     const auto kind = usingEscrow == UsingEscrow::yes ? vkx::session::unlockWithSecret : vkx::session::unlockWithToken;
     return authSessionWithFlags(sessionFlags(kind, role), escrowSecret);
 }
 
-UnlockAuthSession SDUnlockSecurityManager::stashBagSessionAsOriginator(Role role, ByteView escrowSecret) {
+VKXSession SDUnlockSecurityManager::stashBagSessionAsOriginator(Role role, ByteView escrowSecret) {
     return authSessionWithFlags(sessionFlags(vkx::session::stash, role), escrowSecret);
 }
 
-UnlockAuthSession SDUnlockSecurityManager::authSessionWithFlags(std::uint32_t flags, ByteView escrowSecret) {
+VKXSession SDUnlockSecurityManager::authSessionWithFlags(std::uint32_t flags, ByteView escrowSecret) {
     const Bytes local = keys.localLongTermKey(), remote = keys.remoteLongTermKey();
     if (local.empty() || remote.empty()) {
         paired_unlock_log.error("No long term keys to create session (local key = %@, remote key = %@)", !local.empty(),
                                 !remote.empty());
         return {};
     }
-    vkx::SessionHandle handle = UnlockAuthSession::none;
-    const auto open = [&] {
-        paired_unlock_log.notice("Creating auth session with flags = %d", flags);
-        const vkx::Status status = vkx_remote_session(vkx::deviceKeyBag, flags, local, remote, escrowSecret, &handle);
-        paired_unlock_log.notice("Auth session -- create (session id: %d)", handle);
-        return status;
-    };
-    vkx::Status status = open();
-    if (status == vkx::status::noMemory) {
-        paired_unlock_log.error("Received no memory error when creating session, clearing and retrying");
-        SDVKXResetAllSessions();
-        status = open();
-    }
-
-    switch (status) {
-        case vkx::status::success: return {handle, status};
+    paired_unlock_log.notice("Creating auth session with flags = %d", flags);
+    VKXSession session({local, remote}, flags, escrowSecret, paired_unlock_log);
+    switch (const vkx::Status status = session.status()) {
+        case vkx::status::success: break;
         case vkx::status::notReady:
         case vkx::status::recordUnavailable:
             paired_unlock_log.notice("Escrow record exists, but not available (status = %d)", status);
-            return {UnlockAuthSession::unavailable, status};
+            break;
         case vkx::status::notFound: paired_unlock_log.notice("Escrow record not found status = %d", status); break;
         case vkx::status::notPrivileged: paired_unlock_log.error("Not privileged to use VKX interface"); break;
         default:
@@ -106,7 +74,7 @@ UnlockAuthSession SDUnlockSecurityManager::authSessionWithFlags(std::uint32_t fl
                 "Failed to setup session: (status = %x, flags = %d,\n localKey = %@,\n remoteKey = %@)", status, flags,
                 toHex(local), toHex(remote));
     }
-    return {UnlockAuthSession::none, status};
+    return session;
 }
 
 bool SDUnlockSecurityManager::resetEscrowRecord() {
@@ -115,8 +83,5 @@ bool SDUnlockSecurityManager::resetEscrowRecord() {
         return presence == Presence::absent;
     }
     paired_unlock_log.notice("Resetting Escrow Record");
-    const vkx::Status failure = vkx_remote_session(vkx::deviceKeyBag, vkx::session::resetEscrow,
-                                                   keys.localLongTermKey(), keys.remoteLongTermKey(), {}, nullptr);
-    if (failure) paired_unlock_log.error("Failed to reset escrow record");
-    return !failure;
+    return SDVKXDisablePairing({keys.localLongTermKey(), keys.remoteLongTermKey()}, paired_unlock_log);
 }

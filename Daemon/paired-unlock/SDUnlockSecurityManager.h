@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Daemon/auto-unlock-keys/VKXSession.h"
 #include "Daemon/paired-unlock/EscrowSecretItem.h"
 #include "Daemon/paired-unlock/LongTermKeyFile.h"
-#include "Daemon/paired-unlock/UnlockAuthSession.h"
 
 // The key material of one pairing, on either side, and the key-store sessions that are opened with it. One of no
 // pairing yields nothing: no key, no secret, no session. Lives on the main queue.
@@ -24,9 +24,9 @@ public:
     Bytes generateLocalLongTermKey(KeyClass keyClass) const;
     Bytes signRemoteKey(ByteView remoteKey, ByteView localKey, KeyClass localKeyClass, KeyClass remoteKeyClass) const;
 
-    UnlockAuthSession escrowCreationSessionAsOriginator(Role role);
-    UnlockAuthSession unlockSessionAsOriginator(Role role, UsingEscrow usingEscrow, ByteView escrowSecret = {});
-    UnlockAuthSession stashBagSessionAsOriginator(Role role, ByteView escrowSecret = {});
+    VKXSession escrowCreationSessionAsOriginator(Role role);
+    VKXSession unlockSessionAsOriginator(Role role, UsingEscrow usingEscrow, ByteView escrowSecret = {});
+    VKXSession stashBagSessionAsOriginator(Role role, ByteView escrowSecret = {});
 
     bool resetEscrowRecord();  // false: there may still be one
 
@@ -35,5 +35,5 @@ public:
     const EscrowSecretItem secret;
 
 private:
-    UnlockAuthSession authSessionWithFlags(std::uint32_t flags, ByteView escrowSecret = {});
+    VKXSession authSessionWithFlags(std::uint32_t flags, ByteView escrowSecret = {});
 };

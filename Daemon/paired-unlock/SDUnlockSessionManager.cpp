@@ -117,9 +117,9 @@ std::vector<std::string> SDUnlockSessionManager::generateDebugInfo() {
             formatText("Device Key Bag State:%ld", monitor->deviceKeyBagState()),
             formatText("VKX Key Bag State:%d", securityManager_->lockState()),
             debugLine("Device Nearby", qdnController.isDefaultPairedDeviceNearby()),
-            formatText("Setup VKX Session ID:%ld", setupAuthSession.handle()),
-            formatText("Unlock VKX Session ID:%ld", unlockAuthSession.handle()),
-            formatText("Stash VKX Session ID:%ld", stashBagSession.handle()),
+            formatText("Setup VKX Session ID:%ld", setupAuthSession.vkxSessionID()),
+            formatText("Unlock VKX Session ID:%ld", unlockAuthSession.vkxSessionID()),
+            formatText("Stash VKX Session ID:%ld", stashBagSession.vkxSessionID()),
             formatText("Tinary Registry State:%d", pairingCompatibilityState()),
             debugLine("Device Paired", deviceIsPaired())};
 }

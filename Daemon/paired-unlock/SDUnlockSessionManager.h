@@ -99,7 +99,7 @@ public:
     const std::shared_ptr<Queue> queue;
     const std::shared_ptr<SDStatusMonitor> monitor;
     SDUnlockQDNController qdnController{*this};
-    UnlockAuthSession setupAuthSession, unlockAuthSession, stashBagSession;
+    VKXSession setupAuthSession, unlockAuthSession, stashBagSession;
 
 protected:
     explicit SDUnlockSessionManager(std::string className);

@@ -83,14 +83,14 @@ Result<Bytes> KeySetup::handleEscrowSessionRequest() {
     const auto security = manager_.securityManager();
     if (!security->keys.ltksExist()) return SFUnlockErrorWithCode(kSFUnlockErrorNoKeys, "No long term keys");
 
-    UnlockAuthSession& session = manager_.setupAuthSession;
+    VKXSession& session = manager_.setupAuthSession;
     session = security->escrowCreationSessionAsOriginator(SDUnlockSecurityManager::Role::originator);
-    if (!session.isUsable()) {
-        const bool badKeys = meansRefusedKeys(session.errorCode()) || session.errorCode() == vkx::status::notPermitted;
+    if (!session.sessionIsValid()) {
+        const bool badKeys = meansRefusedKey(session.status()) || session.status() == vkx::status::notPermitted;
         return SFUnlockErrorWithCode(badKeys ? kSFUnlockErrorBadKeys : kSFUnlockErrorGeneric,
                                      "Failed to create session");
     }
-    if (auto token = session.stepWithAuthSession()) return token;
+    if (auto token = session.stepSessionWithData()) return std::move(*token);
     return SFUnlockErrorWithCode(kSFUnlockErrorGeneric, "Could not setup escrow session");
 }
 
@@ -115,18 +115,19 @@ Result<Bytes> KeySetup::createEscrowSecret(const SDUnlockSetupCreateSecret& mess
     if (!message.token.has()) return failure("No remote step data in message");
 
     const auto security = manager_.securityManager();
-    auto token = manager_.setupAuthSession.stepWithAuthSession(message.token.value());
-    if (isBadSignature(token.error())) {
+    VKXSession& session = manager_.setupAuthSession;
+    auto token = session.stepSessionWithData(message.token.value());
+    if (!token && session.status() == vkx::status::badSignature) {
         paired_unlock_log.error("Bad signature, deleting bad LTKs");
         security->keys.deleteLongTermKeys();
         return SFUnlockErrorWithCode(kSFUnlockErrorBadKeys, "Could not complete step");
     }
     if (!token) return failure("Could not complete step");
 
-    const SecureBytes secret = manager_.setupAuthSession.escrowSecretWithAuthSession();
-    if (secret.empty()) return failure("Failed to create escrow secret");
-    if (!security->secret.storeEscrowData(secret))
+    const auto secret = session.generateEscrowSecret();
+    if (!secret) return failure("Failed to create escrow secret");
+    if (!security->secret.storeEscrowData(*secret))
         return failure(formatText("Failed to store escrow secret (locked = %@)",
                                   manager_.monitor->deviceKeyBagLocked() ? "YES" : "NO"));
-    return token;
+    return std::move(*token);
 }

@@ -60,17 +60,17 @@ void RemoteUnlock::initiateRemoteUnlock() {
 void RemoteUnlock::beginAttempt() {
     manager_.updateSecurityManager();
     paired_unlock_log.notice("Using escrow record = %@", useEscrowRecord);
-    UnlockAuthSession& session = manager_.unlockAuthSession;
+    VKXSession& session = manager_.unlockAuthSession;
     session = openSession();
-    if (!session.isUsable()) {
-        const vkx::Status errorCode = session.errorCode();
+    if (!session.sessionIsValid()) {
+        const vkx::Status errorCode = session.status();
         paired_unlock_log.error("Could not create VKX session (errorCode: %x)", errorCode);
         manager_.resetState();
-        if (!meansRefusedKeys(errorCode) && errorCode != vkx::status::notPermitted) return;
+        if (!meansRefusedKey(errorCode) && errorCode != vkx::status::notPermitted) return;
         paired_unlock_log.fault("Local LTK corrupted. Deleting LTKs, disabling Unlock with Pellix");
         return giveUpKeys();
     }
-    const auto keyData = session.stepWithAuthSession();
+    const auto keyData = session.stepSessionWithData();
     if (!keyData) {
         paired_unlock_log.error("Could not generate ephmeral key data");
         return manager_.resetState();
@@ -82,12 +82,12 @@ void RemoteUnlock::beginAttempt() {
     sendSessionKeyExchangeRequest();
 }
 
-UnlockAuthSession RemoteUnlock::openSession() {
+VKXSession RemoteUnlock::openSession() {
     using UsingEscrow = SDUnlockSecurityManager::UsingEscrow;
     constexpr auto role = SDUnlockSecurityManager::Role::originator;
     const auto security = manager_.securityManager();
     if (!useEscrowRecord) {
-        if (auto session = security->unlockSessionAsOriginator(role, UsingEscrow::no); session.isUsable())
+        if (auto session = security->unlockSessionAsOriginator(role, UsingEscrow::no); session.sessionIsValid())
             return session;
         paired_unlock_log.notice("Falling back to escrow record");
         useEscrowRecord = true;
@@ -121,10 +121,10 @@ void RemoteUnlock::handleSessionKeyExchangeResponse(ByteView data) {
 
 void RemoteUnlock::answerKey(const SDUnlockSessionKeyExchangeResponse& response) {
     if (response.sessionID.has() && response.sessionID == sessionRecord_->unlockSessionID) {
-        const auto token = manager_.unlockAuthSession.stepWithAuthSession(response.key.value());
+        const auto token = manager_.unlockAuthSession.stepSessionWithData(response.key.value());
         if (token) return sendSessionAuthenticationToken(*token, response.sessionID);
         paired_unlock_log.error("Could not create auth token");
-        if (!isBadSignature(token.error()))
+        if (manager_.unlockAuthSession.status() != vkx::status::badSignature)
             return manager_.sendResetMessage(response.sessionID, SDUnlockResetReason::authTokenNotMade);
         paired_unlock_log.error("Bad signature for the auth step, disabling unlock. User will need to re-enable");
         return giveUpKeys();
@@ -146,7 +146,7 @@ void RemoteUnlock::sendSessionAuthenticationToken(const Bytes& token, std::uint3
 void RemoteUnlock::handleUnlockConfirmation(ByteView data) {
     const auto confirmation = manager_.parseOrEmpty<SDUnlockSessionConfirmation>(data);
     if (unlockingState_ == SDUnlockKeyUnlockingStateAuthConfirmation && confirmation.success &&
-        manager_.unlockAuthSession.confirmUnlockWithAuthSession()) {
+        manager_.unlockAuthSession.confirmSession()) {
         useEscrowRecord = false;
         manager_.resetState();
         return paired_unlock_log.notice("UNLOCK CONFIRMED!");

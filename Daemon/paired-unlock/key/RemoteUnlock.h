@@ -42,7 +42,7 @@ private:
     bool startUnlockIfNeeded();
     void initiateRemoteUnlock();
     void beginAttempt();
-    UnlockAuthSession openSession();
+    VKXSession openSession();
     void sendSessionKeyExchangeRequest();
     void answerKey(const SDUnlockSessionKeyExchangeResponse& response);
     void sendSessionAuthenticationToken(const Bytes& token, std::uint32_t sessionID);

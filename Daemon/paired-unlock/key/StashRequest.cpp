@@ -22,7 +22,7 @@ bool StashRequest::initiateStashBagCreation() {
     const SecureBytes secret = security->secret.escrowData();
     if (secret.empty()) return false;
     manager_.stashBagSession = security->stashBagSessionAsOriginator(SDUnlockSecurityManager::Role::originator, secret);
-    const auto key = manager_.stashBagSession.stepWithAuthSession();
+    const auto key = manager_.stashBagSession.stepSessionWithData();
     if (!key) return false;
 
     SDUnlockStashKeyExchangeRequest request;
@@ -39,7 +39,7 @@ void StashRequest::handleStashKeyExchangeResponse(ByteView data) {
         paired_unlock_log.error("Error in stash key response = %d", code);
         return notifyStashStateWithError(SFUnlockErrorWithCode(code, "Error getting repsonse key"));
     }
-    const auto token = manager_.stashBagSession.stepWithAuthSession(response.key.value());
+    const auto token = manager_.stashBagSession.stepSessionWithData(response.key.value());
     if (!token) {
         paired_unlock_log.error("Failed to create stash token");
         return notifyStashStateWithError(SFUnlockErrorWithCode(kSFUnlockErrorGeneric, "Error creating stash token"));

@@ -144,15 +144,15 @@ void Enabling::handleEscrowSessionRequest(const SDUnlockSetupSessionCreated& cre
             !security->keys.remoteLongTermKey().empty());
         return failAndTellPhone(kSFUnlockErrorBadMessage, "Missing information to created session");
     }
-    UnlockAuthSession& session = manager_.setupAuthSession;
+    VKXSession& session = manager_.setupAuthSession;
     session = security->escrowCreationSessionAsOriginator(SDUnlockSecurityManager::Role::responder);
-    if (!session.isUsable()) {
+    if (!session.sessionIsValid()) {
         paired_unlock_log.error("Failed to create session");
-        if (meansRefusedKeys(session.errorCode()) && retryWithNewKeys("Own LTKs are refused, enabling with new keys"))
+        if (meansRefusedKey(session.status()) && retryWithNewKeys("Own LTKs are refused, enabling with new keys"))
             return;
         return failAndTellPhone(kSFUnlockErrorGeneric, "Could not create escrow session");
     }
-    const auto stepData = session.stepWithAuthSession(created.token.value());
+    const auto stepData = session.stepSessionWithData(created.token.value());
     if (!stepData) {
         paired_unlock_log.error("Could not setup escrow session");
         return failAndTellPhone(kSFUnlockErrorGeneric, "Could not step escrow session");
@@ -172,12 +172,12 @@ void Enabling::handleSetupCreateRecord(ByteView data) {
         paired_unlock_log.error("Creating escrow record failed = %@", record);
         return failAndTellPhone(codeOrBadMessage(record.errorCode), "Error occured on the lock side");
     }
-    const UnlockAuthSession& session = manager_.setupAuthSession;
-    if (!session.stepWithAuthSession(record.token.value(), UnlockAuthSession::AuthStep::yes)) {
+    VKXSession& session = manager_.setupAuthSession;
+    if (!session.stepSessionWithData(record.token.value())) {
         paired_unlock_log.error("Final step failed");
         return failAndTellPhone(kSFUnlockErrorGeneric, "Could not complete final step");
     }
-    if (!session.setupWithAuthSession(passcode_))
+    if (session.finalizeEscrowPairing(passcode_) != 0)
         return failAndTellPhone(kSFUnlockErrorGeneric, kSFUnlockPasscodeRefusedText);
     notifyEnableStateWithError({});
     manager_.enableUnlockPairing();

@@ -30,11 +30,11 @@ bool SDUnlockLockManager::unlockEnabled() { return escrowRecordPresence() == Pre
 // Only by opening a session does one learn of a record. One that is not available just now counts.
 Presence SDUnlockLockManager::escrowRecordPresence() {
     if (const Presence keys = securityManager()->keys.presence(); keys != Presence::present) return keys;
-    const UnlockAuthSession probe = securityManager()->unlockSessionAsOriginator(
-        SDUnlockSecurityManager::Role::responder, SDUnlockSecurityManager::UsingEscrow::yes);
-    if (probe.handle() != UnlockAuthSession::none) return Presence::present;
-    const vkx::Status refusal = probe.errorCode();
-    return refusal == vkx::status::notFound || meansRefusedKeys(refusal) ? Presence::absent : Presence::unknown;
+    const VKXSession probe = securityManager()->unlockSessionAsOriginator(SDUnlockSecurityManager::Role::responder,
+                                                                          SDUnlockSecurityManager::UsingEscrow::yes);
+    if (probe.recordExists()) return Presence::present;
+    const vkx::Status refusal = probe.status();
+    return refusal == vkx::status::notFound || meansRefusedKey(refusal) ? Presence::absent : Presence::unknown;
 }
 
 std::vector<std::string> SDUnlockLockManager::generateDebugInfo() {

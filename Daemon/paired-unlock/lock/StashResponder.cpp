@@ -13,7 +13,7 @@ void StashResponder::handleStashKeyExchangeRequest(ByteView data) {
     if (request.key.has()) {
         manager_.stashBagSession =
             manager_.securityManager()->stashBagSessionAsOriginator(SDUnlockSecurityManager::Role::responder);
-        if (const auto key = manager_.stashBagSession.stepWithAuthSession(request.key.value())) response.key = *key;
+        if (const auto key = manager_.stashBagSession.stepSessionWithData(request.key.value())) response.key = *key;
     } else {
         paired_unlock_log.error("Stash: No key is exchange request = %@", request);
     }
@@ -33,8 +33,7 @@ void StashResponder::handleStashToken(ByteView data) {
     SDUnlockStashConfirmation confirmation;
     confirmation.sessionID = message.sessionID;
     confirmation.success =
-        message.stashToken.has() &&
-        manager_.stashBagSession.stepWithAuthSession(message.stashToken.value(), UnlockAuthSession::AuthStep::yes);
+        message.stashToken.has() && manager_.stashBagSession.stepSessionWithData(message.stashToken.value());
     finish();
     manager_.send(SDUnlockMessageType::stashConfirmation, confirmation,
                   [](const Error& error) { paired_unlock_log.error("Failed to send stash confirmation: %@", error); });

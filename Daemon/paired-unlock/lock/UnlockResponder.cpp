@@ -45,20 +45,19 @@ void UnlockResponder::handleSessionKeyExchangeRequest(ByteView data) {
 
 void UnlockResponder::answerKey(const SDUnlockSessionKeyExchangeRequest& request) {
     using UsingEscrow = SDUnlockSecurityManager::UsingEscrow;
-    UnlockAuthSession& session = manager_.unlockAuthSession;
+    VKXSession& session = manager_.unlockAuthSession;
     session = manager_.securityManager()->unlockSessionAsOriginator(
         SDUnlockSecurityManager::Role::responder, request.usingRecord ? UsingEscrow::yes : UsingEscrow::no);
-    const auto stepData = session.stepWithAuthSession(request.key.value());
+    const auto stepData = session.stepSessionWithData(request.key.value());
     if (!stepData)
-        paired_unlock_log.error(session.handle() == UnlockAuthSession::none
-                                    ? "Could not create unlock session"
-                                    : "Could not step for ephemeral key response");
+        paired_unlock_log.error(session.recordExists() ? "Could not step for ephemeral key response"
+                                                       : "Could not create unlock session");
     waitingForAuthToken_ = static_cast<bool>(stepData);
     sendKeyExchangeResponse(stepData, request.sessionID);
     if (!stepData) manager_.resetAndClearState();
 }
 
-void UnlockResponder::sendKeyExchangeResponse(const Result<Bytes>& stepData, std::uint32_t sessionID) {
+void UnlockResponder::sendKeyExchangeResponse(const std::optional<Bytes>& stepData, std::uint32_t sessionID) {
     SDUnlockSessionKeyExchangeResponse response;
     response.sessionID = sessionID;
     if (stepData)
@@ -87,8 +86,7 @@ void UnlockResponder::handleSessionAuthToken(ByteView data) {
     }
 
     // The monitor hears of the open bag in a later turn, so the lock report cannot pass the confirmation.
-    const bool success = static_cast<bool>(
-        manager_.unlockAuthSession.stepWithAuthSession(message.authToken.value(), UnlockAuthSession::AuthStep::yes));
+    const bool success = manager_.unlockAuthSession.stepSessionWithData(message.authToken.value()).has_value();
     sendSessionUnlockConfirmation(success, message.sessionID);
     if (success) paired_unlock_log.notice("UNLOCK SUCCEEDED");
     manager_.resetState();

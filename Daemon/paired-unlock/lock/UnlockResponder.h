@@ -17,7 +17,7 @@ public:
 
 private:
     void answerKey(const SDUnlockSessionKeyExchangeRequest& request);
-    void sendKeyExchangeResponse(const Result<Bytes>& stepData, std::uint32_t sessionID);
+    void sendKeyExchangeResponse(const std::optional<Bytes>& stepData, std::uint32_t sessionID);
     void sendSessionUnlockConfirmation(bool success, std::uint32_t sessionID);
 
     SDUnlockSessionManager& manager_;
