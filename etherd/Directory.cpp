@@ -12,8 +12,6 @@ using namespace ether;
 
 namespace {
 
-constexpr Duration pauseAfterFailure = 10s;
-
 constexpr sql::Step directorySteps[] = {{"CREATE TABLE directory (only INTEGER PRIMARY KEY, content BLOB NOT NULL)"}};
 
 struct StoredDirectory {
@@ -40,21 +38,34 @@ Result<void> checkSize(const DeviceInfo& info) {
 
 }  // namespace
 
-Directory::Directory(std::shared_ptr<Queue> queue, Storage& storage, Handlers handlers)
-    : handlers_(std::move(handlers)), retry_(std::move(queue), [this] { (void)store(); }) {
-    if (const auto loaded = load(storage); !loaded) {
-        etherdLog.error("The directory cannot be read, and is kept in memory only: %{public}@", loaded.error());
-        database_.reset();
-    }
+Directory::Directory(std::shared_ptr<Queue> queue, const Storage& storage, Handlers handlers)
+    : handlers_(std::move(handlers)), storage_(storage), retry_(std::move(queue), [this] { (void)commit(); }) {
+    (void)load();
 }
 
-Result<void> Directory::load(Storage& storage) {
-    database_ = TRY(storage.open("directory", directorySteps, sql::Durability::late));
-    TRY(database_->findsRow("SELECT content FROM directory", {}, [&](const auto& row) { stored_ = row.bytes(0); }));
+// What the devices have said while the file could not be read holds.
+Result<void> Directory::load() {
+    if (database_) return {};
+    const auto read = [this]() -> Result<void> {
+        sql::Database database = TRY(storage_.open("directory", directorySteps, sql::Durability::late));
+        TRY(database.findsRow("SELECT content FROM directory", {}, [&](const auto& row) { stored_ = row.bytes(0); }));
+        database_ = std::move(database);
+        return {};
+    };
+    if (const auto done = read(); !done) {
+        etherdLog.error("The directory cannot be read, and is kept in memory only: %{public}@", done.error());
+        retry_.failed();
+        return done;
+    }
     auto stored = recordFields::decode<StoredDirectory>(
         binary::decode(stored_).value_or(Value()).to<Dictionary>().value_or(Dictionary()));
-    layout_ = std::move(stored.layout);
+    const Layout said = std::exchange(layout_, std::move(stored.layout));
     forgotten_ = std::move(stored.forgotten);
+    for (const Resident& resident : said.residents) {
+        std::erase_if(layout_.residents, [&](const Resident& each) { return each.info.id == resident.info.id; });
+        layout_.residents.push_back(resident);
+        claimNumber(layout_.residents.back());
+    }
     return {};
 }
 
@@ -66,6 +77,7 @@ Result<void> Directory::commit() {
 }
 
 Result<void> Directory::store() {
+    TRY(load());
     StoredDirectory lasting{layout_, forgotten_};
     for (Resident& resident : lasting.layout.residents) resident.running = false;
     for (const Resident& resident : layout_.residents)
@@ -73,12 +85,12 @@ Result<void> Directory::store() {
 
     Bytes content = binary::encode(recordFields::encode(lasting));
     if (content == stored_) return {};
-    if (!database_) return posixError(posix::inputOutput, "the directory has no file");
     if (const auto written = database_->run("REPLACE INTO directory VALUES (1, ?)", {content}); !written) {
         etherdLog.error("The directory cannot be stored: %{public}@", written.error());
-        retry_.arm(pauseAfterFailure);
+        retry_.failed();
         return written;
     }
+    retry_.succeeded();
     stored_ = std::move(content);
     return {};
 }
@@ -97,16 +109,13 @@ Result<void> Directory::enter(const Hello& hello) {
         claimNumber(layout_.residents.back());
         std::erase(forgotten_, device);
     }
-    ++present_[device].lines;
+    ++lineCounts_[device];
     return describe(hello);
 }
 
 Result<void> Directory::describe(const Hello& hello) {
     TRY(checkSize(hello.device));
-    Presence& presence = present_.at(hello.device.id);
     Resident& resident = *find(hello.device.id);
-    if (hello.revision < presence.revision) return {};
-    presence.revision = hello.revision;
     if (resident.running && resident.info == hello.device) return {};
     resident.running = true;
     const bool claimsAnew = resident.info.phoneNumber != hello.device.phoneNumber;
@@ -138,8 +147,8 @@ void Directory::grantFreeNumbers() {
 }
 
 void Directory::leave(const DeviceID& device) {
-    if (--present_.at(device).lines > 0) return;
-    present_.erase(device);
+    if (--lineCounts_.at(device) > 0) return;
+    lineCounts_.erase(device);
     Resident& resident = *find(device);
     resident.running = false;
     if (resident.info.isThing) remove(device);
@@ -165,6 +174,7 @@ Result<void> Directory::checkKnown(const DeviceID& first, const DeviceID& second
 }
 
 Result<void> Directory::setDistance(const Distance& distance) {
+    TRY(load());
     TRY(checkKnown(distance.first, distance.second));
     if (distance.second.empty() || !std::isfinite(distance.metres) || distance.metres < 0)
         return posixError(posix::invalidArgument, "a distance lies between two devices, and is 0 m or more");
@@ -175,6 +185,7 @@ Result<void> Directory::setDistance(const Distance& distance) {
 }
 
 Result<void> Directory::cut(const Cut& cut) {
+    TRY(load());
     TRY(checkKnown(cut.first, cut.second));
     std::erase_if(layout_.cuts,
                   [&](const Cut& old) { return liesBetween(old, cut.first, cut.second) && old.only == cut.only; });
@@ -183,6 +194,7 @@ Result<void> Directory::cut(const Cut& cut) {
 }
 
 Result<void> Directory::join(const DeviceID& first, const DeviceID& second) {
+    TRY(load());
     if (!first.empty()) TRY(checkKnown(first, second));
     std::erase_if(layout_.cuts, [&](const Cut& cut) {
         if (!second.empty()) return liesBetween(cut, first, second);
@@ -192,8 +204,9 @@ Result<void> Directory::join(const DeviceID& first, const DeviceID& second) {
 }
 
 Result<void> Directory::forget(const DeviceID& device) {
+    TRY(load());
     TRY(checkKnown(device, {}));
-    if (present_.contains(device)) return posixError(posix::busy, "the device is running; stop it first");
+    if (lineCounts_.contains(device)) return posixError(posix::busy, "the device is running; stop it first");
     if (forgotten_.size() >= residentsMax) forgotten_.erase(forgotten_.begin());
     forgotten_.push_back(device);
     remove(device);

@@ -5,7 +5,7 @@
 #include "platform/ether/Layout.h"
 #include "platform/ether/LineMessages.h"
 #include "platform/ether/Storage.h"
-#include "platform/queues/Timer.h"
+#include "platform/queues/Backoff.h"
 
 namespace etherd {
 
@@ -20,7 +20,7 @@ public:
         std::function<void(const ether::DeviceID&)> forgotten;  // before the `changed` that goes with it
     };
 
-    Directory(std::shared_ptr<Queue> queue, ether::Storage& storage, Handlers handlers);
+    Directory(std::shared_ptr<Queue> queue, const ether::Storage& storage, Handlers handlers);
 
     const ether::Layout& layout() const { return layout_; }
     bool wasForgotten(const ether::DeviceID& device) const;
@@ -37,12 +37,7 @@ public:
     Result<void> forget(const ether::DeviceID& device);
 
 private:
-    struct Presence {
-        int lines = 0;
-        std::uint64_t revision = 0;
-    };
-
-    Result<void> load(ether::Storage& storage);
+    Result<void> load();
     Result<void> commit();
     Result<void> store();
     ether::Resident* find(const ether::DeviceID& device);
@@ -52,12 +47,13 @@ private:
     void remove(const ether::DeviceID& device);
 
     const Handlers handlers_;
-    std::optional<sql::Database> database_;
-    Timer retry_;
+    const ether::Storage& storage_;
+    std::optional<sql::Database> database_;  // none while it cannot be read
+    Backoff retry_;
     Bytes stored_;
     ether::Layout layout_;
     std::vector<ether::DeviceID> forgotten_;  // the latest, so that their peers can be told
-    std::map<ether::DeviceID, Presence> present_;
+    std::map<ether::DeviceID, int> lineCounts_;
 };
 
 }  // namespace etherd

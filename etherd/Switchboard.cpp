@@ -58,12 +58,17 @@ Result<void> Switchboard::handle(Member& member, const Frame& frame) {
     return {};
 }
 
-Result<void> Switchboard::greet(Member& member, const ether::Hello& hello) {
-    const DeviceID& device = hello.device.id;
+Result<void> Switchboard::greet(Member& member, ether::Hello hello) {
+    const DeviceID device = hello.device.id;
     if (hello.version != ether::protocolVersion)
         return protocolFault("this neighbourhood speaks version " + std::to_string(ether::protocolVersion));
     if (device.size() > ether::deviceIDSizeMax) return protocolFault("the device's identifier is too long");
     if (member.device && device != *member.device) return protocolFault("a line speaks for one device only");
+
+    member.revision = hello.revision;
+    for (const Member& other : members_)
+        if (!device.empty() && other.device == device && other.revision > hello.revision)
+            hello.device = neighbourhood.directory.layout().find(device)->info;
     if (member.device) return device.empty() ? Result<void>() : neighbourhood.directory.describe(hello);
 
     if (!device.empty()) TRY(neighbourhood.directory.enter(hello));

@@ -23,11 +23,12 @@ private:
     struct Member {
         std::shared_ptr<ether::Line> line;
         std::optional<DeviceID> device;  // from its hello on; empty for an onlooker
+        std::uint64_t revision = 0;      // of what it last said of the device
         std::map<std::pair<ServiceID, std::uint32_t>, Caller> callers;
     };
 
     Result<void> handle(Member& member, const Frame& frame);
-    Result<void> greet(Member& member, const ether::Hello& hello);
+    Result<void> greet(Member& member, ether::Hello hello);
     void drop(std::list<Member>::iterator member);
 
     const Task emptied_;

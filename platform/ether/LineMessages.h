@@ -11,7 +11,7 @@ struct Hello {
     static constexpr std::uint8_t number = 1;
     int version = 0;
     DeviceInfo device;  // without an identifier: an onlooker, which may use the directory and the tap
-    // Several programs describe one device, at their own pace: while it runs, a lower revision changes nothing.
+    // Several programs describe one device, at their own pace: one lower than another's latest changes nothing.
     std::uint64_t revision = 0;
 
     static void fields(auto& hello, auto field) {
