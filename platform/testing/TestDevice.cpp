@@ -3,13 +3,15 @@
 #include "platform/launch/NotifyName.h"
 #include "platform/settings/Defaults.h"
 #include "platform/settings/DeviceClasses.h"
+#include "platform/testing/TestDisk.h"
 #include "platform/testing/TestHost.h"
 #include "platform/testing/TestWorld.h"
 
 TestDevice::TestDevice(TestWorld& world, std::string name, Path folder, std::uint64_t seed)
     : world(world),
       name(std::move(name)),
-      device(world.engine, std::move(folder), seed),
+      clock(world.engine),
+      device(clock, std::move(folder), seed),
       log(std::make_shared<MemoryLog>()),
       host_(std::make_unique<Host>(*this)) {
     CHECK(drawDeviceIdentifiers(device));
@@ -43,7 +45,10 @@ void TestDevice::beforeEachStart(std::function<void(Program&)> prepare) { prepar
 
 void TestDevice::setFact(const FactInfo& fact, Value value) {
     if (hasNobodyToTell()) return *Facts(device).set(fact, std::move(value));
-    run([&] { *Facts().set(fact, std::move(value)); });
+    run([&] {
+        const testDisk::Spared spared;
+        *Facts().set(fact, std::move(value));
+    });
     world.settle();
 }
 
@@ -52,11 +57,13 @@ void TestDevice::setPreference(std::string_view key, Value value) {
 }
 
 void TestDevice::setPreference(std::string_view domain, std::string_view key, Value value) {
+    const testDisk::Spared spared;
     *Defaults(domain, device).set(key, std::move(value));
     post(std::string(prefsChangedName));
 }
 
 void TestDevice::setManagedPreference(std::string_view domain, std::string_view key, Value value) {
+    const testDisk::Spared spared;
     *Defaults(domain, device).managed.set(key, std::move(value));
     post(std::string(prefsChangedName));
 }
@@ -71,8 +78,9 @@ void TestDevice::stop() { host_->stop(); }
 
 void TestDevice::halt() { host_->halt(); }
 
-void TestDevice::reboot() {
+void TestDevice::reboot(const Task& whileOff) {
     host_.reset();
+    if (whileOff) whileOff();
     host_ = std::make_unique<Host>(*this);
     for (const auto& program : programs_)
         if (program->installed_) host_->install(*program);

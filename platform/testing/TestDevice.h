@@ -2,6 +2,7 @@
 
 #include "platform/log/LogSink.h"
 #include "platform/settings/Facts.h"
+#include "platform/testing/DeviceClock.h"
 #include "platform/testing/TestProgram.h"
 
 class TestWorld;
@@ -42,11 +43,13 @@ public:
         return tool().run(std::move(function));
     }
 
-    void stop();    // as `device stop`; virtual time passes until all programs have ended
-    void reboot();  // kills what still runs and starts a new launcher, with the installed manifests
+    void stop();  // as `device stop`; virtual time passes until all programs have ended
+    // Kills what still runs and starts a new launcher, with the installed manifests.
+    void reboot(const Task& whileOff = {});
 
     TestWorld& world;
     const std::string name;
+    DeviceClock clock;
     Device device;
     const Path& folder = device.folder;
     const std::shared_ptr<MemoryLog> log;  // of all its programs, the launcher too

@@ -20,6 +20,7 @@ public:
     ~TestWorld();
 
     TestDevice& addDevice(std::string name = "phone");
+    const std::vector<std::unique_ptr<TestDevice>>& devices() const { return devices_; }
 
     const Path& folder() const { return folder_; }  // holds the devices' folders, and goes with the world
 

@@ -6,7 +6,7 @@
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/settings/SettingsFile.h"
-#include "tests/disk/TestDisk.h"
+#include "platform/testing/TestDisk.h"
 #include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
@@ -16,10 +16,11 @@ using Texts = std::vector<std::string>;
 using Kind = TestCorrespondent::Event::Kind;
 
 // Until the clock that dates files has moved on.
-void awaitTick(const Path& folder) {
-    const auto now = [&] {
-        *replaceFile(folder / "now", {});
-        return last_write_time(folder / "now");
+void awaitTick() {
+    const auto now = [] {
+        timespec time;
+        clock_gettime(CLOCK_REALTIME_COARSE, &time);
+        return time.tv_nsec;
     };
     for (const auto start = now(); now() == start;) continue;
 }
@@ -48,6 +49,32 @@ TEST_F(FullDisk, MessagesArriveAndAreReportedOnceThereIsRoomAgain) {
         EXPECT_EQ(receiver.take(Kind::message), (Texts{"1", "2"}));
         EXPECT_EQ(sender.take(Kind::report), (Texts{"sent", "sent"}));
     }
+}
+
+TEST_F(FullDisk, TheNeighbourhoodHearsEachChangeOfTheDevice) {
+    const auto hasWiFi = [&] { return layout().find(idOf(desk))->info.wifi; };
+    {
+        const testDisk::Trouble full(desk.folder);
+        desk.setFact(facts::wifi, false);
+        EXPECT_FALSE(hasWiFi());
+    }
+    desk.setFact(facts::wifi, true);
+    EXPECT_TRUE(hasWiFi());
+}
+
+TEST_F(FullDisk, ANeighbourhoodThatStartsThenKnowsAllDevicesOnceThereIsRoomAgain) {
+    setDistance(phone, desk, 7);
+    addDevice("Sofa", {}).stop();
+    const auto metres = [&] { return layout().metresBetween(idOf(phone), idOf(desk)); };
+    {
+        const testDisk::Trouble full(ether.stateFolder, testDisk::Trouble::noDescriptor);
+        ether.kill();
+        world.advance(10s);
+        EXPECT_EQ(layout().residents.size(), 2);
+    }
+    world.advance(1min);
+    EXPECT_EQ(layout().residents.size(), 3);
+    EXPECT_EQ(metres(), 7);
 }
 
 TEST_F(FullDisk, ADeviceIsLockedAndUnlockedAllTheSame) {
@@ -86,7 +113,7 @@ TEST(UnreadableDisk, AReadThatFailsChangesNothingAndIsMadeAgain) {
     };
     for (const int latest : {1, 2}) {
         ASSERT_TRUE(file.set("number", latest));
-        awaitTick(folder.path());
+        awaitTick();
         {
             const testDisk::Trouble trouble(folder.path(), testDisk::Trouble::unreadable);
             EXPECT_EQ(number(), latest == 1 ? -1 : 1);

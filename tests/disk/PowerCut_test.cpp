@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/database/Database.h"
-#include "tests/disk/TestDisk.h"
+#include "platform/testing/TestDisk.h"
 #include "tests/photos/PhotoWorld.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #include "etherd/Switchboard.h"
 #include "platform/bluetooth/AirMessages.h"
 #include "platform/streams/MemoryStream.h"
+#include "platform/testing/TestDisk.h"
 #include "platform/testing/TestWorld.h"
 
 using etherd::Switchboard;
@@ -71,7 +72,10 @@ void MemoryEther::loseState() {
 void MemoryEther::setFailure(Error error) { entrance_->failure = std::move(error); }
 
 void MemoryEther::inside(const std::function<void(etherd::Neighbourhood&)>& action) const {
-    entrance_->queue().sync([&] { action(Program::current().find<Switchboard>()->neighbourhood); });
+    entrance_->queue().sync([&] {
+        const testDisk::Spared spared;
+        action(Program::current().find<Switchboard>()->neighbourhood);
+    });
 }
 
 void MemoryEther::pushToAccount(const std::string& account, const std::string& topic,

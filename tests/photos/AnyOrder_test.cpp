@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "platform/power/PowerFacts.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/testing/Misfortunes.h"
 #include "platform/testing/Seeds.h"
 #include "tests/photos/PhotoWorld.h"
 
@@ -14,29 +16,31 @@ namespace {
 constexpr std::size_t turnsOfAPhoto = 25;  // about so many until the other devices have it
 
 struct PhotoRun : PhotoWorld {
-    using PhotoWorld::PhotoWorld;
+    explicit PhotoRun(std::uint64_t seed) : PhotoWorld(seed) {
+        misfortunes.alsoHit(ether.stateFolder, [this] { ether.kill(); });
+        for (PhotoDevice* each : devices) each->mayBeRefused = true;
+    }
 
     std::size_t below(std::size_t count) { return random.number() % count; }
 
     // Queues a photo for the stream or the album, lets some tasks run, and kills something in the middle of the work.
     void interrupt(PhotoDevice& at, Realm realm) {
         const Item photo = at.newPhoto();
-        at.app.run([&] {
+        const bool isTaken = at.app.run([&] {
             Client client;
-            if (realm == Realm::stream)
-                *client.enqueueAssetCollections({photo});
-            else
-                *client.result(kMSGAModelAddAssetCollectionsFn,
-                               {{kMSGAAlbumGUIDKey, album},
-                                {kMSGAAssetCollectionsKey, Array{Value(recordFields::encode(photo))}}});
+            if (realm == Realm::stream) return bool(client.enqueueAssetCollections({photo}));
+            (void)client.result(
+                kMSGAModelAddAssetCollectionsFn,
+                {{kMSGAAlbumGUIDKey, album}, {kMSGAAssetCollectionsKey, Array{Value(recordFields::encode(photo))}}});
+            return client.model(realm).find(photo.GUID).has_value();
         });
-        (realm == Realm::stream ? streamed : neverDeleted).push_back(photo.GUID);
+        if (isTaken) (realm == Realm::stream ? streamed : neverDeleted).push_back(photo.GUID);
         stepUntil([turns = below(turnsOfAPhoto)]() mutable { return turns-- == 0; });
         const auto isQueued = [&] { return at.app.run([&] { return Client().model(realm).hasEnqueuedActivities(); }); };
         const bool wasQueued = isQueued();
         PhotoDevice& victim = *devices[below(3)];
-        const Task strikes[] = {[&] { victim.lumend.kill(); }, [&] { at.lumend.kill(); },
-                                [&] { victim.device.reboot(); }, [&] { ether.kill(); }};
+        const Task strikes[] = {[&] { victim.lumend.kill(); }, [&] { at.lumend.kill(); }, [&] { misfortunes.strike(); },
+                                [&] { ether.kill(); }};
         strikes[below(std::size(strikes))]();
         world.advance(15s);
         strikesInMidFlight += wasQueued && !isQueued();
@@ -55,19 +59,19 @@ struct PhotoRun : PhotoWorld {
             [&] { photos.push_back(ann.addPhoto(album)); },
             [&] { at.comment(photo); },
             [&] {
-                *at.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, photo}});
+                (void)at.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, photo}});
             },
             [&] {
-                *at.ask(kMSGAModelModifyAlbumMetadataFn,
-                        {{kMSGAAlbumKey, Dictionary{{"GUID", album}, {"name", photo}}}});
+                (void)at.ask(kMSGAModelModifyAlbumMetadataFn,
+                             {{kMSGAAlbumKey, Dictionary{{"GUID", album}, {"name", photo}}}});
             },
             [&] {
                 (void)at.ask(kMSGAModelSetMultipleContributorsEnabledFn,
                              {{kMSGAAlbumGUIDKey, album}, {kMSGAEnabledKey, coin}});
             },
             [&] {
-                *bob.ask(coin ? kMSGAModelSubscribeToAlbumWithGUIDFn : kMSGAModelUnsubscribeFromAlbumWithGUIDFn,
-                         inAlbum);
+                (void)bob.ask(coin ? kMSGAModelSubscribeToAlbumWithGUIDFn : kMSGAModelUnsubscribeFromAlbumWithGUIDFn,
+                              inAlbum);
             },
             [&] { ann.invite(album, "bob@example.com"); },
             [&] { at.device.setFact(facts::wifi, coin); },
@@ -75,11 +79,15 @@ struct PhotoRun : PhotoWorld {
             [&] { coin ? cut(at.device, ether::ServiceID::push) : joinAll(); },
             [&] { at.callStream([](MSDaemonProtocols& lumend) { lumend.pauseForUUID({}); }); },
             [&] { world.advance(below(90) * 1s); },
+            [&] { misfortunes.strike(); },
+            [&] { misfortunes.strike(); },
+            [&] { misfortunes.strike(); },
         };
         events[below(std::size(events))]();
     }
 
     void calmDown() {
+        misfortunes.endAll();
         joinAll();
         for (PhotoDevice* each : devices) {
             each->device.setFact(facts::wifi, true);
@@ -93,6 +101,7 @@ struct PhotoRun : PhotoWorld {
     const std::string album = shareAlbum();
     std::vector<std::string> streamed, neverDeleted, photos;
     int strikesInMidFlight = 0;
+    Misfortunes misfortunes{world, {facts::radioTopic, facts::powerTopic, facts::accountTopic}};
 };
 
 TEST(PhotosInAnyOrder, AllEndWithTheSameAndThenRest) {
@@ -108,15 +117,19 @@ TEST(PhotosInAnyOrder, AllEndWithTheSameAndThenRest) {
         *run.bob.ask(kMSGAModelSubscribeToAlbumWithGUIDFn, {{kMSGAAlbumGUIDKey, run.album}});
         run.world.advance(1h);
 
-        const auto album = run.ann.published(Realm::albums);
-        EXPECT_EQ(run.annsTablet.published(Realm::albums), album);
+        const auto shown = [](PhotoDevice& device) {
+            return std::pair(device.published(Realm::albums), device.published(Realm::stream));
+        };
+        const auto [album, stream] = shown(run.ann);
+        EXPECT_EQ(shown(run.annsTablet), shown(run.ann));
         EXPECT_EQ(run.bob.published(Realm::albums), album);
         for (const std::string& line : album) EXPECT_FALSE(line.ends_with("missing")) << line;
         for (const std::string& photo : run.neverDeleted) EXPECT_EQ(std::ranges::count(album, photo + " " + photo), 1);
+        for (const std::string& photo : run.streamed) EXPECT_EQ(std::ranges::count(stream, photo + " " + photo), 1);
         for (PhotoDevice* own : {&run.ann, &run.annsTablet}) {
-            EXPECT_EQ(own->published(Realm::stream).size(), run.streamed.size());
             const auto library = own->library();
-            for (const std::string& photo : run.streamed) EXPECT_EQ(std::ranges::count(library, photo), 1) << photo;
+            for (const std::string& photo : stream)
+                EXPECT_EQ(std::ranges::count(library, photo.substr(0, photo.find(' '))), 1) << photo;
         }
 
         const auto starts = [&] {

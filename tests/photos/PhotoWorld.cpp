@@ -6,6 +6,7 @@
 #include "platform/jobs/JobList.h"
 #include "platform/libraries/PhotoLibrary.h"
 #include "platform/queues/Semaphore.h"
+#include "platform/testing/TestDisk.h"
 
 using namespace glimvar;
 
@@ -30,6 +31,11 @@ Result<Value> PhotoDevice::ask(const char* request, Dictionary arguments) {
     return withClient([&](Client& client) { return client.result(request, arguments); });
 }
 
+void PhotoDevice::change(const char* request, Dictionary arguments) {
+    const Result<Value> done = ask(request, std::move(arguments));
+    if (!mayBeRefused) *done;
+}
+
 void PhotoDevice::callStream(const std::function<void(MSDaemonProtocols&)>& call) {
     app.run([&] {
         call(*keepInProgram(kondu::Connection::toService(kMSKonduServiceName, Program::current().mainQueue))
@@ -40,6 +46,7 @@ void PhotoDevice::callStream(const std::function<void(MSDaemonProtocols&)>& call
 Item PhotoDevice::newPhoto() {
     const std::string GUID = newGUID();
     const Path file = device.device.libraryFolder() / "Photos" / GUID / "photo.jpg";
+    const testDisk::Spared spared;
     *makeFolders(file.parent_path());
     *replaceFile(file, asBytes(GUID));
     return {.GUID = GUID, .assets = {{.path = file}}};
@@ -53,28 +60,28 @@ std::string PhotoDevice::addToStream() {
 
 std::string PhotoDevice::createAlbum() {
     const Item album{.GUID = newGUID(), .name = "Trip"};
-    *ask(kMSGAModelAddAlbumFn, {{kMSGAAlbumKey, recordFields::encode(album)}});
+    change(kMSGAModelAddAlbumFn, {{kMSGAAlbumKey, recordFields::encode(album)}});
     return album.GUID;
 }
 
 std::string PhotoDevice::addPhoto(const std::string& album) {
     const Item photo = newPhoto();
-    *ask(kMSGAModelAddAssetCollectionsFn,
-         {{kMSGAAlbumGUIDKey, album}, {kMSGAAssetCollectionsKey, Array{Value(recordFields::encode(photo))}}});
+    change(kMSGAModelAddAssetCollectionsFn,
+           {{kMSGAAlbumGUIDKey, album}, {kMSGAAssetCollectionsKey, Array{Value(recordFields::encode(photo))}}});
     return photo.GUID;
 }
 
 std::string PhotoDevice::invite(const std::string& album, const std::string& address, const std::string& token) {
     const Item entry{.GUID = newGUID(), .address = address, .token = token};
-    *ask(kMSGAModelAddAccessControlsFn,
-         {{kMSGAAlbumGUIDKey, album}, {kMSGASharingRelationshipsKey, Array{Value(recordFields::encode(entry))}}});
+    change(kMSGAModelAddAccessControlsFn,
+           {{kMSGAAlbumGUIDKey, album}, {kMSGASharingRelationshipsKey, Array{Value(recordFields::encode(entry))}}});
     return entry.GUID;
 }
 
 std::string PhotoDevice::comment(const std::string& photo) {
     const Item added{.GUID = newGUID(), .text = "Nice!"};
-    *ask(kMSGAModelAddCommentsToAssetCollectionWithGUIDFn,
-         {{kMSGAAssetCollectionGUIDKey, photo}, {kMSGACommentsKey, Array{Value(recordFields::encode(added))}}});
+    change(kMSGAModelAddCommentsToAssetCollectionWithGUIDFn,
+           {{kMSGAAssetCollectionGUIDKey, photo}, {kMSGACommentsKey, Array{Value(recordFields::encode(added))}}});
     return added.GUID;
 }
 

@@ -24,7 +24,7 @@ public:
     Result<Value> ask(const char* request, Dictionary arguments = {});
     void callStream(const std::function<void(glimvar::MSDaemonProtocols&)>& call);  // only sends; nothing settles
 
-    // Each answers the GUID, which is also the photo's content.
+    // Each answers the GUID, which is also the photo's content. A refusal ends the test, unless it may come.
     Item newPhoto();
     std::string addToStream();
     std::string createAlbum();
@@ -38,11 +38,14 @@ public:
     Texts library();                        // the contents; sorted
     Texts jobs() const;                     // without what all names begin with
 
+    bool mayBeRefused = false;
+
     TestDevice& device;
     const std::shared_ptr<ScriptedAlerts> alerts = std::make_shared<ScriptedAlerts>();
     TestProgram &lumend, &app;
 
 private:
+    void change(const char* request, Dictionary arguments);
     std::string newGUID() { return device.device.random.uuid().text(); }
 };
 

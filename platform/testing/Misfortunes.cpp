@@ -1,0 +1,154 @@
+#include "platform/testing/Misfortunes.h"
+
+#include <algorithm>
+
+#include "platform/settings/Defaults.h"
+#include "platform/settings/ManagedFacts.h"
+#include "platform/testing/TestDisk.h"
+#include "platform/testing/TestWorld.h"
+#include "platform/values/Text.h"
+
+namespace {
+
+constexpr double disagreementMax = 2, hour = 3600, year = 365 * Date::secondsPerDay;
+
+}  // namespace
+
+struct Misfortunes::Machine {
+    std::string name;
+    Path folder;
+    std::function<void(const Task& whileOff)> restart;
+    TestDevice* device;  // if it is one
+};
+
+struct Misfortunes::Ongoing {
+    std::string what;
+    Instant until;
+    Task end;
+};
+
+Misfortunes::Misfortunes(TestWorld& world, std::vector<FactTopic> conditions, std::vector<Permission> permissions)
+    : world_(world),
+      random_(Random(world.seed + 1).number()),
+      conditions_(std::move(conditions)),
+      permissions_(std::move(permissions)) {
+    for (const auto& device : world.devices()) {
+        device->clock.setAhead(disagreementMax * random_.below(1000) / 1000);
+        Facts(device->device).makeRoomForLock();
+        machines_.push_back({device->name, device->folder,
+                             [&device = *device](const Task& whileOff) { device.reboot(whileOff); }, device.get()});
+    }
+}
+
+Misfortunes::~Misfortunes() = default;
+
+void Misfortunes::alsoHit(const Path& folder, Task kill) {
+    const auto restart = [kill = std::move(kill)](const Task& whileOff) {
+        kill();
+        whileOff();
+    };
+    machines_.push_back({folder.filename(), folder, restart, nullptr});
+}
+
+void Misfortunes::strike() {
+    for (auto each = ongoing_.begin(); each != ongoing_.end();)
+        if (each->until <= world_.engine.now()) {
+            each->end();
+            each = ongoing_.erase(each);
+        } else {
+            ++each;
+        }
+
+    const Machine& victim = machines_[random_.below(machines_.size())];
+    switch (random_.below(victim.device ? 8 : 4)) {
+        case 0:
+        case 1:
+        case 2: return hitDisk(victim);
+        case 3: return cutPower(victim);
+        case 4: return setClock(victim);
+        default: return changeCondition(victim);
+    }
+}
+
+void Misfortunes::endAll() {
+    for (const Ongoing& each : std::exchange(ongoing_, {})) each.end();
+    world_.settle();
+}
+
+void Misfortunes::note(const Machine& victim, const std::string& what) {
+    ++counts[what];
+    log_.write({world_.engine.wallTime(), "world", "misfortune", logLevel::notice, victim.name + ": " + what});
+}
+
+// What already lasts does not begin once more.
+void Misfortunes::begin(const Machine& victim, const std::string& what, const std::function<Task()>& start) {
+    constexpr Duration lengths[] = {0s, 5s, 30s, 3min, 20min, 2h};
+    const std::string whose = victim.name + ": " + what;
+    if (std::ranges::count(ongoing_, whose, &Ongoing::what)) return;
+    note(victim, what);
+    const Instant until = world_.engine.now() + lengths[random_.below(std::size(lengths))];
+    ongoing_.push_back({whose, until, start()});
+}
+
+void Misfortunes::hitDisk(const Machine& victim) {
+    using enum testDisk::Trouble::Kind;
+    constexpr std::int64_t someBytes = 50'000, someWrites = 5;
+    const std::uint64_t how = random_.below(4);
+    const char* const names[] = {"full disk", "disk that fills up", "failing writes", "no descriptors"};
+    begin(victim, names[how], [&]() -> Task {
+        const auto trouble = std::make_shared<testDisk::Trouble>(
+            victim.folder, how == 3 ? noDescriptor : full, how == 1 ? random_.below(someBytes) : 0,
+            how == 0 || how == 1 ? INT32_MAX : 1 + random_.below(someWrites));
+        return [trouble] {};  // it ends with this function
+    });
+}
+
+void Misfortunes::cutPower(const Machine& victim) {
+    note(victim, "power cut");
+    const Path left = victim.folder.native() + ".left";
+    if (exists(victim.folder)) testDisk::copySynced(victim.folder, left, &random_);
+    victim.restart([&] {
+        remove_all(victim.folder);
+        if (exists(left)) rename(left, victim.folder);
+    });
+}
+
+void Misfortunes::setClock(const Machine& victim) {
+    const double jumps[] = {-year, -hour, hour, year};
+    begin(victim, "wrong clock", [&]() -> Task {
+        DeviceClock& clock = victim.device->clock;
+        const double before = clock.ahead();
+        clock.setAhead(before + jumps[random_.below(std::size(jumps))]);
+        return [&clock, before] { clock.setAhead(before); };
+    });
+}
+
+void Misfortunes::changeCondition(const Machine& victim) {
+    std::vector<std::pair<const FactInfo*, Value>> changes;
+    TestDevice& device = *victim.device;
+    for (const FactTopic& topic : conditions_)
+        for (const FactInfo* fact : topic.facts) {
+            const Value now = Facts(device.device).value(*fact);
+            if (const auto* isOn = now.as<bool>()) changes.emplace_back(fact, !*isOn);
+            for (const std::string& word : split(fact->words, ' '))
+                if (!word.empty() && Value(word) != now) changes.emplace_back(fact, word);
+        }
+    const std::uint64_t which = random_.below(changes.size() + permissions_.size());
+    if (which < changes.size()) {
+        const FactInfo& fact = *changes[which].first;
+        return begin(victim, std::string(fact.name), [&]() -> Task {
+            const Value before = Facts(device.device).value(fact);
+            device.setFact(fact, changes[which].second);
+            return [&device, &fact, before] { device.setFact(fact, before); };
+        });
+    }
+    const Permission permission = permissions_[which - changes.size()];
+    begin(victim, std::string(permission.key), [&]() -> Task {
+        const auto allow = [&device, permission](Value allowed) {
+            device.setManagedPreference(permission.domain, permission.key, std::move(allowed));
+            device.post(profileListChangedName);
+        };
+        allow(false);
+        return [allow] { allow({}); };
+    });
+}

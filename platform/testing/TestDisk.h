@@ -1,0 +1,41 @@
+#pragma once
+
+#include "platform/queues/Random.h"
+#include "platform/values/Files.h"
+
+// The disk of a test program that links `unkind_testing`, also for the libraries that it uses.
+namespace testDisk {
+
+// What a power cut would leave of the folder now. Of what was not synced each file keeps nothing, or as much as the
+// random numbers say.
+void copySynced(const Path& folder, const Path& copy, Random* random = nullptr);
+
+// While this object is there no file below the folder can grow, or be read, or be opened.
+class Trouble {
+public:
+    enum Kind { full, unreadable, noDescriptor };
+
+    // It begins after so many bytes more, and is over after so many failures.
+    explicit Trouble(const Path& folder, Kind kind = full, std::int64_t bytesBefore = 0,
+                     std::int64_t failuresMax = INT32_MAX);
+    Trouble(const Trouble&) = delete;
+    ~Trouble();
+
+    static bool befalls(std::string_view path, Kind kind, std::int64_t bytes = 1);  // whether such a call fails now
+
+private:
+    const std::string folder_;
+    const Kind kind_;
+    std::int64_t bytesBefore_, failuresLeft_;
+};
+
+// What its thread does meanwhile meets no trouble: the test's own changes to a device.
+struct Spared {
+    Spared() { ++depth; }
+    Spared(const Spared&) = delete;
+    ~Spared() { --depth; }
+
+    static inline thread_local int depth = 0;
+};
+
+}  // namespace testDisk
