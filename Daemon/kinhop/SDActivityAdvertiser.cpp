@@ -65,6 +65,7 @@ void SDActivityAdvertiser::activityPayloadForAdvertisementPayload(Bytes advertis
                                                                   std::optional<std::string> command,
                                                                   std::optional<SFPeerDevice> requestedBy,
                                                                   PayloadHandler handler) {
+    if (!isAllowed()) return handler({}, {}, notAllowedError());
     tellClients([=](SFActivityAdvertiserClient& client) {
         client.activityPayloadForAdvertisementPayload(advertisementPayload, command, requestedBy, handler);
     });
@@ -116,7 +117,7 @@ void SDActivityAdvertiser::advertiseAdvertisementPayload(std::optional<Bytes> pa
     advertisingEnabled_ = true;
     currentAdvertisementPayload_ = std::move(payload);
     currentAdvertisementOptions_ = std::move(options);
-    if (!updateAdvertiser() && monitor_->alwaysSendPayload() && currentAdvertisementPayload_)
+    if (!updateAdvertiser() && isAllowed() && monitor_->alwaysSendPayload() && currentAdvertisementPayload_)
         pushInsteadOfAdvertising();
     handler({});
 }

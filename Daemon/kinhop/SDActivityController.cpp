@@ -14,10 +14,21 @@ SDActivityController::SDActivityController(std::shared_ptr<SDActivityEncryptionM
       kinvale_(*this, SFMainQueue()),
       activityService_(kinhop::activityTopic) {
     activityService_.addDelegate(*this, SFMainQueue());
+    observers_.push_back(Facts().observe(facts::handoverAllowed, SFMainQueue(), [this] { restart(); }));
+    observe(kStatusKeyBagFirstUnlock, [this] { restart(); });
+    observe(kStatusUILockStatusChanged, [this] {
+        if (!monitor_->deviceWasUnlockedOnce()) restart();
+    });
+}
+
+bool SDActivityController::isAllowed() { return Facts().get(facts::handoverAllowed); }
+
+Error SDActivityController::notAllowedError() {
+    return posixError(posix::notPermitted, "Hand-over is disabled in settings on this device");
 }
 
 bool SDActivityController::shouldStart() const {
-    const char* obstacle = !Facts().get(facts::handoverAllowed) ? "Kinhop is disabled in settings on this device"
+    const char* obstacle = !isAllowed() ? "Kinhop is disabled in settings on this device"
                            : !monitor_->deviceWasUnlockedOnce() && !monitor_->deviceUIUnlocked()
                                ? "Kinhop is disabled until first unlock has occurred"
                            : monitor_->alwaysSendPayload()

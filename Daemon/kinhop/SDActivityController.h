@@ -19,6 +19,8 @@ protected:
     virtual void activityServiceDevicesChanged(const Devices& devices) = 0;
     virtual void nearbyServiceDevicesChanged(const Devices& /*all*/) {}
 
+    static bool isAllowed();  // by management
+    static Error notAllowedError();
     bool shouldStart() const;
     std::vector<Uuid> allPeerBTIdentifiers() const;  // of the devices that can hand over
     std::optional<QDNDevice> qdnDeviceFromBTIdentifier(std::string_view identifier) const;

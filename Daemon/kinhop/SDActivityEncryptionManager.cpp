@@ -9,6 +9,7 @@
 #include "platform/metrics/Metrics.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/queues/Program.h"
+#include "platform/settings/Facts.h"
 #include "platform/values/PropertyList.h"
 
 using namespace kinhop;
@@ -123,7 +124,8 @@ std::optional<Bytes> SDActivityEncryptionManager::dataRepresentationForCurrentEn
 }
 
 const std::optional<SecureBytes>& SDActivityEncryptionManager::loadWrappingKeyData() {
-    if (!std::exchange(shouldRefreshWrappingKey_, false)) return wrappingKey_;
+    if (!shouldRefreshWrappingKey_) return wrappingKey_;
+    shouldRefreshWrappingKey_ = !Facts().wasUnlockedSinceBoot();  // until then the keychain does not tell
     const std::optional<Bytes> data = keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictWrappingKey());
     wrappingKey_.reset();
     if (data && data->size() == SDActivityKey::keySize) wrappingKey_ = secureCopy(*data);

@@ -69,6 +69,7 @@ void SDActivityScanner::activityPayloadFromDeviceUniqueID(std::string device, By
     constexpr std::uint32_t payloadWantedTrace = 3;
     tracePoint(payloadWantedTrace);
     kinhop_log.notice("Requesting payload from %@ for %@", device, SFHexStringForData(advertisementPayload));
+    if (!isAllowed()) return handler.fail(notAllowedError());
     const auto manager = SDActivityPayloadManager::sharedPayloadManager();
     if (!manager) return handler.fail(SFStatusError(kSFStatusUnsupported));
     manager->sendActivityPayloadRequestToDeviceIdentifier(device, std::move(advertisementPayload), std::move(command),
@@ -135,6 +136,7 @@ void SDActivityScanner::didDiscoverType(QDNKinvale&, QDNKinvaleType type, const 
 void SDActivityScanner::handleNewAdvertisementDevice(const QDNDevice& device, const Bytes& data, ReceivedVia via,
                                                      const Accepted& accepted) {
     dispatchQueue()->assertCurrent();
+    if (!isAllowed()) return;
     const std::string& id = device.uniqueIDOverride;
     if (const auto flags = SDActivityAdvertisementFromData(data).flags; flags & SDActivityAdvertisement::versionBit)
         return kinhop_log.error("Saw QDN device %@ with mismatched version %d, expected %d", id, flags, versionByte_);

@@ -9,6 +9,7 @@
 #include "platform/qdn/QDNService.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/settings/LockFacts.h"
 #include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
@@ -226,6 +227,43 @@ TEST_F(Handover, SleepBluetoothAndManagementStopIt) {
     phone.setFact(facts::handoverAllowed, false);
     app.offer("map");
     EXPECT_EQ(onAir().size(), 0u);
+}
+
+TEST_F(Handover, WhatManagementForbidsEndsAndGoesOnOnceItIsAllowed) {
+    ScanningApp scanner(desk);
+    app.offer("recipe");
+    scanner.news();
+    for (TestDevice* device : {&phone, &desk}) {
+        SCOPED_TRACE(device->name);
+        device->setFact(facts::handoverAllowed, false);
+        EXPECT_EQ(*scanner.request(phone, "recipe"), Texts{"POSIX 1"});
+        EXPECT_EQ(onAir().size() + assertionsOf(phone), device == &phone ? 0u : 2u);
+        world.advance(11s);
+        EXPECT_EQ(scanner.news(), Texts{"lost Phone"});
+
+        phone.setPreference("AlwaysSendPayload", true);
+        app.offer("pushed"), app.offer("recipe");
+        EXPECT_EQ(scanner.news(), Texts{});
+        phone.setPreference("AlwaysSendPayload", false);
+        app.offer("map"), app.offer("recipe");
+
+        device->setFact(facts::handoverAllowed, true);
+        EXPECT_EQ(scanner.news(), (Texts{"found Phone", "Phone: recipe"}));
+    }
+}
+
+TEST_F(Handover, WhatAppsWantBeforeTheFirstUnlockBeginsWithIt) {
+    for (TestDevice* device : {&phone, &desk}) {
+        device->setFact(facts::uiLocked, true);
+        device->setFact(facts::lockState, facts::bagLocked);
+        device->setFact(facts::unlockedSinceBoot, false);
+        conveydOf(*device).restart();
+    }
+    ScanningApp scanner(desk);
+    app.offer("recipe");
+    EXPECT_EQ(onAir().size() + ether.scannerCount(), 0u);
+    for (TestDevice* device : {&phone, &desk}) device->setFact(facts::lockState, facts::bagUnlocked);
+    EXPECT_EQ(scanner.lastHeardOf(phone), "recipe");
 }
 
 TEST_F(Handover, NoKeyIsAskedForDuringAnAttemptToUnlock) {

@@ -17,7 +17,7 @@ Error activityReplacedError() { return {"com.velmar.handover", 1, "That activity
 
 bool isActivityReplaced(const Error& error) {
     const Error replaced = activityReplacedError();
-    return error.is(replaced.domain, replaced.code);
+    return error.is(replaced.domain, replaced.code) || error.is(posix::domain, posix::notPermitted);
 }
 
 Result<std::vector<ether::DeviceInfo>> devicesForHandover(const std::optional<std::string>& nameOrID) {

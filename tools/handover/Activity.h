@@ -6,8 +6,8 @@
 
 Bytes advertisementPayloadOf(std::string_view text);  // the beginning of its SHA-256
 
-Error activityReplacedError();  // the answer to a request for other bytes
-bool isActivityReplaced(const Error& error);
+Error activityReplacedError();                // the answer to a request for other bytes
+bool isActivityReplaced(const Error& error);  // or its device may no longer hand over
 
 // As ownDevicesOverBluetooth, and refused too where hand-over is switched off.
 Result<std::vector<ether::DeviceInfo>> devicesForHandover(const std::optional<std::string>& nameOrID = {});
