@@ -1,5 +1,6 @@
 #include "platform/wifi/AccessPoint.h"
 
+#include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/wifi/NetworkKey.h"
 #include "platform/wifi/WiFiFacts.h"
@@ -13,6 +14,10 @@ std::string nameOfOwnNetwork() {
     std::size_t size = std::min(name.size(), kWiFiNameSizeMax);
     while (size > 0 && (name[size] & 0xC0) == 0x80) --size;  // not inside a character
     return name.substr(0, size);
+}
+
+bool mayShareConnection() {
+    return Facts().get(facts::wifi) && Facts().get(facts::hotspotAllowed) && Tetherline::hasConnection();
 }
 
 }  // namespace
@@ -42,7 +47,7 @@ void AccessPoint::discoverUntilUp() {
 void AccessPoint::update() {
     queue_->assertCurrent();
     if (!tetherline_.isOn()) discoversUntilUp_ = false;
-    const bool allowed = tetherline_.isOn() && Facts().get(facts::wifi), sought = discovery_ || discoversUntilUp_;
+    const bool allowed = tetherline_.isOn() && mayShareConnection(), sought = discovery_ || discoversUntilUp_;
     if (hosts_ && !allowed) return takeDown();
 
     if (hosts_ || !allowed || !sought)

@@ -10,7 +10,8 @@
 namespace wifi {
 
 // Decides when the device's hotspot is up: a second after switch and discovery are both on, and until the switch or
-// Wi-Fi goes off, or it has been idle without discovery. Lives on the radio's queue.
+// Wi-Fi goes off, management forbids it, there is no connection left to share, or it has been idle without discovery.
+// Lives on the radio's queue.
 class AccessPoint {
 public:
     static constexpr Duration bringUpTime = 1s;
