@@ -31,6 +31,7 @@ AutoUnlockFile legacyWatchesByCompanionFile() {
 }  // namespace
 
 void PairingRecords::loadWatchIDsToPairingRecords() {
+    const std::lock_guard lock(mutex_);
     const AutoUnlockFile::Content content = pairingRecordsFile().load();
     if (content.state == AutoUnlockFile::State::unreadable) return;
     if (content.state == AutoUnlockFile::State::damaged && !pairingRecordsFile().keepAside()) return;
@@ -48,17 +49,22 @@ void PairingRecords::migrateLegacyWatchIDToCompanionIDs() {
     if (hasCompanions) auto_unlock_log.debug("Loaded watch ID to companion ID mapping: %@", companions.entries);
     if (hasWatches) auto_unlock_log.notice("Loaded companion IDs: %@", watches.entries);
 
-    const bool saved = change([&](Table& table) {
-        for (const Entry& entry : companions.entries)
-            if (const auto* companionID = entry.value.as<std::string>()) table[entry.key] = {*companionID};
-        for (const Entry& entry : watches.entries)
-            if (const auto* watchID = entry.value.as<std::string>()) table[*watchID] = {entry.key};
-    });
+    for (const Entry& entry : companions.entries)
+        if (const auto* companionID = entry.value.as<std::string>()) (*table_)[entry.key] = {*companionID};
+    for (const Entry& entry : watches.entries)
+        if (const auto* watchID = entry.value.as<std::string>()) (*table_)[*watchID] = {entry.key};
+    const bool saved = saveWatchIDsToPairingRecords();
     if (saved && hasCompanions) byWatch.remove();
     if (saved && hasWatches) byCompanion.remove();
 }
 
+bool PairingRecords::isLoaded() const {
+    const std::lock_guard lock(mutex_);
+    return table_.has_value();
+}
+
 std::vector<PairingRecords::DeviceID> PairingRecords::allPairedWatchDeviceIDs() const {
+    const std::lock_guard lock(mutex_);
     std::vector<DeviceID> watchIDs;
     if (table_)
         for (const auto& [watchID, record] : *table_) watchIDs.push_back(watchID);
@@ -66,12 +72,37 @@ std::vector<PairingRecords::DeviceID> PairingRecords::allPairedWatchDeviceIDs() 
 }
 
 PairingRecords::Record PairingRecords::recordFor(const DeviceID& watchID) const {
+    const std::lock_guard lock(mutex_);
     return table_ && table_->contains(watchID) ? table_->at(watchID) : Record();
 }
 
 bool PairingRecords::change(const std::function<void(Table&)>& change) {
+    std::unique_lock lock(mutex_);
     if (table_) change(*table_);
-    return saveWatchIDsToPairingRecords();
+    const bool saved = saveWatchIDsToPairingRecords();
+    lock.unlock();
+    if (changed_) changed_();
+    return saved;
+}
+
+bool PairingRecords::setCompanionID(const DeviceID& companionID, const DeviceID& watchID) {
+    return change([&](Table& table) { table[watchID].companionID = companionID; });
+}
+
+bool PairingRecords::setPairingID(const std::string& pairingID, const DeviceID& watchID) {
+    return change([&](Table& table) { table[watchID].pairingID = pairingID; });
+}
+
+bool PairingRecords::removeCompanionIDForWatchID(const DeviceID& watchID) {
+    return change([&](Table& table) { table[watchID].companionID.reset(); });
+}
+
+bool PairingRecords::removePairingIDForWatchID(const DeviceID& watchID) {
+    return change([&](Table& table) { table[watchID].pairingID.reset(); });
+}
+
+bool PairingRecords::removePairingRecordForWatchID(const DeviceID& watchID) {
+    return change([&](Table& table) { table.erase(watchID); });
 }
 
 bool PairingRecords::saveWatchIDsToPairingRecords() const {

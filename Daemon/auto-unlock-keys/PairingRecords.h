@@ -2,11 +2,12 @@
 
 #include <functional>
 #include <map>
+#include <mutex>
 
 #include "Daemon/auto-unlock-keys/AutoUnlockFiles.h"
 
 // What a lock knows of each watch that can unlock it, and its file. Until that is loaded there is no table: all is
-// absent, and no change is kept. Used from one queue at a time.
+// absent, and no change is kept. For any queue of the daemon.
 class PairingRecords {
 public:
     using DeviceID = std::string;
@@ -22,19 +23,38 @@ public:
     };
     using Table = std::map<DeviceID, Record>;
 
+    // The handler comes after each change, before the call that has made it returns.
+    explicit PairingRecords(std::function<void()> changed = {}) : changed_(std::move(changed)) {}
+
     // Without a file it takes over the two older ones. A damaged one is kept aside, and the table begins empty. One
     // that cannot be read just now stays as it is, and unloaded.
     void loadWatchIDsToPairingRecords();
-    bool isLoaded() const { return table_.has_value(); }
+    bool isLoaded() const;
 
     std::vector<DeviceID> allPairedWatchDeviceIDs() const;
     Record recordFor(const DeviceID& watchID) const;  // an empty one when there is none
+    std::optional<DeviceID> companionIDForWatchID(const DeviceID& watchID) const {
+        return recordFor(watchID).companionID;
+    }
+    std::optional<std::string> pairingIDForWatchID(const DeviceID& watchID) const {
+        return recordFor(watchID).pairingID;
+    }
 
-    bool change(const std::function<void(Table&)>& change);  // answers whether it is saved
+    // These answer whether the change is saved.
+    bool change(const std::function<void(Table&)>& change);
+    bool setCompanionID(const DeviceID& companionID, const DeviceID& watchID);
+    bool setPairingID(const std::string& pairingID, const DeviceID& watchID);
+    bool removeCompanionIDForWatchID(const DeviceID& watchID);
+    bool removePairingIDForWatchID(const DeviceID& watchID);
+    bool removePairingRecordForWatchID(const DeviceID& watchID);
 
 private:
+    // With the lock held
     void migrateLegacyWatchIDToCompanionIDs();
     bool saveWatchIDsToPairingRecords() const;
 
+    const std::function<void()> changed_;
+
+    mutable std::mutex mutex_;  // for the table and its file
     std::optional<Table> table_;
 };

@@ -14,7 +14,7 @@ Result<SDAutoUnlockSessionWrapper> decodeWrapper(ByteView data) {
 
 std::optional<SDAutoUnlockSessionWrapper> encrypted(const SDAutoUnlockSessionWrapper& plain,
                                                     const std::string& deviceID, SDAutoUnlockVKXManager& keys) {
-    const auto sealed = keys.encryptMessageData(plain.data(), deviceID);
+    const auto sealed = keys.cipher.encryptMessageData(plain.data(), deviceID);
     if (!sealed) return std::nullopt;
     SDAutoUnlockSessionWrapper wrapper;
     wrapper.version = encryptedVersion;
@@ -28,8 +28,8 @@ Result<Opened> readFromBLE(ByteView data, const Uuid& senderBluetoothID, SDAutoU
     const SDAutoUnlockSessionWrapper outer = TRY(decodeWrapper(data));
     if (!outer.encryptedPayload.has()) return Opened{outer};
     const SecureBytes plaintext =
-        TRY(keys.decryptMessage({outer.encryptedPayload.value(), outer.authTag.value(), outer.nonce.value()},
-                                senderBluetoothID, SDAutoUnlockVKXManager::CachedDevices::yes));
+        TRY(keys.cipher.decryptMessage({outer.encryptedPayload.value(), outer.authTag.value(), outer.nonce.value()},
+                                       senderBluetoothID, MessageCipher::CachedDevices::yes));
     const SDAutoUnlockSessionWrapper inner = TRY(decodeWrapper(plaintext));
     return Opened{.plain = inner, .wasEncrypted = true};
 }

@@ -4,6 +4,8 @@
 
 #include "Daemon/auto-unlock-keys/SDAutoUnlockEnvelope.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockPipe.h"
+#include "Daemon/auto-unlock-keys/SDAutoUnlockUtilities.h"
+#include "Daemon/auto-unlock-keys/UnlockKeychain.h"
 #include "platform/log/TracePoint.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
@@ -37,18 +39,14 @@ std::shared_ptr<SDAutoUnlockTransport> SDAutoUnlockTransport::sharedTransport() 
 }
 
 SDAutoUnlockTransport::SDAutoUnlockTransport()
-    : watches(Device::current()),
-      cloudPairRetries(Device::current()),
-      program_(Program::current()),
+    : program_(Program::current()),
       transportQueue_(program_.makeQueue("com.velmar.conveyd.auto-unlock.transport-queue")),
       clientQueue_(program_.makeQueue("com.velmar.conveyd.auto-unlock.transport-client-queue")),
       pipe_(std::make_shared<SDAutoUnlockPipe>(clientQueue_, [this] {
           if (const auto primary = primaryClient()) primary->transportDidReceiveProxyTrigger();
-      })) {
-    updateBluetoothIDCache();
-}
+      })) {}
 
-SDAutoUnlockTransport::~SDAutoUnlockTransport() = default;
+SDAutoUnlockTransport::~SDAutoUnlockTransport() { qdnService_.removeDelegate(*this); }
 
 // Clients
 
@@ -60,20 +58,15 @@ void SDAutoUnlockTransport::setPrimaryClient(std::weak_ptr<Client> client) {
     listenIfReady();
 }
 
-void SDAutoUnlockTransport::setKeys(std::weak_ptr<AutoUnlockKeys> keys) {
-    addClient(keys, std::string(AutoUnlockKeys::clientIdentifier));
-    {
-        const std::lock_guard lock(mutex_);
-        keys_ = std::move(keys);
-    }
+void SDAutoUnlockTransport::setKeysClient(std::weak_ptr<Client> client) {
+    addClient(std::move(client), std::string(keysSessionID));
     listenIfReady();
 }
 
 // What has waited for the daemon comes as soon as there is a delegate, and would be lost without its client.
 void SDAutoUnlockTransport::listenIfReady() {
-    if (const std::lock_guard lock(mutex_);
-        primaryClient_.expired() || keys_.expired() || std::exchange(listening_, true))
-        return;
+    if (!primaryClient() || !clientFor(std::string(keysSessionID))) return;
+    if (const std::lock_guard lock(mutex_); std::exchange(listening_, true)) return;
     qdnService_.addDelegate(*this, transportQueue_);
     transportQueue_->async(weakly(this, [](SDAutoUnlockTransport& self) { self.followDevices(); }));
 }
@@ -93,11 +86,6 @@ void SDAutoUnlockTransport::removeClientForIdentifier(const std::string& identif
 std::shared_ptr<SDAutoUnlockTransportClient> SDAutoUnlockTransport::primaryClient() const {
     const std::lock_guard lock(mutex_);
     return primaryClient_.lock();
-}
-
-std::shared_ptr<AutoUnlockKeys> SDAutoUnlockTransport::keys() const {
-    const std::lock_guard lock(mutex_);
-    return keys_.lock();
 }
 
 std::shared_ptr<SDAutoUnlockTransportClient> SDAutoUnlockTransport::clientFor(const std::string& identifier) const {
@@ -153,6 +141,13 @@ std::optional<std::string> SDAutoUnlockTransport::sendPayload(const SDAutoUnlock
     if (const auto refused = takeSend(identifier, /*success=*/false); refused && refused->completion)
         refused->completion(false, sent.error());
     return std::nullopt;
+}
+
+void SDAutoUnlockTransport::sendPayloadWithErrorHandler(const SDAutoUnlockOutgoingMessage& message,
+                                                        std::function<void(const Error&)> failed) {
+    sendPayload(message, [failed = std::move(failed)](bool success, const Error& error) {
+        if (!success && failed) failed(error);
+    });
 }
 
 std::optional<SDAutoUnlockTransport::Send> SDAutoUnlockTransport::takeSend(const std::string& identifier,
@@ -248,8 +243,7 @@ void SDAutoUnlockTransport::deliver(const QDNProtobuf& protobuf, const std::stri
 bool SDAutoUnlockTransport::pairingRequestIsValidForDeviceID(const std::string& deviceID,
                                                              const QDNMessageContext& context) const {
     const Date& taken = context.serverReceivedTime;
-    const auto manager = keys();
-    const std::optional<Date> created = manager ? manager->escrowSecretCreationDateForDeviceID(deviceID) : std::nullopt;
+    const std::optional<Date> created = unlockKeychain::escrowSecretCreationDateForDeviceID(deviceID);
     auto_unlock_log.notice("Pairing request arrived (creation date: %{public}@ server date: %{public}@)", created,
                            taken);
 
@@ -271,7 +265,7 @@ void SDAutoUnlockTransport::followDevices() {
 void SDAutoUnlockTransport::devicesChanged(QDNService&, const Devices&) {
     followDevices();
     onClientQueue([](SDAutoUnlockTransport& self) {
-        for (const auto& client : {std::shared_ptr<Client>(self.keys()), self.primaryClient()})
+        for (const auto& client : {self.clientFor(std::string(keysSessionID)), self.primaryClient()})
             if (client) client->transportDidChangeDevices();
     });
 }

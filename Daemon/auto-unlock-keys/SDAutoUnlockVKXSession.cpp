@@ -1,6 +1,6 @@
 #include "Daemon/auto-unlock-keys/SDAutoUnlockVKXSession.h"
 
-#include "Daemon/auto-unlock-keys/SDAutoUnlockVKXManager.h"
+#include "Daemon/auto-unlock-keys/LongTermKeys.h"
 #include "Daemon/paired-unlock/SDUnlockMessages.h"
 
 namespace {
@@ -58,10 +58,10 @@ std::optional<Bytes> SDAutoUnlockVKXSession::generateVCMContextData() const {
     return SDVKXExternalAuthorizationRecordForm(*vcmContext_);
 }
 
-void SDAutoUnlockVKXSession::fixRemoteLTK(SDAutoUnlockVKXManager& manager) {
+void SDAutoUnlockVKXSession::fixRemoteLTK(LongTermKeys& ltks) {
     auto_unlock_log.notice("Attempting to fix remote LTK");
-    manager.resignRemoteLTKForDeviceID(parameters_.deviceID);
-    parameters_.remoteLTK = manager.remoteLTKForDeviceID(parameters_.deviceID).value_or(Bytes());
+    ltks.resignRemoteLTKForDeviceID(parameters_.deviceID);
+    parameters_.remoteLTK = ltks.remoteLTKForDeviceID(parameters_.deviceID).value_or(Bytes());
 }
 
 void SDAutoUnlockVKXCache::setEscrowFirstStepData(Bytes data) {

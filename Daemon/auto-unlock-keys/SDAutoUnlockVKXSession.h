@@ -5,7 +5,7 @@
 #include "Daemon/auto-unlock-keys/SDAutoUnlockMessages.h"
 #include "Daemon/auto-unlock-keys/VKXSession.h"
 
-class SDAutoUnlockVKXManager;
+class LongTermKeys;
 
 enum class SDAutoUnlockVKXSessionType : std::int64_t { pairing = 1, auth = 2, authorization = 3 };
 
@@ -27,7 +27,7 @@ public:
     const Parameters& parameters() const { return parameters_; }
     std::optional<Bytes> generateVCMContextData() const;  // once the context holds the credential
 
-    void fixRemoteLTK(SDAutoUnlockVKXManager& manager);  // has it signed anew
+    void fixRemoteLTK(LongTermKeys& ltks);  // has it signed anew
 
 private:
     VKXSession setupSession();

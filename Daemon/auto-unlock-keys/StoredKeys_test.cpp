@@ -2,7 +2,7 @@
 
 #include "Daemon/auto-unlock-keys/PairingRecords.h"
 #include "Daemon/auto-unlock-keys/RemoteLTKList.h"
-#include "Daemon/auto-unlock-keys/SessionKeys.h"
+#include "Daemon/auto-unlock-keys/UnlockSecrets.h"
 #include "platform/keychain/KeychainItem.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/testing/FullDisk.h"
@@ -65,7 +65,7 @@ TEST_F(StoredKeys, AnOldEscrowSecretGetsTheNewFormAndALockedDeviceLosesNone) {
 
 TEST_F(StoredKeys, ASessionKeyFollowsItsRangingKey) {
     device.run([&] {
-        SessionKeys keys;
+        UnlockSecrets keys([] {});
         const Bytes rangingKey = *fromHex("000102030405060708090a0b0c0d0e0f101112131415161718191a1b1c1d1e1f");
         ASSERT_EQ(KeychainItemAdd(item("rangingkeys", {{kKeychainValueData, rangingKey}})), 0);
         EXPECT_TRUE(keys.rewriteOldRangingKeys());
@@ -73,11 +73,11 @@ TEST_F(StoredKeys, ASessionKeyFollowsItsRangingKey) {
         EXPECT_EQ(toHex(*keys.sessionKeyForDeviceID("D")),
                   "e4a1748533d04a3911760f1c569d09a7fdf711cc0229fa50037d7eed0e5c5ef0");
 
-        keys.setDeviceIDsMissingSessionKey({"D", "E"});
+        for (const char* deviceID : {"D", "E"}) keys.addDeviceIDMissingSessionKey(deviceID);
         EXPECT_FALSE(keys.deleteRangingKeyForDeviceID("E"));
         EXPECT_TRUE(keys.storeRangingKey(secret, "D"));
-        EXPECT_EQ(keys.sessionKeyForDeviceID("D"), SessionKeys::deriveKeyFromSharedSecret(secret));
-        EXPECT_THAT(SessionKeys().deviceIDsMissingSessionKey(), ElementsAre("E"));
+        EXPECT_EQ(keys.sessionKeyForDeviceID("D"), UnlockSecrets::deriveKeyFromSharedSecret(secret));
+        EXPECT_THAT(UnlockSecrets([] {}).deviceIDsMissingSessionKey(), ElementsAre("E"));
 
         EXPECT_TRUE(keys.deleteAllRangingKeys());
         EXPECT_FALSE(keys.sessionKeyForDeviceID("D"));

@@ -1,6 +1,6 @@
 #include "Daemon/auto-unlock/AttemptGate.h"
 
-#include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
+#include "Daemon/auto-unlock-keys/AutoUnlockDirectory.h"
 #include "Daemon/auto-unlock-keys/SDVKX.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "vuvidir/Localized.h"
@@ -57,7 +57,7 @@ void AttemptGate::handleLockStateChanged(bool unlocked) {
         auto_unlock_log.notice("Resetting vantor been unlocked and attempt count");
     vantorBeenUnlocked_ = true;
     attemptCount_ = 0;
-    context_->transport->updateApproveBluetoothIDs();
+    context_->directory->updateApproveBluetoothIDs();
 }
 
 void AttemptGate::handleWiFiPowerChanged() { cachedVantorWiFiState_ = context_->monitor->wifiUserPowerPreference(); }

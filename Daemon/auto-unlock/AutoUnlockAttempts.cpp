@@ -1,6 +1,6 @@
 #include "Daemon/auto-unlock/AutoUnlockAttempts.h"
 
-#include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
+#include "Daemon/auto-unlock-keys/AutoUnlockDirectory.h"
 #include "Daemon/auto-unlock/AutoUnlockObservers.h"
 #include "Daemon/auto-unlock/FakedAttempt.h"
 #include "Daemon/auto-unlock/SDAutoUnlockSuggestionManager.h"
@@ -54,7 +54,7 @@ Error AutoUnlockAttempts::start(const AttemptRequest& request) {
     };
 
     if (SDAutoUnlockDisallowedDueToManagement()) return refuse(forbiddenByManagement());
-    const auto watches = context_->transport->enabledAutoUnlockDevicesUsingCache(SDAutoUnlockTransport::Cached::yes);
+    const auto watches = context_->directory->enabledAutoUnlockDevicesUsingCache(AutoUnlockDirectory::Cached::yes);
     if (watches.empty()) {
         auto_unlock_log.notice("No enabled devices for attempt");
         return refuse(

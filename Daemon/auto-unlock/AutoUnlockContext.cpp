@@ -1,5 +1,6 @@
 #include "Daemon/auto-unlock/AutoUnlockContext.h"
 
+#include "Daemon/auto-unlock-keys/AutoUnlockDirectory.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockVKXManager.h"
 #include "Daemon/auto-unlock/SDAutoUnlockNotificationsManager.h"
@@ -13,6 +14,7 @@ AutoUnlockContext::AutoUnlockContext(std::shared_ptr<Queue> queue, std::weak_ptr
       nearbyAgent(SDNearbyAgent::sharedNearbyAgent()),
       transport(SDAutoUnlockTransport::sharedTransport()),
       keys(SDAutoUnlockVKXManager::sharedManager()),
+      directory(AutoUnlockDirectory::sharedDirectory()),
       notificationsManager(SDAutoUnlockNotificationsManager::sharedManager()),
       owner_(std::move(owner)) {}
 

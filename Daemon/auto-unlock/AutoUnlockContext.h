@@ -6,6 +6,7 @@
 #include "platform/queues/Queue.h"
 #include "platform/values/Date.h"
 
+class AutoUnlockDirectory;
 class SDAutoUnlockNotificationsManager;
 class SDAutoUnlockTransport;
 class SDAutoUnlockVKXManager;
@@ -14,7 +15,7 @@ class SDStatusMonitor;
 struct SFBLEDevice;
 
 // What the session manager, its parts and its sessions stand on. All of them run as part of its one queue, so none
-// takes a lock and each may read the others. From there they wait for the transport and the keys, never the reverse.
+// takes a lock and each may read the others. Neither transport nor keys nor directory ever waits for that queue.
 class AutoUnlockContext {
 public:
     // With the daemon's shared objects. The owner holds all the parts.
@@ -41,6 +42,7 @@ public:
     const std::shared_ptr<SDNearbyAgent> nearbyAgent;
     const std::shared_ptr<SDAutoUnlockTransport> transport;
     const std::shared_ptr<SDAutoUnlockVKXManager> keys;
+    const std::shared_ptr<AutoUnlockDirectory> directory;
     const std::shared_ptr<SDAutoUnlockNotificationsManager> notificationsManager;
 
 private:

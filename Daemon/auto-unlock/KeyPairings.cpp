@@ -26,7 +26,7 @@ void KeyPairings::sessionDidCompleteWithError(Session& ended, const Error& error
 // A cancelled session stores nothing any more, so what it has stored is all there is to delete.
 void KeyPairings::handleDisableMessageForKey(const SDUnlockDisable& message, const std::string& deviceID) {
     const std::optional<std::string> received = message.pairingID.get();
-    const std::optional<std::string> local = context_->keys->keyPairingIDForDeviceID(deviceID);
+    const std::optional<std::string> local = context_->keys->secrets.keyPairingIDForDeviceID(deviceID);
     if (const auto running = keyPairingSessions_.runningFor(deviceID)) {
         running->cancel();
         if (received == running->sessionID.text()) {
@@ -46,9 +46,9 @@ void KeyPairings::handleDisableMessageForKey(const SDUnlockDisable& message, con
 
 void KeyPairings::disableKeyPairingForDeviceID(const std::string& deviceID) {
     SDAutoUnlockVKXManager& keys = *context_->keys;
-    keys.deleteEscrowSecretForDeviceID(deviceID);
-    keys.deleteRangingKeyForDeviceID(deviceID);
-    if (const auto cache = keys.vkxCacheForDeviceID(deviceID)) cache->resetSessions();
-    keys.removeVKXCacheForDeviceID(deviceID);
+    keys.secrets.deleteEscrowSecretForDeviceID(deviceID);
+    keys.secrets.deleteRangingKeyForDeviceID(deviceID);
+    if (const auto cache = keys.sessions.vkxCacheForDeviceID(deviceID)) cache->resetSessions();
+    keys.sessions.removeVKXCacheForDeviceID(deviceID);
     changed_(deviceID);
 }

@@ -1,5 +1,6 @@
 #include "Daemon/auto-unlock/LockPairings.h"
 
+#include "Daemon/auto-unlock-keys/AutoUnlockDirectory.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockVKXManager.h"
 #include "Daemon/auto-unlock/AutoUnlockObservers.h"
@@ -72,25 +73,25 @@ void LockPairings::sessionDidCompleteWithError(Session& ended, const Error& repo
         context_->keys->updateDynamicStoreEnabled();
         observers_.notifyObserverOfEnabledDevice(deviceOf(*session));
     }
-    context_->transport->updateApproveBluetoothIDs();
+    context_->directory->updateApproveBluetoothIDs();
 }
 
 // A client knows its answer by the device's identifier, so one that is gone is named as it was asked for.
 SFAutoUnlockDevice LockPairings::deviceOf(const SDAutoUnlockPairingLockSession& session) const {
-    SDAutoUnlockTransport& transport = *context_->transport;
-    const std::optional<QDNDevice> device = transport.qdnDeviceForUniqueID(session.deviceID());
+    const std::optional<QDNDevice> device = context_->transport->qdnDeviceForUniqueID(session.deviceID());
     if (!device) return session.requestedDevice;
-    return transport.autoUnlockDeviceForQDNDevice(*device, SDAutoUnlockTransport::CloudPairing::optional).value();
+    return context_->directory->autoUnlockDeviceForQDNDevice(*device, AutoUnlockDirectory::CloudPairing::optional)
+        .value();
 }
 
 bool LockPairings::disableAutoUnlockForDeviceID(const std::string& deviceID) {
-    const bool disabled = disablePairingForDeviceID(deviceID, context_->keys->pairingIDForWatchID(deviceID));
-    context_->transport->updateApproveBluetoothIDs();
+    const bool disabled = disablePairingForDeviceID(deviceID, context_->keys->pairings.pairingIDForWatchID(deviceID));
+    context_->directory->updateApproveBluetoothIDs();
     return disabled;
 }
 
 bool LockPairings::disableUnlisted(const std::string& name) {
-    std::vector<std::string> watchIDs = context_->keys->allPairedWatchDeviceIDs();
+    std::vector<std::string> watchIDs = context_->keys->pairings.allPairedWatchDeviceIDs();
     std::erase_if(watchIDs, [&](const std::string& watchID) {
         return !name.empty() && !equalIgnoringCase(watchID, name) &&
                context_->transport->deviceNameForDeviceID(watchID) != name;
@@ -107,7 +108,7 @@ bool LockPairings::disablePairingForDeviceID(const std::string& deviceID, const 
 }
 
 void LockPairings::handleDisableMessageForLock(const SDUnlockDisable& message, const std::string& watchID) {
-    const std::optional<std::string> local = context_->keys->pairingIDForWatchID(watchID);
+    const std::optional<std::string> local = context_->keys->pairings.pairingIDForWatchID(watchID);
     if (local && message.pairingID.has() && local != message.pairingID.get())
         return auto_unlock_log.notice("Not disabling (local pairingID: %@, received pairingID: %@)", local,
                                       message.pairingID.get());

@@ -1,5 +1,6 @@
 #include "Daemon/auto-unlock/ManagerParts.h"
 
+#include "Daemon/auto-unlock-keys/AutoUnlockDirectory.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockVKXManager.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockWiFiManager.h"
@@ -69,10 +70,10 @@ void SDAutoUnlockSessionManager::Parts::onqueue_start() {
     auto_unlock_log.notice("Resetting in progress state");
     SDAutoUnlockDynamicStoreSetInProgress(false);
     auto_unlock_log.notice("Auto Unlock eligible devices %@",
-                           namesOf(context->transport->autoUnlockEligibleDevicesWithCloudPairing(
-                               SDAutoUnlockTransport::CloudPairing::optional)));
+                           namesOf(context->directory->autoUnlockEligibleDevicesWithCloudPairing(
+                               AutoUnlockDirectory::CloudPairing::optional)));
     SDAutoUnlockWiFiManager::sharedManager()->start();
-    context->transport->updateApproveBluetoothIDs();
+    context->directory->updateApproveBluetoothIDs();
     if (context->role == AutoUnlockRole::lock) attempts.gate.handleLockStateChanged(startsUnlocked);
     disableIfPasscodeIsGone();
 }
@@ -88,7 +89,7 @@ void SDAutoUnlockSessionManager::Parts::handleLockStateChanged(bool unlocked) {
 // The watches forget their secrets, and no longer advertise for this computer.
 void SDAutoUnlockSessionManager::Parts::disableIfPasscodeIsGone() {
     if (context->role != AutoUnlockRole::lock || DeviceLock().hasPasscode().valueOr(true)) return;
-    if (context->keys->allPairedWatchDeviceIDs().empty()) return;
+    if (context->keys->pairings.allPairedWatchDeviceIDs().empty()) return;
     auto_unlock_log.notice("Passcode removed, disabling Auto Unlock");
     context->keys->disablePairingForAllKeyDevices();
 }
@@ -111,7 +112,7 @@ void SDAutoUnlockSessionManager::Parts::handleManagementChanged() {
 }
 
 void SDAutoUnlockSessionManager::Parts::handleDevicesChanged() {
-    context->keys->updateLocalLTK();
+    context->keys->ltks.updateLocalLTK();
     if (context->role == AutoUnlockRole::lock) lockPairings.updateForCloudPairing();
     // A watch is a key only for computers that are listed, and at its start none may be.
     if (context->role == AutoUnlockRole::key) handleKeyStateChanged();
@@ -137,16 +138,16 @@ std::vector<SFAutoUnlockDevice> SDAutoUnlockSessionManager::Parts::eligibleDevic
         auto_unlock_log.notice("No eligible devices: Auto Unlock disabled due to profile");
         return {};
     }
-    SDAutoUnlockTransport& transport = *context->transport;
-    auto devices = transport.autoUnlockEligibleDevicesWithCloudPairing(SDAutoUnlockTransport::CloudPairing::optional);
+    AutoUnlockDirectory& directory = *context->directory;
+    auto devices = directory.autoUnlockEligibleDevicesWithCloudPairing(AutoUnlockDirectory::CloudPairing::optional);
     auto_unlock_log.notice("Devices %@", namesOf(devices));
     if (devices.empty()) {
         const bool signedIn = context->monitor->signedIntoPrimaryNimbrelAccount();
-        if (signedIn && transport.watches.cuffinExisted() && transport.watches.watchSeenRecently())
-            devices.push_back(SDAutoUnlockTransport::placeholderDevice());
+        if (signedIn && directory.watches.cuffinExisted() && directory.watches.watchSeenRecently())
+            devices.push_back(AutoUnlockDirectory::placeholderDevice());
         else
             auto_unlock_log.notice("No eligible devices (signed in: %{public}@, last watch seen: %@)",
-                                   flagText(signedIn), transport.watches.lastSeenWatchDate());
+                                   flagText(signedIn), directory.watches.lastSeenWatchDate());
     }
     if (std::ranges::count(bundlesWithUniqueNames, bundleID) > 0) {
         devices = SDAutoUnlockUniqueDeviceNamesForDevices(std::move(devices));

@@ -42,7 +42,7 @@ void PairedWatchInfo::didReceiveWatchInfo(const Bytes& data) {
 
     if (info.cachedKeyExchangeData.has() && booleanValueForPreference("AUUseVKXCache", true)) {
         caches->cachedKeyExchangeRequests =
-            SDAutoUnlockVKXManager::exchangeRequestsForData(info.cachedKeyExchangeData.value());
+            KeyStoreSessions::exchangeRequestsForData(info.cachedKeyExchangeData.value());
         auto_unlock_log.notice("Received cached key data");
     } else {
         auto_unlock_log.notice("Clearing cached key data");

@@ -101,7 +101,8 @@ SDAutoUnlockWiFiRequest& SDAutoUnlockAuthSession::makeWiFiRequest(Task linkIsOur
 
 SDAutoUnlockRangingPeer SDAutoUnlockAuthSession::rangingPeer(SecureBytes sessionRangingKey) const {
     const Bytes address = linkAddressIn(remoteZPLKInfo_.value()).value();
-    auto key = legacyProtocol_ ? context_->keys->rangingKeyForDeviceID(deviceID_) : std::move(sessionRangingKey);
+    auto key =
+        legacyProtocol_ ? context_->keys->secrets.rangingKeyForDeviceID(deviceID_) : std::move(sessionRangingKey);
     return {rangingPeerWithKey(address, std::move(key)), address};
 }
 

@@ -166,14 +166,14 @@ bool SDAutoUnlockKeySession::handleZPLKInfo(const Bytes& payload) {
 
 // Takes one of the two prepared sessions, if there are any, and closes the other.
 void SDAutoUnlockKeySession::updateVKXSession() {
-    const auto cache = context_->keys->vkxCacheForDeviceID(deviceID_);
+    const auto cache = context_->keys->sessions.vkxCacheForDeviceID(deviceID_);
     if (!cache) return;
     const bool takesToken = useVKXToken_ && cache->tokenVKXSession;
     vkxSession_ = takesToken ? cache->tokenVKXSession : cache->escrowVKXSession;
     if (const auto other = takesToken ? cache->escrowVKXSession : cache->tokenVKXSession)
         auto_unlock_log.notice(takesToken ? "Resetting escrow %{public}@" : "Resetting token %{public}@",
                                flagText(other->resetSession()));
-    context_->keys->removeVKXCacheForDeviceID(deviceID_);
+    context_->keys->sessions.removeVKXCacheForDeviceID(deviceID_);
 }
 
 Error SDAutoUnlockKeySession::refusal() const {
@@ -187,7 +187,7 @@ Result<Bytes> SDAutoUnlockKeySession::beginVKXSession() {
         return autoUnlockError(autoUnlockCode::promptsDisabled, "Auth prompts disabled on remote");
 
     const auto open = [this](bool usingEscrow) {
-        vkxSession_ = context_->keys->vkxAuthSessionForDeviceID(deviceID_, /*originator=*/true, usingEscrow);
+        vkxSession_ = context_->keys->sessions.vkxAuthSessionForDeviceID(deviceID_, /*originator=*/true, usingEscrow);
         return vkxSession_ && vkxSession_->sessionIsValid();
     };
     useVKXToken_ = useVKXToken_ && open(/*usingEscrow=*/false);

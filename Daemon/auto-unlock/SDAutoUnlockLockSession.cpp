@@ -122,7 +122,7 @@ void SDAutoUnlockLockSession::onqueue_start() {
             name, onSessionQueue([this, change = change](const Notification&) { configChanged(change); })));
 
     tracePoint(lockTrace::connecting);
-    useVKXToken_ = useVKXToken_ && context_->keys->canCreateTokenSessionForDeviceID(deviceID_);
+    useVKXToken_ = useVKXToken_ && context_->keys->sessions.canCreateTokenSessionForDeviceID(deviceID_);
     auto_unlock_log.notice("Starting BLE connection %@", bleDevice_);
     measured_.firstSend = context_->now();
     measured_.errorType = AttemptPhase::connecting;
@@ -142,7 +142,7 @@ void SDAutoUnlockLockSession::sendZPLKInfo() {
         measured_.errorType = AttemptPhase::linkInfoNotSent;
         fail(autoUnlockCode::requestFailed, "ZPLK info exchange failed");
     };
-    const auto opening = envelope::opening(sessionID, info->data(), context_->keys->localDeviceID().value_or(""),
+    const auto opening = envelope::opening(sessionID, info->data(), context_->keys->ltks.localDeviceID().value_or(""),
                                            useProxy_ ? envelope::Route::throughProxy : envelope::Route::direct);
     if (opening) return sendOverBLE(*opening, sent);
     auto_unlock_log.error("Not sending data, local device ID is NULL");
@@ -193,7 +193,7 @@ bool SDAutoUnlockLockSession::handleSighting(Sighting sighting) {
 }
 
 Error SDAutoUnlockLockSession::vkxPeerProblem() const {
-    const std::optional<Bytes> key = context_->keys->remoteLTKForDeviceID(deviceID_);
+    const std::optional<Bytes> key = context_->keys->ltks.remoteLTKForDeviceID(deviceID_);
     const SDVKXPeerState state = key ? SDVKXGetPeerState(*key) : SDVKXPeerStateUnknown;
     if (state == SDVKXPeerStateOnlyEscrowAvailable || state == SDVKXPeerStateTokenAvailable) return {};
     auto_unlock_log.notice("Peer not available %{public}@", SDVKXPeerStateToString(state));
@@ -303,9 +303,10 @@ Result<Bytes> SDAutoUnlockLockSession::stepWithRequest(const SDUnlockSessionKeyE
     }
     SDAutoUnlockVKXManager& keys = *context_->keys;
     if (attemptType_ == AttemptType::unlock)
-        vkxSession_ = keys.vkxAuthSessionForDeviceID(deviceID_, /*originator=*/false, request.usingRecord);
+        vkxSession_ = keys.sessions.vkxAuthSessionForDeviceID(deviceID_, /*originator=*/false, request.usingRecord);
     else if (attemptType_ == AttemptType::authorization)
-        vkxSession_ = keys.vkxAuthorizationSessionForDeviceID(deviceID_, /*originator=*/false, externalVCMContext_);
+        vkxSession_ =
+            keys.sessions.vkxAuthorizationSessionForDeviceID(deviceID_, /*originator=*/false, externalVCMContext_);
     else
         auto_unlock_log.error("Unexpected attempt type: %d", attemptType_);
 

@@ -63,7 +63,7 @@ void SDAutoUnlockPairingKeySession::handleSetupRequest() {
         return fail(autoUnlockCode::deviceLocked, "Device locked");
     }
 
-    context_->keys->updateLTKs();
+    context_->keys->ltks.updateLTKs();
     if (remoteLTKFits() && (companion_ || !request_.remoteNeedsLTK)) return openPairingSession();
     waitingForLTK_ = true;
     if (companion_) return askAgainTimer_.arm(companionAskInterval);
@@ -72,16 +72,16 @@ void SDAutoUnlockPairingKeySession::handleSetupRequest() {
 }
 
 bool SDAutoUnlockPairingKeySession::remoteLTKFits() const {
-    return context_->keys->ltkExistsForKeyDevice(deviceID_) &&
+    return context_->keys->ltks.ltkExistsForKeyDevice(deviceID_) &&
            ltkHashMatches(*context_->keys, deviceID_, request_.ltkHash.get());
 }
 
 void SDAutoUnlockPairingKeySession::askCompanion() {
     if (!waitingForLTK_) return;
-    context_->keys->fetchLTKsFromCompanionForDeviceID({.deviceID = deviceID_,
-                                                       .needsLTK = !remoteLTKFits(),
-                                                       .remoteNeedsLTK = request_.remoteNeedsLTK,
-                                                       .checkViewState = true});
+    context_->keys->exchange.fetchLTKsFromCompanionForDeviceID({.deviceID = deviceID_,
+                                                                .needsLTK = !remoteLTKFits(),
+                                                                .remoteNeedsLTK = request_.remoteNeedsLTK,
+                                                                .checkViewState = true});
 }
 
 void SDAutoUnlockPairingKeySession::watchLTKsChanged(const Dictionary& userInfo) {
@@ -96,14 +96,14 @@ void SDAutoUnlockPairingKeySession::watchLTKsChanged(const Dictionary& userInfo)
     if (companion_->viewNotSyncing || companion_->needsUnlock || remoteLTKFits() || companion_->currentlySyncing)
         return handleSetupRequest();
 
-    const bool exists = context_->keys->ltkExistsForKeyDevice(deviceID_);
+    const bool exists = context_->keys->ltks.ltkExistsForKeyDevice(deviceID_);
     auto_unlock_log.notice("Incorrect LTK (deviceID: %@, ltk exists: %{public}@, hashes match: %{public}@)", deviceID_,
                            flagText(exists), flagText(!request_.ltkHash.has()));
     refuse(autoUnlockError(exists ? autoUnlockCode::watchHasOldKey : autoUnlockCode::watchLacksKey, "Incorrect LTK"));
 }
 
 void SDAutoUnlockPairingKeySession::openPairingSession() {
-    const auto opened = context_->keys->vkxPairingSessionForDeviceID(deviceID_, /*originator=*/true);
+    const auto opened = context_->keys->sessions.vkxPairingSessionForDeviceID(deviceID_, /*originator=*/true);
     if (!opened) return refuse(opened.error());
     vkxSession_ = *opened;
     const std::optional<Bytes> firstStep = vkxSession_->stepSessionWithData();
@@ -146,12 +146,12 @@ Result<Bytes> SDAutoUnlockPairingKeySession::createEscrowSecret(const Bytes& pay
 
     const auto rangingKey = vkxSession_->generateSessionToken();
     if (!rangingKey) return autoUnlockError(keyTokenNotMade, "Failed to create session token");
-    if (!context_->keys->storeRangingKey(*rangingKey, deviceID_))
+    if (!context_->keys->secrets.storeRangingKey(*rangingKey, deviceID_))
         return autoUnlockError(keyTokenNotStored, "Failed to store session token");
 
     const auto secret = vkxSession_->generateEscrowSecret();
     if (!secret) return autoUnlockError(secretNotMade, "Failed to create escrow secret");
-    if (!context_->keys->storeEscrowSecret(*secret, sessionID.text(), deviceID_))
+    if (!context_->keys->secrets.storeEscrowSecret(*secret, sessionID.text(), deviceID_))
         return autoUnlockError(secretNotStored, "Failed to store escrow secret");
     return *output;
 }
@@ -178,9 +178,11 @@ void SDAutoUnlockPairingKeySession::refuse(const Error& error, std::uint32_t fai
 void SDAutoUnlockPairingKeySession::sendSetupSessionCreated(SDUnlockSetupSessionCreated answer) {
     SDAutoUnlockVKXManager& keys = *context_->keys;
     answer.version = setupAnswerVersion(*context_->monitor);
-    answer.ltkHash = keys.ltkHashForLocalLTK();
-    answer.cuffinOldLTKSyncStatus = keys.ltkSyncStatusForDeviceID(deviceID_, request_.ltkHash.get(), LTKView::legacy);
-    answer.cuffinNewLTKSyncStatus = keys.ltkSyncStatusForDeviceID(deviceID_, request_.ltkHash.get(), LTKView::modern);
+    answer.ltkHash = keys.ltks.ltkHashForLocalLTK();
+    answer.cuffinOldLTKSyncStatus =
+        keys.ltks.ltkSyncStatusForDeviceID(deviceID_, request_.ltkHash.get(), LTKView::legacy);
+    answer.cuffinNewLTKSyncStatus =
+        keys.ltks.ltkSyncStatusForDeviceID(deviceID_, request_.ltkHash.get(), LTKView::modern);
     send(SDAutoUnlockMessageTypePairingSetupSessionCreated, answer);
     restartResponseTimer(SDAutoUnlockPairingResponseTimeout);
 }

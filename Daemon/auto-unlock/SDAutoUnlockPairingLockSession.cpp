@@ -1,5 +1,6 @@
 #include "Daemon/auto-unlock/SDAutoUnlockPairingLockSession.h"
 
+#include "Daemon/auto-unlock-keys/AutoUnlockDirectory.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
 #include "Daemon/auto-unlock/SetupProtocol.h"
 #include "Daemon/auto-unlock/WatchDescriptions.h"
@@ -97,9 +98,9 @@ bool SDAutoUnlockPairingLockSession::validatePasscode() const {
 void SDAutoUnlockPairingLockSession::sendSetupRequest() {
     SDUnlockSetupRequest request;
     request.version = 1;
-    request.ltkHash = context_->keys->ltkHashForLocalLTK();
-    context_->keys->updateLTKs();
-    request.remoteNeedsLTK = !context_->keys->remoteLTKForDeviceID(deviceID_);
+    request.ltkHash = context_->keys->ltks.ltkHashForLocalLTK();
+    context_->keys->ltks.updateLTKs();
+    request.remoteNeedsLTK = !context_->keys->ltks.remoteLTKForDeviceID(deviceID_);
     auto_unlock_log.notice("Sending SDUnlockSetupRequest %@", request);
     step_ = Step::awaitingSession;
     setupMessage_ =
@@ -161,10 +162,10 @@ void SDAutoUnlockPairingLockSession::handleSetupSessionCreated(const Bytes& payl
     if (answer.cuffinNewLTKSyncStatus.has()) results_.cuffinNewLTKSyncStatus = answer.cuffinNewLTKSyncStatus;
     if (answer.ltkHash.has()) auto_unlock_log.notice("Remote LTK Hash: %@", toHex(answer.ltkHash.value()));
     if (!ltkHashMatches(*context_->keys, deviceID_, answer.ltkHash.get()))
-        context_->keys->checkRemoteLTKForDeviceID(deviceID_);
+        context_->keys->ltks.checkRemoteLTKForDeviceID(deviceID_);
 
     if (!decoded || answer.errorCode.has()) return handleRefusalOfWatch();
-    context_->keys->updateLTKs();
+    context_->keys->ltks.updateLTKs();
     handleEscrowSessionRequest();
 }
 
@@ -207,7 +208,7 @@ void SDAutoUnlockPairingLockSession::handleRefusalOfWatch() {
 }
 
 bool SDAutoUnlockPairingLockSession::remoteLTKFits() const {
-    return context_->keys->ltkExistsForKeyDevice(deviceID_) &&
+    return context_->keys->ltks.ltkExistsForKeyDevice(deviceID_) &&
            ltkHashMatches(*context_->keys, deviceID_, sessionCreatedMessage_.ltkHash.get());
 }
 
@@ -233,13 +234,13 @@ void SDAutoUnlockPairingLockSession::handleEscrowSessionRequest() {
     }
     if (!remoteLTKFits()) {
         if (answer.ltkSyncing) return restartLTKTimer();
-        const bool exists = context_->keys->ltkExistsForKeyDevice(deviceID_);
+        const bool exists = context_->keys->ltks.ltkExistsForKeyDevice(deviceID_);
         auto_unlock_log.notice("LTK invalid (exists: %{public}@, hash matches: %{public}@)", flagText(exists),
                                flagText(!answer.ltkHash.has()));
         return failWithTexts(exists ? remoteKeyDiffers : noRemoteKey, userInfoForMissingLTK);
     }
 
-    const auto opened = context_->keys->vkxPairingSessionForDeviceID(deviceID_, /*originator=*/false);
+    const auto opened = context_->keys->sessions.vkxPairingSessionForDeviceID(deviceID_, /*originator=*/false);
     vkxSession_ = opened.valueOr(nullptr);
     if (!vkxSession_ || !vkxSession_->sessionIsValid()) {
         auto_unlock_log.error("VKX session invalid");
@@ -258,7 +259,7 @@ void SDAutoUnlockPairingLockSession::restartLTKTimer() {
 }
 
 void SDAutoUnlockPairingLockSession::handleLTKTimerFired() {
-    context_->keys->checkRemoteLTKForDeviceID(deviceID_);
+    context_->keys->ltks.checkRemoteLTKForDeviceID(deviceID_);
     if (remoteLTKFits()) return handleEscrowSessionRequest();
     if (ltkTimerRetryCount_++ < SDAutoUnlockLTKTimerRetries) return restartLTKTimer();
     auto_unlock_log.notice("Timed out waiting for LTK to sync");
@@ -284,14 +285,14 @@ void SDAutoUnlockPairingLockSession::handleSetupCreateRecord(const Bytes& payloa
     }
 
     SDAutoUnlockVKXManager& keys = *context_->keys;
-    if (!keys.setCompanionID(record.pairedDeviceID.value(), deviceID_) ||
-        !keys.setPairingID(sessionID.text(), deviceID_))
+    if (!keys.pairings.setCompanionID(record.pairedDeviceID.value(), deviceID_) ||
+        !keys.pairings.setPairingID(sessionID.text(), deviceID_))
         return fail(autoUnlockCode::keyStoreFailed, "Failed to store the pairing record");
     results_.companionDeviceModel = context_->transport->modelIdentifierForDeviceID(record.pairedDeviceID.value());
 
     const auto rangingKey = vkxSession_->generateSessionToken();
     if (!rangingKey) return fail(autoUnlockCode::lockTokenNotMade, "Failed to create session token");
-    if (!keys.storeRangingKey(*rangingKey, deviceID_))
+    if (!keys.secrets.storeRangingKey(*rangingKey, deviceID_))
         return fail(autoUnlockCode::lockTokenNotStored, "Failed to store session token");
     handleSuccessfulPairing();
 }
@@ -312,10 +313,10 @@ Error SDAutoUnlockPairingLockSession::finalizeRecord(const SDUnlockSetupCreateRe
 }
 
 void SDAutoUnlockPairingLockSession::handleSuccessfulPairing() {
-    SDAutoUnlockTransport& transport = *context_->transport;
+    AutoUnlockDirectory& directory = *context_->directory;
     SFAutoUnlockDevice watch;
-    if (const auto device = transport.qdnDeviceForUniqueID(deviceID_))
-        watch = transport.autoUnlockDeviceForQDNDevice(*device, SDAutoUnlockTransport::CloudPairing::optional).value();
+    if (const auto device = context_->transport->qdnDeviceForUniqueID(deviceID_))
+        watch = directory.autoUnlockDeviceForQDNDevice(*device, AutoUnlockDirectory::CloudPairing::optional).value();
 
     if (watch.unlockEnabled && watch.bluetoothID && (watch.proxyBluetoothID || watch.supportsAlwaysDirect)) {
         auto_unlock_log.notice("Enabled for device: %@", watch);
@@ -326,14 +327,14 @@ void SDAutoUnlockPairingLockSession::handleSuccessfulPairing() {
         return fail(autoUnlockCode::notEnabledAfterPairing, "Unlock not enabled after pairing");
     }
 
-    const std::optional<std::string> companionID = context_->keys->companionIDForWatchID(deviceID_);
+    const std::optional<std::string> companionID = context_->keys->pairings.companionIDForWatchID(deviceID_);
     auto_unlock_log.notice("Waiting for cloud pairing (Watch ID: %@, Companion ID: %@)", deviceID_, companionID);
     std::vector<std::string> toRetry;
     if (!watch.bluetoothID) toRetry.push_back(deviceID_);
     if (!watch.proxyBluetoothID && companionID) toRetry.push_back(*companionID);
     if (!companionID) auto_unlock_log.fault("Missing proxy companion QDN ID -- this shouldn't happen");
     auto_unlock_log.notice("Retrying cloud pairing for specific devices %@", Value(toArray(toRetry)));
-    transport.cloudPairRetries.triggerCloudPairRetryWithShortRetryDeviceIDs(toRetry);
+    directory.cloudPairRetries.triggerCloudPairRetryWithShortRetryDeviceIDs(toRetry);
     // Changes of other devices do not prolong the wait.
     if (std::exchange(step_, Step::awaitingCloudPairing) != Step::awaitingCloudPairing)
         restartResponseTimer(SDAutoUnlockWaitingForCloudPairingTimeout);
@@ -379,13 +380,15 @@ void SDAutoUnlockPairingLockSession::logResults(const Error& error) {
         results_.errorCode = static_cast<std::uint32_t>(cause.code);
     }
 
-    WatchBookkeeping& watches = context_->transport->watches;
+    WatchBookkeeping& watches = context_->directory->watches;
     const bool watchIsMissing = error.code == autoUnlockCode::watchNotSignedIn;
     results_.cuffinExistedInUnlockList = !watchIsMissing || watches.cuffinExistedInUnlockList();
     if (watchIsMissing && results_.cuffinExistedInUnlockList) results_.cuffinLastSeen = watches.lastSeenWatchDate();
 
     const std::optional<Bytes> hash = sessionCreatedMessage_.ltkHash.get();
-    results_.vantorOldLTKSyncStatus = context_->keys->ltkSyncStatusForDeviceID(deviceID_, hash, LTKView::legacy) != 0;
-    results_.vantorNewLTKSyncStatus = context_->keys->ltkSyncStatusForDeviceID(deviceID_, hash, LTKView::modern) != 0;
+    results_.vantorOldLTKSyncStatus =
+        context_->keys->ltks.ltkSyncStatusForDeviceID(deviceID_, hash, LTKView::legacy) != 0;
+    results_.vantorNewLTKSyncStatus =
+        context_->keys->ltks.ltkSyncStatusForDeviceID(deviceID_, hash, LTKView::modern) != 0;
     SDAutoUnlockLogSetupResults(results_);
 }

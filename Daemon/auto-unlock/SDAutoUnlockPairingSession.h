@@ -9,6 +9,7 @@
 
 class SDAutoUnlockPairingSession;
 class SDAutoUnlockVKXSession;
+struct SDAutoUnlockOutgoingMessage;
 
 // Owns sessions. It is called on the session manager's queue, never inside a call, and not after invalidate().
 class SDAutoUnlockSessionDelegate {

@@ -1,5 +1,6 @@
 #include "Daemon/auto-unlock/SDAutoUnlockSessionManager.h"
 
+#include "Daemon/auto-unlock-keys/AutoUnlockDirectory.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
 #include "Daemon/auto-unlock/AutoUnlockRows.h"
 #include "Daemon/auto-unlock/ManagerParts.h"
@@ -50,7 +51,7 @@ void SDAutoUnlockSessionManager::onQueue(std::function<void(Parts&)> task) {
 void SDAutoUnlockSessionManager::repairCloudPairing() {
     onQueue([](Parts& parts) {
         auto_unlock_log.notice("Repair cloud pairing if necessary");
-        parts.context->transport->cloudPairRetries.triggerCloudPairRetryWithShortRetryDeviceIDs({});
+        parts.context->directory->cloudPairRetries.triggerCloudPairRetryWithShortRetryDeviceIDs({});
     });
 }
 

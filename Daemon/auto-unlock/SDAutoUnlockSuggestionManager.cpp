@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Daemon/auto-unlock-keys/AutoUnlockDirectory.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockVKXManager.h"
 #include "Daemon/auto-unlock/AutoUnlockAdvertising.h"
@@ -91,7 +92,7 @@ void SDAutoUnlockSuggestionManager::startScanningForQDNDeviceIDs(const std::vect
         return scan_->prolong();
     }
     std::set<Uuid> bluetoothIDs;
-    for (const SFAutoUnlockDevice& device : context_->transport->autoUnlockEligibleDevices())
+    for (const SFAutoUnlockDevice& device : context_->directory->autoUnlockEligibleDevices())
         if (std::ranges::count(deviceIDs, device.uniqueID) > 0) bluetoothIDs.insert(device.bluetoothID.value());
     if (bluetoothIDs.empty()) return auto_unlock_log.notice("No devices to scan for, not starting suggetion scanner");
 
@@ -107,7 +108,7 @@ void SDAutoUnlockSuggestionManager::startScanningForQDNDeviceIDs(const std::vect
 void SDAutoUnlockSuggestionManager::handleTestSuggestion() {
     const auto testDeviceID = copySharingPrefValue("AUSuggestionsTestDeviceID").to<std::string>();
     if (!IsVelmarInternalBuild() || !testDeviceID) return;
-    if (const auto device = context_->transport->autoUnlockDeviceForDeviceID(*testDeviceID))
+    if (const auto device = context_->directory->autoUnlockDeviceForDeviceID(*testDeviceID))
         postSuggestionNotification(*device);
 }
 
@@ -133,7 +134,7 @@ void SDAutoUnlockSuggestionManager::handleStartAdvertising(const Bytes& payload,
     if (newRanging && message.version != startAdvertisingVersion)
         return auto_unlock_log.notice("Skipping response advertisement because Vantor OS version is too old");
 
-    if (!context_->keys->ltkExistsForKeyDevice(deviceID)) return context_->keys->updateLTKs();
+    if (!context_->keys->ltks.ltkExistsForKeyDevice(deviceID)) return context_->keys->ltks.updateLTKs();
     if (watchAvailableForUnlock()) updateSuggestionService();
 }
 

@@ -14,7 +14,7 @@ inline constexpr std::uint32_t SDAutoUnlockSetupOldVersion = 1, SDAutoUnlockSetu
 inline bool ltkHashMatches(SDAutoUnlockVKXManager& keys, const std::string& deviceID,
                            const std::optional<Bytes>& hash) {
     bool isPreferred = true;
-    const bool matches = !hash || keys.hashMatchesAnyRemoteLTKForDeviceID(deviceID, *hash, &isPreferred);
+    const bool matches = !hash || keys.ltks.hashMatchesAnyRemoteLTKForDeviceID(deviceID, *hash, &isPreferred);
     if (matches && !isPreferred) auto_unlock_log.fault("Hash from setup doesn't match preferred LTK");
     return matches;
 }

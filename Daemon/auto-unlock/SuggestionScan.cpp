@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
+#include "Daemon/auto-unlock-keys/AutoUnlockDirectory.h"
 #include "Daemon/auto-unlock/UnlockAdvertisement.h"
 #include "vuvidir/Logs.h"
 
@@ -51,7 +51,7 @@ void SuggestionScan::handleFoundPeer(const SFBLEDevice& peer) {
         return auto_unlock_log.notice("Not looking for peer, ignoring: %@", peer);
 
     const bool unlockedOnWrist = SDAutoUnlockWatchUnlockedOnWristInAdvertismentFromPeer(peer);
-    const auto device = context_->transport->autoUnlockDeviceForBluetoothID(peer.identifier);
+    const auto device = context_->directory->autoUnlockDeviceForBluetoothID(peer.identifier);
     auto_unlock_log.notice(
         "Suggestion manager peer (device: %@, supports advertising unlocked: %{public}@, unlocked on wrist: "
         "%{public}@)",

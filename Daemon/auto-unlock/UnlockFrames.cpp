@@ -68,7 +68,7 @@ bool UnlockFrames::opensKeySession(const UnlockFrame& frame) const {
            frame.isProtected() &&
            std::ranges::any_of(
                context_->transport->qdnDeviceIDsForBluetoothID(frame.sender.identifier),
-               [&](const auto& computer) { return context_->keys->escrowSecretExistsForDevice(computer); });
+               [&](const auto& computer) { return context_->keys->secrets.escrowSecretExistsForDevice(computer); });
 }
 
 void UnlockFrames::sendDecryptionFailure(const SFBLEDevice& device, std::int64_t code) const {

@@ -17,7 +17,7 @@ struct KeysAlone final : Component, SDAutoUnlockTransportClient, std::enable_sha
             kStatusKeyBagLockStatusChanged, [this](const Notification&) { keys->handleKeyBagLockStateChanged(); });
     }
 
-    void transportDidChangeDevices() override { keys->updateLocalLTK(); }
+    void transportDidChangeDevices() override { keys->ltks.updateLocalLTK(); }
 
     std::string state(StateLevel level) override {
         return level == StateLevel::full ? keys->state() + transport->state() : "";

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Daemon/auto-unlock-keys/AutoUnlockDirectory.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockVKXManager.h"
 #include "tests/nearby/NearbyWorld.h"
@@ -10,7 +11,7 @@
 //     struct Bells : testing::Test, AutoUnlockWorld {
 //         const Household home = addHousehold();
 //     };
-//     withKeys(home.desk, [&](auto& keys) { return keys.ltkExistsForKeyDevice(idOf(home.watch)); });
+//     withKeys(home.desk, [&](auto& keys) { return keys.ltks.ltkExistsForKeyDevice(idOf(home.watch)); });
 class AutoUnlockWorld : public NearbyWorld {
 public:
     static constexpr std::string_view passcode = "pässword";  // of each device
@@ -38,6 +39,9 @@ public:
     }
     auto withTransport(const TestDevice& device, auto function) {
         return conveydOf(device).run([&] { return function(*SDAutoUnlockTransport::sharedTransport()); });
+    }
+    auto withDirectory(const TestDevice& device, auto function) {
+        return conveydOf(device).run([&] { return function(*AutoUnlockDirectory::sharedDirectory()); });
     }
 
     // What the devices that are added from now on run, beside key store and nearby agent.

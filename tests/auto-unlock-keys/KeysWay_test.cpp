@@ -31,7 +31,7 @@ struct KeysWorld : AutoUnlockWorld {
     }
 
     std::optional<Bytes> ownKeyOf(const TestDevice& device) {
-        return withKeys(device, [](auto& keys) { return keys.localLTK(); });
+        return withKeys(device, [](auto& keys) { return keys.ltks.localLTK(); });
     }
 
     Path signedListPathOf(TestDevice& device) { return device.run(RemoteLTKList::remoteLTKStorageFilePath); }
@@ -83,11 +83,13 @@ TEST_F(KeysWay, ALaterComputerLearnsTheWatchsKeyAndThenNothingStirs) {
     unlock(laptop);
     expectSigned(laptop, home.watch);
 
-    withKeys(home.watch, [&](auto& keys) { keys.fetchLTKsFromCompanionForDeviceID({.deviceID = idOf(laptop)}); });
+    withKeys(home.watch,
+             [&](auto& keys) { keys.exchange.fetchLTKsFromCompanionForDeviceID({.deviceID = idOf(laptop)}); });
     world.settle();
     expectSigned(home.watch, laptop);
     const std::string state = withKeys(home.watch, [](auto& keys) { return keys.state(); });
-    const Bytes signedKey = *withKeys(home.watch, [&](auto& keys) { return keys.remoteLTKForDeviceID(idOf(laptop)); });
+    const Bytes signedKey =
+        *withKeys(home.watch, [&](auto& keys) { return keys.ltks.remoteLTKForDeviceID(idOf(laptop)); });
     EXPECT_THAT(state, testing::HasSubstr("Device ID: " + idOf(laptop) +
                                           ", Remote LTK ID: (null), SDVKXPeerStateNotSetUp, Remote LTK: " +
                                           toHex(sha256(signedKey)).substr(0, 8) + "\n"));
@@ -99,7 +101,8 @@ TEST_F(KeysWay, ALaterComputerLearnsTheWatchsKeyAndThenNothingStirs) {
 TEST_F(KeysWay, KeysOutliveALockedRestartAndADamagedListIsMadeAnew) {
     const auto [desk, phone, watch] = addHousehold();
     const SecureBytes rangingKey(32, 9);
-    ASSERT_TRUE(withKeys(desk, [&, id = idOf(watch)](auto& keys) { return keys.storeRangingKey(rangingKey, id); }));
+    ASSERT_TRUE(
+        withKeys(desk, [&, id = idOf(watch)](auto& keys) { return keys.secrets.storeRangingKey(rangingKey, id); }));
     const auto ownKey = ownKeyOf(desk);
     const Bytes list = *readFile(signedListPathOf(desk));
 
@@ -112,7 +115,8 @@ TEST_F(KeysWay, KeysOutliveALockedRestartAndADamagedListIsMadeAnew) {
     unlock(desk);
 
     EXPECT_EQ(ownKeyOf(desk), ownKey);
-    EXPECT_EQ(withKeys(desk, [id = idOf(watch)](auto& keys) { return keys.rangingKeyForDeviceID(id); }), rangingKey);
+    EXPECT_EQ(withKeys(desk, [id = idOf(watch)](auto& keys) { return keys.secrets.rangingKeyForDeviceID(id); }),
+              rangingKey);
     EXPECT_EQ(*readFile(signedListPathOf(desk)), list);
 
     for (const Bytes& damaged :
@@ -139,7 +143,7 @@ TEST_F(KeysWay, AKeychainThatCannotBeReadCostsNoKey) {
 
     std::filesystem::remove_all(keychain);
     std::filesystem::rename(keychain.string() + ".away", keychain);
-    withKeys(home.desk, [](auto& keys) { keys.updateLTKs(); });
+    withKeys(home.desk, [](auto& keys) { keys.ltks.updateLTKs(); });
     EXPECT_EQ(ownKeyOf(home.desk), ownKey);
     EXPECT_EQ(home.desk.log->count("Generating local LTK"), 1);
 }
@@ -147,14 +151,14 @@ TEST_F(KeysWay, AKeychainThatCannotBeReadCostsNoKey) {
 TEST_F(KeysWay, AKeyThatLeavesTheKeychainLeavesTheListAndSigningOutLeavesOnlyTheOwnKey) {
     const Household home = addHousehold();
     TestDevice& laptop = addUnlockDevice("Laptop", "computer");
-    withKeys(home.desk, [](auto& keys) { keys.updateRemoteLTKs(); });
+    withKeys(home.desk, [](auto& keys) { keys.ltks.updateRemoteLTKs(); });
     ASSERT_EQ(signedListOf(home.desk).size(), 2u);
 
     for (const LTKView view : bothLTKViews) {
         EXPECT_TRUE(signedListOf(home.desk).contains(idOf(laptop)));
         withKeys(home.desk, [&](auto& keys) {
             unlockKeychain::deleteRemoteLongTermKeyForDeviceID(idOf(laptop), view, unlockKeychain::Tombstone::no);
-            keys.updateRemoteLTKs();
+            keys.ltks.updateRemoteLTKs();
         });
     }
     EXPECT_FALSE(signedListOf(home.desk).contains(idOf(laptop)));
@@ -194,13 +198,13 @@ TEST_F(KeysWay, TheTwoCopiesOfTheLocalKeyAreBroughtInStep) {
                 [&] { unlockKeychain::deleteRemoteLongTermKeyForDeviceID(id, view, unlockKeychain::Tombstone::yes); });
             if (const auto& key = view == LTKView::legacy ? c.legacy : c.modern) putKey(desk, id, *key, {view});
         }
-        withKeys(desk, [](auto& keys) { keys.checkLocalLTK(); });
+        withKeys(desk, [](auto& keys) { keys.ltks.checkLocalLTK(); });
 
         const auto now = ownKeyOf(desk);
         EXPECT_TRUE(c.wanted ? now == c.wanted : now && now != before && now != foreign);
         for (const LTKView view : bothLTKViews) EXPECT_EQ(keyIn(desk, id, view), now);
         EXPECT_TRUE(withKeys(desk, [&](auto& keys) {
-            return (*keys.vkxPairingSessionForDeviceID(idOf(home.watch), false))->sessionIsValid();
+            return (*keys.sessions.vkxPairingSessionForDeviceID(idOf(home.watch), false))->sessionIsValid();
         })) << "the watch's key is signed with the key that holds now";
     }
 }

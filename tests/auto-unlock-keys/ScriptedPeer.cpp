@@ -32,7 +32,7 @@ ScriptedPeer::ScriptedPeer(TestDevice& device)
     device.world.settle();
 }
 
-Uuid ScriptedPeer::keysSession() { return *Uuid::parse(AutoUnlockKeys::clientIdentifier); }
+Uuid ScriptedPeer::keysSession() { return *Uuid::parse(SDAutoUnlockTransport::keysSessionID); }
 
 void ScriptedPeer::send(const TestDevice& to, std::uint16_t type, const Bytes& payload, const Uuid& session) {
     sendEnvelope(to, type, envelope::forDeviceMessaging(session, payload).data());

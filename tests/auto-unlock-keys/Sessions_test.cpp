@@ -14,7 +14,7 @@
 
 namespace {
 
-using Session = SDAutoUnlockVKXManager::Session;
+using Session = KeyStoreSessions::Session;
 using testing::ElementsAre;
 
 struct Sessions : testing::Test, AutoUnlockWorld {
@@ -46,37 +46,40 @@ struct Sessions : testing::Test, AutoUnlockWorld {
     }
 
     Session lockSession(bool usingEscrow = true) {
-        return onDesk([&](auto& keys) { return keys.vkxAuthSessionForDeviceID(watchID, false, usingEscrow); });
+        return onDesk([&](auto& keys) { return keys.sessions.vkxAuthSessionForDeviceID(watchID, false, usingEscrow); });
     }
     Session keySession(bool usingEscrow = true) {
-        return onWatch([&](auto& keys) { return keys.vkxAuthSessionForDeviceID(deskID, true, usingEscrow); });
+        return onWatch([&](auto& keys) { return keys.sessions.vkxAuthSessionForDeviceID(deskID, true, usingEscrow); });
     }
 
     void enable() {
-        const Session lockSide = *onDesk([&](auto& keys) { return keys.vkxPairingSessionForDeviceID(watchID, false); });
-        const Session keySide = *onWatch([&](auto& keys) { return keys.vkxPairingSessionForDeviceID(deskID, true); });
+        const Session lockSide =
+            *onDesk([&](auto& keys) { return keys.sessions.vkxPairingSessionForDeviceID(watchID, false); });
+        const Session keySide =
+            *onWatch([&](auto& keys) { return keys.sessions.vkxPairingSessionForDeviceID(deskID, true); });
         ASSERT_TRUE(exchange(lockSide, keySide));
         onDesk([&](auto& keys) {
             EXPECT_EQ(lockSide->finalizeEscrowPairing(asBytes("password")), 147);
             EXPECT_EQ(lockSide->finalizeEscrowPairing({}), 175);
             EXPECT_EQ(lockSide->finalizeEscrowPairing(asBytes(passcode)), 0);
-            EXPECT_TRUE(keys.storeRangingKey(lockSide->generateSessionToken().value(), watchID));
+            EXPECT_TRUE(keys.secrets.storeRangingKey(lockSide->generateSessionToken().value(), watchID));
             EXPECT_FALSE(keys.deviceEnabledAsKey(watchID)) << "without its phone";
-            EXPECT_TRUE(keys.setCompanionID(idOf(home.phone), watchID) && keys.setPairingID("P", watchID));
+            EXPECT_TRUE(keys.pairings.setCompanionID(idOf(home.phone), watchID) &&
+                        keys.pairings.setPairingID("P", watchID));
             EXPECT_TRUE(lockSide->resetSession());
             EXPECT_FALSE(lockSide->resetSession());
             EXPECT_EQ(lockSide->finalizeEscrowPairing(asBytes(passcode)), 172);
         });
         onWatch([&](auto& keys) {
-            EXPECT_TRUE(keys.storeRangingKey(keySide->generateSessionToken().value(), deskID));
-            EXPECT_TRUE(keys.storeEscrowSecret(keySide->generateEscrowSecret().value(), "P", deskID));
+            EXPECT_TRUE(keys.secrets.storeRangingKey(keySide->generateSessionToken().value(), deskID));
+            EXPECT_TRUE(keys.secrets.storeEscrowSecret(keySide->generateEscrowSecret().value(), "P", deskID));
         });
     }
 
     // As an attempt sees it, and as the login screen does.
     void expectEnabled(bool wanted) {
-        const auto records = withTransport(desk, [](auto& transport) {
-            return transport.enabledAutoUnlockDevicesUsingCache(SDAutoUnlockTransport::Cached::yes);
+        const auto records = withDirectory(desk, [](auto& directory) {
+            return directory.enabledAutoUnlockDevicesUsingCache(AutoUnlockDirectory::Cached::yes);
         });
         EXPECT_EQ(records.size(), wanted);
         for (const SFAutoUnlockDevice& record : records) {
@@ -88,7 +91,7 @@ struct Sessions : testing::Test, AutoUnlockWorld {
     }
 
     Bytes watchKeyOnDesk() {
-        return onDesk([&](auto& keys) { return keys.remoteLTKForDeviceID(watchID).value(); });
+        return onDesk([&](auto& keys) { return keys.ltks.remoteLTKForDeviceID(watchID).value(); });
     }
     bool deskHasRecordOf(const Bytes& key) {
         return onDesk([&](auto&) { return SDVKXGetPeerState(key) != SDVKXPeerStateNotSetUp; });
@@ -108,7 +111,7 @@ struct Sessions : testing::Test, AutoUnlockWorld {
         conveydOf(device).kill();
         putKey(device, idOf(device), key, {LTKView::legacy, LTKView::modern});
         world.advance(30s);
-        ASSERT_EQ(withKeys(device, [](auto& keys) { return keys.localLTK(); }), key);
+        ASSERT_EQ(withKeys(device, [](auto& keys) { return keys.ltks.localLTK(); }), key);
     }
 
     const Household home = addHousehold();
@@ -118,17 +121,19 @@ struct Sessions : testing::Test, AutoUnlockWorld {
 
 TEST_F(Sessions, OnlyTheRightSecretInAFreshExchangeOpensTheLock) {
     EXPECT_FALSE(keySession());
-    EXPECT_EQ(onDesk([](auto& keys) { return keys.vkxPairingSessionForDeviceID("nobody", false).error().code; }), 148);
+    EXPECT_EQ(
+        onDesk([](auto& keys) { return keys.sessions.vkxPairingSessionForDeviceID("nobody", false).error().code; }),
+        148);
     enable();
-    EXPECT_EQ(onDesk([&](auto& keys) { return keys.rangingKeyForDeviceID(watchID); }),
-              onWatch([&](auto& keys) { return keys.rangingKeyForDeviceID(deskID); }));
+    EXPECT_EQ(onDesk([&](auto& keys) { return keys.secrets.rangingKeyForDeviceID(watchID); }),
+              onWatch([&](auto& keys) { return keys.secrets.rangingKeyForDeviceID(deskID); }));
 
     lock(desk);
     const Session keySide = keySession();
     const auto recorded = exchange(lockSession(), keySide);
     ASSERT_TRUE(recorded && isUnlocked(desk));
     EXPECT_TRUE(onWatch([&](auto&) { return keySide->confirmSession(); }));
-    EXPECT_TRUE(onDesk([&](auto& keys) { return keys.canCreateTokenSessionForDeviceID(watchID); }));
+    EXPECT_TRUE(onDesk([&](auto& keys) { return keys.sessions.canCreateTokenSessionForDeviceID(watchID); }));
     lock(desk);
     EXPECT_TRUE(exchange(lockSession(false), keySession(false)) && isUnlocked(desk));
 
@@ -146,7 +151,7 @@ TEST_F(Sessions, OnlyTheRightSecretInAFreshExchangeOpensTheLock) {
 
     // Sessions that go make room; a table that is full all the same is cleared.
     onDesk([&](auto& keys) {
-        for (int count = 0; count < 40; ++count) keys.vkxAuthSessionForDeviceID(watchID, false, true);
+        for (int count = 0; count < 40; ++count) keys.sessions.vkxAuthSessionForDeviceID(watchID, false, true);
     });
     std::vector<Session> held;
     while (!desk.log->contains("Resetting all VKX sessions") && held.size() < 40) held.push_back(lockSession());
@@ -165,9 +170,9 @@ TEST_F(Sessions, AWatchIsEnabledFromItsPairingUntilItsEnd) {
         return NotificationCenter::current()->observe(kSDApproveBluetoothIDsChanged, [&](auto&) { ++approvalChanges; });
     });
     const auto approving = [&] {
-        return withTransport(desk, [](auto& transport) {
-            transport.updateApproveBluetoothIDs();
-            return transport.approveBluetoothIDs();
+        return withDirectory(desk, [](auto& directory) {
+            directory.updateApproveBluetoothIDs();
+            return directory.approveBluetoothIDs();
         });
     };
     expectEnabled(false);
@@ -188,8 +193,9 @@ TEST_F(Sessions, AWatchIsEnabledFromItsPairingUntilItsEnd) {
 
     onDesk([&](auto& keys) { keys.disablePairingWithKeyDevice(watchID); });
     expectEnabled(false);
-    EXPECT_FALSE(
-        onDesk([&](auto& keys) { return keys.rangingKeyForDeviceID(watchID) || keys.pairingIDForWatchID(watchID); }));
+    EXPECT_FALSE(onDesk([&](auto& keys) {
+        return keys.secrets.rangingKeyForDeviceID(watchID) || keys.pairings.pairingIDForWatchID(watchID);
+    }));
 }
 
 TEST_F(Sessions, ANewLocalKeyEndsAllPairings) {
@@ -197,16 +203,16 @@ TEST_F(Sessions, ANewLocalKeyEndsAllPairings) {
     const auto listener = std::make_shared<Listener>();
     for (TestDevice* device : {&desk, &watch}) {
         conveydOf(*device).program().publish<AutoUnlockSessions>(listener);
-        withKeys(*device, [](auto& keys) { keys.generateLocalLTK(); });
+        withKeys(*device, [](auto& keys) { keys.ltks.generateLocalLTK(); });
     }
     world.advance(1s);
     EXPECT_THAT(listener->notes, ElementsAre("disable " + watchID + " P", "disable " + deskID + " P", "clear"));
     expectEnabled(false);
     EXPECT_FALSE(onWatch([&](auto& keys) {
-        return keys.escrowSecretExistsForDevice(deskID) || keys.sessionKeyExistsForDeviceID(deskID);
+        return keys.secrets.escrowSecretExistsForDevice(deskID) || keys.secrets.sessionKeyExistsForDeviceID(deskID);
     }));
 
-    onWatch([](auto& keys) { keys.fetchLTKsFromCompanion(); });
+    onWatch([](auto& keys) { keys.exchange.fetchLTKsFromCompanion(); });
     world.advance(1s);
     enable();
     expectEnabled(true);
@@ -214,12 +220,12 @@ TEST_F(Sessions, ANewLocalKeyEndsAllPairings) {
 
 TEST_F(Sessions, ANewLocalKeyThatCannotBeStoredEndsNoPairing) {
     enable();
-    const auto key = onDesk([](auto& keys) { return keys.localLTK(); });
+    const auto key = onDesk([](auto& keys) { return keys.ltks.localLTK(); });
     onDesk([](auto& keys) {
         const FullDisk disk;
-        keys.generateLocalLTK();
+        keys.ltks.generateLocalLTK();
     });
-    EXPECT_EQ(onDesk([](auto& keys) { return keys.localLTK(); }), key);
+    EXPECT_EQ(onDesk([](auto& keys) { return keys.ltks.localLTK(); }), key);
     expectEnabled(true);
 }
 
@@ -233,7 +239,7 @@ TEST_F(Sessions, ALocksNewKeyLeavesAWatchThatKeepsItsSecretNoRecord) {
     });
     world.advance(30s);
     ASSERT_EQ(desk.log->count("Generating local LTK"), 2);
-    onWatch([](auto& keys) { keys.fetchLTKsFromCompanion(); });
+    onWatch([](auto& keys) { keys.exchange.fetchLTKsFromCompanion(); });
     world.advance(1s);
 
     lock(desk);
@@ -245,13 +251,13 @@ TEST_F(Sessions, ALocksNewKeyLeavesAWatchThatKeepsItsSecretNoRecord) {
 TEST_F(Sessions, AWatchsRecordGoesWithItsOldKey) {
     enable();
     const Bytes oldKey = watchKeyOnDesk();
-    onDesk([&](auto& keys) { keys.resignRemoteLTKForDeviceID(watchID); });
+    onDesk([&](auto& keys) { keys.ltks.resignRemoteLTKForDeviceID(watchID); });
     EXPECT_TRUE(deskHasRecordOf(oldKey)) << "the same key, signed again";
 
     // Its disable message does not arrive.
-    onWatch([](auto& keys) { keys.generateLocalLTK(); });
+    onWatch([](auto& keys) { keys.ltks.generateLocalLTK(); });
     world.advance(1s);
-    onDesk([&](auto& keys) { keys.checkRemoteLTKForDeviceID(watchID); });
+    onDesk([&](auto& keys) { keys.ltks.checkRemoteLTKForDeviceID(watchID); });
     ASSERT_NE(watchKeyOnDesk(), oldKey);
     EXPECT_FALSE(deskHasRecordOf(oldKey));
     expectEnabled(false);
@@ -261,7 +267,7 @@ TEST_F(Sessions, DisablingFindsTheRecordOfAKeyThatOnlyOneViewStillHas) {
     enable();
     const Bytes oldKey = watchKeyOnDesk();
     putKey(desk, watchID, newKeyOf(watch), {LTKView::legacy});
-    onDesk([&](auto& keys) { keys.checkRemoteLTKForDeviceID(watchID); });
+    onDesk([&](auto& keys) { keys.ltks.checkRemoteLTKForDeviceID(watchID); });
     ASSERT_NE(watchKeyOnDesk(), oldKey);
     EXPECT_TRUE(deskHasRecordOf(oldKey));
 
@@ -277,16 +283,17 @@ TEST_F(Sessions, ALockThatIsKilledAfterANewKeyEndsItsPairingsAtItsNextStart) {
 
     killAfterNewKey(desk);
     EXPECT_FALSE(deskHasRecordOf(watchKeyOnDesk()));
-    EXPECT_FALSE(
-        onDesk([&](auto& keys) { return keys.rangingKeyForDeviceID(watchID) || keys.pairingIDForWatchID(watchID); }));
-    onWatch([](auto& keys) { keys.fetchLTKsFromCompanion(); });
+    EXPECT_FALSE(onDesk([&](auto& keys) {
+        return keys.secrets.rangingKeyForDeviceID(watchID) || keys.pairings.pairingIDForWatchID(watchID);
+    }));
+    onWatch([](auto& keys) { keys.exchange.fetchLTKsFromCompanion(); });
     world.advance(1s);
     enable();
     expectEnabled(true);
 }
 
 TEST_F(Sessions, AWatchThatIsKilledAfterANewKeyDropsItsSecretsOnceItIsUnlocked) {
-    const auto hasSecret = [&](auto& keys) { return keys.escrowSecretExistsForDevice(deskID); };
+    const auto hasSecret = [&](auto& keys) { return keys.secrets.escrowSecretExistsForDevice(deskID); };
     enable();
     conveydOf(watch).restart();
     world.settle();
@@ -305,29 +312,31 @@ TEST_F(Sessions, AWatchThatIsKilledAfterANewKeyDropsItsSecretsOnceItIsUnlocked) 
 TEST_F(Sessions, PreparedAndAuthorizationSessionsAndTheSelfTest) {
     enable();
     const auto prepared = [&](auto& keys) {
-        keys.reloadVKXCaches();
-        return keys.vkxCacheForDeviceID(deskID);
+        keys.sessions.reloadVKXCaches();
+        return keys.sessions.vkxCacheForDeviceID(deskID);
     };
     EXPECT_FALSE(onWatch(prepared));
     watch.setPreference("AUCachedVKXSessionsEnabled", true);
     const auto cache = onWatch(prepared);
     onWatch([&](auto& keys) {
         const SDAutoUnlockKeyDataCache record =
-            keys.exchangeRequestsForData(*keys.serializedExchangeRequests()).at(deskID);
+            keys.sessions.exchangeRequestsForData(*keys.sessions.serializedExchangeRequests()).at(deskID);
         EXPECT_EQ(int(record.escrowSessionID), cache->escrowVKXSession->vkxSessionID());
         EXPECT_EQ(proto::decode<SDUnlockSessionKeyExchangeRequest>(record.escrowFirstStep.value())->key.get(),
                   cache->escrowFirstStepData());
         EXPECT_FALSE(record.tokenFirstStep.has());
-        EXPECT_TRUE(keys.exchangeRequestsForData(*plist::write(Dictionary{{"A", 1}, {"B", Bytes{0x0a}}})).empty());
-        keys.clearAllVKXCaches();
+        EXPECT_TRUE(
+            keys.sessions.exchangeRequestsForData(*plist::write(Dictionary{{"A", 1}, {"B", Bytes{0x0a}}})).empty());
+        keys.sessions.clearAllVKXCaches();
         EXPECT_FALSE(cache->escrowVKXSession->sessionIsValid());
     });
 
-    const Session asking = onDesk([&](auto& keys) { return keys.vkxAuthorizationSessionForDeviceID(watchID, false); });
+    const Session asking =
+        onDesk([&](auto& keys) { return keys.sessions.vkxAuthorizationSessionForDeviceID(watchID, false); });
     const auto credential = [&](auto&) { return asking->generateVCMContextData(); };
     EXPECT_FALSE(onDesk(credential));
-    EXPECT_TRUE(
-        exchange(asking, onWatch([&](auto& keys) { return keys.vkxAuthorizationSessionForDeviceID(deskID, true); })));
+    EXPECT_TRUE(exchange(
+        asking, onWatch([&](auto& keys) { return keys.sessions.vkxAuthorizationSessionForDeviceID(deskID, true); })));
     EXPECT_TRUE(onDesk(credential));
 
     Path bag;
@@ -357,7 +366,7 @@ TEST_F(Sessions, OnlyAnUntouchedEnvelopeOfAKnownSenderOpens) {
     };
     const Uuid sender = bluetoothIDOf(watch);
     EXPECT_EQ(open(sealed, sender), "191");
-    onDesk([&](auto& keys) { keys.storeRangingKey(rangingKey, watchID); });
+    onDesk([&](auto& keys) { keys.secrets.storeRangingKey(rangingKey, watchID); });
     EXPECT_EQ(open(sealed, sender), plain);
     EXPECT_EQ(open(sealed, bluetoothIDOf(home.phone)), "191");
     EXPECT_EQ(open(sealed, Uuid()), "198");
@@ -379,7 +388,7 @@ TEST_F(Sessions, OnlyAnUntouchedEnvelopeOfAKnownSenderOpens) {
     const auto seal = [&](auto& keys) { return envelope::encrypted(inner, deskID, keys); };
     EXPECT_EQ(open(inner, sender), plain + " plain");
     EXPECT_FALSE(onWatch(seal));
-    onWatch([&](auto& keys) { keys.storeRangingKey(rangingKey, deskID); });
+    onWatch([&](auto& keys) { keys.secrets.storeRangingKey(rangingKey, deskID); });
     const Wrapper fresh = *onWatch(seal);
     EXPECT_EQ(open(fresh, sender), plain);
     EXPECT_EQ(fresh.dictionary().size(), 4u);

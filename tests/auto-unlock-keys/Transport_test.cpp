@@ -88,7 +88,9 @@ TEST_F(Transport, DropsAPairingRequestThatIsStale) {
         joinAll();
         return !primary->take().empty();
     };
-    const Task pairAnew = [&] { withKeys(watch, [&](auto& keys) { keys.storeEscrowSecret(Bytes{1}, "P", deskID); }); };
+    const Task pairAnew = [&] {
+        withKeys(watch, [&](auto& keys) { keys.secrets.storeEscrowSecret(Bytes{1}, "P", deskID); });
+    };
     EXPECT_TRUE(arrivesAfter(59s, [] {}));
     EXPECT_FALSE(arrivesAfter(60s, [] {}));
     EXPECT_FALSE(arrivesAfter(1s, pairAnew));
@@ -148,11 +150,11 @@ TEST_F(Transport, CarriesTheTriggerOverThePipe) {
 }
 
 struct DeviceLists : testing::Test, AutoUnlockWorld {
-    SDAutoUnlockTransport::Records eligible() {
-        return withTransport(desk, [](auto& transport) { return transport.autoUnlockEligibleDevices(); });
+    AutoUnlockDirectory::Records eligible() {
+        return withDirectory(desk, [](auto& directory) { return directory.autoUnlockEligibleDevices(); });
     }
     bool seenRecently() {
-        return withTransport(desk, [](auto& transport) { return transport.watches.watchSeenRecently(); });
+        return withDirectory(desk, [](auto& directory) { return directory.watches.watchSeenRecently(); });
     }
 
     TestDevice& desk = addUnlockDevice("Desk", "computer");
@@ -161,7 +163,7 @@ struct DeviceLists : testing::Test, AutoUnlockWorld {
 TEST_F(DeviceLists, AWatchIsEligibleAndAbleByItsVersion) {
     TestDevice& watch = addDevice("Watch", {"watch", kim});
     addDevice("Phone", {"phone", kim});
-    withKeys(desk, [&](auto& keys) { keys.storeRangingKey(Bytes{1}, idOf(watch)); });
+    withKeys(desk, [&](auto& keys) { keys.secrets.storeRangingKey(Bytes{1}, idOf(watch)); });
     const auto abilities = [&] {
         std::string text;
         for (const SFAutoUnlockDevice& record : eligible())
@@ -179,7 +181,7 @@ TEST_F(DeviceLists, AWatchIsEligibleAndAbleByItsVersion) {
         EXPECT_EQ(abilities(), wanted);
     }
 
-    withKeys(desk, [&](auto& keys) { keys.addDeviceIDMissingSessionKey(idOf(watch)); });
+    withKeys(desk, [&](auto& keys) { keys.secrets.addDeviceIDMissingSessionKey(idOf(watch)); });
     desk.setPreference("AUConnectionCacheEnabled", true);
     EXPECT_EQ(abilities(), "Cuffin direct advertises");
     desk.setFact(facts::internalBuild, true);
@@ -211,14 +213,14 @@ TEST_F(DeviceLists, AWatchThatHasGoneIsRememberedForFourWeeks) {
 
 TEST_F(DeviceLists, CloudPairingBacksOffOverARestart) {
     const auto mayRetry = [&] {
-        return withTransport(desk, [](auto& transport) {
-            const CloudPairRetries& retries = transport.cloudPairRetries;
+        return withDirectory(desk, [](auto& directory) {
+            const CloudPairRetries& retries = directory.cloudPairRetries;
             return std::pair(retries.canRetryCloudPairingForDeviceID("W", true),
                              retries.canRetryCloudPairingForDeviceID("W", false));
         });
     };
     EXPECT_EQ(mayRetry(), std::pair(true, true));
-    withTransport(desk, [](auto& transport) { transport.cloudPairRetries.updateRetryDatesForDeviceIDs({"W"}); });
+    withDirectory(desk, [](auto& directory) { directory.cloudPairRetries.updateRetryDatesForDeviceIDs({"W"}); });
     conveydOf(desk).restart();
     EXPECT_EQ(mayRetry(), std::pair(false, false));
     world.advance(901s);

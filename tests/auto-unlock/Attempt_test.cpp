@@ -243,7 +243,7 @@ TEST_F(Attempt, LocksAgainWhenItCannotConfirm) {
         return error.code;
     };
     const auto forgetKey = [&](TestDevice& device, TestDevice& peer) {
-        withKeys(device, [&](auto& keys) { keys.deleteRangingKeyForDeviceID(idOf(peer)); });
+        withKeys(device, [&](auto& keys) { keys.secrets.deleteRangingKeyForDeviceID(idOf(peer)); });
     };
     EXPECT_EQ(codeAfter([&] { cut(desk, watch); }), 136);
     EXPECT_EQ(codeAfter([&] { forgetKey(desk, watch); }), 189);
@@ -275,10 +275,10 @@ TEST_F(Attempt, DoesNotUnlockForAWatchThatIsDisabledWhileItRuns) {
 TEST_F(Attempt, DoesNotUnlockOnceTheWatchsKeyIsReplaced) {
     expectUnlockAndLock();
     unlock(desk);
-    const Bytes otherKey = *withKeys(phone, [](auto& keys) { return keys.localLTK(); });
+    const Bytes otherKey = *withKeys(phone, [](auto& keys) { return keys.ltks.localLTK(); });
     withKeys(desk, [&](auto& keys) {
         ASSERT_TRUE(unlockKeychain::storeLongTermKey(unlockKeychain::newLTKInfo(otherKey, {}), idOf(watch), "Watch"));
-        keys.checkRemoteLTKForDeviceID(idOf(watch));
+        keys.ltks.checkRemoteLTKForDeviceID(idOf(watch));
     });
     lock(desk);
     EXPECT_EQ(failureCode(), 117);

@@ -46,7 +46,8 @@ TEST_F(Enabling, TakesFourMessagesOfOneSession) {
         if (message.type < 200) EXPECT_EQ(message.wrapper.sessionID.get(), messages.front().wrapper.sessionID.get());
     EXPECT_TRUE(saysOn(watch));
     EXPECT_TRUE(holdsSecrets(watch));
-    EXPECT_EQ(withKeys(desk, [&](auto& keys) { return keys.companionIDForWatchID(idOf(watch)); }), idOf(phone));
+    EXPECT_EQ(withKeys(desk, [&](auto& keys) { return keys.pairings.companionIDForWatchID(idOf(watch)); }),
+              idOf(phone));
     ASSERT_EQ(setupRecords().size(), 1u);
     EXPECT_EQ(setupRecords()[0].at("setupSucceeded"), Value(true));
     EXPECT_EQ(setupRecords()[0].at("receivedSetupACK"), Value(true));
@@ -178,7 +179,7 @@ TEST_F(Enabling, TellsWhyThePhoneCannotBringTheKeys) {
 }
 
 TEST_F(Enabling, FailsWithAnotherDevicesKeyInPlaceOfTheWatchs) {
-    const Bytes otherKey = *withKeys(phone, [](auto& keys) { return keys.localLTK(); });
+    const Bytes otherKey = *withKeys(phone, [](auto& keys) { return keys.ltks.localLTK(); });
     withKeys(desk, [&](auto&) {
         ASSERT_TRUE(unlockKeychain::storeLongTermKey(unlockKeychain::newLTKInfo(otherKey, {}), idOf(watch), "Watch"));
     });
@@ -272,7 +273,7 @@ TEST_F(Enabling, DisablingReachesAWatchThatWasAway) {
 
 TEST_F(Enabling, DisableMessagesCountOnlyForTheirOwnPairing) {
     ASSERT_FALSE(enable(watch).error);
-    const auto pairingID = withKeys(desk, [&](auto& keys) { return keys.pairingIDForWatchID(idOf(watch)); });
+    const auto pairingID = withKeys(desk, [&](auto& keys) { return keys.pairings.pairingIDForWatchID(idOf(watch)); });
     const auto send = [&](TestDevice& from, TestDevice& to, const std::optional<std::string>& named) {
         withManager(from, [&](auto& manager) { manager.sendDisableMessageToDeviceID(idOf(to), named); });
         world.settle();

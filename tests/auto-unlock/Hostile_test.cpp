@@ -324,7 +324,8 @@ TEST_F(Hostile, AWatchOpensSessionsOnlyForItsComputers) {
 
     // From here on the phone has a session key too.
     for (const auto& [holder, peer] : {std::pair{&watch, &phone}, {&phone, &watch}})
-        withKeys(*holder, [&, peer = peer](auto& keys) { keys.storeRangingKey(SecureBytes(32, 5), idOf(*peer)); });
+        withKeys(*holder,
+                 [&, peer = peer](auto& keys) { keys.secrets.storeRangingKey(SecureBytes(32, 5), idOf(*peer)); });
     SDAutoUnlockSessionWrapper spoiled = opening;
     spoiled.senderID = SDAutoUnlockDataFromUUID(*Uuid::parse(idOf(phone)));
     fromDesk(spoiled);

@@ -26,8 +26,8 @@ struct Relay : testing::Test, UnlockHome {
         enableAndLock();
         watch.setPreference("AUCachedVKXSessionsEnabled", true);
         withKeys(watch, [&](auto& keys) {
-            keys.reloadVKXCaches();
-            firstStep = *keys.vkxCacheForDeviceID(idOf(desk))->escrowFirstStepData();
+            keys.sessions.reloadVKXCaches();
+            firstStep = *keys.sessions.vkxCacheForDeviceID(idOf(desk))->escrowFirstStepData();
         });
         onFrames(phone, [](Parts& parts, const UnlockFrame& frame) {
             if (frame.wrapper.useProxy) parts.keySessions.createKeySessionWithBLEDevice(frame);
@@ -86,7 +86,7 @@ TEST_F(Relay, AnswersFromWhatTheWatchHasPreparedOnce) {
     withParts(watch, [&](Parts& parts) {
         parts.ownInfo.storeWatchZPLKInfoCache();
         info.zplkInfo = parts.ownInfo.watchZPLKInfoCache()->data();
-        info.cachedKeyExchangeData = parts.context->keys->serializedExchangeRequests();
+        info.cachedKeyExchangeData = parts.context->keys->sessions.serializedExchangeRequests();
         parts.context->transport->sendPayload(
             {info.data(), std::string(QDNDefaultPairedDevice), SDAutoUnlockMessageTypeWatchInfo}, {});
     });

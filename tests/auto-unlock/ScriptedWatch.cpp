@@ -55,8 +55,9 @@ std::optional<SDAutoUnlockSessionWrapper> ScriptedWatch::last(SDAutoUnlockMessag
 SDAutoUnlockZPLKInfo ScriptedWatch::info() {
     return conveyd_.run([&] {
         const std::string lock = home_.idOf(home_.desk);
-        inside_->session = type_ == AttemptType::unlock ? inside_->keys->vkxAuthSessionForDeviceID(lock, true, true)
-                                                        : inside_->keys->vkxAuthorizationSessionForDeviceID(lock, true);
+        inside_->session = type_ == AttemptType::unlock
+                               ? inside_->keys->sessions.vkxAuthSessionForDeviceID(lock, true, true)
+                               : inside_->keys->sessions.vkxAuthorizationSessionForDeviceID(lock, true);
         SDAutoUnlockZPLKInfo info;
         info.version = 3;
         info.zplkInfo = SDAutoUnlockZPLKInfoDataForDictionary(wifi::linkInformation(Facts()));

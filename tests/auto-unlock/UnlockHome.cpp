@@ -151,8 +151,8 @@ bool UnlockHome::saysOn(const TestDevice& key) {
 
 bool UnlockHome::holdsSecrets(const TestDevice& key) {
     return withKeys(key, [&](auto& keys) {
-        const bool secret = keys.escrowSecretExistsForDevice(idOf(desk));
-        CHECK(secret == keys.rangingKeyForDeviceID(idOf(desk)).has_value());
+        const bool secret = keys.secrets.escrowSecretExistsForDevice(idOf(desk));
+        CHECK(secret == keys.secrets.rangingKeyForDeviceID(idOf(desk)).has_value());
         return secret;
     });
 }

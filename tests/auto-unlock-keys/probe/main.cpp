@@ -1,9 +1,10 @@
-// keys-probe stir WATCH_ID: on a computer, in conveyd's place, uses keys and transport from several threads at once
-// until its input ends. Ends with status 0 when each of them has gone on to the last.
+// keys-probe stir WATCH_ID: on a computer, in conveyd's place, uses keys, transport and directory from several threads
+// at once until its input ends. Ends with status 0 when each of them has gone on to the last.
 #include <unistd.h>
 
 #include <cstdio>
 
+#include "Daemon/auto-unlock-keys/AutoUnlockDirectory.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockEncryptedEnvelope.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockVKXManager.h"
@@ -26,7 +27,7 @@ struct Stirrer final : SDAutoUnlockTransportClient, std::enable_shared_from_this
     explicit Stirrer(std::string watchID) : watchID(std::move(watchID)) {}
 
     void transportDidChangeDevices() override {
-        if (const auto record = transport->autoUnlockDeviceForDeviceID(watchID))
+        if (const auto record = directory->autoUnlockDeviceForDeviceID(watchID))
             say("version " + std::to_string(record->majorOSVersion));
     }
 
@@ -34,25 +35,25 @@ struct Stirrer final : SDAutoUnlockTransportClient, std::enable_shared_from_this
         const Uuid bluetoothID = transport->bluetoothIDForQDNID(watchID).value();
         return {
             [this] {
-                transport->autoUnlockEligibleDevices();
-                transport->enabledAutoUnlockDevicesUsingCache(SDAutoUnlockTransport::Cached::yes);
+                directory->autoUnlockEligibleDevices();
+                directory->enabledAutoUnlockDevicesUsingCache(AutoUnlockDirectory::Cached::yes);
             },
             [this] {
-                transport->updateApproveBluetoothIDs();
-                transport->approveBluetoothIDs();
-                transport->watches.watchSeenRecently();
+                directory->updateApproveBluetoothIDs();
+                directory->approveBluetoothIDs();
+                directory->watches.watchSeenRecently();
             },
             [this] {
-                CHECK(keys->storeRangingKey(Bytes(32, 1), watchID));
-                keys->deleteRangingKeyForDeviceID(watchID);
+                CHECK(keys->secrets.storeRangingKey(Bytes(32, 1), watchID));
+                keys->secrets.deleteRangingKeyForDeviceID(watchID);
             },
             [this, bluetoothID] {
                 if (const auto sealed = envelope::encrypted({}, watchID, *keys))
                     (void)envelope::readFromBLE(sealed->data(), bluetoothID, *keys);
             },
             [this] {
-                keys->resignRemoteLTKForDeviceID(watchID);
-                keys->setCompanionID("phone", watchID);
+                keys->ltks.resignRemoteLTKForDeviceID(watchID);
+                keys->pairings.setCompanionID("phone", watchID);
                 keys->state();
             },
         };
@@ -81,12 +82,13 @@ struct Stirrer final : SDAutoUnlockTransportClient, std::enable_shared_from_this
         }
         stopping = true;
         for (std::size_t count = 0; count < all.size(); ++count) ended.wait();
-        Program::current().exit(keys->ltkExistsForKeyDevice(watchID) ? 0 : 1);
+        Program::current().exit(keys->ltks.ltkExistsForKeyDevice(watchID) ? 0 : 1);
     }
 
     const std::string watchID;
     const std::shared_ptr<SDAutoUnlockTransport> transport = SDAutoUnlockTransport::sharedTransport();
     const std::shared_ptr<SDAutoUnlockVKXManager> keys = SDAutoUnlockVKXManager::sharedManager();
+    const std::shared_ptr<AutoUnlockDirectory> directory = AutoUnlockDirectory::sharedDirectory();
     std::atomic<bool> stopping = false;
 };
 
