@@ -53,16 +53,28 @@ Error disabledError() { return SFUnlockErrorWithCode(kSFUnlockErrorDisabled, "Pa
 
 }  // namespace
 
+UnlockTimer::UnlockTimer(std::shared_ptr<Queue> queue, Task timedOut)
+    : timer_(std::move(queue), [timedOut = std::move(timedOut)] {
+          paired_unlock_log.notice("Session timer fired, resetting state");
+          timedOut();
+      }) {}
+
+void UnlockTimer::restartUnlockTimer(Instant time) {
+    paired_unlock_log.notice("restartUnlockTimer");
+    timer_.armAt(time);
+}
+
+void UnlockTimer::invalidateUnlockTimer() {
+    paired_unlock_log.notice("invalidateUnlockTimer");
+    timer_.cancel();
+}
+
 SDUnlockSessionManager::SDUnlockSessionManager(std::string className)
     : queue(SFMainQueue()),
       monitor(SDStatusMonitor::sharedMonitor()),
       className_(std::move(className)),
       registry_(ZUDudiveDodoziDazazere::sharedInstance()),
-      securityManager_(std::make_shared<SDUnlockSecurityManager>()),
-      unlockTimer_(queue, [this] {
-          paired_unlock_log.notice("Session timer fired, resetting state");
-          resetAndClearState();
-      }) {}
+      securityManager_(std::make_shared<SDUnlockSecurityManager>()) {}
 
 SDUnlockSessionManager::~SDUnlockSessionManager() = default;
 
@@ -111,15 +123,16 @@ std::string SDUnlockSessionManager::debugLine(std::string_view title, bool flag)
 }
 
 std::vector<std::string> SDUnlockSessionManager::generateDebugInfo() {
+    const SessionIDs sessions = sessionIDs();
     return {debugLine("Unlock Enabled", unlockEnabled()),
             debugLine("Local Long Term Key Exists", !securityManager_->keys.localLongTermKey().empty()),
             debugLine("Remote Long Term Key Exists", !securityManager_->keys.remoteLongTermKey().empty()),
             formatText("Device Key Bag State:%ld", monitor->deviceKeyBagState()),
             formatText("VKX Key Bag State:%d", securityManager_->lockState()),
             debugLine("Device Nearby", qdnController.isDefaultPairedDeviceNearby()),
-            formatText("Setup VKX Session ID:%ld", setupAuthSession.vkxSessionID()),
-            formatText("Unlock VKX Session ID:%ld", unlockAuthSession.vkxSessionID()),
-            formatText("Stash VKX Session ID:%ld", stashBagSession.vkxSessionID()),
+            formatText("Setup VKX Session ID:%ld", sessions.setup),
+            formatText("Unlock VKX Session ID:%ld", sessions.unlock),
+            formatText("Stash VKX Session ID:%ld", sessions.stash),
             formatText("Tinary Registry State:%d", pairingCompatibilityState()),
             debugLine("Device Paired", deviceIsPaired())};
 }
@@ -210,40 +223,12 @@ void SDUnlockSessionManager::postStateChanged() const {
                                        DistributedCenter::Delivery::immediate);
 }
 
-void SDUnlockSessionManager::resetSetupState() { setupAuthSession = {}; }
-
-void SDUnlockSessionManager::resetState() {
-    unlockAuthSession = {};
-    invalidateUnlockTimer();
-}
-
-void SDUnlockSessionManager::resetAndClearState() { resetState(); }
-
-void SDUnlockSessionManager::resetStashState() { stashBagSession = {}; }
-
-void SDUnlockSessionManager::resetAll() {
-    resetSetupState();
-    resetAndClearState();
-    resetStashState();
-}
-
-void SDUnlockSessionManager::restartUnlockTimer(Instant time) {
-    paired_unlock_log.notice("restartUnlockTimer");
-    unlockTimer_.armAt(time);
-}
-
-void SDUnlockSessionManager::invalidateUnlockTimer() {
-    paired_unlock_log.notice("invalidateUnlockTimer");
-    unlockTimer_.cancel();
-}
-
 void SDUnlockSessionManager::sendResetMessage(std::uint32_t sessionID, std::uint32_t reason) {
     SDUnlockReset message;
     message.sessionID = sessionID;
     message.resetReason = reason;
     send(SDUnlockMessageType::reset, message,
          [](const Error&) { paired_unlock_log.error("Failed to send device reset message"); });
-    resetAndClearState();
 }
 
 void SDUnlockSessionManager::sendDisableMessage() {

@@ -32,9 +32,21 @@ private:
     Lifetime lifetime_;
 };
 
-// What the two ends of paired unlock have in common: the transport, the active pairing with its key material, the
-// key-store sessions of the three exchanges, and Reset and Disable. Each end owns small classes that run one exchange
-// each on top of this. Lives on the main queue, as long as the program.
+// The time that one unlock has, on either side. For the main queue.
+class UnlockTimer {
+public:
+    UnlockTimer(std::shared_ptr<Queue> queue, Task timedOut);
+
+    void restartUnlockTimer(Instant time);
+    void invalidateUnlockTimer();
+
+private:
+    Timer timer_;
+};
+
+// What the two ends of paired unlock have in common: the transport, the active pairing with its key material, and what
+// either end may tell the other at any time. Each end owns small classes that run one exchange each; these send and
+// hear through it, and use its keys. Lives on the main queue, as long as the program.
 class SDUnlockSessionManager : public SDUnlockQDNControllerDelegate {
 public:
     using ErrorHandler = SDUnlockQDNController::ErrorHandler;
@@ -62,17 +74,9 @@ public:
     void updateSecurityManagerIfNeeded();
 
     void enableUnlockPairing();
-    // Tells the peer nothing, and keeps the long-term keys. False: the secret or the record may still be there.
+    // Also ends the unlock that runs. Tells the peer nothing, and keeps the long-term keys. False: the secret or the
+    // record may still be there.
     bool disableUnlockPairing();
-
-    virtual void resetSetupState();
-    virtual void resetState();  // of the unlock exchange
-    virtual void resetAndClearState();
-    void resetStashState();
-    void resetAll();
-
-    void restartUnlockTimer(Instant time);
-    void invalidateUnlockTimer();
 
     // A send may fail before it returns: set state and timers first. Each type has its own route and time-out.
     template <class Message>
@@ -80,7 +84,7 @@ public:
         message.version = 1;
         sendRecord(type, message, std::move(failed));
     }
-    void sendResetMessage(std::uint32_t sessionID, std::uint32_t reason);  // and resets here
+    void sendResetMessage(std::uint32_t sessionID, std::uint32_t reason);
     void sendDisableMessage();
     std::uint32_t generateSessionID() const;
 
@@ -99,7 +103,6 @@ public:
     const std::shared_ptr<Queue> queue;
     const std::shared_ptr<SDStatusMonitor> monitor;
     SDUnlockQDNController qdnController{*this};
-    VKXSession setupAuthSession, unlockAuthSession, stashBagSession;
 
 protected:
     explicit SDUnlockSessionManager(std::string className);
@@ -110,6 +113,12 @@ protected:
     void observe(std::string_view name, std::function<void(const Notification&)> handler);
     virtual void devicesDidFailToPair(const Notification& notification) = 0;
 
+    struct SessionIDs {
+        vkx::SessionHandle setup, unlock, stash;
+    };
+    virtual SessionIDs sessionIDs() const = 0;  // of the exchanges that run
+
+    virtual void resetAndClearState() = 0;  // ends the unlock that runs, and forgets what the last one has left
     // Deletes what makes unlocking possible on this side, and answers whether it is gone.
     virtual bool deleteEnabledState() = 0;
     static void disableUnlockPairingForSecManager(const SDUnlockSecurityManager& manager);
@@ -128,6 +137,5 @@ private:
     const std::string className_;
     const std::shared_ptr<ZUDudiveDodoziDazazere> registry_;
     std::shared_ptr<SDUnlockSecurityManager> securityManager_;
-    Timer unlockTimer_;
     std::vector<Subscription> observers_;
 };

@@ -6,8 +6,8 @@
 #include "platform/keystore/DeviceLock.h"
 #include "vuvidir/Logs.h"
 
-KeySetup::KeySetup(SDUnlockSessionManager& manager, Task enabled)
-    : manager_(manager), enabled_(std::move(enabled)), sessionTimer_(manager.queue, [this] { closeSession(); }) {}
+KeySetup::KeySetup(SDUnlockSessionManager& manager, RemoteUnlock& unlock)
+    : manager_(manager), unlock_(unlock), sessionTimer_(manager.queue, [this] { reset(); }) {}
 
 template <class Message>
 void KeySetup::answer(SDUnlockMessageType type, Message message, std::uint32_t sessionID, const Error& error) {
@@ -16,13 +16,14 @@ void KeySetup::answer(SDUnlockMessageType type, Message message, std::uint32_t s
     manager_.send(type, message, lastSend_.onFailure([this](const Error&) { manager_.disableUnlockPairing(); }));
     if (!error) return;
     manager_.disableUnlockPairing();
-    closeSession();
+    reset();
 }
 
-void KeySetup::closeSession() {
+void KeySetup::reset() {
     lastSend_.forget();
     sessionTimer_.cancel();
-    manager_.resetSetupState();
+    setupAuthSession_ = {};
+    unlock_.useEscrowRecord = true;  // the token may be one for former keys
 }
 
 Result<void> KeySetup::requireUnlocked(const std::string& textSuffix) const {
@@ -83,14 +84,14 @@ Result<Bytes> KeySetup::handleEscrowSessionRequest() {
     const auto security = manager_.securityManager();
     if (!security->keys.ltksExist()) return SFUnlockErrorWithCode(kSFUnlockErrorNoKeys, "No long term keys");
 
-    VKXSession& session = manager_.setupAuthSession;
-    session = security->escrowCreationSessionAsOriginator(SDUnlockSecurityManager::Role::originator);
-    if (!session.sessionIsValid()) {
-        const bool badKeys = meansRefusedKey(session.status()) || session.status() == vkx::status::notPermitted;
+    setupAuthSession_ = security->escrowCreationSessionAsOriginator(SDUnlockSecurityManager::Role::originator);
+    if (!setupAuthSession_.sessionIsValid()) {
+        const vkx::Status status = setupAuthSession_.status();
+        const bool badKeys = meansRefusedKey(status) || status == vkx::status::notPermitted;
         return SFUnlockErrorWithCode(badKeys ? kSFUnlockErrorBadKeys : kSFUnlockErrorGeneric,
                                      "Failed to create session");
     }
-    if (auto token = session.stepSessionWithData()) return std::move(*token);
+    if (auto token = setupAuthSession_.stepSessionWithData()) return std::move(*token);
     return SFUnlockErrorWithCode(kSFUnlockErrorGeneric, "Could not setup escrow session");
 }
 
@@ -101,8 +102,9 @@ void KeySetup::handleCreateEscrowSecret(ByteView data) {
     if (token) {
         record.token = *token;
         manager_.enableUnlockPairing();
-        closeSession();
-        enabled_();
+        reset();
+        // A watch reports no lock while unlocking is off, so what we have heard before may be stale.
+        unlock_.remoteDeviceLocked = true;
     } else {
         paired_unlock_log.error("handleCreateEscrowSecret: %{public}@", token.error().text);
     }
@@ -115,16 +117,15 @@ Result<Bytes> KeySetup::createEscrowSecret(const SDUnlockSetupCreateSecret& mess
     if (!message.token.has()) return failure("No remote step data in message");
 
     const auto security = manager_.securityManager();
-    VKXSession& session = manager_.setupAuthSession;
-    auto token = session.stepSessionWithData(message.token.value());
-    if (!token && session.status() == vkx::status::badSignature) {
+    auto token = setupAuthSession_.stepSessionWithData(message.token.value());
+    if (!token && setupAuthSession_.status() == vkx::status::badSignature) {
         paired_unlock_log.error("Bad signature, deleting bad LTKs");
         security->keys.deleteLongTermKeys();
         return SFUnlockErrorWithCode(kSFUnlockErrorBadKeys, "Could not complete step");
     }
     if (!token) return failure("Could not complete step");
 
-    const auto secret = session.generateEscrowSecret();
+    const auto secret = setupAuthSession_.generateEscrowSecret();
     if (!secret) return failure("Failed to create escrow secret");
     if (!security->secret.storeEscrowData(*secret))
         return failure(formatText("Failed to store escrow secret (locked = %@)",

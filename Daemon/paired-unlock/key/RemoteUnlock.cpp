@@ -18,6 +18,9 @@ std::string SDUnlockSessionRecord::description() const {
                       unlockSessionID, expireTime.time_since_epoch().count(), keyData.size());
 }
 
+RemoteUnlock::RemoteUnlock(SDUnlockSessionManager& manager)
+    : manager_(manager), unlockTimer_(manager.queue, [this] { resetAndClearState(); }) {}
+
 // The flag is set first: a start that fails at once takes it back.
 void RemoteUnlock::keyBagDidUnlock() {
     unlockingForKeybagUnlock_ = true;
@@ -60,20 +63,19 @@ void RemoteUnlock::initiateRemoteUnlock() {
 void RemoteUnlock::beginAttempt() {
     manager_.updateSecurityManager();
     paired_unlock_log.notice("Using escrow record = %@", useEscrowRecord);
-    VKXSession& session = manager_.unlockAuthSession;
-    session = openSession();
-    if (!session.sessionIsValid()) {
-        const vkx::Status errorCode = session.status();
+    unlockAuthSession_ = openSession();
+    if (!unlockAuthSession_.sessionIsValid()) {
+        const vkx::Status errorCode = unlockAuthSession_.status();
         paired_unlock_log.error("Could not create VKX session (errorCode: %x)", errorCode);
-        manager_.resetState();
+        reset();
         if (!meansRefusedKey(errorCode) && errorCode != vkx::status::notPermitted) return;
         paired_unlock_log.fault("Local LTK corrupted. Deleting LTKs, disabling Unlock with Pellix");
         return giveUpKeys();
     }
-    const auto keyData = session.stepSessionWithData();
+    const auto keyData = unlockAuthSession_.stepSessionWithData();
     if (!keyData) {
         paired_unlock_log.error("Could not generate ephmeral key data");
-        return manager_.resetState();
+        return reset();
     }
     sessionRecord_ = {
         *keyData, manager_.generateSessionID(),
@@ -103,7 +105,7 @@ void RemoteUnlock::sendSessionKeyExchangeRequest() {
     request.sessionID = sessionRecord_->unlockSessionID;
     request.usingRecord = useEscrowRecord;
     request.key = sessionRecord_->keyData;
-    manager_.restartUnlockTimer(sessionRecord_->expireTime);
+    unlockTimer_.restartUnlockTimer(sessionRecord_->expireTime);
     manager_.send(SDUnlockMessageType::sessionKeyExchangeRequest, request, resetOnFailure());
 }
 
@@ -111,27 +113,27 @@ void RemoteUnlock::handleSessionKeyExchangeResponse(ByteView data) {
     const auto response = manager_.parseOrEmpty<SDUnlockSessionKeyExchangeResponse>(data);
     const bool isAwaited = unlockingState_ == SDUnlockKeyUnlockingStateEphemeralResponse;
     if (isAwaited && response.key.has()) return answerKey(response);
-    if (response.keyFailed) return useEscrowRecord ? manager_.resetState() : retryWithEscrowRecord();
+    if (response.keyFailed) return useEscrowRecord ? reset() : retryWithEscrowRecord();
 
     paired_unlock_log.error("Failed in exchange response (unlocking state = %d, has key = %@)", unlockingState_,
                             response.key.has());
-    manager_.sendResetMessage(response.sessionID, isAwaited ? SDUnlockResetReason::responseWithoutKey
-                                                            : SDUnlockResetReason::unexpectedResponse);
+    giveUp(response.sessionID,
+           isAwaited ? SDUnlockResetReason::responseWithoutKey : SDUnlockResetReason::unexpectedResponse);
 }
 
 void RemoteUnlock::answerKey(const SDUnlockSessionKeyExchangeResponse& response) {
     if (response.sessionID.has() && response.sessionID == sessionRecord_->unlockSessionID) {
-        const auto token = manager_.unlockAuthSession.stepSessionWithData(response.key.value());
+        const auto token = unlockAuthSession_.stepSessionWithData(response.key.value());
         if (token) return sendSessionAuthenticationToken(*token, response.sessionID);
         paired_unlock_log.error("Could not create auth token");
-        if (manager_.unlockAuthSession.status() != vkx::status::badSignature)
-            return manager_.sendResetMessage(response.sessionID, SDUnlockResetReason::authTokenNotMade);
+        if (unlockAuthSession_.status() != vkx::status::badSignature)
+            return giveUp(response.sessionID, SDUnlockResetReason::authTokenNotMade);
         paired_unlock_log.error("Bad signature for the auth step, disabling unlock. User will need to re-enable");
         return giveUpKeys();
     }
     paired_unlock_log.notice("Incorrect session ID (key ID: %ld, lock ID: %ld)", sessionRecord_->unlockSessionID,
                              response.sessionID.value());
-    manager_.restartUnlockTimer(manager_.queue->engine.now() + SDUnlockSessionResponseTimeout);
+    unlockTimer_.restartUnlockTimer(manager_.queue->engine.now() + SDUnlockSessionResponseTimeout);
 }
 
 void RemoteUnlock::sendSessionAuthenticationToken(const Bytes& token, std::uint32_t sessionID) {
@@ -139,21 +141,21 @@ void RemoteUnlock::sendSessionAuthenticationToken(const Bytes& token, std::uint3
     message.sessionID = sessionID;
     message.authToken = token;
     setUnlockingState(SDUnlockKeyUnlockingStateAuthConfirmation);
-    manager_.restartUnlockTimer(manager_.queue->engine.now() + SDUnlockSessionResponseTimeout);
+    unlockTimer_.restartUnlockTimer(manager_.queue->engine.now() + SDUnlockSessionResponseTimeout);
     manager_.send(SDUnlockMessageType::sessionAuthToken, message, resetOnFailure());
 }
 
 void RemoteUnlock::handleUnlockConfirmation(ByteView data) {
     const auto confirmation = manager_.parseOrEmpty<SDUnlockSessionConfirmation>(data);
     if (unlockingState_ == SDUnlockKeyUnlockingStateAuthConfirmation && confirmation.success &&
-        manager_.unlockAuthSession.confirmSession()) {
+        unlockAuthSession_.confirmSession()) {
         useEscrowRecord = false;
-        manager_.resetState();
+        reset();
         return paired_unlock_log.notice("UNLOCK CONFIRMED!");
     }
     if (useEscrowRecord) {
         paired_unlock_log.notice("Confirmation failed, resetting state");
-        return manager_.resetAndClearState();
+        return resetAndClearState();
     }
     if (sessionRecord_)
         paired_unlock_log.notice(
@@ -165,13 +167,18 @@ void RemoteUnlock::handleUnlockConfirmation(ByteView data) {
 // Only what was running: no message may make an idle phone unlock the watch.
 void RemoteUnlock::retryWithEscrowRecord() {
     if (!sessionRecord_) return;
-    manager_.resetAndClearState();
+    resetAndClearState();
     initiateRemoteUnlock();
 }
 
 void RemoteUnlock::handleResetState(ByteView data) {
     const auto reset = manager_.parseOrEmpty<SDUnlockReset>(data);
-    if (!sessionRecord_ || sessionRecord_->unlockSessionID == reset.sessionID) manager_.resetAndClearState();
+    if (!sessionRecord_ || sessionRecord_->unlockSessionID == reset.sessionID) resetAndClearState();
+}
+
+void RemoteUnlock::giveUp(std::uint32_t sessionID, std::uint32_t resetReason) {
+    manager_.sendResetMessage(sessionID, resetReason);
+    resetAndClearState();
 }
 
 void RemoteUnlock::giveUpKeys() {
@@ -180,11 +187,18 @@ void RemoteUnlock::giveUpKeys() {
     manager_.securityManager()->keys.deleteLongTermKeys();
 }
 
-void RemoteUnlock::forgetAttempt() {
+void RemoteUnlock::reset() {
     lastSend_.forget();
     sessionRecord_.reset();
     unlockingForKeybagUnlock_ = false;
     setUnlockingState(SDUnlockKeyUnlockingStateIdle);
+    unlockAuthSession_ = {};
+    unlockTimer_.invalidateUnlockTimer();
+}
+
+void RemoteUnlock::resetAndClearState() {
+    useEscrowRecord = true;
+    reset();
 }
 
 void RemoteUnlock::setUnlockingState(SDUnlockKeyUnlockingState state) {
@@ -193,5 +207,5 @@ void RemoteUnlock::setUnlockingState(SDUnlockKeyUnlockingState state) {
 }
 
 SDUnlockSessionManager::ErrorHandler RemoteUnlock::resetOnFailure() {
-    return lastSend_.onFailure([this](const Error&) { manager_.resetAndClearState(); });
+    return lastSend_.onFailure([this](const Error&) { resetAndClearState(); });
 }

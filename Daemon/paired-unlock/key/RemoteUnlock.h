@@ -23,7 +23,7 @@ struct SDUnlockSessionRecord {
 // by the key manager.
 class RemoteUnlock {
 public:
-    explicit RemoteUnlock(SDUnlockSessionManager& manager) : manager_(manager) {}
+    explicit RemoteUnlock(SDUnlockSessionManager& manager);
 
     void keyBagDidUnlock();
     void screenDidUnlock();
@@ -32,8 +32,11 @@ public:
     void handleUnlockConfirmation(ByteView data);
     void handleResetState(ByteView data);
 
-    void forgetAttempt();  // its session and timer are the manager's to reset
+    void reset();               // ends the attempt
+    void resetAndClearState();  // and the next one begins with the escrow secret
+
     SDUnlockKeyUnlockingState unlockingState() const { return unlockingState_; }
+    const VKXSession& session() const { return unlockAuthSession_; }
 
     bool useEscrowRecord = true;
     bool remoteDeviceLocked = true;  // as far as we know
@@ -47,6 +50,7 @@ private:
     void answerKey(const SDUnlockSessionKeyExchangeResponse& response);
     void sendSessionAuthenticationToken(const Bytes& token, std::uint32_t sessionID);
     void retryWithEscrowRecord();
+    void giveUp(std::uint32_t sessionID, std::uint32_t resetReason);
     void giveUpKeys();
     void setUnlockingState(SDUnlockKeyUnlockingState state);
     SDUnlockSessionManager::ErrorHandler resetOnFailure();
@@ -55,5 +59,7 @@ private:
     SDUnlockKeyUnlockingState unlockingState_ = SDUnlockKeyUnlockingStateIdle;
     std::optional<SDUnlockSessionRecord> sessionRecord_;  // unless idle
     bool unlockingForKeybagUnlock_ = false;
+    VKXSession unlockAuthSession_;
+    UnlockTimer unlockTimer_;
     LastSend lastSend_;
 };

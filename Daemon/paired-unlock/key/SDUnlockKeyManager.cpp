@@ -11,8 +11,6 @@ std::shared_ptr<SDUnlockKeyManager> SDUnlockKeyManager::sharedKeyManager() {
 
 SDUnlockKeyManager::SDUnlockKeyManager()
     : SDUnlockSessionManager("SDUnlockKeyManager"),
-      // A watch reports no lock while unlocking is off, so what we have heard before may be stale.
-      setup_(*this, [this] { unlock_.remoteDeviceLocked = true; }),
       state_(*this, [this](bool enabledOnWatch) { syncUnlockEnabled(enabledOnWatch); }) {}
 
 void SDUnlockKeyManager::published() {
@@ -109,7 +107,7 @@ void SDUnlockKeyManager::handleRemoteLockStateChanged(ByteView data) {
     }
     paired_unlock_log.notice(report.unlocked ? "Lock device is unlocked" : "Lock device is locked");
     unlock_.remoteDeviceLocked = !report.unlocked;
-    if (report.unlocked) resetState();
+    if (report.unlocked) unlock_.reset();
 }
 
 void SDUnlockKeyManager::syncUnlockEnabled(bool enabledOnWatch) {
@@ -167,10 +165,14 @@ void SDUnlockKeyManager::pairingEnded(const Notification& notification, std::str
 
 void SDUnlockKeyManager::handleActiveDeviceUpdated() {
     unlock_.remoteDeviceLocked = true;
-    setup_.closeSession();
-    resetAndClearState();
+    setup_.reset();
+    unlock_.resetAndClearState();
     dropSecurityManager();
     updateSecurityManager();
+}
+
+SDUnlockSessionManager::SessionIDs SDUnlockKeyManager::sessionIDs() const {
+    return {setup_.session().vkxSessionID(), unlock_.session().vkxSessionID(), stash_.session().vkxSessionID()};
 }
 
 // The legacy item counts as the active watch's secret.
@@ -183,19 +185,4 @@ bool SDUnlockKeyManager::deleteEnabledState() {
 void SDUnlockKeyManager::disableUnlockPairingForSecurityManager(const SDUnlockSecurityManager& manager) {
     manager.secret.deleteEscrowData();
     disableUnlockPairingForSecManager(manager);
-}
-
-void SDUnlockKeyManager::resetSetupState() {
-    unlock_.useEscrowRecord = true;
-    SDUnlockSessionManager::resetSetupState();
-}
-
-void SDUnlockKeyManager::resetState() {
-    unlock_.forgetAttempt();
-    SDUnlockSessionManager::resetState();
-}
-
-void SDUnlockKeyManager::resetAndClearState() {
-    unlock_.useEscrowRecord = true;
-    SDUnlockSessionManager::resetAndClearState();
 }

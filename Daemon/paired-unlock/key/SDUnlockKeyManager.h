@@ -36,15 +36,14 @@ private:
     void pairingEnded(const Notification& notification, std::string_view lineWithoutDevice);
     void handleActiveDeviceUpdated();
 
+    SessionIDs sessionIDs() const override;
+    void resetAndClearState() override { unlock_.resetAndClearState(); }
     bool deleteEnabledState() override;
     static void disableUnlockPairingForSecurityManager(const SDUnlockSecurityManager& manager);
-    void resetSetupState() override;
-    void resetState() override;
-    void resetAndClearState() override;
 
     KeyTransfer transfer_{*this};
-    KeySetup setup_;
     RemoteUnlock unlock_{*this};
+    KeySetup setup_{*this, unlock_};
     StashRequest stash_{*this};
     StateRequest state_;
 };

@@ -21,8 +21,8 @@ bool StashRequest::initiateStashBagCreation() {
     const auto security = manager_.securityManager();
     const SecureBytes secret = security->secret.escrowData();
     if (secret.empty()) return false;
-    manager_.stashBagSession = security->stashBagSessionAsOriginator(SDUnlockSecurityManager::Role::originator, secret);
-    const auto key = manager_.stashBagSession.stepSessionWithData();
+    stashBagSession_ = security->stashBagSessionAsOriginator(SDUnlockSecurityManager::Role::originator, secret);
+    const auto key = stashBagSession_.stepSessionWithData();
     if (!key) return false;
 
     SDUnlockStashKeyExchangeRequest request;
@@ -39,7 +39,7 @@ void StashRequest::handleStashKeyExchangeResponse(ByteView data) {
         paired_unlock_log.error("Error in stash key response = %d", code);
         return notifyStashStateWithError(SFUnlockErrorWithCode(code, "Error getting repsonse key"));
     }
-    const auto token = manager_.stashBagSession.stepSessionWithData(response.key.value());
+    const auto token = stashBagSession_.stepSessionWithData(response.key.value());
     if (!token) {
         paired_unlock_log.error("Failed to create stash token");
         return notifyStashStateWithError(SFUnlockErrorWithCode(kSFUnlockErrorGeneric, "Error creating stash token"));
@@ -65,8 +65,12 @@ SDUnlockSessionManager::ErrorHandler StashRequest::restartStashTimer() {
 
 void StashRequest::notifyStashStateWithError(const Error& error) {
     paired_unlock_log.notice("Calling stash handler with error = %@", error);
+    reset();
+    for (const auto& handler : std::exchange(stashHandlers_, {})) handler(!error, error);
+}
+
+void StashRequest::reset() {
     lastSend_.forget();
     stashTimer_.cancel();
-    manager_.resetStashState();
-    for (const auto& handler : std::exchange(stashHandlers_, {})) handler(!error, error);
+    stashBagSession_ = {};
 }

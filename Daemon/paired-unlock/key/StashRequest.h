@@ -12,13 +12,17 @@ public:
     void handleStashKeyExchangeResponse(ByteView data);
     void handleStashConfirmation(ByteView data);
 
+    const VKXSession& session() const { return stashBagSession_; }
+
 private:
     bool initiateStashBagCreation();
     SDUnlockSessionManager::ErrorHandler restartStashTimer();  // and answers the handler of the send that follows
     void notifyStashStateWithError(const Error& error);
+    void reset();
 
     SDUnlockSessionManager& manager_;
     std::vector<SFUnlockProtocol::FlagReply> stashHandlers_;
+    VKXSession stashBagSession_;
     Timer stashTimer_;
     LastSend lastSend_;
 };

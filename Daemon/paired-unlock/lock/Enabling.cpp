@@ -86,7 +86,7 @@ void Enabling::enableUnlockForcingLTKTransfer(Force force) {
 bool Enabling::retryWithNewKeys(std::string_view logLine) {
     if (!std::exchange(canRetrySetup_, false)) return false;
     paired_unlock_log.notice(logLine);
-    manager_.resetSetupState();
+    setupAuthSession_ = {};
     enableUnlockForcingLTKTransfer(Force::yes);
     return true;
 }
@@ -144,15 +144,15 @@ void Enabling::handleEscrowSessionRequest(const SDUnlockSetupSessionCreated& cre
             !security->keys.remoteLongTermKey().empty());
         return failAndTellPhone(kSFUnlockErrorBadMessage, "Missing information to created session");
     }
-    VKXSession& session = manager_.setupAuthSession;
-    session = security->escrowCreationSessionAsOriginator(SDUnlockSecurityManager::Role::responder);
-    if (!session.sessionIsValid()) {
+    setupAuthSession_ = security->escrowCreationSessionAsOriginator(SDUnlockSecurityManager::Role::responder);
+    if (!setupAuthSession_.sessionIsValid()) {
         paired_unlock_log.error("Failed to create session");
-        if (meansRefusedKey(session.status()) && retryWithNewKeys("Own LTKs are refused, enabling with new keys"))
+        if (meansRefusedKey(setupAuthSession_.status()) &&
+            retryWithNewKeys("Own LTKs are refused, enabling with new keys"))
             return;
         return failAndTellPhone(kSFUnlockErrorGeneric, "Could not create escrow session");
     }
-    const auto stepData = session.stepSessionWithData(created.token.value());
+    const auto stepData = setupAuthSession_.stepSessionWithData(created.token.value());
     if (!stepData) {
         paired_unlock_log.error("Could not setup escrow session");
         return failAndTellPhone(kSFUnlockErrorGeneric, "Could not step escrow session");
@@ -172,12 +172,11 @@ void Enabling::handleSetupCreateRecord(ByteView data) {
         paired_unlock_log.error("Creating escrow record failed = %@", record);
         return failAndTellPhone(codeOrBadMessage(record.errorCode), "Error occured on the lock side");
     }
-    VKXSession& session = manager_.setupAuthSession;
-    if (!session.stepSessionWithData(record.token.value())) {
+    if (!setupAuthSession_.stepSessionWithData(record.token.value())) {
         paired_unlock_log.error("Final step failed");
         return failAndTellPhone(kSFUnlockErrorGeneric, "Could not complete final step");
     }
-    if (session.finalizeEscrowPairing(passcode_) != 0)
+    if (setupAuthSession_.finalizeEscrowPairing(passcode_) != 0)
         return failAndTellPhone(kSFUnlockErrorGeneric, kSFUnlockPasscodeRefusedText);
     notifyEnableStateWithError({});
     manager_.enableUnlockPairing();
@@ -231,12 +230,16 @@ void Enabling::failAndTellPhone(std::int64_t code, std::string_view text) {
 void Enabling::notifyEnableStateWithError(const Error& error) {
     paired_unlock_log.notice("Notifying client with error = %@", error);
     if (error) manager_.disableUnlockPairing();
+    reset();
+    if (std::exchange(preventingExitForSetup_, false)) allowExitTimer_.arm(allowExitDelay);
+    std::exchange(enableHandler_, nullptr)(!error, error);
+}
+
+void Enabling::reset() {
     lastSend_.forget();
     enableTimer_.cancel();
     tempLongTermKey_.clear();
     passcode_ = SecureBytes();
     canRetrySetup_ = true;
-    manager_.resetSetupState();
-    if (std::exchange(preventingExitForSetup_, false)) allowExitTimer_.arm(allowExitDelay);
-    std::exchange(enableHandler_, nullptr)(!error, error);
+    setupAuthSession_ = {};
 }

@@ -17,6 +17,7 @@ public:
     void pairingEnded();  // turns unlocking off also when no request runs
 
     bool hasKeyOutstanding() const { return !tempLongTermKey_.empty(); }
+    const VKXSession& session() const { return setupAuthSession_; }
 
 private:
     enum class Force { no, yes };
@@ -34,6 +35,7 @@ private:
                                                                        std::string_view failureFormat);
 
     void notifyEnableStateWithError(const Error& error);
+    void reset();
     void failAndTellPhone(std::int64_t code, std::string_view text);
 
     SDUnlockSessionManager& manager_;
@@ -43,6 +45,7 @@ private:
     Bytes tempLongTermKey_;
     std::uint32_t sessionID_ = 0;
     bool canRetrySetup_ = false, preventingExitForSetup_ = false;
+    VKXSession setupAuthSession_;
     Timer enableTimer_, allowExitTimer_;
     LastSend lastSend_;
 };

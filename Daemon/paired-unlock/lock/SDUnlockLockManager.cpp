@@ -46,7 +46,7 @@ std::vector<std::string> SDUnlockLockManager::generateDebugInfo() {
 void SDUnlockLockManager::didReceiveProtoData(ByteView data, std::uint16_t type) {
     using enum SDUnlockMessageType;
     switch (static_cast<SDUnlockMessageType>(type)) {
-        case reset: parse<SDUnlockReset>(data); return resetAndClearState();
+        case reset: parse<SDUnlockReset>(data); return unlock_.reset();
         case disable:
             parse<SDUnlockDisable>(data);
             disableUnlockPairing();
@@ -87,7 +87,7 @@ void SDUnlockLockManager::handleSessionKeyExchangeRequest(ByteView data) {
 void SDUnlockLockManager::handleSessionAuthToken(ByteView data) {
     if (localDeviceLocked()) return unlock_.handleSessionAuthToken(data);
     paired_unlock_log.notice("Ignoring auth token, device unlocked");
-    resetState();
+    unlock_.reset();
     sendDeviceLockStateChanged(true);
 }
 
@@ -157,12 +157,16 @@ void SDUnlockLockManager::pairingEnded() {
     enabling_.pairingEnded();
 }
 
+void SDUnlockLockManager::resetAll() {
+    unlock_.reset();
+    stash_.reset();
+}
+
+SDUnlockSessionManager::SessionIDs SDUnlockLockManager::sessionIDs() const {
+    return {enabling_.session().vkxSessionID(), unlock_.session().vkxSessionID(), stash_.session().vkxSessionID()};
+}
+
 bool SDUnlockLockManager::deleteEnabledState() {
     sentLockedState_ = false;
     return securityManager()->resetEscrowRecord();
-}
-
-void SDUnlockLockManager::resetState() {
-    unlock_.forgetExchange();
-    SDUnlockSessionManager::resetState();
 }

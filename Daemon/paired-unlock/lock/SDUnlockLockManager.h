@@ -20,6 +20,7 @@ public:
 protected:
     void keyBagLockStateChange();
     void pairingEnded();  // the one of the security manager
+    void resetAll();
 
 private:
     void didReceiveProtoData(ByteView data, std::uint16_t type) override;
@@ -35,8 +36,9 @@ private:
     void sendDeviceLockStateChanged(bool unlocked);
 
     void devicesDidFailToPair(const Notification&) override;
+    SessionIDs sessionIDs() const override;
+    void resetAndClearState() override { unlock_.reset(); }
     bool deleteEnabledState() override;
-    void resetState() override;
 
     const std::unique_ptr<Wrist> wrist_;
     bool sentLockedState_ = false;  // for the locking that is under way

@@ -4,16 +4,16 @@
 #include "vuvidir/Logs.h"
 
 StashResponder::StashResponder(SDUnlockSessionManager& manager)
-    : manager_(manager), sessionTimer_(manager.queue, [this] { finish(); }) {}
+    : manager_(manager), sessionTimer_(manager.queue, [this] { reset(); }) {}
 
 void StashResponder::handleStashKeyExchangeRequest(ByteView data) {
     const auto request = manager_.parseOrEmpty<SDUnlockStashKeyExchangeRequest>(data);
     SDUnlockStashKeyExchangeResponse response;
     response.sessionID = request.sessionID;
     if (request.key.has()) {
-        manager_.stashBagSession =
+        stashBagSession_ =
             manager_.securityManager()->stashBagSessionAsOriginator(SDUnlockSecurityManager::Role::responder);
-        if (const auto key = manager_.stashBagSession.stepSessionWithData(request.key.value())) response.key = *key;
+        if (const auto key = stashBagSession_.stepSessionWithData(request.key.value())) response.key = *key;
     } else {
         paired_unlock_log.error("Stash: No key is exchange request = %@", request);
     }
@@ -22,25 +22,24 @@ void StashResponder::handleStashKeyExchangeRequest(ByteView data) {
         sessionTimer_.arm(SDUnlockRoundTripTimeout);
     } else {
         response.errorCode = kSFUnlockErrorGeneric;
-        finish();
+        reset();
     }
     manager_.send(SDUnlockMessageType::stashKeyExchangeResponse, response,
-                  lastSend_.onFailure([this](const Error&) { finish(); }));
+                  lastSend_.onFailure([this](const Error&) { reset(); }));
 }
 
 void StashResponder::handleStashToken(ByteView data) {
     const auto message = manager_.parseOrEmpty<SDUnlockStashToken>(data);
     SDUnlockStashConfirmation confirmation;
     confirmation.sessionID = message.sessionID;
-    confirmation.success =
-        message.stashToken.has() && manager_.stashBagSession.stepSessionWithData(message.stashToken.value());
-    finish();
+    confirmation.success = message.stashToken.has() && stashBagSession_.stepSessionWithData(message.stashToken.value());
+    reset();
     manager_.send(SDUnlockMessageType::stashConfirmation, confirmation,
                   [](const Error& error) { paired_unlock_log.error("Failed to send stash confirmation: %@", error); });
 }
 
-void StashResponder::finish() {
+void StashResponder::reset() {
     lastSend_.forget();
     sessionTimer_.cancel();
-    manager_.resetStashState();
+    stashBagSession_ = {};
 }

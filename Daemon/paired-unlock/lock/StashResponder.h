@@ -9,11 +9,13 @@ public:
 
     void handleStashKeyExchangeRequest(ByteView data);
     void handleStashToken(ByteView data);
+    void reset();
+
+    const VKXSession& session() const { return stashBagSession_; }
 
 private:
-    void finish();
-
     SDUnlockSessionManager& manager_;
+    VKXSession stashBagSession_;
     Timer sessionTimer_;  // for a phone that never goes on
     LastSend lastSend_;
 };

@@ -21,17 +21,20 @@ std::uint32_t reasonForRefusing(bool onWrist, bool motion) {
 
 }  // namespace
 
+UnlockResponder::UnlockResponder(SDUnlockSessionManager& manager, const Wrist& wrist)
+    : manager_(manager), wrist_(wrist), unlockTimer_(manager.queue, [this] { reset(); }) {}
+
 void UnlockResponder::handleSessionKeyExchangeRequest(ByteView data) {
     const auto request = manager_.parseOrEmpty<SDUnlockSessionKeyExchangeRequest>(data);
     if (!request.sessionID.has()) {
         paired_unlock_log.error("No session ID in request");
-        return manager_.sendResetMessage(0, SDUnlockResetReason::requestWithoutSessionID);
+        return giveUp(0, SDUnlockResetReason::requestWithoutSessionID);
     }
     if (unlockSessionID_ == request.sessionID.value())
         return paired_unlock_log.notice("Received request for session in progress");
     if (lostModeEnabled()) {
         paired_unlock_log.notice("Lost mode = %@; not unlocking.", true);
-        return manager_.sendResetMessage(request.sessionID, SDUnlockResetReason::lostMode);
+        return giveUp(request.sessionID, SDUnlockResetReason::lostMode);
     }
 
     unlockSessionID_ = request.sessionID.value();
@@ -39,22 +42,21 @@ void UnlockResponder::handleSessionKeyExchangeRequest(ByteView data) {
         if (onWrist && motion && request.key.has() && request.usingRecord.has()) return answerKey(request);
         paired_unlock_log.notice("Resetting (on wrist = %@, motion detected = %@, exchange request = %@)", onWrist,
                                  motion, request);
-        manager_.sendResetMessage(request.sessionID, reasonForRefusing(onWrist, motion));
+        giveUp(request.sessionID, reasonForRefusing(onWrist, motion));
     });
 }
 
 void UnlockResponder::answerKey(const SDUnlockSessionKeyExchangeRequest& request) {
     using UsingEscrow = SDUnlockSecurityManager::UsingEscrow;
-    VKXSession& session = manager_.unlockAuthSession;
-    session = manager_.securityManager()->unlockSessionAsOriginator(
+    unlockAuthSession_ = manager_.securityManager()->unlockSessionAsOriginator(
         SDUnlockSecurityManager::Role::responder, request.usingRecord ? UsingEscrow::yes : UsingEscrow::no);
-    const auto stepData = session.stepSessionWithData(request.key.value());
+    const auto stepData = unlockAuthSession_.stepSessionWithData(request.key.value());
     if (!stepData)
-        paired_unlock_log.error(session.recordExists() ? "Could not step for ephemeral key response"
-                                                       : "Could not create unlock session");
+        paired_unlock_log.error(unlockAuthSession_.recordExists() ? "Could not step for ephemeral key response"
+                                                                  : "Could not create unlock session");
     waitingForAuthToken_ = static_cast<bool>(stepData);
     sendKeyExchangeResponse(stepData, request.sessionID);
-    if (!stepData) manager_.resetAndClearState();
+    if (!stepData) reset();
 }
 
 void UnlockResponder::sendKeyExchangeResponse(const std::optional<Bytes>& stepData, std::uint32_t sessionID) {
@@ -64,10 +66,10 @@ void UnlockResponder::sendKeyExchangeResponse(const std::optional<Bytes>& stepDa
         response.key = *stepData;
     else
         response.keyFailed = true;
-    manager_.restartUnlockTimer(manager_.queue->engine.now() + SDUnlockSessionResponseTimeout +
-                                SDUnlockWristAndMotionDetectionTimeout);
+    unlockTimer_.restartUnlockTimer(manager_.queue->engine.now() + SDUnlockSessionResponseTimeout +
+                                    SDUnlockWristAndMotionDetectionTimeout);
     manager_.send(SDUnlockMessageType::sessionKeyExchangeResponse, response,
-                  lastSend_.onFailure([this](const Error&) { manager_.resetAndClearState(); }));
+                  lastSend_.onFailure([this](const Error&) { reset(); }));
 }
 
 void UnlockResponder::handleSessionAuthToken(ByteView data) {
@@ -75,21 +77,21 @@ void UnlockResponder::handleSessionAuthToken(ByteView data) {
     const auto message = manager_.parseOrEmpty<SDUnlockSessionAuthToken>(data);
     if (!unlockSessionID_) {  // phones know this reason for an idle watch
         paired_unlock_log.notice("Device went off wrist waiting for auth token");
-        return manager_.sendResetMessage(message.sessionID, leftWristWhileWaiting);
+        return giveUp(message.sessionID, leftWristWhileWaiting);
     }
     const bool inPosition = wrist_.inPosition();
     if (!inPosition || !waitingForAuthToken_ || !message.authToken.has()) {
         paired_unlock_log.notice("Resetting (position = %@, waiting on auth = %@, sesssion auth token = %@)",
                                  inPosition, waitingForAuthToken_, message);
         const auto reasonInPosition = waitingForAuthToken_ ? authTokenMissing : unexpectedAuthToken;
-        return manager_.sendResetMessage(message.sessionID, inPosition ? reasonInPosition : authTokenOutOfPosition);
+        return giveUp(message.sessionID, inPosition ? reasonInPosition : authTokenOutOfPosition);
     }
 
     // The monitor hears of the open bag in a later turn, so the lock report cannot pass the confirmation.
-    const bool success = manager_.unlockAuthSession.stepSessionWithData(message.authToken.value()).has_value();
+    const bool success = unlockAuthSession_.stepSessionWithData(message.authToken.value()).has_value();
     sendSessionUnlockConfirmation(success, message.sessionID);
     if (success) paired_unlock_log.notice("UNLOCK SUCCEEDED");
-    manager_.resetState();
+    reset();
 }
 
 // It ends the exchange, so its failure has nothing left to reset.
@@ -101,8 +103,15 @@ void UnlockResponder::sendSessionUnlockConfirmation(bool success, std::uint32_t 
                   [](const Error& error) { paired_unlock_log.error("Failed to send confirmation: %@", error); });
 }
 
-void UnlockResponder::forgetExchange() {
+void UnlockResponder::giveUp(std::uint32_t sessionID, std::uint32_t resetReason) {
+    manager_.sendResetMessage(sessionID, resetReason);
+    reset();
+}
+
+void UnlockResponder::reset() {
     lastSend_.forget();
     unlockSessionID_.reset();
     waitingForAuthToken_ = false;
+    unlockAuthSession_ = {};
+    unlockTimer_.invalidateUnlockTimer();
 }
