@@ -26,6 +26,7 @@ class Accounts(unittest.TestCase):
             untrusted = self.phone.run("device", "account", "sign-in", ANN, "--server", self.server.url, "--anchor",
                                        other.anchor, input=PASSWORD, check=False)
             self.assertIn("is it 20", untrusted.stderr)
+        self.phone.tool("set", "account", ANN)  # which signs in with no server, and so stands in no server's way
         self.server.sign_in(self.phone, ANN)
         self.assertEqual(self.requests(),
                          ["signIn", "authenticate", "createCertificate", "fetchCertificate", "getMyInfo"])

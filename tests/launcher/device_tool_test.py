@@ -73,7 +73,8 @@ class DeviceTool(unittest.TestCase):
             bag = plistlib.loads(stored)
             self.assertEqual(bag["PasscodeDigest"],
                              hashlib.pbkdf2_hmac("sha256", b"open sesame", bag["PasscodeSalt"], 100_000))
-            self.assertEqual(watch.run("device", "passcode", input="", check=False).returncode, 2)
+            silent = watch.run("device", "passcode", input="", check=False)
+            self.assertEqual((silent.returncode, silent.stderr), (1, "There is no line on standard input.\n"))
 
     def test_devices_by_name_and_the_users_own(self):
         with Device(programs=[]) as phone:

@@ -88,12 +88,15 @@ class Tools(unittest.TestCase):
         self.assertIn("Did you mean Kim's phone?", tool("beam", "--device", "Kims phone", "list"))
 
     def test_lost_output(self):
-        commands = [[tool, "help"] for tool in TOOLS] + [["device", "facts"], ["device", "log"], ["noteutil", "watch"]]
+        commands = [[tool, "help"] for tool in TOOLS] + [["noteutil", "watch"], ["air", "list"]] + [
+            ["device", *words.split()] for words in
+            ("facts", "get name", "log", "list", "programs", "prefs get", "contacts list", "keychain list", "pair list",
+             "power", "store", "job list", "wallet list", "app opened")]
         for command in commands:
             with self.subTest(" ".join(command)), open("/dev/full", "w") as full:
                 done = self.device.run(*command, check=False, capture_output=False, stdout=full, stderr=-1)
                 self.assertNotEqual(done.returncode, WORKED)
-                self.assertIn("No space left on device", done.stderr)
+                self.assertEqual(done.stderr.count("No space left on device"), 1, done.stderr)
             with self.subTest(" ".join(command) + " | true"):
                 reading, writing = os.pipe()
                 os.close(reading)
@@ -122,6 +125,13 @@ class Tools(unittest.TestCase):
                 tool.send_signal(signal.SIGINT)
                 tool.finish()
                 self.assertTrue(shows())
+                self.assertRegex(tool.output(), r"word: \n$|code: \n$")
+
+                tool = self.device.spawn(*command, stdin=terminal)
+                wait_for(lambda: not shows(), "the prompt")
+                os.write(screen, b"\x04")  # Ctrl-D
+                self.assertEqual(tool.finish(), FAILED)
+                self.assertRegex(tool.output(), r": \nNothing was typed\.\n$")
 
     def test_a_copy_from_another_folder_says_why_it_has_no_rights(self):
         with Device(programs=["com.velmar.beam", "com.velmar.notewaved"]) as device:

@@ -37,10 +37,10 @@ Result<void> add(Arguments arguments) {
     holder.firstName = firstName.value_or("");
     holder.lastName = lastName.value_or("");
 
-    const auto password = readSecretLine("Password: ");
-    if (!password || password->empty()) return posixError(posix::invalidArgument, "an account needs a password");
+    const SecureBytes password = TRY(readSecretLine("Password: "));
+    if (password.empty()) return posixError(posix::invalidArgument, "an account needs a password");
     TRY(AccountAuthority::in(Device::current()));
-    return AccountDirectory(Device::current()).set(holder, asText(*password));
+    return AccountDirectory(Device::current()).set(holder, asText(password));
 }
 
 Result<void> script(Arguments arguments) {

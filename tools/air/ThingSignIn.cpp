@@ -98,9 +98,8 @@ Result<things::ThingAccount> signInOnThisDevice(const things::SignIn& request) {
     TRY(AccountServerBag().setServer(request.server, request.anchorFile));
     const Certificate anchor = TRY(Certificate::fromPem(AccountServerBag().anchorPem().value_or("")));
     std::setvbuf(stdin, nullptr, _IONBF, 0);  // the lines behind the password are the thing's
-    const auto password = readSecretLine("Password: ");
-    if (!password) return cli::misuse("the account's password is read from standard input");
-    TRY(signInAccount(request.name, asText(*password)));
+    const SecureBytes password = TRY(readSecretLine("Password: "));
+    TRY(signInAccount(request.name, asText(password)));
 
     const CertifyingRequests requests = TRY(CertifyingRequests::authorised());
     const SigningIdentity identity = TRY(requests.newIdentity(request.name));

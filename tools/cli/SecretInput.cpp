@@ -10,6 +10,7 @@
 #include <list>
 
 #include "platform/queues/Program.h"
+#include "tools/cli/Commands.h"
 
 namespace {
 
@@ -32,6 +33,12 @@ void hideTyping() {
 
 void showTyping() {
     if (!isInBackground()) tcsetattr(STDIN_FILENO, TCSANOW, &typing.usual);
+}
+
+// Without a Return the terminal is still on the prompt's line.
+void leavePrompt() {
+    showTyping();
+    (void)!write(STDERR_FILENO, "\n", 1);
 }
 
 // Handles a signal for as long as it lives, unless the signal is ignored.
@@ -60,36 +67,46 @@ void continued(int) {
 }
 
 void ended(int signal) {
-    showTyping();
+    leavePrompt();
     std::raise(signal);
 }
 
-std::optional<SecureBytes> readLine() {
-    SecureBytes line;
+struct Line {
+    SecureBytes text;
+    bool isWhole = false;  // false: the input has ended in it
+};
+
+Line readLine() {
+    Line line;
     int byte = 0;
-    while ((byte = std::getchar()) != EOF && byte != '\n') line.push_back(byte);
-    if (byte == EOF && line.empty()) return {};
+    while ((byte = std::getchar()) != EOF && byte != '\n') line.text.push_back(byte);
+    line.isWhole = byte == '\n';
     return line;
+}
+
+Result<SecureBytes> textOf(Line line, const char* whenEmpty) {
+    if (!line.isWhole && line.text.empty()) return cli::refusal(whenEmpty);
+    return std::move(line.text);
 }
 
 }  // namespace
 
-std::optional<SecureBytes> readSecretLine(const char* prompt) {
-    if (tcgetattr(STDIN_FILENO, &typing.usual) != 0) return readLine();
+Result<SecureBytes> readSecretLine(const char* prompt) {
+    if (tcgetattr(STDIN_FILENO, &typing.usual) != 0) return textOf(readLine(), "There is no line on standard input.");
     typing.hidden = typing.usual;
     typing.hidden.c_lflag = (typing.hidden.c_lflag & ~ECHO) | ECHONL;
     typing.prompt = prompt;
 
     // A program ends by itself at Ctrl-C, and the rest of a tool does not.
     Program* const program = Program::currentOrNull();
-    const Subscription atExit = program ? program->atExit(nullptr, showTyping) : Subscription();
+    const Subscription atExit = program ? program->atExit(nullptr, leavePrompt) : Subscription();
     std::list<SignalHandler> handlers;
     handlers.emplace_back(SIGCONT, continued, SA_RESTART);
     if (!program)
         for (const int signal : {SIGINT, SIGTERM, SIGHUP, SIGQUIT}) handlers.emplace_back(signal, ended, SA_RESETHAND);
 
     hideTyping();
-    auto line = readLine();
-    showTyping();
-    return line;
+    Line line = readLine();
+    line.isWhole ? showTyping() : leavePrompt();
+    return textOf(std::move(line), "Nothing was typed.");
 }

@@ -68,19 +68,20 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const std::string name = TRY(cli::operands(arguments, 1)).front();
     if (url.has_value() != anchor.has_value()) return cli::misuse("--server and --anchor go together");
     const auto account = AccountStore().primaryAccount();
-    if (account && url && !AccountServerBag().namesServer(*url, *anchor))
-        return posixError(posix::busy, account->username + " is signed in; sign out first");
+    // One that `device set account` has named belongs to no server yet.
+    const bool hadServer = account && account->signInDate != 0;
+    if (hadServer && url && !AccountServerBag().namesServer(*url, *anchor))
+        return posixError(posix::busy, account->username + " is signed in with another server; sign out first");
     if (url) TRY(AccountServerBag().setServer(*url, *anchor));
     if (!AccountServerBag().namesServer())
         return posixError(posix::invalidArgument, "this device has no account server yet; give --server and --anchor");
 
-    const auto password = readSecretLine("Password: ");
-    if (!password) return cli::misuse();
-    if (const auto signedIn = signInAccount(name, asText(*password)); !signedIn) return explained(signedIn.error());
+    const SecureBytes password = TRY(readSecretLine("Password: "));
+    if (const auto signedIn = signInAccount(name, asText(password)); !signedIn) return explained(signedIn.error());
     tellAccountPlugins(account, AccountStore().primaryAccount());
     tellDaemon(folder, &SFCompanionProtocol::velmarAccountSignedIn);
     // Of the same account as before the agent has a record already, and would ask for another one days later.
-    const bool again = account && account->username == name;
+    const bool again = hadServer && account->username == name;
     if (again || hurry) hurryAgent(folder, again ? "triggerPush" : "triggerVerify");
     return {};
 }

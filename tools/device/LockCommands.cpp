@@ -12,7 +12,5 @@ Result<void> unlockCommand(const Path&, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
     const DeviceLock lock;
     if (!TRY(lock.hasPasscode())) return lock.unlock({});
-    const auto passcode = readSecretLine("Passcode: ");
-    if (!passcode) return posixError(posix::accessDenied, "the device asks for its passcode");
-    return lock.unlock(*passcode);
+    return lock.unlock(TRY(readSecretLine("Passcode: ")));
 }

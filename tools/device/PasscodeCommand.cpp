@@ -6,7 +6,5 @@
 
 Result<void> passcodeCommand(const Path&, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
-    const auto passcode = readSecretLine("Passcode: ");
-    if (!passcode) return cli::misuse();
-    return setDevicePasscode(Device::current(), asText(*passcode));
+    return setDevicePasscode(Device::current(), asText(TRY(readSecretLine("Passcode: "))));
 }

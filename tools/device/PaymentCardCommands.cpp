@@ -10,10 +10,9 @@ namespace {
 constexpr Duration tagDeliveryLimit = 10s;
 
 Result<std::string> readActivationCode() {
-    const std::optional<SecureBytes> line = readSecretLine("Activation code: ");
-    if (!line || line->empty() || !isUtf8(asText(*line)))
-        return cli::misuse("the activation code is a line of text on standard input");
-    return std::string(asText(*line));
+    const SecureBytes line = TRY(readSecretLine("Activation code: "));
+    if (line.empty() || !isUtf8(asText(line))) return cli::refusal("That is no activation code.");
+    return std::string(asText(line));
 }
 
 }  // namespace

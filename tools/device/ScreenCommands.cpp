@@ -86,8 +86,7 @@ Result<void> uiTapCommand(const Path&, Arguments arguments) {
 Result<void> uiTypeCommand(const Path&, Arguments arguments) {
     arguments = TRY(cli::operands(arguments, 0, 1));
     if (arguments.size() == 1) return inFocusedField(ActionKind::type, arguments[0]);
-    const auto line = readSecretLine("Text: ");
-    return line ? inFocusedField(ActionKind::type, std::string(asText(*line))) : cli::misuse();
+    return inFocusedField(ActionKind::type, std::string(asText(TRY(readSecretLine("Text: ")))));
 }
 
 Result<void> uiScanCommand(const Path&, Arguments arguments) {

@@ -15,7 +15,7 @@ Result<Task> withoutArguments(const Arguments& arguments, Task task) {
 }
 
 Result<std::string> readPassphrase() {
-    const std::string line(asText(readSecretLine("Password: ").value_or(SecureBytes())));
+    const std::string line(asText(TRY(readSecretLine("Password: "))));
     if (!isWiFiPassphrase(line)) return posixError(posix::invalidArgument, std::string(kWiFiPassphraseRule));
     return line;
 }

@@ -195,7 +195,8 @@ void autoEnableCommand(const std::optional<std::string>& name) {
     withWatch(
         name,
         [enable](const SFAutoUnlockDevice& watch) {
-            enable(watch, readSecretLine("Passcode of this computer: ").value_or(SecureBytes()));
+            const Result<SecureBytes> passcode = readSecretLine("Passcode of this computer: ");
+            passcode ? enable(watch, *passcode) : Terminal::current()->fail(passcode.error());
         },
         // conveyd knows why there is none: the feature is forbidden, or one of the two is not signed in.
         [enable] { enable({.placeholder = true}, {}); });

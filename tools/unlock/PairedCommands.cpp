@@ -6,6 +6,7 @@
 #include "platform/settings/DeviceFacts.h"
 #include "tools/cli/Commands.h"
 #include "tools/cli/SecretInput.h"
+#include "tools/cli/Terminal.h"
 #include "tools/unlock/UnlockClient.h"
 #include "vuvidir/Errors.h"
 
@@ -69,7 +70,9 @@ void showStateOnPhone(SFUnlockProtocol& manager) {
 }  // namespace
 
 void enableCommand() {
-    withUnlockManager([passcode = readSecretLine("Passcode of this watch: ").value_or(SecureBytes())](auto& manager) {
+    const Result<SecureBytes> typed = readSecretLine("Passcode of this watch: ");
+    if (!typed) return Terminal::current()->fail(typed.error());
+    withUnlockManager([passcode = *typed](SFUnlockProtocol& manager) {
         constexpr bool fromKey = false;
         manager.enableUnlockWithDevice(pairedDevice, fromKey, passcode, [](bool enabled, const Error& error) {
             if (enabled) return endWith(EXIT_SUCCESS, "On. Unlocking the phone now unlocks this watch.");
