@@ -59,12 +59,11 @@ sees() { [[ $(on "$1" device nearby) == *"$2"* ]]; }
 
 stopDevices() {
     trap '' INT TERM HUP
+    exec 2>/dev/null  # to the end, since the shell may tell of a killed job at any later command
     # These first: a tool that is only just beginning would start its device again.
-    {
-        kill -KILL $(jobs -p) || true
-        wait
-    } 2>/dev/null
-    for device in "${devices[@]}"; do on "$device" device stop --now 2>/dev/null & done
+    kill -KILL $(jobs -p) || true
+    wait
+    for device in "${devices[@]}"; do on "$device" device stop --now & done
     wait
     # The neighbourhood ends a moment after its last device: it removes its socket, and holds its folder locked until then.
     [ -d "$QUOLM_ETHER" ] || return 0
