@@ -56,6 +56,7 @@ public:
         field("completedURLs", transfer.completedURLs);
         field("savedURLs", transfer.savedURLs);
         field("allImported", transfer.allImported);
+        field("importError", transfer.importError);
         field("possibleActions", transfer.possibleActions_);
         field("selectedAction", transfer.selectedAction_);
         field("cancelAction", transfer.cancelAction);
@@ -79,6 +80,7 @@ public:
     // What observers get of these: all URLs that Open opens; the saved files; whether all files were imported.
     std::vector<std::string> completedURLs, savedURLs;
     bool allImported = false;
+    std::string importError;  // why a library has not taken the first file that it refused
     std::optional<SFFlicketAction> cancelAction;
     std::string contentsTitle, contentsDescription;
 

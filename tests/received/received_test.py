@@ -63,9 +63,9 @@ class Files(Beamers):
         files = [self.write("bad.pass", "no JSON"), self.write("empty.ics", "BEGIN:VCALENDAR\r\nEND:VCALENDAR\r\n"),
                  self.write("a.jpg", "a"), self.write("b.jpg", "b")]
         self.send(*files)
-        self.receiver.wait_for_output("bad.pass, but it could not be added to Ticketra.\n")
-        self.receiver.wait_for_output("empty.ics, but it could not be added to Calendar.\n")
-        self.receiver.wait_for_output("Not all could be added to Framehall. Saved as\n")
+        self.receiver.wait_for_output("bad.pass, but it could not be added to Ticketra: ")
+        self.receiver.wait_for_output("empty.ics, but it could not be added to Calendar: there is no event.\n")
+        self.receiver.wait_for_output("Not all could be added to Framehall: ")
 
         (self.library / "Photos").unlink()
         wait_for(is_listening)

@@ -86,6 +86,7 @@ std::vector<std::string> savedLines(const SFFlicketTransfer& transfer, std::int6
     SFLeftOutItems missing = transfer.leftOut;
     std::ranges::transform(missing.firstNames, missing.firstNames.begin(), shownTitle);
     const std::string place = placeOfImport(typesSoFar), partly = missing.count > 0 ? "Only a part has come. " : "";
+    const std::string placeAndWhy = place + (transfer.importError.empty() ? "" : ": " + transfer.importError) + ".";
     const std::string done = partly.empty() ? "Done. " : partly;
 
     std::vector<std::string> lines;
@@ -94,9 +95,9 @@ std::vector<std::string> savedLines(const SFFlicketTransfer& transfer, std::int6
     else if (transfer.allImported)
         lines = listing(done + "Added to " + place + ", and saved as", urls);
     else if (urls.size() == 1)
-        lines = {listing(partly + "Saved as", urls).front() + ", but it could not be added to " + place + "."};
+        lines = {listing(partly + "Saved as", urls).front() + ", but it could not be added to " + placeAndWhy};
     else
-        lines = listing(partly + "Not all could be added to " + place + ". Saved as", urls);
+        lines = listing(partly + "Not all could be added to " + placeAndWhy + " Saved as", urls);
     if (missing.count > 0)
         lines.push_back(countText(missing.count, "item") + (missing.count == 1 ? " was" : " were") +
                         " announced, but did not come: " + namesText(missing));

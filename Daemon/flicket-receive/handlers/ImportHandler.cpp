@@ -16,6 +16,10 @@ SFFlicketAction ImportHandler::importAction() {
     return action;
 }
 
+void ImportHandler::noteWhyNotImported(const Error& error) {
+    if (transfer->importError.empty()) transfer->importError = error.text;
+}
+
 void ImportHandler::readItem(const std::string& url, std::size_t sizeMax,
                              std::function<void(const Result<Bytes>&)> then) {
     const auto read = [file = pathOfFileURL(url).value_or(Path()), sizeMax]() -> Result<Bytes> {

@@ -13,6 +13,7 @@ protected:
     virtual SFFlicketAction importAction();
     virtual void triggerImport() = 0;  // ends in complete()
 
+    void noteWhyNotImported(const Error& error);
     // A symbolic link is refused: the sender chose where it leads.
     void readItem(const std::string& url, std::size_t sizeMax, std::function<void(const Result<Bytes>&)> then);
     // Opens the link, if there is one. The result is good when all was imported and the link has opened.

@@ -9,13 +9,13 @@
 
 namespace {
 
-bool installAppAtURL(const std::string& url) {
+Result<void> installAppAtURL(const std::string& url) {
     const Error error = installDeveloperAppPack(pathOfFileURL(url).value_or(Path())).error();
     if (error)
         flicket_log.error("Failed to install app with error (%@) for URL %@", error.text, url);
     else
         flicket_log.notice("Succeeded: App install for URL %@", url);
-    return !error;
+    return error;
 }
 
 }  // namespace
@@ -35,7 +35,11 @@ bool SDFlicketHandlerAppPack::canHandleTransfer(const AnnouncedItems& items) {
 
 void SDFlicketHandlerAppPack::triggerImport() {
     const auto installOne = [this](const std::string& url, Succeeded done) {
-        inBackground([url] { return installAppAtURL(url); }, std::move(done));
+        inBackground([url] { return installAppAtURL(url); },
+                     [this, done](const Result<void>& installed) {
+                         if (!installed) noteWhyNotImported(installed.error());
+                         done(static_cast<bool>(installed));
+                     });
     };
     forEachItem(installOne, [this](bool allInstalled) { complete({.success = allInstalled}); });
 }

@@ -12,15 +12,17 @@ void SDFlicketHandlerCalendarEvents::importFile(const std::string& url, const Su
     const auto imported = onMainQueue([=, this](const Result<std::vector<std::string>>& events) {
         if (!events) {
             flicket_log.error("Calendar Events data was not imported from %@: %@", url, events.error());
+            noteWhyNotImported(events.error());
             return done(false);
         }
         flicket_log.notice("Calendar Events data was imported from %@", url);
         if (!link_) link_ = events->front();
         done(true);
     });
-    readItem(url, CalendarStore::fileSizeMax, [=](const Result<Bytes>& data) {
+    readItem(url, CalendarStore::fileSizeMax, [=, this](const Result<Bytes>& data) {
         if (data) return Program::current().shared<CalendarStore>()->importICS(*data, imported);
         flicket_log.error("processCalendarEvents failed to load data for file: %@", url);
+        noteWhyNotImported(data.error());
         done(false);
     });
 }

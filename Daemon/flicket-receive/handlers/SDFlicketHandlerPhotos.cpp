@@ -75,6 +75,7 @@ void SDFlicketHandlerPhotos::libraryReported(const Result<void>& changed,
     if (!changed) {
         flicket_log.error("Photo import failed with error %@ for items %@", changed.error(),
                           join(transfer->urlsToOpen(), ", "));
+        noteWhyNotImported(changed.error());
         return complete({.success = false});
     }
     flicket_log.notice("Photo import reported success for %d items", requests.size());

@@ -10,14 +10,17 @@ void SDFlicketHandlerProfiles::triggerImport() {
 }
 
 void SDFlicketHandlerProfiles::queueFile(const std::string& url, const Succeeded& done) {
-    const auto queued = onMainQueue([=](const Result<void>& result) {
-        if (!result)
+    const auto queued = onMainQueue([=, this](const Result<void>& result) {
+        if (!result) {
             flicket_log.error("Failed to queue file data for acceptance %@ with error: %@", url, result.error());
+            noteWhyNotImported(result.error());
+        }
         done(static_cast<bool>(result));
     });
-    readItem(url, ProfileConnection::fileSizeMax, [=](const Result<Bytes>& data) {
+    readItem(url, ProfileConnection::fileSizeMax, [=, this](const Result<Bytes>& data) {
         if (!data) {
             flicket_log.error("Failed to load data for %@ with error: %@", url, data.error());
+            noteWhyNotImported(data.error());
             return done(false);
         }
         Program::current().shared<ProfileConnection>()->queueFileDataForAcceptance(*data, *pathOfFileURL(url), queued);

@@ -23,6 +23,7 @@ void SDFlicketHandlerVoxnote::importRecording(const std::string& url, Date date,
     const auto imported = onMainQueue([=, this](const Result<std::string>& recording) {
         if (!recording) {
             flicket_log.error("Recording import failed for item: %@", url);
+            noteWhyNotImported(recording.error());
             return done(false);
         }
         if (!link_) link_ = "voxnote://" + *recording;

@@ -25,6 +25,7 @@ void SDFlicketHandlerWalletItems::makePass(const std::string& url, const Succeed
             flicket_log.error("WalletPass initWithData failed %@", pass.error());
         else
             passes_.push_back(std::move(*pass));
+        if (!pass) noteWhyNotImported(pass.error());
         done(static_cast<bool>(pass));
     });
 }
