@@ -6,6 +6,7 @@
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/TestMonitor.h"
+#include "platform/accounts/AccountServerBag.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/Defaults.h"
 #include "platform/settings/DeviceFacts.h"
@@ -358,6 +359,8 @@ TEST_F(BeamReceive, WithAnAccountContactsOnlyIsSetAndPutBack) {
     const auto agent = std::make_shared<FakeAccountAgent>();
     phone.publishInEachProgram<AccountIdentityProvider>(agent);
     phone.setFact(facts::accountName, "ann@example.com");
+    ASSERT_TRUE(AccountServerBag(phone.device).setServerUrl("https://localhost"));
+    ASSERT_TRUE(AccountServerBag(phone.device).setAnchorPem("an anchor"));
     beamReceive();
     EXPECT_EQ(mode(), "Everyone");
     beam->signal(SIGINT);
@@ -372,9 +375,9 @@ TEST_F(BeamReceive, WithAnAccountContactsOnlyIsSetAndPutBack) {
 }
 
 TEST_F(BeamReceive, FromContactsFailsWithoutAnAccount) {
+    phone.setFact(facts::accountName, "ann@example.com");  // as without a server, and so without a certificate
     beamReceive({"--from-contacts"});
-    world.advance(60s);
-    EXPECT_EQ(output(), "beam: this device cannot be shown to contacts only; is it signed in to an account?\n");
+    EXPECT_THAT(output(), testing::HasSubstr("`device account sign-in`"));  // at once
     EXPECT_EQ(beam->exitStatuses(), std::vector{1});
 }
 

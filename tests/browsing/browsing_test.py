@@ -129,7 +129,8 @@ class Mounts(BrowsingTest):
 
     def eject(self, name, phone=None):
         done = (phone or self.phone).run("beam", "eject", name, check=False)
-        return done.returncode, done.stdout
+        self.assertEqual(done.stdout if done.returncode else done.stderr, "")
+        return done.returncode, done.stdout + done.stderr
 
     def test_a_silent_server_is_listed_and_ejected(self):
         browse, sidebar = self.browse(), self.browse("--sidebar")

@@ -130,6 +130,6 @@ std::string BatchSend::offerText() const {
 void BatchSend::end(std::string_view text, Arrived arrived) {
     operation_.cancel();
     reachLimit_.cancel();
-    Terminal::current()->print(text);
+    arrived == Arrived::all ? Terminal::current()->print(text) : Terminal::current()->printError(text);
     SFMainQueue()->async(std::bind_front(ended_, arrived));
 }

@@ -67,10 +67,7 @@ private:
         end(formatText("Could not eject %s: %s.", server, whyNotEjected(error)), cli::failureStatus);
     }
 
-    static void end(std::string_view text, int status) {
-        Terminal::current()->print(text);
-        Program::current().exit(status);
-    }
+    static void end(std::string_view text, int status) { Terminal::current()->end(status, text); }
 
     const std::string name_;
     NearbyServers servers_;

@@ -2,10 +2,13 @@
 
 #include <csignal>
 
+#include "platform/accounts/AccountServerBag.h"
+#include "platform/accounts/AccountStore.h"
 #include "platform/queues/Signals.h"
 #include "tools/beam/DownloadsCheck.h"
 #include "tools/beam/IncomingTransfers.h"
 #include "tools/beam/TemporaryMode.h"
+#include "tools/cli/Commands.h"
 #include "tools/cli/News.h"
 
 namespace {
@@ -18,12 +21,22 @@ struct ReceiveOptions {
     std::string_view mode;
 };
 
+// conveyd waits for a certificate, and cannot say that none will ever come.
+Result<void> checkContactsFindUs() {
+    if (AccountStore().primaryAccount() && AccountServerBag().namesServer()) return {};
+    return cli::refusal(
+        "Contacts find only a device that can prove its account. `device account sign-in` signs it in with an account "
+        "server.");
+}
+
 // One run of the command: shows the device, lets transfers in, and on a signal leaves all as it found it. Lives on the
 // main queue, as a shared object of the program.
 class Receiving {
 public:
     void start(const ReceiveOptions& options) {
         if (const auto usable = checkDownloadsFolder(); !usable) return Terminal::current()->fail(usable.error());
+        if (options.mode == kSFOperationDiscoverableModeContactsOnly)
+            if (const auto found = checkContactsFindUs(); !found) return Terminal::current()->fail(found.error());
         options_ = options;
         for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM})
             signals_.push_back(Program::current().shared<Signals>()->handle(signal, SFMainQueue(),

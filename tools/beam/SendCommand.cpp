@@ -48,16 +48,12 @@ private:
             for (const Path& file : batch.files) rest.add(file.filename().native());
             for (const std::string& link : batch.links) rest.add(linkText(link));
         }
-        if (rest.count > 0) Terminal::current()->print("Not offered: " + namesText(rest));
+        if (rest.count > 0) Terminal::current()->printError("Not offered: " + namesText(rest));
         Program::current().exit(EXIT_FAILURE);
     }
 
     // The daemon ends the send when this program has gone.
-    static void interrupt() {
-        Terminal::current()->withdrawQuestion();
-        Terminal::current()->print("Cancelled.");
-        Program::current().exit(interruptedStatus);
-    }
+    static void interrupt() { Terminal::current()->end(interruptedStatus, "Cancelled."); }
 
     std::vector<std::pair<Batch, Batch::Contents>> batches_;
     std::string app_;

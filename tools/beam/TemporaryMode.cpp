@@ -39,7 +39,7 @@ void TemporaryMode::heard(SFOperationEvent event, const Dictionary& results) {
 Error TemporaryMode::whyNotInEffect() const {
     if (inEffect_.empty()) return posixError(posix::timedOut, "conveyd does not answer");
     if (wanted_ == kSFOperationDiscoverableModeContactsOnly)
-        return refusal("this device cannot be shown to contacts only; is it signed in to an account?");
+        return refusal("this device cannot be shown to contacts only; `device account show` may tell why");
     if (inEffect_ == kSFOperationDiscoverableModeContactsOnly)
         return refusal("this device stays shown to contacts only; is \"beam receive --from-contacts\" running?");
     return refusal("this device cannot be shown to others; its radios, its hotspot or its management forbid it");

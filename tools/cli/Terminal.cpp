@@ -26,6 +26,11 @@ void Terminal::print(std::string_view line) {
     write(answer_ && !question_.empty() ? "\n" + text + question_ : text);
 }
 
+void Terminal::printError(std::string_view line) {
+    clearStatus();
+    writeError(withoutControlCharacters(line) + "\n");
+}
+
 void Terminal::printStatus(std::string_view line) {
     if (!showsStatus() || answer_) return;
     clearStatus();
@@ -43,7 +48,7 @@ void Terminal::end(int status, std::initializer_list<std::string_view> lastLines
     withdrawQuestion();
     for (const std::string_view line : lastLines) {
         if (line.empty()) continue;
-        status == EXIT_SUCCESS ? print(line) : writeError(withoutControlCharacters(line) + "\n");
+        status == EXIT_SUCCESS ? print(line) : printError(line);
     }
     Program::current().exit(status);
 }

@@ -20,6 +20,7 @@ public:
 
     // While a question is open, the line is put before it.
     void print(std::string_view line);
+    void printError(std::string_view line);  // on standard error. No question may be open
     // A line that the next output replaces. Only where showsStatus(): a log cannot be rewritten.
     void printStatus(std::string_view line);
     virtual bool showsStatus() const = 0;

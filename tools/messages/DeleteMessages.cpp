@@ -1,6 +1,7 @@
 #include <deque>
 #include <set>
 
+#include "tools/cli/Terminal.h"
 #include "tools/messages/Commands.h"
 #include "tools/messages/KnownChats.h"
 #include "tools/messages/ListenerCommand.h"
@@ -32,10 +33,13 @@ private:
 
     void judge() {
         const std::string& guid = guids_.front();
-        print(isThere_    ? guid + " could not be deleted."
-              : wasThere_ ? "Deleted " + guid + "."
-                          : "There is no message " + guid + ".");
-        if (isThere_ || !wasThere_) status_ = cli::failureStatus;
+        if (wasThere_ && !isThere_) {
+            print("Deleted " + guid + ".");
+        } else {
+            Terminal::current()->printError(isThere_ ? guid + " could not be deleted."
+                                                     : "There is no message " + guid + ".");
+            status_ = cli::failureStatus;
+        }
         wasThere_ = false;
         guids_.pop_front();
         deleteNext();
