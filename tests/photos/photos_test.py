@@ -68,7 +68,7 @@ class Photos(unittest.TestCase):
         self.kill_everything(self.rights_and_the_budget())
 
         albums(self.ann, "uninvite", "Trip", "bob@example.com")
-        wait_for(lambda: not files(self.bob, "Store/Glimvar/albums") and not albums(self.bob, "list"), "the album to go")
+        wait_for(lambda: not files(self.bob, "Store/Glimvar/albums") and albums(self.bob, "list") == "There are no albums.", "the album to go")
         budget = self.ann.folder / "Store/Glimvar/stream/ann@example%2Ecom/powerBudget.plist"
         self.ann.tool("push", "com.velmar.glimvar.subscription.push", json.dumps({"r": "ann@example.com"}))
         wait_for(lambda: budget.exists() and plistlib.loads(budget.read_bytes())["push"] > time.time(), "time after a push")

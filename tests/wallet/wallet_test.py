@@ -229,7 +229,7 @@ class Wallet(unittest.TestCase):
                      "presentEditPassesList", "scrollEditPassesList", "selectInEditPassesList", "deletePassFromLibrary",
                      "deleteInEditPassesList"):
             self.assertEqual(self.tool("app", "test", APP, name), "started\nfinished")
-        self.assertEqual(self.tool("wallet", "list"), "")
+        self.assertEqual(self.tool("wallet", "list"), "The wallet is empty.")
 
     def test_pictures_come_once_and_bad_ones_not_at_all(self):
         server = self.enterContext(http.server.ThreadingHTTPServer(("127.0.0.1", 0), Pictures))

@@ -4,7 +4,6 @@
 #include "tools/air/LayoutText.h"
 #include "tools/air/Onlooker.h"
 #include "tools/cli/Commands.h"
-#include "tools/cli/Terminal.h"
 
 namespace {
 
@@ -33,8 +32,9 @@ Result<ether::ServiceID> serviceToCut(const std::string& name) {
 
 Result<void> listCommand(Arguments arguments) {
     TRY(cli::operands(arguments, 0));
-    for (const std::string& line : describeLayout(TRY(Onlooker().askDirectory(directory::List{}))))
-        Terminal::current()->print(line);
+    std::vector<std::string> lines = describeLayout(TRY(Onlooker().askDirectory(directory::List{})));
+    for (std::string& line : lines) line = withoutControlCharacters(line);
+    cli::printList(lines, "There are no devices. `device start NAME` makes one.");
     return {};
 }
 

@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <cstdio>
-#include <ctime>
 
 #include "platform/ether/TapMessages.h"
 #include "platform/log/Log.h"
@@ -15,10 +14,7 @@ namespace {
 
 std::string timeOfDay(Date date) {
     const std::int64_t milliseconds = std::llround(date.since1970 * 1000);
-    const std::time_t seconds = milliseconds / 1000;
-    std::tm local{};
-    localtime_r(&seconds, &local);
-    return formatText("%02d:%02d:%02d.%03d", local.tm_hour, local.tm_min, local.tm_sec, milliseconds % 1000);
+    return cli::localTime({milliseconds / 1000.0}, "%H:%M:%S") + formatText(".%03d", milliseconds % 1000);
 }
 
 std::string lineFor(const ether::tap::Carried& carried) {

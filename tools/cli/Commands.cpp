@@ -3,7 +3,9 @@
 #include <sys/ioctl.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
+#include <ctime>
 
 #include "platform/values/Spelling.h"
 #include "platform/values/Text.h"
@@ -96,9 +98,22 @@ std::string column(std::string text, std::size_t width) {
     return length < width ? text.append(width - length, ' ') : text;
 }
 
+std::string localTime(Date date, const char* format) {
+    const auto seconds = static_cast<std::time_t>(std::floor(date.since1970));
+    std::tm local{};
+    localtime_r(&seconds, &local);
+    char text[80];
+    return {text, std::strftime(text, sizeof text, format, &local)};
+}
+
 void printLine(std::string_view text) {
     std::fwrite(text.data(), 1, text.size(), stdout);
     std::fputc('\n', stdout);
+}
+
+void printList(const std::vector<std::string>& lines, std::string_view textForNone) {
+    for (const std::string& line : lines) printLine(line);
+    if (lines.empty()) printLine(textForNone);
 }
 
 std::string failureText(std::string_view tool, const Error& error) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/launch/Options.h"
+#include "platform/values/Date.h"
 
 // What all command-line tools share: finding a command in a table, `help`, and how they end.
 namespace cli {
@@ -26,7 +27,11 @@ Result<std::optional<std::string>> takeDevice(Arguments& arguments);
 
 std::string column(std::string text, std::size_t width);  // with blanks up to that many characters
 
+// In this computer's time zone; as strftime() formats it.
+std::string localTime(Date date, const char* format = "%Y-%m-%d %H:%M:%S");
+
 void printLine(std::string_view text);
+void printList(const std::vector<std::string>& lines, std::string_view textForNone);
 
 // What is told of a failure: "TOOL: text", or a refusal's sentence.
 std::string failureText(std::string_view tool, const Error& error);

@@ -1,11 +1,9 @@
 #include "tools/cli/News.h"
 
 #include <csignal>
-#include <ctime>
 
 #include "platform/launch/DeviceStopping.h"
 #include "platform/launch/NotifyName.h"
-#include "platform/log/Log.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/Signals.h"
 #include "tools/cli/Commands.h"
@@ -14,10 +12,8 @@
 constexpr Duration lookDuration = 3s;
 
 void printNews(std::string_view news) {
-    const auto seconds = static_cast<std::time_t>(Program::current().engine.wallTime().since1970);
-    std::tm local{};
-    localtime_r(&seconds, &local);
-    Terminal::current()->print(formatText("%02d:%02d:%02d  %s", local.tm_hour, local.tm_min, local.tm_sec, news));
+    const std::string time = cli::localTime(Program::current().engine.wallTime(), "%H:%M:%S");
+    Terminal::current()->print(time + "  " + std::string(news));
 }
 
 Error deviceStopError() {

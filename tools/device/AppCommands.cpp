@@ -102,9 +102,10 @@ Result<void> appListCommand(const Path&, Arguments arguments) {
 
 Result<void> appOpenedCommand(const Path&, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
-    if (!plinthos::isRunning()) return {};
-    for (const std::string& url : TRY(ScreenSession().ask(&plinthos::ViewerRequests::openedURLs)))
-        cli::printLine(withoutControlCharacters(url));
+    std::vector<std::string> urls;
+    if (plinthos::isRunning()) urls = TRY(ScreenSession().ask(&plinthos::ViewerRequests::openedURLs));
+    for (std::string& url : urls) url = withoutControlCharacters(url);
+    cli::printList(urls, "No address was opened.");
     return {};
 }
 

@@ -47,7 +47,8 @@ Result<void> contactsListCommand(const Path&, Arguments arguments) {
     ContactStore store;
     const auto blocked = TRY(blockedIdentifiers(store));
     const auto me = TRY(store.meCard());
-    return store.enumerateContacts(allContactKeys, [&](const Contact& contact) {
+    std::vector<std::string> lines;
+    TRY(store.enumerateContacts(allContactKeys, [&](const Contact& contact) {
         std::vector<std::string> handles, marks;
         for (const HandleOption& option : handleOptions)
             for (const std::string& value : contact.*option.values) handles.push_back(value);
@@ -57,9 +58,11 @@ Result<void> contactsListCommand(const Path&, Arguments arguments) {
         std::vector<std::string> columns{contact.identifier, contact.fullName(), join(handles, ", ")};
         if (!marks.empty()) columns.push_back(join(marks, ", "));
         for (std::string& column : columns) column = withoutControlCharacters(column);
-        cli::printLine(join(columns, "\t"));
+        lines.push_back(join(columns, "\t"));
         return true;
-    });
+    }));
+    cli::printList(lines, "There are no contacts.");
+    return {};
 }
 
 Result<void> contactsSetCommand(const Path&, Arguments arguments) {

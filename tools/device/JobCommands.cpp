@@ -8,9 +8,9 @@ namespace {
 
 std::string describeJob(const jobs::Entry& job, const jobs::Circumstances& now) {
     std::string line = job.name + "  " + job.program + "  ";
-    line += job.standing ? "standing" : job.start.value_or(now.time).text();
+    line += job.standing ? "standing" : cli::localTime(job.start.value_or(now.time));
     if (job.intervalSeconds) line += formatText(", every %.0f s", *job.intervalSeconds);
-    if (job.end) line += ", until " + job.end->text();
+    if (job.end) line += ", until " + cli::localTime(*job.end);
     if (job.isDue(now)) return line + "  due";
     const std::vector<std::string> unmet = job.unmetConditions(now);
     return unmet.empty() ? line : line + "  waits for " + join(unmet, ", ");
@@ -21,8 +21,10 @@ std::string describeJob(const jobs::Entry& job, const jobs::Circumstances& now) 
 Result<void> jobListCommand(const Path&, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
     const auto now = jobs::Circumstances::of(Device::current());
+    std::vector<std::string> lines;
     for (const jobs::Entry& job : jobs::JobList().read())
-        cli::printLine(withoutControlCharacters(describeJob(job, now)));
+        lines.push_back(withoutControlCharacters(describeJob(job, now)));
+    cli::printList(lines, "There are no jobs.");
     return {};
 }
 

@@ -47,7 +47,7 @@ std::string itemLine(const Dictionary& item) {
     if (item.get(kKeychainAttrSynchronizable, false))
         words.push_back("--sync " + json::write(item.at(kKeychainAttrSyncViewHint)));
     words.push_back("(" + item.get(kKeychainAttrAccessible, "") + ", changed " +
-                    item.get(kKeychainAttrModificationDate, Date()).text() + ")");
+                    cli::localTime(item.get(kKeychainAttrModificationDate, Date())) + ")");
     return withoutControlCharacters(join(words, " "));
 }
 
@@ -64,17 +64,18 @@ Result<void> keychainListCommand(const Path&, Arguments arguments) {
     Dictionary query{{kKeychainAttrSynchronizable, kKeychainAttrSynchronizableAny}};
     query.merge(TRY(namedItem(arguments)));
     const Result<Array> items = allMatches(query, kKeychainReturnAttributes);
-    if (!items) return items.error().code == kKeychainItemNotFound ? Error() : items.error();
-    for (const Value& item : *items) cli::printLine(itemLine(*item.as<Dictionary>()));
+    if (!items && items.error().code != kKeychainItemNotFound) return items.error();
+    std::vector<std::string> lines;
+    for (const Value& item : items.valueOr({})) lines.push_back(itemLine(*item.as<Dictionary>()));
+    cli::printList(lines, arguments.empty() ? "The keychain is empty." : "No item matches.");
     return {};
 }
 
 Result<void> keychainAddCommand(const Path&, Arguments arguments) {
     const bool isHex = takeFlag(arguments, "--hex");
     Dictionary item = TRY(namedItemOfAtLeastOneOption(arguments));
-    const auto line = readSecretLine("Data: ");
-    if (!line) return cli::misuse("the data is read from standard input");
-    const std::optional<Bytes> data = isHex ? fromHex(asText(*line)) : Bytes(line->begin(), line->end());
+    const SecureBytes line = TRY(readSecretLine("Data: "));
+    const std::optional<Bytes> data = isHex ? fromHex(asText(line)) : Bytes(line.begin(), line.end());
     if (!data) return cli::misuse("the data is not hexadecimal");
     item.merge({{kKeychainClass, kKeychainClassGenericPassword}, {kKeychainValueData, *data}});
     return checkedStatus(KeychainItemAdd(item));

@@ -85,20 +85,24 @@ Result<void> listCommand(const Path&, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
     std::error_code absent;
     const std::set<Path> folders(std::filesystem::directory_iterator(TRY(launch::namedDevicesFolder()), absent), {});
+    std::vector<std::string> lines;
     for (const Path& device : folders)
         if (launch::isDeviceFolder(device))
-            cli::printLine(formatText("%s %s  %s", cli::column(device.filename(), 16),
-                                      isDeviceRunning(device) ? "running" : "stopped", device));
+            lines.push_back(formatText("%s %s  %s", cli::column(device.filename(), 16),
+                                       isDeviceRunning(device) ? "running" : "stopped", device));
+    cli::printList(lines, "There are no devices. `device start NAME` makes one.");
     return {};
 }
 
 Result<void> programsCommand(const Path& folder, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
     const launch::Message answer = TRY(launch::askLauncher(folder, {{"op", launch::op::programs}}));
+    std::vector<std::string> lines;
     for (const Value& entry : answer.fields.get("programs", Array{})) {
         const Dictionary program = entry.to<Dictionary>().value_or(Dictionary{});
-        cli::printLine(formatText("%7d %s", program.get("process", 0), program.get("identifier", "")));
+        lines.push_back(formatText("%7d %s", program.get("process", 0), program.get("identifier", "")));
     }
+    cli::printList(lines, "Nothing runs.");
     return {};
 }
 

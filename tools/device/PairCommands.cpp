@@ -167,14 +167,16 @@ Result<void> pairCommand(const Path&, Arguments arguments) {
 Result<void> pairListCommand(const Path& folder, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
     const std::vector<Path> folders = registryFolders(folder);
+    std::vector<std::string> lines;
     for (const Path& each : folders) {
         const Device device(Device::current().engine, each);
         for (const pairing::Pairing& pairing : TRY(pairing::readRegistry(device)).pairings)
-            cli::printLine(withoutControlCharacters(formatText(
+            lines.push_back(withoutControlCharacters(formatText(
                 "%s%s %-9s %-11s %-8s %s", folders.size() > 1 ? cli::column(each.filename().native() + ":", 17) : "",
                 cli::column(pairing.profile.name, 16), standingOf(pairing), pairing.profile.model,
                 pairing.profile.systemVersion, pairing.pairingID)));
     }
+    cli::printList(lines, "Nothing is paired.");
     return {};
 }
 

@@ -44,9 +44,11 @@ Result<void> prefsGetCommand(const Path&, Arguments arguments) {
     arguments = TRY(cli::operands(arguments, 0, 1));
     const Dictionary values = TRY(chosen.read());
     if (arguments.empty()) {
+        std::vector<std::string> lines;
         for (const auto& [key, value] : values)
-            cli::printLine(formatText("%s = %s (%s%s)", key, showValue(value), typeOf(value),
-                                      chosen.defaults.isManaged(key) ? ", managed" : ""));
+            lines.push_back(formatText("%s = %s (%s%s)", key, showValue(value), typeOf(value),
+                                       chosen.defaults.isManaged(key) ? ", managed" : ""));
+        cli::printList(lines, "No preference is set.");
         return {};
     }
     if (!values.contains(arguments[0])) return posixError(posix::noSuchFile, arguments[0] + " is not set");

@@ -6,7 +6,9 @@
 Result<void> storeCommand(const Path&, Arguments arguments) {
     arguments = TRY(cli::operands(arguments, 0, 1));
     if (arguments.empty()) {
-        for (const auto& [key, value] : DynamicStore().copyAll()) cli::printLine(key + " = " + showValue(value));
+        std::vector<std::string> lines;
+        for (const auto& [key, value] : DynamicStore().copyAll()) lines.push_back(key + " = " + showValue(value));
+        cli::printList(lines, "The store is empty.");
         return {};
     }
     const Value value = DynamicStore().copy(arguments[0]);

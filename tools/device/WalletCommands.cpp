@@ -153,14 +153,17 @@ Result<void> walletListCommand(const Path&, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
     const WalletStore store;
     TRY(store.passes());
-    for (const WalletPass& pass : WalletPassLibrary::sharedInstance()->passes()) {
+    const auto passes = WalletPassLibrary::sharedInstance()->passes();
+    if (passes.empty()) cli::printLine("The wallet is empty.");
+    for (const WalletPass& pass : passes) {
         const auto kind = std::min<std::size_t>(static_cast<std::size_t>(pass.kind), std::size(passKindNames) - 1);
         const std::string balance = pass.balance.empty() ? "" : ", " + pass.balance + " " + pass.currencyCode;
         cli::printLine(withoutControlCharacters(
             formatText("%s (%s%s)  %s", pass.localizedDescription, passKindNames[kind], balance, pass.url())));
         if (pass.type() != WalletPass::Type::payment) continue;
         for (const Payment& payment : TRY(store.transactionsOfPass(pass.uniqueID))) {
-            cli::printLine(formatText("  %s  %s  %s", payment.transactionDate, summaryOf(payment), linkTo(payment)));
+            cli::printLine(formatText("  %s  %s  %s", cli::localTime(payment.transactionDate), summaryOf(payment),
+                                      linkTo(payment)));
             for (const WalletPaymentTransactionQuestion& question : payment.questions)
                 cli::printLine(withoutControlCharacters(formatText(
                     "    question %d: %s", question.type, question.answer.empty() ? "not answered" : question.answer)));

@@ -41,8 +41,12 @@ Result<std::vector<ether::DeviceInfo>> possibleSources(const std::optional<std::
 std::string sourceText(const SFRemoteHotspotDevice& source) {
     const SFHotspotResponse said = source.response();
     const bool knowsBattery = said.batteryLife != SFHotspotResponse::unknownBattery;
-    return formatText("%@: %@, signal %d, battery %@", source.deviceName, SFHotspotNetworkTypeString(said.networkType),
-                      said.signalStrength, knowsBattery ? std::to_string(said.batteryLife) + " %" : "unknown");
+    const bool knowsNetwork = said.networkType != 0;
+    return formatText(
+        "%@: %@battery %@", source.deviceName,
+        knowsNetwork ? formatText("%@, signal %d, ", SFHotspotNetworkTypeString(said.networkType), said.signalStrength)
+                     : "",
+        knowsBattery ? std::to_string(said.batteryLife) + " %" : "unknown");
 }
 
 void failToBrowse(const Error& error) { Terminal::current()->fail("cannot look for hotspots: " + error.description()); }

@@ -4,6 +4,7 @@
 
 #include "platform/log/Log.h"
 #include "platform/values/Text.h"
+#include "tools/cli/Commands.h"
 
 namespace {
 
@@ -94,8 +95,8 @@ std::string itemState(const IMItem& item) {
 }
 
 std::string itemLine(const IMItem& item) {
-    return formatText("%s  %s  [%s%s, %s, %s]", dateFromNanoseconds(item.time), itemText(item), itemState(item),
-                      expiryRemark(item), item.service, item.guid);
+    return formatText("%s  %s  [%s%s, %s, %s]", cli::localTime(dateFromNanoseconds(item.time)), itemText(item),
+                      itemState(item), expiryRemark(item), item.service, item.guid);
 }
 
 std::vector<std::string> newsLines(const std::string& name, const Array& arguments) {
