@@ -183,11 +183,13 @@ Result<Path> startedDevice() {
 Result<void> checkRights(const std::string& identifier) {
     if (!kondu::LauncherLine::current()->self().bundle.empty()) return {};
     const Path& device = Device::current().folder;
+    const std::string name = typedName(device);
     const auto known = askLauncher(device, {{"op", op::run}, {"identifier", identifier}});
     if (!known) return {};
     const Path program = Path(known->fields.get("program", "")).lexically_normal();
-    return posixError(posix::notPermitted,
-                      "the device " + device.native() + " was started from " + program.parent_path().native() +
-                          ", and gives rights only to the programs there. Use " + program.native() +
-                          ", or type `device stop` first, and the next start takes the programs beside this one");
+    return posixError(posix::notPermitted, "the device " + name + " was started from " +
+                                               program.parent_path().native() +
+                                               ", and gives rights only to the programs there. Use " +
+                                               program.native() + ", or type `device stop " + name +
+                                               "` first, and the next start takes the programs beside this one");
 }

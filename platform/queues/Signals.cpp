@@ -49,6 +49,8 @@ void Signals::listenToProcess() {
         const auto self = weak.lock();
         for (signalfd_siginfo info; self && read(number, &info, sizeof info) > 0;) {
             const bool failedWrite = info.ssi_signo == SIGPIPE && static_cast<pid_t>(info.ssi_pid) == getpid();
+            // A terminal shows Ctrl-C where it was typed, and what follows begins on a line of its own.
+            if (info.ssi_signo == SIGINT && isatty(STDERR_FILENO)) (void)!write(STDERR_FILENO, "\n", 1);
             if (!failedWrite) self->raise(static_cast<int>(info.ssi_signo));
         }
         return self != nullptr;

@@ -64,10 +64,10 @@ class Tools(unittest.TestCase):
             (["device", "unset", "--", "--name"], FAILED, "there is no fact --name"),
             (["device", "set", "wrist", "yes"], FAILED, "on, off, undetected"),
             (["air", "forget", "--", "--name"], FAILED, "--name"),
-            (["device", "--device", nowhere, "get", "name"], FAILED, "`device start` makes it"),
-            (["device", "--device", nowhere, "programs"], FAILED, "`device start` makes it"),
-            (["device", "--device", nowhere, "passcode"], FAILED, "`device start` makes it"),
-            (["beam", "--device", nowhere, "list"], FAILED, "`device start` makes it"),
+            (["device", "--device", nowhere, "get", "name"], FAILED, f"`device start {nowhere}` makes it"),
+            (["device", "--device", nowhere, "programs"], FAILED, f"`device start {nowhere}` makes it"),
+            (["device", "--device", nowhere, "passcode"], FAILED, f"`device start {nowhere}` makes it"),
+            (["beam", "--device", nowhere, "list"], FAILED, f"`device start {nowhere}` makes it"),
             (["device", "--device"], MISUSED, "--device takes a device"),
             (["beam", "send", ""], MISUSED, "an empty name"),
             (["beam", "send", "a.txt", "--to"], MISUSED, "--to needs a value"),
@@ -125,7 +125,6 @@ class Tools(unittest.TestCase):
                 tool.send_signal(signal.SIGINT)
                 tool.finish()
                 self.assertTrue(shows())
-                self.assertRegex(tool.output(), r"word: \n$|code: \n$")
 
                 tool = self.device.spawn(*command, stdin=terminal)
                 wait_for(lambda: not shows(), "the prompt")

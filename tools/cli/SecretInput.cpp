@@ -35,12 +35,6 @@ void showTyping() {
     if (!isInBackground()) tcsetattr(STDIN_FILENO, TCSANOW, &typing.usual);
 }
 
-// Without a Return the terminal is still on the prompt's line.
-void leavePrompt() {
-    showTyping();
-    (void)!write(STDERR_FILENO, "\n", 1);
-}
-
 // Handles a signal for as long as it lives, unless the signal is ignored.
 class SignalHandler {
 public:
@@ -67,7 +61,7 @@ void continued(int) {
 }
 
 void ended(int signal) {
-    leavePrompt();
+    showTyping();
     std::raise(signal);
 }
 
@@ -99,7 +93,7 @@ Result<SecureBytes> readSecretLine(const char* prompt) {
 
     // A program ends by itself at Ctrl-C, and the rest of a tool does not.
     Program* const program = Program::currentOrNull();
-    const Subscription atExit = program ? program->atExit(nullptr, leavePrompt) : Subscription();
+    const Subscription atExit = program ? program->atExit(nullptr, showTyping) : Subscription();
     std::list<SignalHandler> handlers;
     handlers.emplace_back(SIGCONT, continued, SA_RESTART);
     if (!program)
@@ -107,6 +101,7 @@ Result<SecureBytes> readSecretLine(const char* prompt) {
 
     hideTyping();
     Line line = readLine();
-    line.isWhole ? showTyping() : leavePrompt();
+    showTyping();
+    if (!line.isWhole) (void)!write(STDERR_FILENO, "\n", 1);  // the cursor still stands behind the prompt
     return textOf(std::move(line), "Nothing was typed.");
 }

@@ -71,7 +71,7 @@ Result<void> startCommand(const Path& folder, Arguments arguments) {
     const bool isNew = !launch::isDeviceFolder(device);
     const bool started = TRY(startDevice(device, options));
     if (isNew) tellOfNewDevice(device);
-    if (!started) return posixError(posix::already, "the device " + device.native() + " is running already");
+    if (!started) return posixError(posix::already, "the device " + launch::typedName(device) + " is running already");
     warnOfRunningCopies(device);
     return {};
 }

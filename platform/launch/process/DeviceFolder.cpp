@@ -33,13 +33,19 @@ Result<Path> deviceFolderFromEnvironment() {
 
 bool isDeviceFolder(const Path& folder) { return access((folder / deviceMarkerName).c_str(), F_OK) == 0; }
 
+std::string typedName(const Path& folder) {
+    return folder.parent_path() == namedDevicesFolder().valueOr({}) ? folder.filename() : folder;
+}
+
 Error noSuchDevice(const Path& folder) {
-    return posixError(posix::noSuchFile, "there is no device " + folder.native() + "; `device start` makes it");
+    const std::string name = typedName(folder);
+    return posixError(posix::noSuchFile, "there is no device " + name + "; `device start " + name + "` makes it");
 }
 
 Error deviceNotRunning(const Path& folder) {
+    const std::string name = typedName(folder);
     return posixError(posix::notConnected,
-                      "the device " + folder.native() + " is not running; `device start` starts it");
+                      "the device " + name + " is not running; `device start " + name + "` starts it");
 }
 
 }  // namespace launch

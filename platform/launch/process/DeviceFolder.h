@@ -21,6 +21,7 @@ Result<Path> deviceFolder(std::string_view nameOrPath);
 Result<Path> deviceFolderFromEnvironment();  // the user's own unless QUOLM_DEVICE names one
 
 bool isDeviceFolder(const Path& folder);
+std::string typedName(const Path& folder);  // as a command line takes it: a plain name where that is enough
 Error noSuchDevice(const Path& folder);
 Error deviceNotRunning(const Path& folder);
 
