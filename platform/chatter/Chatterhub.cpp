@@ -1,16 +1,33 @@
 #include "platform/chatter/Chatterhub.h"
 
+#include "platform/chatter/ChatterLog.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Engine.h"
 #include "platform/queues/Program.h"
+
+namespace {
+constexpr Date farAway{5e9};
+}
 
 Chatterhub::Chatterhub(IMDaemonProtocol& daemon, Program& program)
     : daemon(daemon),
       program(program),
       store(program.device),
-      atExit_(program.atExit(program.mainQueue, [this] { store.file.eraseTraces(); })) {}
+      atExit_(program.atExit(program.mainQueue, [this] { store.file.eraseTraces(); })),
+      clock_(program.device, store.file),
+      clockSettings_(
+          program.mainQueue, [] {}, [this] { followClock(); }) {
+    clockSettings_.arm(farAway);
+}
 
-MessageTime Chatterhub::currentServerTime() const { return nanoseconds(program.engine.wallTime()); }
+void Chatterhub::followClock() {
+    if (orEmpty(clock_.follow())) program.mainQueue->async(lifetime_.guard([this] { chats.reload(); }));
+}
+
+MessageTime Chatterhub::currentServerTime() {
+    followClock();
+    return nanoseconds(program.engine.wallTime());
+}
 
 std::string Chatterhub::stringGUID() const { return program.device.random.uuid().text(); }
 

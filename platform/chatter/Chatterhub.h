@@ -10,8 +10,10 @@
 #include "platform/chatter/StoreUpkeep.h"
 #include "platform/chatter/UnsentJob.h"
 #include "platform/chatter/store/Chatterstore.h"
+#include "platform/chatter/store/StoreClock.h"
 #include "platform/chatter/transfers/Downloads.h"
 #include "platform/chatterbase/IMDaemonProtocol.h"
+#include "platform/queues/WallClockTimer.h"
 
 class Program;
 
@@ -23,7 +25,7 @@ public:
     Chatterhub(IMDaemonProtocol& daemon, Program& program);
     Chatterhub(const Chatterhub&) = delete;
 
-    MessageTime currentServerTime() const;
+    MessageTime currentServerTime();  // what is stored is dated by it
     std::string stringGUID() const;
     void reportInconsistency();  // the handler is called later
 
@@ -51,6 +53,10 @@ public:
     std::function<void()> inconsistencyHandler;
 
 private:
+    void followClock();
+
     const Subscription atExit_;
+    StoreClock clock_;
+    WallClockTimer clockSettings_;  // for a date that never comes
     Lifetime lifetime_;
 };

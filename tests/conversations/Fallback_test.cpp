@@ -87,6 +87,27 @@ TEST_F(Fallback, AClockThatIsBehindForAMomentRedatesNothingThatHasArrived) {
     EXPECT_EQ(stored(ann, "early").time, sent);
 }
 
+TEST_F(Fallback, WhatAClockHasDatedThatWasWrongForAWhileMovesWithItAndIsNotDeletedAsOld) {
+    say(ann, bobsAddress, "early");
+    ann.setPreference(kCHBTextAppBundleIdentifier, keepMessageForDaysKey, 30);
+    for (const int days : {-40, 40}) {
+        const std::string text = std::to_string(days);
+        world.engine.setWallTime(world.engine.wallTime().plusSeconds(days * Date::secondsPerDay));
+        say(ann, bobsAddress, text);
+        ann.post(keepMessagesChangedName);
+        world.advance(1min);
+        EXPECT_NE(stored(ann, "early"), IMItem()) << "a clock that is ahead makes nothing old";
+        world.engine.setWallTime(world.engine.wallTime().plusSeconds(-days * Date::secondsPerDay));
+        ann.post(keepMessagesChangedName);
+        world.advance(1min);
+        say(ann, bobsAddress, "after " + text);
+        for (TestDevice* device : {&ann, &annsOther, &bob}) {
+            const double age = world.engine.wallTime().secondsSince(dateFromNanoseconds(stored(*device, text).time));
+            EXPECT_TRUE(age > 0 && age < 180) << device->name << " " << text << " " << age;
+        }
+    }
+}
+
 TEST_F(Fallback, ANumberWithoutAnAccountGetsSMSAtOnceAndNobodyHearsOfAFailure) {
     bob.setFact(facts::accountPhones, Array());
     for (const char* text : {"one", "two"}) app(ann).post(sendRequest, sendArguments(ann, bobsNumber, {.text = text}));

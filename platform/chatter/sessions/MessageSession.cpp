@@ -137,7 +137,8 @@ void MessageSession::refuse(IMItem item, const IMDChat& chat, std::string_view w
                         chat);
 }
 
-Result<void> MessageSession::admit(IMItem content, const IMDChat& seenBySender, const Parcels& parcels) {
+Result<void> MessageSession::admit(IMItem content, const IMDChat& seenBySender, const Parcels& parcels, Date takenAt) {
+    content.time = std::min(content.time, nanoseconds(takenAt));
     content.service = service();
     content.accountID = account.accountID;
     content.senderLogin = senderLoginFor(seenBySender.lastAddressedHandle);

@@ -29,8 +29,9 @@ protected:
 
     // Commits the item, which is the user's, with the chat, and sends it; else tells that it has failed.
     void submit(IMItem item, IMDChat chat);
-    // Commits what a peer has sent to the chat, or a copy of what the user has.
-    Result<void> admit(IMItem content, const IMDChat& seenBySender, const Parcels& parcels);
+    // Commits what a peer has sent to the chat, or a copy of what the user has. It is no younger than when the
+    // neighbourhood took it, whatever the sender's clock has shown.
+    Result<void> admit(IMItem content, const IMDChat& seenBySender, const Parcels& parcels, Date takenAt);
 
     void loginStatusChanged() override;
 

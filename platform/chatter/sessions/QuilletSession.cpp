@@ -152,7 +152,8 @@ void QuilletSession::sendDeleteCommand(const Dictionary& command, const std::str
 }
 
 Result<void> QuilletSession::take(const Incoming& incoming) {
-    const auto letter = recordFields::decode<Letter>(incoming.message);
+    auto letter = recordFields::decode<Letter>(incoming.message);
+    letter.time = std::min(letter.time, nanoseconds(incoming.takenAt));
     if (letter.kind == Letter::Kind::item) return takeItem(letter, incoming);
     if (const std::string guid = letter.item.get("GUID", ""); letter.kind == Letter::Kind::receipt &&
                                                               letter.receipt > Receipt::delivered &&
@@ -229,7 +230,7 @@ Result<void> QuilletSession::takeItem(const Letter& letter, const Incoming& inco
     } else {
         content->handle = incoming.from;
     }
-    return admit(std::move(*content), *chat, letter.parcels);
+    return admit(std::move(*content), *chat, letter.parcels, incoming.takenAt);
 }
 
 Result<void> QuilletSession::takeReceipt(Receipt receipt, const std::string& guid, const std::string& from,

@@ -38,5 +38,6 @@ Result<void> SMSSession::take(const Incoming& incoming) {
     if (letter.kind != Letter::Kind::item || !content || !isProperName(incoming.from) || !areProper(letter.parcels))
         return dropAsMalformed(incoming);
     content->handle = incoming.from;
-    return admit(std::move(*content), newChat(incoming.from, oneToOneChatStyle, incoming.to), letter.parcels);
+    return admit(std::move(*content), newChat(incoming.from, oneToOneChatStyle, incoming.to), letter.parcels,
+                 incoming.takenAt);
 }

@@ -5,6 +5,7 @@
 
 #include "platform/chatter/store/ProtectionMerge.h"
 #include "platform/chatter/store/Schema.h"
+#include "platform/chatter/store/StoreClock.h"
 #include "platform/chatterbase/FileAge.h"
 #include "platform/chatterbase/Folders.h"
 #include "platform/queues/Semaphore.h"
@@ -51,11 +52,12 @@ IMDMessageAutomaticHistoryDeletion::IMDMessageAutomaticHistoryDeletion(const Dev
     : device_(device), store_(device, StoreFile::pathOn(device)) {}
 
 Result<void> IMDMessageAutomaticHistoryDeletion::deleteMessagesAndAttachmentsAfterDays(std::int64_t days) {
-    const MessageTime limit =
-        nanoseconds(device_.engine.wallTime()) - std::clamp<std::int64_t>(days, 1, keptDaysMax) * nanosecondsPerDay;
+    const StoreClock clock(device_, store_.file);
+    const MessageTime limit = clock.earliestNow() - std::clamp<std::int64_t>(days, 1, keptDaysMax) * nanosecondsPerDay;
     // What comes late, or from a clock that is wrong, is not old at once: it counts from its arrival.
     const std::string old = " FROM message WHERE dateSent > 0 AND max(dateSent, dateDelivered) < ? AND NOT (" +
-                            schema::unsent + ") AND rowID > ? ";
+                            schema::unsent + ") AND rowID < " + std::to_string(clock.firstRowInDoubt()) +
+                            " AND rowID > ? ";
     for (std::int64_t row = 0;;) {
         // The search may be long, and holds no lock.
         std::int64_t first = 0, last = 0;

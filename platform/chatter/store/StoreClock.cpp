@@ -1,0 +1,106 @@
+#include "platform/chatter/store/StoreClock.h"
+
+#include <algorithm>
+
+#include "platform/log/Log.h"
+#include "platform/queues/Device.h"
+#include "platform/queues/Engine.h"
+#include "platform/settings/SettingsFile.h"
+
+namespace {
+
+constexpr std::int64_t nanosecondsPerMinute = 60'000'000'000, nanosecondsPerDay = 1440 * nanosecondsPerMinute;
+constexpr std::size_t readingsMax = 32;
+
+SettingsFile readingsFile(const Device& device) {
+    return SettingsFile(device.runFolder() / "message-clock.plist", WhenDamaged::startAfresh);
+}
+
+}  // namespace
+
+StoreClock::StoreClock(const Device& device, StoreFile& file) : device_(device), file_(file) { load(); }
+
+std::int64_t StoreClock::steadyTime() const { return device_.engine.now().time_since_epoch().count(); }
+
+std::int64_t StoreClock::ahead() const { return nanoseconds(device_.engine.wallTime()) - steadyTime(); }
+
+void StoreClock::load() {
+    const Dictionary stored = readingsFile(device_).read();
+    store_ = stored.get("store", "");
+    for (const Value& each : stored.get("readings", Array()))
+        readings_.push_back(recordFields::decode<Reading>(each.to<Dictionary>().value_or(Dictionary())));
+    believeWhatHasHeld();
+}
+
+// By the wall clock, since the other one stands still while the computer sleeps, and so makes a further reading.
+bool StoreClock::believeWhatHasHeld() {
+    const auto hasHeld = [now = steadyTime() + ahead()](const Reading& reading) {
+        return now - (reading.since + reading.ahead) > nanosecondsPerDay;
+    };
+    const auto latest = std::ranges::find_if(readings_.rbegin(), readings_.rend(), hasHeld);
+    if (latest == readings_.rend() || latest.base() - 1 == readings_.begin()) return false;
+    readings_.erase(readings_.begin(), latest.base() - 1);
+    return true;
+}
+
+// What a full disk loses here is only the chance to move dates back.
+void StoreClock::keep() const {
+    Array readings;
+    for (const Reading& reading : readings_) readings.push_back(recordFields::encode(reading));
+    (void)readingsFile(device_).update([&](Dictionary& stored) {
+        stored = {{"store", store_}, {"readings", readings}};
+    });
+}
+
+Result<bool> StoreClock::follow() {
+    const std::int64_t now = ahead();
+    const auto isNow = [now](const Reading& reading) { return std::abs(reading.ahead - now) < nanosecondsPerMinute; };
+    if (!readings_.empty() && isNow(readings_.back())) {
+        if (readings_.size() > 1 && believeWhatHasHeld()) keep();
+        return false;
+    }
+
+    const auto stores = TRY(file_.texts("SELECT id FROM store"));
+    const std::int64_t nextRow = TRY(file_.integer("SELECT seq FROM sqlite_sequence WHERE name = 'message'")) + 1;
+    if (stores.empty() || std::exchange(store_, stores.front()) != stores.front()) readings_.clear();
+
+    const auto known = std::ranges::find_if(readings_, isNow);
+    if (known == readings_.end()) {
+        readings_.push_back({now, steadyTime(), nextRow});
+        if (readings_.size() > readingsMax) readings_.erase(readings_.begin());
+        keep();
+        return false;
+    }
+    const std::vector<Reading> wrong(known + 1, readings_.end());
+    readings_.erase(known + 1, readings_.end());
+    keep();  // first: nothing may move twice
+    TRY(file_.write([&]() -> Result<void> {
+        for (std::size_t index = 0; index < wrong.size(); ++index)
+            TRY(moveDates(wrong[index], index + 1 < wrong.size() ? wrong[index + 1].firstRow : nextRow,
+                          now - wrong[index].ahead));
+        return {};
+    }));
+    return !wrong.empty();
+}
+
+// A date from before that reading is another's, from when his clock was right.
+Result<void> StoreClock::moveDates(const Reading& wrong, std::int64_t endRow, std::int64_t by) {
+    const std::int64_t start = wrong.since + wrong.ahead;
+    for (const char* date :
+         {"dateSent", "dateDelivered", "dateRead", "datePlayed", "dateEffectPlayed", "expiryReferenceTime"})
+        TRY(file_.run(
+            formatText("UPDATE message SET %s = %s + ? WHERE rowID >= ? AND rowID < ? AND %s >= ?", date, date, date),
+            {by, wrong.firstRow, endRow, start}));
+    return file_.run(
+        "UPDATE chatMessage SET date = (SELECT dateSent FROM message WHERE rowID = message) WHERE message >= ? AND "
+        "message < ?",
+        {wrong.firstRow, endRow});
+}
+
+MessageTime StoreClock::earliestNow() const {
+    std::int64_t least = ahead();
+    for (const Reading& reading : readings_) least = std::min(least, reading.ahead);
+    return steadyTime() + least;
+}
+
+std::int64_t StoreClock::firstRowInDoubt() const { return readings_.size() < 2 ? INT64_MAX : readings_[1].firstRow; }

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "platform/chatter/IMItem.h"
+#include "platform/chatter/store/StoreFile.h"
+
+// Notices when the device's clock is set, since messages are dated by it. Where it shows again what it has shown
+// before, it was wrong in between, and what was stored meanwhile moves by the difference. Nothing else moves: with one
+// change alone nobody knows which side of it is wrong, until the later one has held for a day. For its file's queue.
+class StoreClock {
+public:
+    StoreClock(const Device& device, StoreFile& file);
+
+    // Before anything is dated. True: dates have changed.
+    Result<bool> follow();
+
+    // For whoever deletes what is old: the earliest that it may be now, and the first row whose date is in doubt.
+    MessageTime earliestNow() const;
+    std::int64_t firstRowInDoubt() const;
+
+private:
+    // What the clock has shown from some moment on, as its distance from the time that only ever grows.
+    struct Reading {
+        std::int64_t ahead = 0, since = 0, firstRow = 0;
+
+        static void fields(auto& reading, auto field) {
+            field("ahead", reading.ahead);
+            field("since", reading.since);
+            field("first-row", reading.firstRow);
+        }
+    };
+
+    std::int64_t steadyTime() const;
+    std::int64_t ahead() const;
+    void load();
+    bool believeWhatHasHeld();
+    void keep() const;
+    Result<void> moveDates(const Reading& wrong, std::int64_t endRow, std::int64_t by);
+
+    const Device& device_;
+    StoreFile& file_;
+    std::string store_;              // to whose rows the readings belong
+    std::vector<Reading> readings_;  // since the device started; the last one holds
+};
