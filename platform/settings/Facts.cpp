@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/launch/NotifyName.h"
+#include "platform/log/FileLog.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/Announcements.h"
 #include "platform/settings/FollowUpFacts.h"
@@ -36,7 +37,8 @@ SettingsFile Facts::file(FactInfo::Lasts lasts) const {
 }
 
 UrgentFacts Facts::urgent(FactInfo::Lasts lasts) const {
-    return UrgentFacts(file(lasts), lasts == FactInfo::Lasts::always ? device_.folder : device_.runFolder());
+    return UrgentFacts(file(lasts), lasts == FactInfo::Lasts::always ? device_.folder : device_.runFolder(),
+                       FileLog::pathIn(device_.folder));
 }
 
 void Facts::makeRoomForLock() const {

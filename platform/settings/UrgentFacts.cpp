@@ -32,14 +32,17 @@ Result<void> UrgentFacts::set(const Dictionary& changes) const {
     Dictionary all = before ? *before : Dictionary();
     all.merge(changes);
     const Result<void> stored = usual_.update([&](Dictionary& facts) { facts.merge(all); });
-    if (!stored) return overwrite(all) ? Result<void>() : stored;
     makeRoom();
+    if (!stored) return overwrite(all) ? Result<void>() : stored;
     return before && before->empty() ? Result<void>() : overwrite({});
 }
 
 void UrgentFacts::makeRoom() const {
     std::error_code problem;
-    if (!exists(path(), problem)) (void)replaceFile(path(), *filled({}));
+    if (exists(path(), problem)) return;
+    const Error error = replaceFile(path(), *filled({})).error();
+    if (error.is(posix::domain, posix::noSpace) && truncate(log_.c_str(), 0) == 0)
+        (void)replaceFile(path(), *filled({}));
 }
 
 Result<void> UrgentFacts::overwrite(const Dictionary& content) const {

@@ -7,11 +7,12 @@
 // over. For any thread and program.
 class UrgentFacts {
 public:
-    explicit UrgentFacts(SettingsFile usual, const Path& folder) : usual_(std::move(usual)), folder_(folder) {}
+    UrgentFacts(SettingsFile usual, Path folder, Path log)
+        : usual_(std::move(usual)), folder_(std::move(folder)), log_(std::move(log)) {}
 
     Result<std::shared_ptr<const Dictionary>> read() const;  // both files as one
     Result<void> set(const Dictionary& changes) const;
-    void makeRoom() const;  // unless there is some
+    void makeRoom() const;  // unless there is some. On a disk that is full already the log gives way
 
 private:
     SettingsFile file() const { return SettingsFile(path()); }
@@ -19,5 +20,5 @@ private:
     Result<void> overwrite(const Dictionary& content) const;
 
     const SettingsFile usual_;
-    const Path folder_;
+    const Path folder_, log_;
 };
