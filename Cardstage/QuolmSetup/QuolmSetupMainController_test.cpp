@@ -172,7 +172,7 @@ TEST_F(PhoneSetup, WithoutWiFiItOffersToTurnItOn) {
     press("Close");
     ASSERT_TRUE(screen.shows("Exit the setup?"));
     screen.savePage("exit");
-    press("Cancel");
+    press("Go On");
     press("Turn On Wi-Fi");
     EXPECT_TRUE(screen.shows("Scan the code"));
     EXPECT_TRUE(phone.device.run([] { return Facts().get(facts::wifi); }));
@@ -325,7 +325,7 @@ TEST(PhoneSetupInAnyOrder, EndsOnceAndSuccessIsTrue) {
             [&] { std::ignore = all.screen.drag(60); },
             [&] { std::ignore = all.screen.drop(2000); },
             [&] { std::ignore = all.screen.tap("Close"); },
-            [&] { std::ignore = all.screen.tap("Cancel"); },
+            [&] { std::ignore = all.screen.tap("Go On"); },
             [&] { std::ignore = all.screen.pressHomeButton(); },
         };
         const std::string code = all.codeOf(other);

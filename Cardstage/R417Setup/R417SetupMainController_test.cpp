@@ -36,7 +36,7 @@ TEST_F(SpeakerSetup, APersonSetsUpOneAndASecondMakesAPairWithIt) {
     ASSERT_TRUE(waitFor("That code is wrong"));
     screen.savePage("wrong");
     *screen.tap("Close");
-    press("Cancel");
+    press("Go On");
     world.advance(1s);
     *screen.type(code);
 
@@ -242,7 +242,7 @@ TEST_F(SpeakerSetup, TheTermsAreReadAndLeavingThemAsksWhetherToEndTheSetup) {
     press("Set Up");
     typeCodeOf(speaker);
     walk({{"HomePickerUI", "Continue"}, {"RoomPickerUI", "Continue"}, {"PersonalRequests", "Not Now"}});
-    walk({{"Terms", "Agree"}, {"could not be fetched", "Disagree"}, {"Exit the setup?", "Cancel"}});
+    walk({{"Terms", "Agree"}, {"could not be fetched", "Disagree"}, {"Exit the setup?", "Go On"}});
     world.advance(1s);
     EXPECT_EQ(screen.topPage(), "Terms");
     walk({{"Terms", "Read the terms"}, {"could not be fetched", "Agree"}});
@@ -372,7 +372,7 @@ TEST(SpeakerSetupInAnyOrder, SuccessIsShownOnlyWhenTheSpeakerHasTheSettings) {
             if (oneIn(3)) std::ignore = w.screen.drop();
             if (w.screen.topPage() == "VexaPasscode")
                 std::ignore = w.screen.type(oneIn(3) ? "0000" : w.numberAfter(speaker, "says the code "));
-            for (const char* button : {oneIn(2) ? "Cancel" : "Exit Setup", "Set Up", "Agree", "Not Now", "Continue",
+            for (const char* button : {oneIn(2) ? "Go On" : "Exit Setup", "Set Up", "Agree", "Not Now", "Continue",
                                        oneIn(9) ? "Choose Another Home" : "Done", "OK"})
                 if (w.screen.tap(button)) break;
             w.world.advance(1ms * (random() % 3000));

@@ -1,7 +1,15 @@
 #include "platform/ui/AlertController.h"
 
+#include <algorithm>
+
 namespace ui {
 namespace {
+
+// The answer that stands out comes first, and the way out last.
+int placeOf(const AlertAction& action) {
+    if (action.preferred) return 0;
+    return action.style == AlertAction::Style::cancel ? 2 : 1;
+}
 
 class AlertController final : public ViewController {
 public:
@@ -10,6 +18,7 @@ public:
         page.setStyle(screen::styles::alert);
         addText(screen::kinds::title, std::move(title));
         addText(screen::kinds::text, std::move(message));
+        std::ranges::stable_sort(actions, {}, placeOf);
         for (std::size_t index = 0; index < actions.size(); ++index)
             addButton(std::to_string(index), std::move(actions[index]));
     }

@@ -174,6 +174,21 @@ TEST_F(Windows, AnAlertAnswersOnceAfterItHasGone) {
     EXPECT_THAT(pages(), ElementsAre("root"));
 }
 
+TEST_F(Windows, AnAlertBeginsWithThePreferredAnswerAndEndsWithTheWayOut) {
+    using Style = ui::AlertAction::Style;
+    std::string titles;
+    run([&] {
+        const ui::AlertAction stay{"Stay", {}, Style::cancel, /*preferred=*/true},
+            leave{"Leave", {}, Style::destructive}, no{"No", {}, Style::cancel}, yes{"Yes"};
+        for (const auto& actions : {std::vector{leave, stay}, {no, yes}}) {
+            const auto alert = ui::makeAlert("?", "", actions);
+            for (const auto& button : alert->page.section(screen::kinds::buttons).node()->children)
+                titles += ui::Button(button).title() + " ";
+        }
+    });
+    EXPECT_EQ(titles, "Stay Leave Yes No ");
+}
+
 TEST_F(Windows, AFieldTakesWhatFitsAndBringsTheKeyboard) {
     run([&] {
         root->field.setLength(3);

@@ -114,7 +114,7 @@ void WalletPassDetailsViewController::confirmRemoval() {
     });
     using Style = ui::AlertAction::Style;
     presentViewController(ui::makeAlert(WalletLocalizedString("REMOVE_TITLE"), WalletNameOfPass(pass_),
-                                        {{WalletLocalizedString("CANCEL"), [] {}, Style::cancel},
+                                        {{WalletLocalizedString("CANCEL"), [] {}, Style::cancel, /*preferred=*/true},
                                          {WalletLocalizedString("REMOVE_CONFIRM"), remove, Style::destructive}}),
                           ui::Animated::yes);
 }

@@ -75,7 +75,7 @@ class WindowTest(ScreenTest):
 
         self.press("Escape")
         self.wait_until_shown("Leave the setup?")
-        self.press("Tab", "Return")
+        self.press("Tab", "shift+Tab", "Return")
         wait_for(lambda: "Leave the setup?" not in self.phone.tool("ui", "look"), "the end of the alert")
         self.press("F1")
         self.phone.wait_for_log("Dismissing with reason 4")

@@ -54,10 +54,11 @@ public:
 
     void dismissWithType(CSGDismissReason reason, Task) override {
         const auto leave = guard([=, this] { CSGBaseViewController::dismissWithType(reason); });
-        presentViewController(ui::makeAlert(CSGLocalizedString("LEAVE_TITLE"), CSGLocalizedString("LEAVE_MESSAGE"),
-                                            {{CSGLocalizedString("LEAVE_BUTTON"), leave, {}, true},
-                                             {CSGLocalizedString("CANCEL"), {}, ui::AlertAction::Style::cancel}}),
-                              ui::Animated::yes);
+        presentViewController(
+            ui::makeAlert(CSGLocalizedString("LEAVE_TITLE"), CSGLocalizedString("LEAVE_MESSAGE"),
+                          {{CSGLocalizedString("LEAVE_BUTTON"), leave},
+                           {CSGLocalizedString("CANCEL"), {}, ui::AlertAction::Style::cancel, /*preferred=*/true}}),
+            ui::Animated::yes);
     }
 
 protected:
