@@ -155,9 +155,9 @@ void R417SetupMainController::_sessionInit(const SFDevice& peerDevice) {
     });
     setupSession.promptForPINHandler = guard(
         [this](std::uint32_t flags, std::int32_t throttleSeconds) { _promptForPINWithFlags(flags, throttleSeconds); });
-    setupSession.promptForRoomHandler = guard([this](const std::vector<std::string>& rooms, std::int64_t defaultIndex) {
+    setupSession.promptForRoomHandler = guard([this](const std::vector<std::string>& rooms, std::int64_t suggested) {
         flow.log.info("Prompt for room (%zu rooms)", rooms.size());
-        showRoomPickerUI(rooms, defaultIndex);
+        showRoomPickerUI(rooms, suggested);
     });
     setupSession.promptForVexaLanguageHandler =
         guard([this](const std::vector<std::string>& languages, const std::string& preferredLanguage) {
@@ -363,11 +363,12 @@ void R417SetupMainController::showHomePickerUI(const std::vector<SFHome>& homes,
     show(page);
 }
 
-void R417SetupMainController::showRoomPickerUI(const std::vector<std::string>& rooms, std::int64_t defaultIndex) {
+void R417SetupMainController::showRoomPickerUI(const std::vector<std::string>& rooms,
+                                               std::int64_t firstSuggestedIndex) {
     flow.log.info("Show room picker UI");
     if (!vcNav) return;
     const auto page = pageNamed<R417SetupRoomPickerViewController>("RoomPickerUI");
-    page->promptForRoom(rooms, defaultIndex);
+    page->promptForRoom(rooms, firstSuggestedIndex);
     show(page);
 }
 

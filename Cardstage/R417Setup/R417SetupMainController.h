@@ -81,7 +81,7 @@ public:
 
     void showProgressUI();
     void showHomePickerUI(const std::vector<SFHome>& homes, std::int64_t defaultIndex);
-    void showRoomPickerUI(const std::vector<std::string>& rooms, std::int64_t defaultIndex);
+    void showRoomPickerUI(const std::vector<std::string>& rooms, std::int64_t firstSuggestedIndex);
     void showStereoPairEnableUI();
     void showStereoPairPickerUI();
     void showStereoMultiplePickerUI(const std::vector<SFHomeAccessory>& accessories);

@@ -73,7 +73,6 @@ TEST_F(SpeakerSetup, APersonSetsUpOneAndASecondMakesAPairWithIt) {
     press("Set Up");
     typeCodeOf(second);
     walk({{"HomePickerUI", "Continue"},
-          {"RoomPickerUI", "Basement"},
           {"RoomPickerUI", "Continue"},
           {"StereoPairEnable", "Use as a Stereo Pair"},
           {"StereoPairPicker", "Left"},

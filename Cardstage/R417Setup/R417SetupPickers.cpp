@@ -45,12 +45,10 @@ void R417SetupHomePickerViewController::choose(const SFHome& home) {
 
 void R417SetupHomePickerViewController::chooseForTest(std::size_t row) {
     constexpr std::size_t homeOfSomebodyElse = 1;
-    const std::vector<std::string> rooms = SFSuggestedRoomNames();
-    const auto livingRoom = std::ranges::find(rooms, SFLocalizedStringForKey("ROOM_LIVING_ROOM"));
     if (row == homeOfSomebodyElse)
         mainController()->showDoneUI(notHomeOwnerForTest(), R417SetupMainController::Final::no);
     else
-        mainController()->showRoomPickerUI(rooms, livingRoom - rooms.begin());
+        mainController()->showRoomPickerUI(SFSuggestedRoomNames(), 0);
 }
 
 R417SetupRoomPickerViewController::R417SetupRoomPickerViewController(ui::Page page)
@@ -61,10 +59,11 @@ R417SetupRoomPickerViewController::R417SetupRoomPickerViewController(ui::Page pa
     });
 }
 
-void R417SetupRoomPickerViewController::promptForRoom(std::vector<std::string> rooms, std::int64_t defaultRoomIndex) {
+void R417SetupRoomPickerViewController::promptForRoom(const std::vector<std::string>& rooms,
+                                                      std::int64_t firstSuggestedIndex) {
     const std::optional<SFHome>& home = mainController()->setupSession.selectedHome();
     ui::Label(page, "homeLabel").setText(home ? home->name : "?");
-    prompt(rooms, defaultRoomIndex, [this, rooms](std::size_t row) { choose(rooms[row]); });
+    prompt(rooms, usualRoom(rooms, firstSuggestedIndex), [this, rooms](std::size_t row) { choose(rooms[row]); });
 }
 
 void R417SetupRoomPickerViewController::choose(const std::string& room) {

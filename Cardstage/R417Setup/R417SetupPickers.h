@@ -23,7 +23,7 @@ class R417SetupRoomPickerViewController final : public R417SetupPage<PickerPage>
 public:
     explicit R417SetupRoomPickerViewController(ui::Page page);
 
-    void promptForRoom(std::vector<std::string> rooms, std::int64_t defaultRoomIndex);
+    void promptForRoom(const std::vector<std::string>& rooms, std::int64_t firstSuggestedIndex);
 
 private:
     void choose(const std::string& room);

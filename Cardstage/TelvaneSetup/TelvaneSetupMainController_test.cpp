@@ -177,6 +177,23 @@ TEST_F(TVBoxSetup, EveryWayOut) {
                        .ignored = {WayOut::tapBeside, WayOut::swipe}});
 }
 
+TEST(SetupRooms, BeginWithOneThatTheHomeHas) {
+    const std::string living = "Living Room";
+    const struct {
+        std::vector<std::string> rooms;
+        int firstSuggested, chosen;
+    } cases[] = {
+        {{"Basement", "Kitchen", living}, 0, 2},
+        {{"Porch", "Den", "Basement", living}, 2, 0},
+        {{"Porch", living, "Basement"}, 2, 1},
+        {{"Porch", living}, -1, 1},
+        {{"Porch"}, 0, 0},
+    };
+    CardWorld world({});
+    for (const auto& c : cases)
+        EXPECT_EQ(world.phone.device.run([&] { return usualRoom(c.rooms, c.firstSuggested); }), c.chosen);
+}
+
 TEST(SetupFailure, IsNeverSuccess) {
     const std::pair<Dictionary, std::int64_t> cases[] = {
         {{}, -6700},

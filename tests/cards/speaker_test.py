@@ -47,14 +47,14 @@ class SpeakerCard(CardTest):
         self.walk(("DoneUI", "Done"))
         self.wait_until_no_card()
         saved = json.loads(files[0].read_text())
-        self.assertEqual((saved["account"], saved["network"], saved["room"]), ("ada@example.com", "Cabin", "Basement"))
+        self.assertEqual((saved["account"], saved["network"], saved["room"]), ("ada@example.com", "Cabin", "Living Room"))
 
         self.phone.tool("set", "screen", "no")
         self.phone.tool("set", "screen", "yes")
         second = self.simulate("speaker", "--name", "Second", "--save", files[1])
         self.tap("Set Up")
         codes.append(self.type_code_of(second))
-        self.walk(("HomePickerUI", "Continue"), ("RoomPickerUI", "Basement"), ("RoomPickerUI", "Continue"),
+        self.walk(("HomePickerUI", "Continue"), ("RoomPickerUI", "Continue"),
                   ("StereoPairEnable", "Use as a Stereo Pair"), ("StereoPairPicker", "Left"),
                   ("PersonalRequests", "Not Now"), ("Terms", "Agree"), ("ShareSettingsCombined", "Agree"))
         self.wait_until_shown("page VexaWelcome")

@@ -67,7 +67,7 @@ void HomeSetupMainController::showRoomPickerUI(const std::vector<std::string>& n
                                                Chosen chosen) {
     flow.log.info("Show RoomPicker UI");
     const auto picker = pageNamed<PickerPage>("RoomPickerUI", "RoomPicker", "roomPickerView");
-    picker->prompt(names, 0, guard(std::move(chosen)));
+    picker->prompt(names, usualRoom(names, firstSuggestedIndex), guard(std::move(chosen)));
     if (values_.slantsSuggestedRooms) picker->slantRowsFrom(firstSuggestedIndex);
     show(picker);
 }

@@ -1,5 +1,7 @@
 #include "Cardstage/common/setup/SetupCards.h"
 
+#include <algorithm>
+
 #include "platform/launch/NotifyName.h"
 #include "platform/queues/Program.h"
 #include "platform/sensors/SystemFacts.h"
@@ -47,6 +49,12 @@ ResultRow notHomeOwnerRow(std::string_view page) {
 std::string currentNetworkName() {
     const std::string network = Facts().get(facts::wifiNetwork);
     return network.empty() ? "?" : network;
+}
+
+std::int64_t usualRoom(const std::vector<std::string>& rooms, std::int64_t firstSuggestedIndex) {
+    const std::int64_t livingRoom =
+        std::ranges::find(rooms, SFLocalizedStringForKey("ROOM_LIVING_ROOM")) - rooms.begin();
+    return livingRoom < (firstSuggestedIndex > 0 ? firstSuggestedIndex : std::ssize(rooms)) ? livingRoom : 0;
 }
 
 ProblemReport setupProblemReport(std::string title, std::string keywords) {

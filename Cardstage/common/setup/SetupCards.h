@@ -18,6 +18,10 @@ ResultRow notHomeOwnerRow(std::string_view page);
 
 std::string currentNetworkName();  // "?": there is none
 
+// With which room a picker begins, so that going on without a choice makes no odd one. Those from the first suggestion
+// on are not in the home yet; -1: all are.
+std::int64_t usualRoom(const std::vector<std::string>& rooms, std::int64_t firstSuggestedIndex);
+
 ProblemReport setupProblemReport(std::string title, std::string keywords = {});
 
 // Dismisses the card with 11 when "com.velmar.sharing.ProxCard.dismiss" is posted.
