@@ -18,6 +18,7 @@ std::string_view SFErrorText(std::int64_t status) {
         case kSFStatusUnreachable: return "Unreachable";
         case kSFStatusNotProven: return "Not proven";
         case kSFStatusTooLarge: return "Too large";
+        case -6767: return "No space left";  // of the setups alone: setup::statusNoSpace
         case kSFStatusMissingEntitlement: return "Missing entitlement";
         case kSFStatusPeerCancelled: return "Cancelled by the peer";
         case kSFStatusNoAccount: return "No such account";

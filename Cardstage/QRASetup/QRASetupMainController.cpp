@@ -1,5 +1,7 @@
 #include "Cardstage/QRASetup/QRASetupMainController.h"
 
+#include <algorithm>
+
 #include "Cardstage/common/setup/HomeSetupMainController.h"
 #include "Cardstage/common/setup/SetupCards.h"
 #include "Cardstage/common/setup/UsageRecords.h"
@@ -51,7 +53,7 @@ std::vector<ResultRow> results() {
     ResultRow noStoreAccount =
         accountRow(kSFSetupStatusNoStoreAccount, "TrovelError", "TrovelIcon.png", "settings:page=STORE");
     noStoreAccount.reason = CSGDismissReasonUserClosed;
-    return {
+    std::vector<ResultRow> rows{
         {.statuses = {0}, .page = "DoneUI", .title = "QRA_SUCCESS_TITLE", .button = "DONE"},
         wifiNotConnectedRow("WIFI_NOT_CONNECTED_DETAIL_QRA"),
         wifiIncompatibleRow("WIFI_INCOMPATIBLE_DETAIL_QRA"),
@@ -63,13 +65,10 @@ std::vector<ResultRow> results() {
         accountRow(kSFSetupStatusNoKeychain, "NimbrelKeychainError", "NimbrelIcon.png",
                    "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE/com.velmar.Datakind.KeychainSync"),
         accountRow(kSFSetupStatusAccountMismatch, "NimbrelMismatch", "NimbrelIcon.png", cloudSettings),
-        notHomeOwnerRow("DoneUI"),
-        {.page = "DoneUI",
-         .title = "SETUP_FAILED_FORMAT",
-         .info = "SETUP_FAILED_DETAIL_QRA",
-         .button = "OK_BUTTON_TITLE",
-         .image = ResultPage::failureSign()},
     };
+    std::ranges::move(otherFailureRows("DoneUI", "SETUP_FAILED_FORMAT", "SETUP_FAILED_DETAIL_QRA"),
+                      std::back_inserter(rows));
+    return rows;
 }
 
 class QRASetupStartViewController final : public StartPage {

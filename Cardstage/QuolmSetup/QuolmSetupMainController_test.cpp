@@ -107,28 +107,33 @@ TEST_F(PhoneSetup, TheCodeCanBeTypedWhetherThisOrTheOtherPhoneWantsIt) {
 
 TEST_F(PhoneSetup, AFailureSaysWhatToDo) {
     struct Case {
-        const char* text;
         std::int64_t status;
+        const char *title, *info;
         Task cause;
     };
     const Case cases[] = {
-        {"Hold both devices close together", -6700, [] {}},
-        {"Sign in to your account on this phone", 301005, [&] { phone.device.setFact(facts::accountName, ""); }},
-        {"Connect this phone to Wi-Fi", 301000, [&] { phone.device.setFact(facts::wifiNetwork, ""); }},
+        {-6700, "Setup failed", "Hold both devices close together", {}},
+        {-6721, "Busy with another phone", "Wait until that has ended", {}},
+        {-6767, "No space left", "Free some space on it", {}},
+        {301005, "Sign in first", "Sign in to your account on this phone",
+         [&] { phone.device.setFact(facts::accountName, ""); }},
+        {301000, "Wi-Fi is needed", "Connect this phone to Wi-Fi",
+         [&] { phone.device.setFact(facts::wifiNetwork, ""); }},
     };
     for (const Case& c : cases) {
-        SCOPED_TRACE(c.text);
-        const SimulatedThing other =
-            meet({"--name", std::to_string(c.status), "--no-scan", "--fail", "-6700", "--at", "240"});
-        c.cause();
+        SCOPED_TRACE(c.title);
+        const std::string status = std::to_string(c.status);
+        const SimulatedThing other = meet({"--name", status, "--no-scan", "--fail", status, "--at", "240"});
+        if (c.cause) c.cause();
         press("Continue");
-        if (c.status == -6700) *screen.type(codeOf(other));
-        ASSERT_TRUE(waitFor(c.text));
-        EXPECT_TRUE(screen.shows(formatText("Setup failed (%d)", c.status)));
-        screen.savePage(std::to_string(c.status));
+        if (!c.cause) *screen.type(codeOf(other));
+        ASSERT_TRUE(waitFor(c.info));
+        EXPECT_EQ(textOf("titleLabel"), c.title);
+        EXPECT_EQ(textOf("codeLabel"), "Error " + status);
+        screen.savePage(status);
         EXPECT_EQ(usageRecords("QuolmSetup").back().get("error", std::int64_t{0}), c.status);
         EXPECT_THAT(awakeReasons(), IsEmpty());
-        press("Done");
+        press("OK");
         EXPECT_EQ(savedBy(other), Dictionary());
         other.program.kill();
     }
@@ -199,8 +204,8 @@ TEST_F(PhoneSetup, OnALockedScreenItGoesOnByItselfAfterTheUnlock) {
     press("Unlock to Continue");
     unlock();
     press("Continue");  // conveyd has seen no new phone, so this card is all there is
-    ASSERT_TRUE(waitFor("Setup failed"));
-    press("Done");
+    ASSERT_TRUE(waitFor("Error "));
+    press("OK");
 
     lock();
     newPhone();
@@ -248,10 +253,10 @@ TEST_F(PhoneSetup, TestModesPlayAWholeSetup) {
         ASSERT_TRUE(waitFor("Continue on the new tablet"));
         ASSERT_TRUE(waitFor("Estimating"));
         ASSERT_TRUE(waitFor("About 30 minutes left")) << screen.text();
-        ASSERT_TRUE(waitFor(fails ? "Setup failed (-6722)" : "The tablet now has your Wi-Fi"));
+        ASSERT_TRUE(waitFor(fails ? "It does not answer" : "The tablet now has your Wi-Fi"));
         EXPECT_EQ(screen.shows("Report a Problem"), fails);
         if (fails) screen.savePage("internal");
-        press("Done");
+        press(fails ? "OK" : "Done");
     }
     EXPECT_THAT(openedURLs(), IsEmpty());
 }
@@ -344,9 +349,9 @@ TEST(PhoneSetupInAnyOrder, EndsOnceAndSuccessIsTrue) {
             EXPECT_TRUE(isSetUp);
             ++succeeded;
         }
-        failed += all.screen.shows("Setup failed");
+        failed += all.screen.shows("Error ");
         if (!all.screen.alerts().empty()) {
-            std::ignore = all.screen.tap("Done");
+            std::ignore = all.screen.tap("doneButton");
             all.world.advance(1s);
             all.phone.device.setFact(facts::uiLocked, true);
             all.world.advance(2s);

@@ -1,5 +1,7 @@
 #include "Cardstage/QuolmSetup/QuolmSetupPages.h"
 
+#include <algorithm>
+
 #include "Cardstage/common/UnlockRequest.h"
 #include "Cardstage/common/setup/SetupCards.h"
 #include "Cardstage/kit/CSGDeviceInfo.h"
@@ -23,6 +25,27 @@ std::string remainingTime(double seconds) {
     if (!(seconds >= 0)) return CSGLocalizedString("ESTIMATING");
     const Duration remaining = std::chrono::seconds(metrics::clampTo<std::int32_t>(seconds));
     return CSGLocalizedStringWithFormat("QUOLM_SETUP_ABOUT_FORMAT", ui::Locale::current().duration(remaining));
+}
+
+std::vector<ResultRow> phoneSetupResults() {
+    std::vector<ResultRow> rows{
+        {.statuses = {0}, .image = ResultPage::successSign()},
+        {.statuses = {kSFSetupStatusNoWiFi},
+         .title = "WIFI_NOT_CONNECTED_TITLE",
+         .info = "QUOLM_SETUP_FAILED_NO_WIFI",
+         .button = "OK_BUTTON_TITLE",
+         .image = ResultPage::failureSign(),
+         .showsInternals = true},
+        {.statuses = {kSFSetupStatusNoAccount},
+         .title = "SETUP_SIGN_IN_TITLE",
+         .info = "QUOLM_SETUP_FAILED_NO_ACCOUNT",
+         .button = "OK_BUTTON_TITLE",
+         .image = ResultPage::failureSign(),
+         .showsInternals = true},
+    };
+    std::ranges::move(otherFailureRows("Done", "SETUP_FAILED_FORMAT", "QUOLM_SETUP_FAILED_INFO"),
+                      std::back_inserter(rows));
+    return rows;
 }
 
 // Puts the name, in bold, in the place that the text has for it.
@@ -163,19 +186,7 @@ void QuolmSetupBackupSyncViewController::showTexts(const std::string& title, con
 }
 
 QuolmSetupDoneViewController::QuolmSetupDoneViewController(ui::Page page, const OtherDevice& other, bool namesAccount)
-    : ResultPage(std::move(page),
-                 {{.statuses = {0}, .image = successSign()},
-                  {.statuses = {kSFSetupStatusNoWiFi},
-                   .title = "SETUP_FAILED_FORMAT",
-                   .info = "QUOLM_SETUP_FAILED_NO_WIFI",
-                   .image = failureSign(),
-                   .showsInternals = true},
-                  {.statuses = {kSFSetupStatusNoAccount},
-                   .title = "SETUP_FAILED_FORMAT",
-                   .info = "QUOLM_SETUP_FAILED_NO_ACCOUNT",
-                   .image = failureSign(),
-                   .showsInternals = true},
-                  {.title = "SETUP_FAILED_FORMAT", .info = "QUOLM_SETUP_FAILED_INFO", .image = failureSign()}},
+    : ResultPage(std::move(page), phoneSetupResults(),
                  setupProblemReport("PhoneSetup: Devedizev Izori Failed", "1003")),
       successTitle_(other.text("QUOLM_SETUP_FINISH_TITLE")),
       successInfo_(other.text(namesAccount ? "QUOLM_SETUP_FINISH_INFO" : "QUOLM_SETUP_FINISH_INFO_NO_ID")) {}

@@ -1,5 +1,7 @@
 #include "Cardstage/R417Setup/R417SetupDoneViewController.h"
 
+#include <algorithm>
+
 #include "Cardstage/R417Setup/SpeakerPicture.h"
 #include "Cardstage/common/privacy/PrivacySplash.h"
 #include "Cardstage/common/setup/SetupCards.h"
@@ -38,7 +40,7 @@ ResultRow accountProblem(std::vector<std::int64_t> statuses, const char* setting
 
 std::vector<ResultRow> speakerResults() {
     constexpr const char *incompatible = "WIFI_INCOMPATIBLE_TITLE", *enterprise = "WIFI_INCOMPATIBLE_DETAIL_ENTERPRISE";
-    return {
+    std::vector<ResultRow> rows{
         {.statuses = {0}, .title = "ROOMEL_IS_READY"},
         wifiNotConnectedRow("AS_WIFI_NOT_CONNECTED_DETAIL"),
         wifiIncompatibleRow("WIFI_INCOMPATIBLE_DETAIL"),
@@ -55,8 +57,10 @@ std::vector<ResultRow> speakerResults() {
         {.statuses = {kSFSetupStatusNotHomeOwner, kSFSetupStatusNoHomeApp}},
         {.statuses = {kSFSetupStatusNoHomeCloud, kSFSetupStatusNoLocation, kSFSetupStatusNoVoiceAssistant},
          .swipeDismissible = false},
-        {.title = "SETUP_FAILED_FORMAT", .info = "SETUP_FAILED_SPEAKER_INFO", .button = "OK_BUTTON_TITLE"},
     };
+    std::ranges::move(otherFailureRows("DoneUI", "SETUP_FAILED_FORMAT", "SETUP_FAILED_SPEAKER_INFO"),
+                      std::back_inserter(rows));
+    return rows;
 }
 
 void offerSetupAgainOnceWiFiConnects(const Log& log) {
@@ -97,7 +101,6 @@ void R417SetupDoneViewController::fill() {
     if (!card) return;
     if (status() == 0 && card->lacksPeerToPeer()) doneButton.setTitle(CSGLocalizedString("CONTINUE"));
     if (status() == 0) imageView.setImage(chosenSpeakerPicture(*card));
-    if (row().statuses.empty()) imageView.setImage(speakerPicture(*card));
     if (const std::string info = infoWithName(); !info.empty()) infoLabel.setText(info);
 
     page.outlet("infoShowHideButton").setHidden(!infoPanel_.fill(card->setupSession.preAuthResponse()));

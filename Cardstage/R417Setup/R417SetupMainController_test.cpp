@@ -265,7 +265,7 @@ TEST_F(SpeakerSetup, WhatLiesOverThePagesGoesWhenTheSpeakerIsLost) {
         const char* above = readsTerms ? "could not be fetched" : "Exit the setup?";
         ASSERT_TRUE(waitFor(above));
         speaker.program.kill();
-        ASSERT_TRUE(waitFor("Setup failed"));
+        ASSERT_TRUE(waitFor("It does not answer"));
         world.advance(1s);
         EXPECT_FALSE(screen.shows(above));
         press("OK");
@@ -279,11 +279,9 @@ TEST_F(SpeakerSetup, AFailureOfTheSpeakerEndsWithThePageOfItsStatus) {
         const char *status, *page, *text;
     };
     const Case cases[] = {
-        {"301020", "WiFiError", "needs a sign-in"},
-        {"301021", "WiFiError", "“Cabin”"},
-        {"301027", "NimbrelError", "needs attention"},
-        {"-71163", "ResetHome", "reset"},
-        {"301015", "DoneUI", "(301015)"},
+        {"301020", "WiFiError", "needs a sign-in"},    {"301021", "WiFiError", "“Cabin”"},
+        {"301027", "NimbrelError", "needs attention"}, {"-71163", "ResetHome", "reset"},
+        {"301015", "DoneUI", "Error 301015"},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.status);
@@ -332,7 +330,7 @@ TEST_F(SpeakerSetup, OneThatStartsByItselfDoesSoOnceAndQuietly) {
           {{"deviceIdentifier", "6F1D0C5E-0000-4000-8000-000000000001"}, {"autoStart", true}, {"osVersion", 11}});
     *screen.tapBeside();
     std::ignore = screen.tap("Set Up");
-    EXPECT_TRUE(waitFor("Setup failed")) << "there is no such speaker";
+    EXPECT_TRUE(waitFor("Error ")) << "there is no such speaker";
     EXPECT_EQ(phone.device.log->count("Start button"), 1);
     EXPECT_EQ(phone.device.log->count("Sound: "), 0);
 }
@@ -362,7 +360,7 @@ TEST(SpeakerSetupInAnyOrder, SuccessIsShownOnlyWhenTheSpeakerHasTheSettings) {
             if (w.screen.shows("Your speaker is ready") || w.screen.topPage() == "VexaAskMe") {
                 EXPECT_FALSE(w.savedBy("Speaker").empty());
                 end = "ready";
-            } else if (w.screen.shows("Setup failed")) {
+            } else if (w.screen.shows("Error ")) {
                 end = "failed";
             }
             if (oneIn(patience)) speaker.program.kill();

@@ -1,5 +1,7 @@
 #include "Cardstage/Repair/RepairMainController.h"
 
+#include <algorithm>
+
 #include "Cardstage/common/setup/ProgressPage.h"
 #include "Cardstage/common/setup/SetupCards.h"
 #include "Cardstage/common/setup/UsageRecords.h"
@@ -95,13 +97,17 @@ private:
     void showDoneUI(const Error& error, Final final = Final::no) {
         if (!std::exchange(isDone_, true)) {
             repairLog.info("ShowDoneUI: %@", error);
-            const std::vector<ResultRow> rows{{.statuses = {0}, .image = deviceImage_},
-                                              wifiNotConnectedRow("AS_WIFI_NOT_CONNECTED_DETAIL"),
-                                              wifiIncompatibleRow("AS_WIFI_INCOMPATIBLE_DETAIL"),
-                                              {.title = "REPAIR_FAILED_TITLE_FORMAT",
-                                               .info = "REPAIR_FAILED_INFO",
-                                               .button = "OK_BUTTON_TITLE",
-                                               .image = deviceImage_}};
+            std::vector<ResultRow> rows{{.statuses = {0}, .image = deviceImage_},
+                                        wifiNotConnectedRow("AS_WIFI_NOT_CONNECTED_DETAIL"),
+                                        wifiIncompatibleRow("AS_WIFI_INCOMPATIBLE_DETAIL"),
+                                        {.statuses = {kSFStatusNotProven},
+                                         .title = "REPAIR_NOT_YOURS_TITLE",
+                                         .info = "REPAIR_NOT_YOURS_INFO",
+                                         .button = "OK_BUTTON_TITLE",
+                                         .image = ResultPage::failureSign(),
+                                         .showsInternals = true}};
+            std::ranges::move(otherFailureRows("Done", "REPAIR_FAILED_TITLE_FORMAT", "REPAIR_FAILED_INFO"),
+                              std::back_inserter(rows));
             const auto done = pageNamed<ResultPage>(resultRowFor(error.code, rows).page, rows,
                                                     setupProblemReport("TTF: Failed", "1002"));
             done->setError(error);

@@ -60,7 +60,7 @@ TEST_F(RepairCard, AStrangersSpeakerIsNotRepaired) {
     AgentDevice& speaker = addSpeaker("lee@example.com");
     raiseFor(speaker);
     *screen.tap("Repair");
-    ASSERT_TRUE(waitFor("Repair failed (-6754)"));
+    ASSERT_TRUE(waitFor("This speaker is not yours"));
     EXPECT_NE(problemsOf(speaker), 0u);
     EXPECT_EQ(knownKeyOf(speaker), "");
 }
@@ -69,7 +69,7 @@ TEST_F(RepairCard, TheTestModes) {
     phone.device.setFact(facts::internalBuild, true);
     const std::tuple<int, Duration, const char*, const char*> cases[] = {
         {1, 3s, "Done", "The speaker works again"},
-        {2, 3s, "Done", "Repair failed (-6700)"},
+        {2, 3s, "Done", "Repair failed"},
         {3, 0s, "WiFiError", "Wi-Fi is needed"},
         {4, 0s, "WiFiError", "This network can’t be used"},
     };

@@ -1,5 +1,7 @@
 #include "Cardstage/TelvaneSetup/TelvaneSetupMainController.h"
 
+#include <algorithm>
+
 #include "Cardstage/common/setup/HomeSetupMainController.h"
 #include "Cardstage/common/setup/SetupCards.h"
 #include "Cardstage/kit/StartPage.h"
@@ -33,7 +35,7 @@ HomeSetupPages pages() {
 
 std::vector<ResultRow> results() {
     const bool hasAccount = !Facts().get(facts::accountAltQSID).empty();
-    return {
+    std::vector<ResultRow> rows{
         {.statuses = {0}, .info = hasAccount ? "TELVANE_SETUP_FINISH_INFO" : "TELVANE_SETUP_FINISH_INFO_NO_ID"},
         wifiNotConnectedRow("WIFI_NOT_CONNECTED_DETAIL_TELVANE"),
         wifiIncompatibleRow("WIFI_INCOMPATIBLE_DETAIL_TELVANE"),
@@ -49,18 +51,10 @@ std::vector<ResultRow> results() {
          .reason = CSGDismissReasonOpenPasscodeSettings,
          .opens = Facts().get(facts::quorlin) ? "settings:page=Quorlin"
                                               : "settings:page=PRINTSEAL_PASSCODE&path=PRINTSEAL_PASSCODE"},
-        {.statuses = {kSFSetupStatusWiFiConnectFailed},
-         .title = "WIFI_CONNECT_FAILED_TITLE",
-         .info = "WIFI_CONNECT_FAILED_DETAIL_TELVANE",
-         .button = "OK_BUTTON_TITLE",
-         .image = ResultPage::failureSign(),
-         .showsInternals = true},
-        notHomeOwnerRow("Done"),
-        {.title = "SETUP_FAILED_FORMAT",
-         .info = "SETUP_FAILED_DETAIL_TELVANE",
-         .button = "OK_BUTTON_TITLE",
-         .image = ResultPage::failureSign()},
     };
+    std::ranges::move(otherFailureRows("Done", "SETUP_FAILED_FORMAT", "SETUP_FAILED_DETAIL_TELVANE"),
+                      std::back_inserter(rows));
+    return rows;
 }
 
 bool lacksRequiredPasscode() {

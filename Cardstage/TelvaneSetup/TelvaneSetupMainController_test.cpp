@@ -161,7 +161,7 @@ TEST_F(TVBoxSetup, TheTestModeWalksAllPages) {
             world.advance(2s);
             EXPECT_TRUE(screen.shows("The TV box is ready"));
         } else {
-            EXPECT_TRUE(screen.shows("Setup failed (-6722)"));
+            EXPECT_TRUE(screen.shows("It does not answer"));
         }
         screen.savePage(flags);
         *screen.tap("doneButton");

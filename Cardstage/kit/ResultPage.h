@@ -3,8 +3,8 @@
 #include "Cardstage/kit/CSGBaseViewController.h"
 #include "Cardstage/kit/Opening.h"
 
-// What a result page shows for some statuses. The texts are keys, whose "%@" is the status; what is left empty stays
-// as the page's file has it.
+// What a result page shows for some statuses: what happened, and what to do next. The texts are keys, in which "%@" is
+// the status; what is left empty stays as the page's file has it.
 struct ResultRow {
     std::vector<std::int64_t> statuses;  // none: every other failure
     std::string_view page = "Done";      // its identifier, for a card with several result pages
@@ -20,8 +20,9 @@ struct ResultRow {
 // The row of a status.
 const ResultRow& resultRowFor(std::int64_t status, const std::vector<ResultRow>& rows);
 
-// The last page of a card. Its outlets are titleLabel, infoLabel, imageView and doneButton, and on an internal
-// build, for a failure that has no row of its own, internalErrorLabel and reportBugButton.
+// The last page of a card. Its outlets are titleLabel, infoLabel, imageView, doneButton and codeLabel, which has the
+// number of a failure, and on an internal build, for one that has no row of its own, internalErrorLabel and
+// reportBugButton.
 class ResultPage : public CSGBaseViewController {
 public:
     static ui::Image successSign() { return ui::Image::named("DoneCheck.png").flat(ui::Color::accent); }

@@ -94,8 +94,11 @@ struct Report {
 // The one thing that the device says unasked, as {"event": 401}: its user would rather type the code.
 inline constexpr std::string_view deviceEventKey = "event";
 
-// Only a status travels, so an error of another domain becomes kSFStatusUnknown.
+inline constexpr std::int32_t statusNoSpace = -6767;  // the disk is full
+
+// Only a status travels, so an error of another domain becomes kSFStatusUnknown, but for a full disk.
 inline std::int32_t statusOf(const Error& error) {
+    if (error.is(posix::domain, posix::noSpace)) return statusNoSpace;
     return static_cast<std::int32_t>(!error || error.domain == osStatusDomain ? error.code : kSFStatusUnknown);
 }
 

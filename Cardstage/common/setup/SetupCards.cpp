@@ -7,6 +7,8 @@
 #include "platform/sensors/SystemFacts.h"
 #include "platform/values/Archive.h"
 #include "vuvidir/Errors.h"
+#include "vuvidir/Localized.h"
+#include "vuvidir/setup/DialogueMessages.h"
 #include "vuvidir/setup/SetupEvents.h"
 
 namespace {
@@ -36,14 +38,28 @@ ResultRow wifiIncompatibleRow(std::string_view detailKey) {
     return wifiRow(kSFSetupStatusWiFiIncompatible, "WIFI_INCOMPATIBLE_TITLE", detailKey);
 }
 
-ResultRow notHomeOwnerRow(std::string_view page) {
-    return {.statuses = {kSFSetupStatusNotHomeOwner},
-            .page = page,
-            .title = "SETUP_FAILED_FORMAT",
-            .info = "SETUP_NOT_HOME_OWNER_DETAIL",
-            .button = "OK_BUTTON_TITLE",
-            .image = ResultPage::failureSign(),
-            .showsInternals = true};
+std::vector<ResultRow> otherFailureRows(std::string_view page, std::string_view title, std::string_view info) {
+    std::vector<ResultRow> rows{
+        {.statuses = {kSFSetupStatusNotHomeOwner},
+         .title = "SETUP_NOT_HOME_OWNER_TITLE",
+         .info = "SETUP_NOT_HOME_OWNER_DETAIL"},
+        {.statuses = {kSFSetupStatusWiFiConnectFailed},
+         .title = "WIFI_CONNECT_FAILED_TITLE",
+         .info = "WIFI_CONNECT_FAILED_DETAIL"},
+        {.statuses = {kSFStatusInUse, kSFStatusNoResources}, .title = "SETUP_BUSY_TITLE", .info = "SETUP_BUSY_INFO"},
+        {.statuses = {setup::statusNoSpace}, .title = "SETUP_NO_SPACE_TITLE", .info = "SETUP_NO_SPACE_INFO"},
+        {.statuses = {kSFStatusPeerCancelled}, .title = "SETUP_STOPPED_TITLE", .info = "SETUP_STOPPED_INFO"},
+        {.statuses = {kSFStatusTimeout, kSFStatusUnreachable}, .title = "SETUP_NO_ANSWER_TITLE", .info = info},
+        {.statuses = {kSFStatusNoConnection, kSFStatusEnded}, .title = "SETUP_CONNECTION_LOST_TITLE", .info = info},
+        {.title = title, .info = info},
+    };
+    for (ResultRow& row : rows) {
+        row.page = page;
+        row.button = "OK_BUTTON_TITLE";
+        row.image = ResultPage::failureSign();
+        row.showsInternals = true;
+    }
+    return rows;
 }
 
 std::string currentNetworkName() {

@@ -13,8 +13,9 @@ Error setupFailureIn(const Dictionary& info);
 ResultRow wifiNotConnectedRow(std::string_view detailKey);
 ResultRow wifiIncompatibleRow(std::string_view detailKey);
 
-// For a home that belongs to somebody else, on a card that has no page of its own for that.
-ResultRow notHomeOwnerRow(std::string_view page);
+// Every failure that a card has no row of its own for, on that page. `title` and `info` are for those of which nothing
+// is known; `info` also says what to do when the two devices have lost each other.
+std::vector<ResultRow> otherFailureRows(std::string_view page, std::string_view title, std::string_view info);
 
 std::string currentNetworkName();  // "?": there is none
 
