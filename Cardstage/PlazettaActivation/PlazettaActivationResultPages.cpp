@@ -46,9 +46,7 @@ void PlazettaResultPage::handleClosingButton(const ClosingButton& button) {
 PlazettaActivationDoneViewController::PlazettaActivationDoneViewController(ui::Page page)
     : PlazettaResultPage(
           std::move(page), "Done",
-          {{"handleDoneButton", "Done button", "wallet://credit/locationRequest", CSGDismissReasonActivated}}) {
-    this->page.outlet("doneButton").setBackgroundColor(ui::Color::fill);
-}
+          {{"handleDoneButton", "Done button", "wallet://credit/locationRequest", CSGDismissReasonActivated}}) {}
 
 void PlazettaActivationFailedViewController::setFailureResult(WalletActivationResult result) const {
     const char* key = "PLAZETTA_ERROR_SERVICES_UNAVAILABLE";
