@@ -19,9 +19,9 @@ constexpr std::int64_t latestTransactionsMax = 20;
 std::vector<WalletRow> rowsOfFields(const WalletPass& pass, std::size_t countMax) {
     std::vector<WalletRow> rows;
     for (const WalletPass::Field& field : std::span(pass.fields).first(std::min(countMax, pass.fields.size())))
-        rows.push_back({field.value, field.label});
+        rows.push_back(WalletRow::ofValue(field.label, field.value));
     if (const auto balance = WalletFormattedCurrencyStringFromNumber(pass.balance, pass.currencyCode))
-        rows.push_back({*balance, WalletLocalizedString("LABEL_BALANCE")});
+        rows.push_back(WalletRow::ofValue(WalletLocalizedString("LABEL_BALANCE"), *balance));
     return rows;
 }
 
@@ -100,7 +100,8 @@ WalletPassDetailsViewController::WalletPassDetailsViewController(WalletPass pass
     : WalletViewController("PassDetails"), pass_(std::move(pass)) {
     page.on("handleRemoveButton", [this] { confirmRemoval(); });
     std::vector<WalletRow> rows{{WalletNameOfPass(pass_), WalletKindOfPass(pass_)}};
-    if (!pass_.organization.empty()) rows.push_back({pass_.organization, WalletLocalizedString("LABEL_ISSUER")});
+    if (!pass_.organization.empty())
+        rows.push_back(WalletRow::ofValue(WalletLocalizedString("LABEL_ISSUER"), pass_.organization));
     std::ranges::move(rowsOfFields(pass_, detailFieldsMax), std::back_inserter(rows));
     rows_.set(std::move(rows));
 }
@@ -134,14 +135,15 @@ WalletTransactionDetailsViewController::WalletTransactionDetailsViewController(W
 }
 
 void WalletTransactionDetailsViewController::showRows() {
-    std::vector<WalletRow> rows{
-        {WalletNameOfPass(pass_), WalletLocalizedString("LABEL_CARD")},
-        {WalletLongDateAndShortTime(transaction_.transactionDate), WalletLocalizedString("LABEL_DATE")}};
+    std::vector<WalletRow> rows{WalletRow::ofValue(WalletLocalizedString("LABEL_CARD"), WalletNameOfPass(pass_)),
+                                WalletRow::ofValue(WalletLocalizedString("LABEL_DATE"),
+                                                   WalletLongDateAndShortTime(transaction_.transactionDate))};
     if (!transaction_.merchantPlace.postalAddress.empty())
-        rows.push_back({transaction_.merchantPlace.postalAddress, WalletLocalizedString("LABEL_PLACE")});
+        rows.push_back(
+            WalletRow::ofValue(WalletLocalizedString("LABEL_PLACE"), transaction_.merchantPlace.postalAddress));
     for (const Question& question : transaction_.questions)
         if (Question::isAboutFraud(question.type))
-            rows.push_back({answerText(question.answer), WalletLocalizedString("LABEL_QUESTION")});
+            rows.push_back(WalletRow::ofValue(WalletLocalizedString("LABEL_QUESTION"), answerText(question.answer)));
     rows_.set(std::move(rows));
 }
 

@@ -90,7 +90,7 @@ private:
     void showRequest(const WalletPaymentSetupRequest& request) {
         std::vector<WalletRow> rows;
         const auto add = [&](const std::optional<std::string>& value, const char* key) {
-            if (value) rows.push_back({*value, WalletLocalizedString(key)});
+            if (value) rows.push_back(WalletRow::ofValue(WalletLocalizedString(key), *value));
         };
         add(request.paymentNetwork, "LABEL_NETWORK");
         add(request.transitNetworkIdentifier, "LABEL_TRANSIT_NETWORK");

@@ -18,7 +18,8 @@ WalletPlainScreen::WalletPlainScreen(const std::string& name, const std::vector<
     std::vector<WalletRow> rows;
     for (const Argument& argument : arguments)
         if (argument.value)
-            rows.push_back({argument.value->empty() ? WalletLocalizedString("VALUE_EMPTY") : *argument.value,
-                            WalletLocalizedString(argument.labelKey)});
+            rows.push_back(
+                WalletRow::ofValue(WalletLocalizedString(argument.labelKey),
+                                   argument.value->empty() ? WalletLocalizedString("VALUE_EMPTY") : *argument.value));
     rows_.set(std::move(rows));
 }

@@ -4,6 +4,11 @@
 #include "platform/ui/Page.h"
 
 struct WalletRow {
+    // The label above its value, as in all lists. A value without a label stands alone.
+    static WalletRow ofValue(const std::string& label, const std::string& value) {
+        return label.empty() ? WalletRow{value} : WalletRow{label, value};
+    }
+
     std::string text, detail;  // may be a stranger's
     ui::Image image;
     Task chosen;  // none: it takes no tap

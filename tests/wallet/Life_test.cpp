@@ -171,7 +171,7 @@ TEST(SideButton, IsTakenOnlyWithFaceRecognitionAndWithoutFailForward) {
         w.open("wallet://pass/" + w.addCard("Tram", WalletPass::Kind::transit));
         ASSERT_TRUE(w.screen.perform([](auto& home, auto done) { home.pressSideButtonTwice(done); }));
         const bool taken = face && !failForward;
-        EXPECT_THAT(w.top(), StartsWith(taken ? "Screen: Pay with this card | Tram" : "Pass: Tram"));
+        EXPECT_THAT(w.top(), StartsWith(taken ? "Screen: Pay with this card | Card | Tram" : "Pass: Tram"));
         EXPECT_EQ(w.phone.log->count("suppression is taken"), taken);
         EXPECT_EQ(w.phone.log->count("in-use assertion is taken"), 1);
         w.world.advance(1s);
