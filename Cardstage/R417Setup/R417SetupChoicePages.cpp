@@ -62,16 +62,24 @@ void R417SetupTermsViewController::handleTermsAndConditionsButton() {
     log().info("Terms and Conditions button");
     termsManager_ =
         std::make_unique<SFTermsAndConditionsManager>(weak_from_this(), SFTermsAndConditionsManager::ShowWarranty::yes);
+    setLoading(true);
     termsManager_->loadedHandler = [this] {
+        setLoading(false);
         if (const auto main = mainController()) setStatusBarHidden(*main, false);
     };
     termsManager_->completionHandler = [this](bool agreed) {
+        setLoading(false);
         const auto main = mainController();
         if (!main) return;
         agreed ? handleTermsAgreed() : handleDismissButton();
         setStatusBarHidden(*main, true);
     };
     termsManager_->activate();
+}
+
+void R417SetupTermsViewController::setLoading(bool loading) const {
+    loading ? showProgressInPlaceOf(agreeButton_) : hideProgressInPlaceOf(agreeButton_);
+    termsButton_.setEnabled(!loading);
 }
 
 void R417SetupTermsViewController::handleTermsAgreed() {

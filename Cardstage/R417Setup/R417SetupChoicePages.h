@@ -30,7 +30,9 @@ private:
     void handleAgreeButton();
     void handleTermsAndConditionsButton();
     void handleTermsAgreed();
+    void setLoading(bool loading) const;
 
+    const ui::Button agreeButton_{page, "agreeButton"}, termsButton_{page, "termsButton"};
     std::unique_ptr<SFTermsAndConditionsManager> termsManager_;
 };
 

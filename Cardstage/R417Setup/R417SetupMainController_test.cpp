@@ -1,6 +1,8 @@
 #include <random>
 
 #include "Cardstage/R417Setup/TestSpeakerWorld.h"
+#include "platform/accounts/AccountServerBag.h"
+#include "platform/net/MemoryNetwork.h"
 #include "platform/sensors/SystemFacts.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/AssistantFacts.h"
@@ -246,6 +248,25 @@ TEST_F(SpeakerSetup, TheTermsAreReadAndLeavingThemAsksWhetherToEndTheSetup) {
     EXPECT_EQ(screen.topPage(), "Terms");
     walk({{"Terms", "Read the terms"}, {"could not be fetched", "Agree"}});
     EXPECT_TRUE(waitFor("ShareSettingsCombined"));
+}
+
+TEST_F(SpeakerSetup, TermsThatAreSlowToLoadAreAskedForOnce) {
+    MemoryNetwork network(world.engine);
+    phone.device.publishInEachProgram<Network>(network.host("phone"));
+    network.setIgnoring("accounts", true);
+    *AccountServerBag(phone.device.device).setServerUrl("https://accounts");
+    startTest(1, "0x40000");
+    press("Read the terms");
+    EXPECT_TRUE(screen.shows("Loading the terms"));
+    screen.savePage("loading");
+    EXPECT_FALSE(screen.tap("Read the terms"));
+    EXPECT_FALSE(screen.tap("Agree"));
+    world.advance(20s);
+    EXPECT_TRUE(screen.shows("could not be fetched"));
+    press("Disagree");
+    press("Go On");
+    press("Agree");
+    endCard();
 }
 
 TEST_F(SpeakerSetup, WhatLiesOverThePagesGoesWhenTheSpeakerIsLost) {

@@ -4,7 +4,6 @@
 #include "platform/log/Log.h"
 #include "platform/plinthos/Display.h"
 #include "platform/plugins/Resources.h"
-#include "platform/queues/Program.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/ui/Bundle.h"
 #include "platform/ui/Locale.h"
@@ -13,6 +12,7 @@
 namespace {
 
 constexpr Log terms_log{"SFTermsAndConditionsManager"};
+constexpr Duration serverPatience = 20s;
 
 // In the language that comes closest to the user's. Empty when there is none to be read.
 Bytes offlineDocument() {
@@ -40,6 +40,7 @@ void SFTermsAndConditionsManager::activate() {
         if (!reporting_) dismissTerms(Decision::disagreed);
     });
     termsController_.loadRequest(*request);
+    serverTimer_.arm(serverPatience);
 }
 
 Dictionary SFTermsAndConditionsManager::requestParameters() const {
@@ -50,6 +51,11 @@ Dictionary SFTermsAndConditionsManager::requestParameters() const {
     add("Privacy");
     if (accountTerms::needsToVerifyTerms()) add("Nimbrel");
     return {{"terms", std::move(terms)}, {"format", accountTerms::setupAssistantFormat}};
+}
+
+void SFTermsAndConditionsManager::serverIsSilent() {
+    terms_log.error("### The server has not sent the terms in time");
+    loadOfflineTerms();
 }
 
 void SFTermsAndConditionsManager::loadOfflineTerms() {
@@ -63,6 +69,7 @@ bool SFTermsAndConditionsManager::shouldLoadRequest(HttpClientRequest& request) 
 }
 
 void SFTermsAndConditionsManager::didFinishLoadWithError(const Error& error) {
+    serverTimer_.cancel();
     if (!error) return;
     terms_log.error("### Loading the %{public}s terms failed: %@", showingOfflineTerms_ ? "offline" : "server's",
                     error);

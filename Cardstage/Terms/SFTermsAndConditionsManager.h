@@ -1,6 +1,8 @@
 #pragma once
 
 #include "platform/accounts/AccountStore.h"
+#include "platform/queues/Program.h"
+#include "platform/queues/Timer.h"
 #include "platform/serverui/ServerPageController.h"
 
 // Shows a speaker's terms over a page, as the account server has them or else from the offline document, and reports
@@ -24,6 +26,7 @@ private:
 
     Dictionary requestParameters() const;
     void loadOfflineTerms();
+    void serverIsSilent();
     void _handleAgreeFromObjectModel(const ServerPageController::ObjectModel& objectModel);
     void dismissTerms(Decision decision);
 
@@ -36,5 +39,6 @@ private:
     Account account_;
     HttpUrl firstURL_;  // only its host gets the account's credentials
     bool showingOfflineTerms_ = false, reporting_ = false;
+    Timer serverTimer_{Program::current().mainQueue, [this] { serverIsSilent(); }};
     Lifetime lifetime_;
 };

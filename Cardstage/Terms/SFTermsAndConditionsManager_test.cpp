@@ -171,6 +171,19 @@ TEST_F(Terms, FallBackToTheOfflineDocument) {
     EXPECT_TRUE(mustAccept());
 }
 
+TEST_F(Terms, ASilentServerIsGivenUpAndNotHeardAnyMore) {
+    *script.add("terms", {.waitMilliseconds = 30'000});
+    cards.raise("TermsCard");
+    cards.world.advance(19s);
+    EXPECT_FALSE(screen.shows(offlineText));
+    cards.world.advance(2s);
+    EXPECT_TRUE(screen.shows(offlineText));
+    cards.world.advance(30s);
+    EXPECT_TRUE(screen.shows(offlineText));
+    decide("Agree");
+    EXPECT_THAT(events, ElementsAre("loaded", "agreed"));
+}
+
 TEST_F(Terms, WithoutThatDocumentTooTheAnswerIsNo) {
     *script.add("terms", {.status = 500});
     cards.raise("TermsCard", {{"bundle", "empty"}});

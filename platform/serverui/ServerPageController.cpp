@@ -84,6 +84,7 @@ Result<void> ServerPageController::follow(HttpClientRequest request, const Accou
 }
 
 void ServerPageController::loadData(Bytes xml) {
+    lifetime_.reset();
     finishLater([this, xml = std::move(xml)] { return present(xml, {}); });
 }
 

@@ -48,7 +48,7 @@ public:
     void setHandlerForElementName(std::string name, ElementHandler handler);
 
     void loadRequest(const HttpClientRequest& request) { load(request, 0); }
-    void loadData(Bytes xml);
+    void loadData(Bytes xml);  // in the place of what is loading or shown
 
     void disableElements() const;
     void dismissObjectModels(ui::Animated animated);
