@@ -100,6 +100,7 @@ class RemoteInput(unittest.TestCase):
         pick(box, "first-planted-password")
 
         wait_for(lambda: self.prompt()["identifier"] != info["deviceIdentifier"], "the second box's prompt")
+        self.assertEqual(self.prompt()["title"], "Second")
         self.assertNotIn("got", second.output())
         second.type("cancel\n")
         self.wait_for_no_prompt()
@@ -127,6 +128,7 @@ class RemoteInput(unittest.TestCase):
         wait_until_listed(phone, box)
         wait_until_listed(box, phone)
         field = box.spawn("device", "field", "--secure", "--keys", "--prompt", "Password", "--title", "Sign in")
+        self.assertEqual(self.prompt()["title"], "Box")
         peer = self.prompt()["userInfo"]["deviceIdentifier"]
 
         stranger = self.add("Stranger", {}).spawn("probe+", "keyboard", peer)

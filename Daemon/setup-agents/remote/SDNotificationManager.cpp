@@ -4,6 +4,7 @@
 #include "platform/plinthos/HomeProcess.h"
 #include "platform/queues/Program.h"
 #include "platform/settings/Defaults.h"
+#include "platform/values/Text.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/Localized.h"
 
@@ -31,36 +32,38 @@ void SDNotificationManager::activate() {
 void SDNotificationManager::tvKeyboardPostIfNeeded(const SFDevice& device) {
     notificationLog.info("KBPost %@", device.identifier);
     if (device.deviceActionType == SFDeviceActionRemoteAutoFill)
-        post(Kind::keyboard, device.identifier, "REMOTE_BULLETIN_MESSAGE_AUTOFILL",
-             "REMOTE_BULLETIN_SUBTITLE_AUTOFILL");
+        post(Kind::keyboard, device, "REMOTE_BULLETIN_MESSAGE_AUTOFILL", "REMOTE_BULLETIN_SUBTITLE_AUTOFILL");
     else
-        post(Kind::keyboard, device.identifier, "REMOTE_BULLETIN_MESSAGE", "REMOTE_BULLETIN_SUBTITLE");
+        post(Kind::keyboard, device, "REMOTE_BULLETIN_MESSAGE", "REMOTE_BULLETIN_SUBTITLE");
 }
 
 void SDNotificationManager::tvAutoFillPostIfNeeded(const SFDevice& device) {
     notificationLog.info("AFPost %@", device.identifier);
-    post(Kind::autoFill, device.identifier, "PROX_AUTOFILL_MESSAGE", "PROX_AUTOFILL_SUBTITLE");
+    post(Kind::autoFill, device, "PROX_AUTOFILL_MESSAGE", "PROX_AUTOFILL_SUBTITLE");
 }
 
-void SDNotificationManager::post(Kind kind, const Uuid& device, std::string_view bodyKey,
+void SDNotificationManager::post(Kind kind, const SFDevice& device, std::string_view bodyKey,
                                  std::string_view subtitleKey) {
-    NotificationContent content{
-        .subtitle = SFLocalizedStringForKey(subtitleKey),
-        .body = SFLocalizedStringForKey(bodyKey),
-        .categoryIdentifier = "kinvaleRemoteCategory",
-        .userInfo = {{"deviceIdentifier", device.text()}, {"sessionID", queue_->program.device.random.uuid().text()}},
-        .suppressesDefaultAction = true,
-        .soundAlertType = promptAlertType};
+    const Uuid& identifier = device.identifier;
+    NotificationContent content{.title = shownTitle(device.name),  // of two boxes the user must know which one asks
+                                .subtitle = SFLocalizedStringForKey(subtitleKey),
+                                .body = SFLocalizedStringForKey(bodyKey),
+                                .categoryIdentifier = "kinvaleRemoteCategory",
+                                .userInfo = {{"deviceIdentifier", identifier.text()},
+                                             {"sessionID", queue_->program.device.random.uuid().text()}},
+                                .suppressesDefaultAction = true,
+                                .soundAlertType = promptAlertType};
     if (kind == Kind::autoFill) content.userInfo["af"] = true;
 
     std::unique_lock lock(mutex_);
-    const bool isDuplicate = prompts_.contains(device) && prompts_.at(device).kind == kind;
-    prompts_.insert_or_assign(device, Prompt{kind, content});
+    const bool isDuplicate = prompts_.contains(identifier) && prompts_.at(identifier).kind == kind;
+    prompts_.insert_or_assign(identifier, Prompt{kind, content});
     lock.unlock();
     if (isDuplicate)
         notificationLog.info(kind == Kind::keyboard ? "Duplicate needsKeyboard request" : "Duplicate autofill request");
-    onQueue(
-        [request = NotificationRequest{device.text(), content}](SDNotificationManager& self) { self.add(request); });
+    onQueue([request = NotificationRequest{identifier.text(), content}](SDNotificationManager& self) {
+        self.add(request);
+    });
 }
 
 void SDNotificationManager::add(const NotificationRequest& request) {
