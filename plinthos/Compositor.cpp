@@ -85,6 +85,8 @@ Subscription Compositor::addViewer(std::shared_ptr<plinthos::ScreenObserver> vie
 
 void Compositor::act(screen::LayerNumber number, const screen::Action& action, Done done) {
     if (const Error error = checkReach(published_, number, action).error()) return done(error);
+    if (action.kind == screen::Action::Kind::drag) drag_ = {number, action};
+    if (action.kind == screen::Action::Kind::drop) drag_.reset();
     const Layer* layer = *std::ranges::find(layers_, number, [](const Layer* each) { return each->info_.number; });
     const Layer::Input input = layer->input_;
     input(action, std::move(done));
@@ -107,4 +109,14 @@ void Compositor::publish(const Layer* updated, const screen::Update& update) {
     published_.apply(change);
     for (const auto& viewer : viewers_) viewer->screenChanged(change);
     changed_(std::ranges::any_of(published_.layers, [](const screen::Layer& layer) { return layer.scene.top(); }));
+    dropWhatIsCovered();
+}
+
+// What comes over a page takes the finger that drags it: nobody might let go of it any more.
+void Compositor::dropWhatIsCovered() {
+    if (!drag_ || !checkReach(published_, drag_->first, drag_->second).error()) return;
+    const auto drag = *std::exchange(drag_, std::nullopt);
+    program_.mainQueue->async(lifetime_.guard([this, drag] {
+        act(drag.first, {screen::Action::Kind::drop, drag.second.element}, [](const Error&) {});
+    }));
 }

@@ -54,6 +54,7 @@ private:
     friend class Layer;
 
     void publish(const Layer* updated = nullptr, const screen::Update& update = {});
+    void dropWhatIsCovered();
 
     Program& program_;
     const std::function<void(bool)> changed_;
@@ -61,6 +62,7 @@ private:
     screen::LayerNumber lastNumber_ = 0;
     bool screenOn_ = true;
     screen::Screen published_;
+    std::optional<std::pair<screen::LayerNumber, screen::Action>> drag_;  // the last, while the finger is down
     std::list<std::shared_ptr<plinthos::ScreenObserver>> viewers_;
     Lifetime lifetime_;
 };

@@ -191,6 +191,21 @@ TEST_F(CardKit, TheCardsPlaceIsASumOfRestKeyboardAndDrag) {
     EXPECT_EQ(reason(), -1);
 }
 
+TEST_F(CardKit, WhatIsDraggedGoesBackWhenAnAlertTakesTheFinger) {
+    TestProgram& daemon = screen.addRequester("com.velmar.conveyd");
+    raise();
+    *screen.drag(50);
+    EXPECT_EQ(ofPage("bottomMargin"), 8 - 50);
+    daemon.run([&] {
+        *daemon.keep(std::make_shared<HomeUserAlerts>(HomeUserAlerts::StartsHomeProcess::yes))
+             ->show({.header = "Turn on Bluetooth?"}, [](auto) {});
+    });
+    world.advance(1s);
+    *screen.tap("OK");
+    EXPECT_EQ(ofPage("bottomMargin"), 8);
+    EXPECT_EQ(reason(), -1);
+}
+
 TEST_F(CardKit, APageChangeWaitsUntilADraggedCardIsBack) {
     raise();
     *screen.tap("Begin");
