@@ -10,6 +10,12 @@ namespace {
 // The pads for numbers, phone numbers, decimals and plain digits. They have no Return.
 constexpr std::int64_t padTypes[] = {TextFieldTraits::keyboardNumberPad, 5, 8, 9};
 
+// Empty for a plain Return, and for a type that has no name here.
+std::string returnKeyTitle(std::int64_t type) {
+    const std::string key = formatText("RETURN_KEY_%d", type), title = ui::Bundle::main()->localized(key);
+    return title == key ? "" : title;
+}
+
 }  // namespace
 
 CKKeyboardViewController::CKKeyboardViewController(ui::Page givenPage, const CRSessionInfo& sessionInfo,
@@ -32,7 +38,8 @@ void CKKeyboardViewController::remoteFieldDidChange(const TextFieldState& state)
     const TextFieldTraits& traits = state.documentTraits;
     const bool needsPad = std::ranges::count(padTypes, traits.keyboardType);
     textField_.setKeyboard(needsPad ? ui::TextField::Keyboard::digits : ui::TextField::Keyboard::letters);
-    textField_.setAccessoryButton(needsPad ? ui::Bundle::main()->localized("DONE") : "");
+    textField_.setAccessoryButton(needsPad ? ui::Bundle::main()->localized("DONE")
+                                           : returnKeyTitle(traits.returnKeyType));
     textField_.setSecure(traits.secureTextEntry);
     if (state.text) textField_.setText(*state.text);
     textField_.setPlaceholder(traits.prompt.value_or(traits.title.value_or(placeholder_)));

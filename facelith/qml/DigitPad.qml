@@ -1,18 +1,19 @@
 import QtQuick
 
-// Rises for a field that wants digits. Over it lies the field's accessory button, if it has one.
+// Rises for a field that wants digits or has an accessory button, which lies over them.
 Rectangle {
     id: pad
 
     property var field
     readonly property bool wanted: !!field?.p.digits
-    readonly property string accessory: wanted ? field.p.accessory ?? "" : ""
+    readonly property string accessory: field?.p.accessory ?? ""
+    readonly property bool isBar: !wanted && !!accessory
     readonly property bool isOneRow: Theme.padHeight < Theme.fullPadHeight
-    property real covered: wanted ? height : 0
+    property real covered: wanted || isBar ? height : 0
 
     y: parent.height - covered
     width: parent.width
-    height: Theme.padHeight + (accessory ? Theme.rowHeight : 0)
+    height: (isBar ? 0 : Theme.padHeight) + (accessory ? Theme.rowHeight : 0)
     visible: covered > 0
     color: Theme.pad
 
@@ -25,7 +26,7 @@ Rectangle {
 
     Words {
         anchors.right: parent.right
-        height: Theme.rowHeight + Theme.step
+        height: Theme.rowHeight + (pad.isBar ? 0 : Theme.step)
         leftPadding: 2 * Theme.step
         rightPadding: 2 * Theme.step
         verticalAlignment: Text.AlignVCenter
@@ -56,7 +57,7 @@ Rectangle {
         LayoutMirroring.enabled: false
 
         Repeater {
-            model: !pad.visible ? [] : (pad.isOneRow ? "1234567890<" : "123456789 0<").split("")
+            model: !pad.visible || pad.isBar ? [] : (pad.isOneRow ? "1234567890<" : "123456789 0<").split("")
 
             Rectangle {
                 id: key

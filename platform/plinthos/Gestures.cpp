@@ -20,6 +20,10 @@ std::string nameOfButton(const Element& button) {
     return button.properties.get(keys::label, otherwise);
 }
 
+std::string accessoryOf(const Element& element) {
+    return element.takesText() && element.is(keys::focused) ? element.properties.get("accessory", "") : "";
+}
+
 Result<Gesture> tapOn(const Screen& screen, std::string_view name) {
     std::vector<std::string> names;
     for (const Layer* layer : screen.reachable()) {
@@ -31,8 +35,12 @@ Result<Gesture> tapOn(const Screen& screen, std::string_view name) {
             if (element->takesTaps()) {
                 names.push_back(nameOfButton(*element));
                 if (isOutlet || names.back() == name) return gesture(Action::Kind::tap);
-            } else if (element->takesText() && (isOutlet || element->properties.at(keys::placeholder) == name)) {
-                return gesture(Action::Kind::focus);
+            } else if (element->takesText()) {
+                if (const std::string accessory = accessoryOf(*element); !accessory.empty()) {
+                    names.push_back(accessory);
+                    if (accessory == name) return gesture(Action::Kind::submit);
+                }
+                if (isOutlet || element->properties.at(keys::placeholder) == name) return gesture(Action::Kind::focus);
             } else if (element->kind == kinds::picker) {
                 for (double row = 0; const std::string& text : textsIn(element->properties.at(keys::rows))) {
                     if (text == name) return gesture(Action::Kind::choose, row);

@@ -21,5 +21,7 @@ Result<Gesture> onTopPage(const Screen& screen, Action::Kind kind, double number
 
 // What a screen reader calls an element that takes taps.
 std::string nameOfButton(const Element& button);
+// The button over the keyboard of a field that has the focus, which submits it. Empty where there is none.
+std::string accessoryOf(const Element& element);
 
 }  // namespace screen

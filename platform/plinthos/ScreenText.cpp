@@ -93,7 +93,10 @@ std::vector<std::string> textsOf(const Element& page) {
 std::vector<std::string> buttonsAmong(const std::vector<const Element*>& elements) {
     std::vector<std::string> names;
     for (const Element* element : elements)
-        if (element->takesTaps()) names.push_back(nameOfButton(*element));
+        if (element->takesTaps())
+            names.push_back(nameOfButton(*element));
+        else if (const std::string accessory = accessoryOf(*element); !accessory.empty())
+            names.push_back(accessory);
     return names;
 }
 
@@ -104,6 +107,8 @@ std::string buttonLineOf(const Element& page) {
         if (element->takesTaps())
             buttons.push_back("[" + nameOfButton(*element) +
                               (std::ranges::count(usable, element) ? "]" : ", disabled]"));
+        else if (const std::string accessory = accessoryOf(*element); !accessory.empty())
+            buttons.push_back("[" + accessory + "]");
     return join(buttons, " ");
 }
 

@@ -1,5 +1,7 @@
 #include "platform/ui/Page.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -16,6 +18,19 @@ View findView(const std::shared_ptr<Node>& node, const std::function<bool(const 
     for (const auto& child : node->children)
         if (View found = findView(child, matches)) return found;
     return {};
+}
+
+// What a keyboard of digits would have typed: no letters, and in a code nothing but digits, whatever their script.
+std::string digitsIn(std::string_view text, const Node& field) {
+    std::u32string typed;
+    for (const char32_t letter : toCodePoints(text)) {
+        const int digit = u_charDigitValue(static_cast<UChar32>(letter));
+        if (digit >= 0)
+            typed += U'0' + static_cast<char32_t>(digit);
+        else if (field.kind != screen::kinds::code && !u_isalpha(static_cast<UChar32>(letter)))
+            typed += letter;
+    }
+    return toUtf8(typed);
 }
 
 }  // namespace
@@ -134,13 +149,15 @@ void Page::run(const std::string& action) {
 void Page::edit(const TextField& field, const screen::Action& action) {
     const Node& node = *field.node();
     const bool deletes = action.kind == screen::Action::Kind::backspace;
-    if (const auto insertText = node.insertText) return deletes ? Task(node.deleteBackward)() : insertText(action.text);
+    const std::string typed = field.get("digits") == true ? digitsIn(action.text, node) : action.text;
+    if (!deletes && typed.empty()) return;
+    if (const auto insertText = node.insertText) return deletes ? Task(node.deleteBackward)() : insertText(typed);
 
     const std::string before = field.text();
     // Four bytes for each character, so that no typing makes the page too large for the screen.
     const std::size_t lengthMax = field.get(screen::keys::length).to<std::size_t>().value_or(screen::textSizeMax / 4);
     const std::string after =
-        deletes ? withoutLastCharacter(before) : toUtf8(toCodePoints(before + action.text).substr(0, lengthMax));
+        deletes ? withoutLastCharacter(before) : toUtf8(toCodePoints(before + typed).substr(0, lengthMax));
     if (after == before) return;
     field.setText(after);
     if (const Task changed = node.changed) changed();

@@ -197,15 +197,15 @@ TEST_F(Windows, AFieldTakesWhatFitsAndBringsTheKeyboard) {
     });
     act(Kind::focus, root->field);
     act(Kind::type, root->field, "é");
-    act(Kind::type, root->field, "2345");
+    act(Kind::type, root->field, "é1-٢");
+    act(Kind::type, root->field, "345");
     act(Kind::type, root->field, "6");
     act(Kind::backspace, root->field);
     run([&] { root->field.setKeyInput([&](auto text) { events.push_back("key " + text); }, note("delete")); });
     act(Kind::type, root->field, "7");
     act(Kind::backspace, root->field);
     run([&] { root->page.resignFirstResponder(); });
-    EXPECT_THAT(take(),
-                ElementsAre("root keyboard at 604", "é", "é23", "é2", "key 7", "delete", "root keyboard at 820"));
+    EXPECT_THAT(take(), ElementsAre("root keyboard at 604", "1-2", "1-", "key 7", "delete", "root keyboard at 820"));
 }
 
 TEST_F(Windows, AnActionWithoutAHandlerEndsTheLayer) {

@@ -73,17 +73,34 @@ TEST_F(Keyrelay, TypesIntoASecretFieldOfWhichNoLetterEverShows) {
     EXPECT_EQ(phone.device.log->count("old-"), 0);
 }
 
-TEST_F(Keyrelay, APadForNumbersHasADoneBar) {
+TEST_F(Keyrelay, TheKeyboardIsTheOneThatTheFieldWants) {
     TestDevice& box = addBox();
-    for (const auto& [type, hasBar] : {std::pair{0, false}, {4, true}, {5, true}, {7, false}, {8, true}, {9, true}}) {
-        SCOPED_TRACE(type);
-        Field field = RemoteWorld::addField(box, {.title = "Channel", .keyboardType = type});
+    const struct {
+        std::int64_t keyboardType, returnKeyType;
+        bool hasPad;
+        const char* button;
+    } cases[] = {
+        {0, 0, false, ""},    {0, 6, false, "Search"}, {7, 2, false, ""},    {4, 0, true, "Done"},
+        {5, 6, true, "Done"}, {8, 0, true, "Done"},    {9, 0, true, "Done"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(formatText("%d, %d", c.keyboardType, c.returnKeyType));
+        Field field = RemoteWorld::addField(
+            box, {.title = "Channel", .keyboardType = c.keyboardType, .returnKeyType = c.returnKeyType});
         openNotificationAndReach("Keyboard");
         const Dictionary& properties = screen.element("textField").properties;
-        EXPECT_EQ(properties.get("accessory", ""), hasBar ? "Done" : "");
-        EXPECT_EQ(properties.get("digits", false), hasBar);
+        EXPECT_EQ(properties.get("accessory", ""), c.button);
+        EXPECT_EQ(properties.get("digits", false), c.hasPad);
         EXPECT_EQ(properties.get("placeholder", ""), "Channel");
-        if (type == 4) screen.savePage("number");
+        *screen.type("a4");
+        EXPECT_EQ(textOf("textField"), c.hasPad ? "4" : "a4");
+        if (c.keyboardType == 4) screen.savePage("number");
+        if (c.returnKeyType == 6 && !c.hasPad) screen.savePage("search");
+        if (*c.button) {
+            *screen.tap(c.button);
+            world.advance(1s);
+            EXPECT_EQ(field.takeEvents().back(), "return");
+        }
         field.kill();
         world.advance(3s);
         EXPECT_THAT(screen.notifications(), IsEmpty());
