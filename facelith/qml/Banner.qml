@@ -5,17 +5,20 @@ Rectangle {
     id: banner
 
     required property var page
-    property alias stack: body.stack
+    required property int index
+    property bool isHead
+    readonly property real wholeHeight: whole.implicitHeight
 
     width: Theme.cardWidth
-    height: body.height
+    height: isHead ? head.height : wholeHeight
     radius: Theme.notificationRadius
     color: Theme.card
     border.width: 1
     border.color: Theme.hairline
 
     Accessible.role: Accessible.Notification
-    Accessible.name: body.title
+    Accessible.name: whole.title
+    Accessible.ignored: !page.reachable
 
     NumberAnimation on opacity {
         running: !Theme.screen.still
@@ -27,18 +30,34 @@ Rectangle {
     Control {
         anchors.fill: parent
         element: banner.page
-        body: body
-        name: body.title
+        body: whole
+        name: whole.title
         enabled: banner.page.reachable
         Ring { around: banner.radius }
     }
 
     PageBody {
-        id: body
+        id: whole
         page: banner.page
         width: parent.width
         heightMax: Math.max(Theme.look.height, Theme.look.width) / 2
         padding: 2 * Theme.step
         isBanner: true
+        enabled: page.reachable && !banner.isHead
+        opacity: banner.isHead ? 0 : 1
+    }
+
+    Loader {
+        id: head
+        width: parent.width
+        active: banner.isHead
+        sourceComponent: PageBody {
+            page: banner.page
+            padding: 2 * Theme.step
+            topPadding: Theme.step
+            bottomPadding: Theme.step
+            isBanner: true
+            isHead: true
+        }
     }
 }

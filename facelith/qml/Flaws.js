@@ -70,6 +70,15 @@ function findInPage(screen, page) {
     return flaws;
 }
 
+// Pages that lie over each other, unless the lower one fills the screen.
+function findOverlaps(screen, pages) {
+    const cards = pages.filter(page => page.style !== "full").map(page => ({page, box: inSight(boxOf(page, screen), page, screen)}));
+    return [].concat(...cards.map((a, index) => cards.slice(index + 1).filter(b => {
+        const shared = intersection(a.box, b.box);
+        return shared.width > slack && shared.height > slack;
+    }).map(b => `the pages "${a.page.title}" and "${b.page.title}" overlap`)));
+}
+
 function find(screen, pages) {
-    return [].concat(...pages.map(page => findInPage(screen, page)));
+    return [].concat(...pages.map(page => findInPage(screen, page)), findOverlaps(screen, pages));
 }

@@ -36,9 +36,12 @@ Kind {
 
         Words {
             id: first
+            objectName: kind.body.isHead ? "" : "words" // that it is cut there is no flaw
             width: parent.width
             visible: text !== ""
             text: kind.p.text ?? ""
+            maximumLineCount: kind.body.isHead ? 1 : 100
+            elide: Text.ElideRight
             horizontalAlignment: Text.AlignLeft
             color: Theme.color(kind.p.color, Theme.text)
             font.pixelSize: kind.isSmall ? Theme.smallSize : Theme.textSize
@@ -47,7 +50,7 @@ Kind {
         Words {
             id: second
             width: parent.width
-            visible: text !== "" && !kind.p["detail.hidden"]
+            visible: text !== "" && !kind.p["detail.hidden"] && !kind.body.isHead
             text: kind.p.detail ?? ""
             horizontalAlignment: Text.AlignLeft
             color: Theme.color(kind.p["detail.color"], Theme.quiet)

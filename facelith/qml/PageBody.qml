@@ -13,10 +13,11 @@ Item {
     property real bottomPadding: padding
     property bool takesFocus: true
     property bool isBanner: false // it takes the focus away from nothing
+    property bool isHead: false // of a banner: only its icon, one line and its cross
 
     readonly property string style: page.p.style ?? "card"
     readonly property var content: section("content")
-    readonly property var buttons: section("buttons")
+    readonly property var buttons: isHead ? null : section("buttons")
     readonly property var close: section("close")
     readonly property var first: content?.items.find(element => !element.p.hidden) ?? null
     readonly property string title: content?.items.find(element => element.kind === "title")?.p.text ?? first?.p.text ?? ""

@@ -103,22 +103,38 @@ Item {
 
         Repeater {
             model: root.screen.below
-            Sheet { keyboardHeight: page.reachable ? pad.covered : 0 }
+            Sheet {
+                keyboardHeight: page.reachable ? pad.covered : 0
+                bannerBottom: bannerList.count > 0 ? banners.y + Theme.bannerHeadHeight : 0
+            }
         }
 
-        // Banners never leave by themselves, so they keep clear of cards and alerts, as far as one of them can still be read.
-        Stack {
+        // Banners never leave by themselves, so they and the cards keep clear of each other. The newest are whole, as far as
+        // that leaves room for the heads of the others; where the heads have none either, the oldest wait out of sight.
+        Column {
             id: banners
+
+            readonly property real room: Math.min(device.cardsTop, pad.y) - Theme.step - y
+            readonly property int shownCount: Math.min(bannerList.count, (room + spacing) / (Theme.bannerHeadHeight + spacing))
+            readonly property int wholeCount: {
+                let rest = room + spacing - shownCount * (Theme.bannerHeadHeight + spacing), count = 0;
+                while (count < shownCount && (rest -= bannerList.itemAt(count).wholeHeight - Theme.bannerHeadHeight) >= 0)
+                    ++count;
+                return count;
+            }
 
             anchors.horizontalCenter: parent.horizontalCenter
             y: Math.max(status.visible ? status.height : 0, device.pillsBottom + Theme.step)
-            width: Theme.cardWidth
-            heightMax: Math.max(Theme.bannerHeadHeight, Math.min(device.cardsTop - Theme.step, pad.y) - y)
             spacing: Theme.step
 
             Repeater {
+                id: bannerList
+
                 model: root.screen.banners
-                Banner { stack: banners }
+                Banner {
+                    visible: index < banners.shownCount
+                    isHead: index >= banners.wholeCount
+                }
             }
         }
 

@@ -6,6 +6,7 @@ Item {
 
     required property var page
     property real keyboardHeight
+    property real bannerBottom // where the first banner may end, which a card keeps in sight
 
     readonly property var p: page.p
     readonly property string style: p.style ?? "card"
@@ -19,7 +20,8 @@ Item {
     readonly property real presence: (p.presence ?? 1) * entrance
     readonly property real room: height - keyboardHeight
     readonly property real pillBottom: isPill ? panel.y + panel.height : 0
-    readonly property real cardTop: isCard || style === "alert" ? panel.y : Infinity
+    readonly property real topEdge: Math.max(isCard ? bannerBottom : 0, isFull || height > 700 ? Theme.statusHeight : 0) + Theme.step
+    readonly property real cardTop: isCard || style === "alert" ? panel.rest : Infinity
     readonly property real pillWidth: body.naturalWidth > 0 ? body.naturalWidth + 5 * Theme.step : 260 * Theme.titleScale
     // A tap anywhere on a pill is one on this element.
     readonly property var pressable: isPill ? body.content?.items.find(element => element.p.pressable) ?? null : null
@@ -63,7 +65,7 @@ Item {
                 return 0;
             if (sheet.isPill)
                 return Theme.statusHeight;
-            return sheet.isAtBottom ? sheet.height - height - lift : Math.round((sheet.room - height) / 2);
+            return sheet.isAtBottom ? sheet.height - height - lift : Math.max(sheet.topEdge, Math.round((sheet.room - height) / 2));
         }
         readonly property real away: sheet.isPill ? -height : sheet.height
         property real pageHeight: body.implicitHeight
@@ -113,7 +115,7 @@ Item {
             page: sheet.page
             width: sheet.style === "alert" ? Theme.alertWidth : sheet.isPill ? Math.min(Theme.cardWidth, sheet.pillWidth)
                  : sheet.style === "passcode" ? Math.min(Theme.cardWidth, 340 * Theme.titleScale) : Theme.cardWidth
-            heightMax: sheet.room - 2 * Theme.step - (sheet.isFull || sheet.height > 700 ? Theme.statusHeight : 0)
+            heightMax: sheet.room - sheet.topEdge - Theme.step
             padding: sheet.isCard || sheet.isFull || sheet.style === "passcode" ? 3 * Theme.step : 2 * Theme.step
             topPadding: sheet.isPill ? Theme.step : sheet.isCard && !Theme.compact ? 4 * Theme.step : 3 * Theme.step
             bottomPadding: sheet.isPill ? Theme.step : padding

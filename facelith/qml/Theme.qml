@@ -47,7 +47,7 @@ QtObject {
     readonly property int alertWidth: Math.min(280 * titleScale, look.width - 4 * step)
     readonly property int alertRadius: 18
     readonly property int notificationRadius: 22
-    readonly property int bannerHeadHeight: iconSize + 4 * step
+    readonly property int bannerHeadHeight: Math.max(iconSize, Math.ceil(1.21 * textSize)) + 2 * step
     readonly property int pillHeight: 48
     readonly property int statusHeight: 40
     readonly property int pictureHeight: compact ? 96 : 160

@@ -142,27 +142,53 @@ class PictureTest(ScreenTest):
 
 
 class QmlTest(unittest.TestCase):
+    CARD, BANNER, PILL = 1, 2, 4
+
+    def setUp(self):
+        self.numbers = iter(range(1, 1000))
+
+    def element(self, kind, *children, **properties):
+        return {"id": next(self.numbers), "kind": kind, "properties": properties, "children": children}
+
+    def draw(self, *layers):
+        """Answers the flaws and the sheet."""
+        folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        layers = [{"info": {"number": next(self.numbers), "kind": kind}, "scene": {"pages": [page]}} for kind, page in layers]
+        (folder / "Screen.plist").write_bytes(plistlib.dumps({"layers": layers}))
+        done = subprocess.run([BIN_DIR / "facelith", folder / "sheet.png", folder / "Screen.plist"], capture_output=True, text=True,
+                              env={**os.environ, "ASAN_OPTIONS": "detect_leaks=0"})
+        self.assertEqual(done.returncode, 1 if done.stdout else 0, done.stderr)
+        return done.stdout, (folder / "sheet.png").read_bytes()
+
+    def flaws_of(self, *layers):
+        return self.draw(*layers)[0]
+
     def test_the_contact_sheet_finds_flaws(self):
-        numbers = iter(range(1, 100))
-
-        def element(kind, *children, **properties):
-            return {"id": next(numbers), "kind": kind, "properties": properties, "children": children}
-
+        element = self.element
         page = element("page",
-                       element("content", element("overlay", element("text", text="One"), element("text", text="Two")),
+                       element("content", element("title", text="Bell"),
+                               element("overlay", element("text", text="One"), element("text", text="Two")),
                                element("image", name="Unicorn"), element("slider"), element("text", text="BELL_TITLE"),
                                element("text", text="Ring %@"), element("text", text="W", font={"points": 900})),
                        element("buttons", element("button"), *(element("button", text=f"B{index}") for index in range(6))))
-        folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
-        (folder / "Bad.plist").write_bytes(plistlib.dumps({"layers": [{"info": {"number": 1, "kind": 1}, "scene": {"pages": [page]}}]}))
-        done = subprocess.run([BIN_DIR / "facelith", folder / "sheet.png", folder / "Bad.plist"], capture_output=True, text=True,
-                              env={**os.environ, "ASAN_OPTIONS": "detect_leaks=0"})
-        self.assertEqual(done.returncode, 1)
-        for flaw in ('light: "One" and "Two" overlap', "light: a button has no name", 'light: there is no drawing for "Unicorn"',
+        pill = element("page", element("content", element("item", text="Stylus")), style="pill")
+        flaws = self.flaws_of((self.CARD, page), (self.PILL, pill))
+        for flaw in ('light: "One" and "Two" overlap', 'light: a button has no name', 'light: there is no drawing for "Unicorn"',
                      'light: nothing draws the kind "slider"', 'light: "BELL_TITLE" is no finished text',
-                     'light: "Ring %@" is no finished text', 'light: the text "W" is cut', 'turned: the button "B5" is off the screen'):
-            self.assertIn(flaw, done.stdout)
-        self.assertNotIn('light: the button', done.stdout)
+                     'light: "Ring %@" is no finished text', 'light: the text "W" is cut', 'turned: the button "B5" is off the screen',
+                     'light: the pages "Bell" and "Stylus" overlap'):
+            self.assertIn(flaw, flaws)
+        self.assertNotIn('light: the button', flaws)
+
+    def test_a_card_and_banners_keep_clear_of_each_other(self):
+        element = self.element
+        text = "It gets its network and its account from this phone. " * 5
+        card = element("page", element("content", element("title", text="Set up this TV box"), element("text", text=text)),
+                       element("buttons", element("button", text="Begin"), element("button", text="Later")), element("close"))
+        banners = [element("page", element("content", element("item", name="App", text=f"The TV box in room {room}", detail=text[:53])),
+                           element("buttons", element("button", text="Open")), element("close"), style="notification")
+                   for room in range(3)]
+        self.assertEqual(self.flaws_of((self.CARD, card), *((self.BANNER, banner) for banner in banners)), "")
 
     def test_all_text_is_plain(self):
         """Qt would fetch a picture that stands as markup in a peer's name."""
