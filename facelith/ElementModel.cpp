@@ -1,15 +1,22 @@
 #include "facelith/ElementModel.h"
 
+#include <QRegularExpression>
 #include <algorithm>
 
 namespace {
 
 constexpr double animationSecondsMax = 600;
 
+// A mark in a name would turn around what stands beside it.
+QString withoutDirectionMarks(const std::string& text) {
+    static const QRegularExpression marks("[\\x{61c}\\x{200e}\\x{200f}\\x{202a}-\\x{202e}\\x{2066}-\\x{2069}]");
+    return QString::fromStdString(text).remove(marks);
+}
+
 QVariant toVariant(const Value& value) {
     if (const auto* flag = value.as<bool>()) return *flag;
     if (const auto number = value.to<double>()) return std::isfinite(*number) ? *number : 0.0;
-    if (const auto* text = value.as<std::string>()) return QString::fromStdString(*text);
+    if (const auto* text = value.as<std::string>()) return withoutDirectionMarks(*text);
     if (const auto* bytes = value.as<Bytes>()) {
         const QByteArray data(reinterpret_cast<const char*>(bytes->data()), std::ssize(*bytes));
         return QString(data.toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals));

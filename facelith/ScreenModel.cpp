@@ -2,7 +2,9 @@
 
 #include <QClipboard>
 #include <QFile>
+#include <QFontMetricsF>
 #include <QGuiApplication>
+#include <QRegularExpression>
 #include <QTextCursor>
 #include <algorithm>
 
@@ -12,6 +14,12 @@
 namespace {
 
 constexpr Duration pressDelay = 1s;
+constexpr QChar zeroWidthSpace = u'\u200b';
+
+// After these a word that is too wide may be broken: the best places first, at last anywhere but near its end.
+QRegularExpression breakPlace(const char* pattern) {
+    return QRegularExpression(pattern, QRegularExpression::UseUnicodePropertiesOption);
+}
 
 }  // namespace
 
@@ -162,7 +170,36 @@ bool ScreenModel::hasFile(const QString& name) const {
     return findResource(resourcesFolder() / "facelith", name.toStdString()).has_value();
 }
 
-void ScreenModel::formatRanges(QQuickTextDocument* document, const QVariantList& ranges) const {
+QString ScreenModel::asSentence(const QString& text, bool runsLeft) const {
+    const auto isOfLanguage = [&](QChar letter) {
+        return letter.isLetter() && QString(letter).isRightToLeft() == runsLeft;
+    };
+    constexpr QChar toRight = u'\u200e', toLeft = u'\u200f';
+    return text.isRightToLeft() != runsLeft && std::ranges::any_of(text, isOfLanguage)
+               ? (runsLeft ? toLeft : toRight) + text
+               : text;
+}
+
+QString ScreenModel::breakable(const QString& text, const QFont& font, double width) const {
+    static const QRegularExpression word("\\S+"),
+        places[] = {breakPlace("([@/])(?=\\w)"), breakPlace("([._-])(?=\\w)"), breakPlace("(\\X)(?=\\X{4})")};
+    const QFontMetricsF metrics(font);
+    const auto fits = [&](const QString& piece) { return metrics.horizontalAdvance(piece) <= width; };
+    QString broken;
+    qsizetype done = 0;
+    for (auto words = word.globalMatch(text); words.hasNext();) {
+        const QRegularExpressionMatch match = words.next();
+        QString each = match.captured();
+        for (const QRegularExpression& place : places)
+            if (!std::ranges::all_of(each.split(zeroWidthSpace), fits))
+                each.replace(place, "\\1" + QString(zeroWidthSpace));
+        broken += text.sliced(done, match.capturedStart() - done) + each;
+        done = match.capturedEnd();
+    }
+    return broken + text.sliced(done);
+}
+
+void ScreenModel::formatRanges(QQuickTextDocument* document, const QVariantList& ranges, double width) const {
     const std::u32string characters = document->textDocument()->toRawText().toStdU32String();
     const auto position = [&](double index) {
         const auto end = characters.begin() + static_cast<int>(std::clamp<double>(index, 0, characters.size()));
@@ -182,5 +219,14 @@ void ScreenModel::formatRanges(QQuickTextDocument* document, const QVariantList&
         cursor.setPosition(position(range["start"].toDouble()));
         cursor.setPosition(position(range["start"].toDouble() + range["length"].toDouble()), QTextCursor::KeepAnchor);
         cursor.mergeCharFormat(format);
+    }
+
+    QFont font = document->textDocument()->defaultFont();
+    font.setWeight(QFont::DemiBold);
+    const QString broken = breakable(document->textDocument()->toPlainText(), font, width);
+    for (int index = 0; index < broken.size(); ++index) {
+        if (broken[index] != zeroWidthSpace || document->textDocument()->characterAt(index) == zeroWidthSpace) continue;
+        cursor.setPosition(index);
+        cursor.insertText(zeroWidthSpace);
     }
 }

@@ -61,8 +61,13 @@ public:
     // Whether the drawing has one colour, which is a role's; whether there is such a file in the resources.
     Q_INVOKABLE bool isSign(const QString& name) const;
     Q_INVOKABLE bool hasFile(const QString& name) const;
-    // Ranges have start and length in characters, and perhaps color, pixels, bold and italic.
-    Q_INVOKABLE void formatRanges(QQuickTextDocument* document, const QVariantList& ranges) const;
+    // A sentence runs as its language does, also when a name from another script begins it.
+    Q_INVOKABLE QString asSentence(const QString& text, bool runsLeft) const;
+    // With places where words that are wider than the line may end it, so that no stray letters or marks are left over.
+    Q_INVOKABLE QString breakable(const QString& text, const QFont& font, double width) const;
+    // Ranges have start and length in characters, and perhaps color, pixels, bold and italic. The document gets
+    // breakable.
+    Q_INVOKABLE void formatRanges(QQuickTextDocument* document, const QVariantList& ranges, double width) const;
 
     WindowInput input;
     const Engine* clock = nullptr;  // the device's, by which films run; pictures have none

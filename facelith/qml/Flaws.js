@@ -4,6 +4,7 @@
 // What a careful look at the pages of a picture would find.
 
 const slack = 1;
+const wordWrap = 1; // Text.WordWrap
 const unfinishedText = /^[A-Z][A-Z0-9]*(_[A-Z0-9]+)+$|^[A-Z]{5,}$|\{(device|other)\}|%(\d\$)?@/; // a key, or an unfilled place
 
 function intersection(a, b) {
@@ -21,6 +22,16 @@ function inkOf(text, screen) {
     const alignment = text.effectiveHorizontalAlignment;
     const x = alignment === Qt.AlignHCenter ? room / 2 : alignment === Qt.AlignRight ? room : 0;
     return text.mapToItem(screen, x, 0, text.contentWidth, text.height);
+}
+
+// Whether a line ends inside a word, where none may end.
+function breaksWord(text) {
+    const usual = text.wrapMode;
+    if (usual)
+        text.wrapMode = wordWrap;
+    const breaks = text.contentWidth > text.width + slack;
+    text.wrapMode = usual;
+    return breaks;
 }
 
 // What is left of the box inside the views that scroll.
@@ -44,6 +55,8 @@ function findInPage(screen, page) {
         const ink = inkOf(text, screen);
         if (text.truncated || text.contentHeight > text.height + slack || intersection(ink, bounds).width < ink.width - slack)
             flaws.push(`the text "${text.text}" is cut`);
+        else if (breaksWord(text))
+            flaws.push(`a word of "${text.text}" is broken`);
         if (unfinishedText.test(text.text))
             flaws.push(`"${text.text}" is no finished text`);
     }

@@ -39,7 +39,7 @@ Kind {
             objectName: kind.body.isHead ? "" : "words" // that it is cut there is no flaw
             width: parent.width
             visible: text !== ""
-            text: kind.p.text ?? ""
+            text: Theme.screen.breakable(kind.p.text ?? "", font, width)
             maximumLineCount: kind.body.isHead ? 1 : 100
             elide: Text.ElideRight
             horizontalAlignment: Text.AlignLeft
@@ -51,7 +51,7 @@ Kind {
             id: second
             width: parent.width
             visible: text !== "" && !kind.p["detail.hidden"] && !kind.body.isHead
-            text: kind.p.detail ?? ""
+            text: Theme.screen.breakable(kind.p.detail ?? "", font, width)
             horizontalAlignment: Text.AlignLeft
             color: Theme.color(kind.p["detail.color"], Theme.quiet)
             font.pixelSize: Theme.smallSize

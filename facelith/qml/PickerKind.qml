@@ -54,7 +54,8 @@ Kind {
             color: chosen ? Theme.fill : "transparent"
 
             Accessible.role: Accessible.ListItem
-            Accessible.name: words.text
+            Accessible.name: String(row.modelData)
+            Accessible.ignored: !kind.body.enabled
             Accessible.selectable: true
             Accessible.selected: chosen
             Accessible.onPressAction: kind.choose(index)
@@ -63,7 +64,7 @@ Kind {
                 id: words
                 anchors { left: parent.left; leftMargin: 2 * Theme.step; verticalCenter: parent.verticalCenter }
                 width: row.width - 8 * Theme.step
-                text: String(row.modelData)
+                text: Theme.screen.breakable(String(row.modelData), font, width)
                 horizontalAlignment: Text.AlignLeft
                 font.weight: row.chosen ? Font.DemiBold : Font.Normal
                 font.italic: row.index >= (kind.p.slantedFrom ?? Infinity)

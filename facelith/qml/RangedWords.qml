@@ -17,7 +17,7 @@ TextEdit {
 
     function format() {
         text = plain;
-        Theme.screen.formatRanges(textDocument, formats);
+        Theme.screen.formatRanges(textDocument, formats, width);
     }
 
     objectName: "words"
@@ -27,6 +27,8 @@ TextEdit {
     enabled: false
     Accessible.ignored: true
     onPlainChanged: format()
+    onWidthChanged: format()
+    onFontChanged: format()
     onFormatsChanged: format()
     Component.onCompleted: format()
 }

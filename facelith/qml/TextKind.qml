@@ -9,6 +9,7 @@ Kind {
     property real inset: 0
     property bool hasChanged: false
     readonly property string text: p.text ?? ""
+    readonly property string sentence: Theme.screen.asSentence(text, Theme.look.rightToLeft)
     readonly property real room: width - 2 * inset
 
     // A few centred lines get about the same length, so that no word stands alone on the last.
@@ -47,7 +48,7 @@ Kind {
 
         anchors.horizontalCenter: parent.horizontalCenter
         visible: !kind.p.ranges
-        text: kind.text.replace(/Wi-Fi/g, "Wi\u2011Fi")  // with a hyphen that ends no line
+        text: Theme.screen.breakable(kind.sentence.replace(/Wi-Fi/g, "Wi\u2011Fi"), font, kind.room)  // with a hyphen that ends no line
         color: Theme.color(kind.p.color, Theme.hasStyle(kind.p, "quiet") ? Theme.quiet : Theme.text)
         horizontalAlignment: Theme.hasStyle(kind.p, "leading") ? Text.AlignLeft : Text.AlignHCenter
         lineHeight: kind.element.kind === "title" ? 1 : 1.1

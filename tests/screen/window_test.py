@@ -190,6 +190,21 @@ class QmlTest(unittest.TestCase):
                    for room in range(3)]
         self.assertEqual(self.flaws_of((self.CARD, card), *((self.BANNER, banner) for banner in banners)), "")
 
+    def test_a_long_word_ends_its_line_at_a_good_place(self):
+        element = self.element
+        words = ["ada.music@example.com", "“kim@weather.example”.", "https://www.films.example/in", "Wohnzimmerlautsprecher"]
+        elements = [each for word in words for each in (element("text", text=word), element("item", text=word, detail=word),
+                                                        element("text", text=word, ranges=[{"start": 1, "length": 15, "bold": True}]))]
+        page = element("page", element("content", element("picker", rows=words), *elements))
+        self.assertEqual(self.flaws_of((self.CARD, page)), "")
+
+    def test_a_name_turns_no_sentence_around(self):
+        def sheet_of(text):
+            return self.draw((self.CARD, self.element("page", self.element("content", self.element("text", text=text)))))[1]
+
+        self.assertNotEqual(sheet_of("שרה wants it"), sheet_of("wants it שרה"))
+        self.assertEqual(sheet_of("Ada\u202e wants it"), sheet_of("Ada wants it"))
+
     def test_all_text_is_plain(self):
         """Qt would fetch a picture that stands as markup in a peer's name."""
         for file in (ROOT / "facelith/qml").glob("*.qml"):
