@@ -36,6 +36,7 @@ Item {
     Accessible.role: Accessible.Button
     Accessible.name: name
     Accessible.focusable: true
+    Accessible.ignored: !enabled
     Accessible.onPressAction: press()
 
     MouseArea {

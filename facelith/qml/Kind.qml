@@ -8,4 +8,7 @@ Item {
     readonly property var p: element.p
     property bool isEmpty: false // it takes no room
     property bool takesTaps: false // it has a Control of its own
+
+    // A screen reader finds only the pages that can be used.
+    Accessible.ignored: Accessible.role === Accessible.NoRole || !body.enabled
 }

@@ -32,6 +32,7 @@ Item {
 
         Accessible.role: Accessible.Dialog
         Accessible.name: pieces.count > 0 ? (pieces.itemAt(0) as PageBody)?.title ?? "" : ""
+        Accessible.ignored: !(pieces.itemAt(0) as PageBody)?.enabled
 
         MouseArea { anchors.fill: parent }
 

@@ -13,6 +13,7 @@ Item {
     property real bottomPadding: padding
     property bool takesFocus: true
     property bool isBanner: false // it takes the focus away from nothing
+    property bool isNew: true // it has just appeared, and may still be getting its texts
     property bool isHead: false // of a banner: only its icon, one line and its cross
 
     readonly property string style: page.p.style ?? "card"
@@ -49,6 +50,12 @@ Item {
         event.accepted = event.key === Qt.Key_PageDown || event.key === Qt.Key_PageUp;
         if (event.accepted)
             upper.scrollBy(event.key === Qt.Key_PageDown ? 1 : -1);
+    }
+
+    Timer {
+        interval: 1000
+        running: body.enabled && !Theme.screen.still
+        onTriggered: body.isNew = false
     }
 
     Connections {

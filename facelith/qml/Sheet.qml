@@ -85,6 +85,7 @@ Item {
 
         Accessible.role: sheet.isPill ? Accessible.Notification : Accessible.Dialog
         Accessible.name: body.title
+        Accessible.ignored: !body.enabled
 
         Behavior on pageHeight {
             enabled: Theme.slides && sheet.presence === 1

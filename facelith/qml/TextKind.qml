@@ -37,11 +37,11 @@ Kind {
 
     isEmpty: text === ""
     implicitHeight: p.ranges ? ranged.height : words.height
-    onTextChanged: if (visible && words.text !== "" && width > 0) hasChanged = true
+    onTextChanged: if (!body.isNew) hasChanged = true
 
     Accessible.role: hasChanged ? Accessible.AlertMessage : Accessible.StaticText
     Accessible.name: text
-    Accessible.ignored: p.alpha === 0
+    Accessible.ignored: p.alpha === 0 || !body.enabled
 
     Words {
         id: words

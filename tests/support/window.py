@@ -63,15 +63,16 @@ class ScreenReader(Window):
         self.atspi, pyatspi.GLib = pyatspi, GLib
         return {"DISPLAY": os.environ["DISPLAY"], "QT_LINUX_ACCESSIBILITY_ALWAYS_ON": "1"}
 
-    def find(self, role, name):
-        def found():
-            try:
-                return self.atspi.findDescendant(self.atspi.Registry.getDesktop(0),
-                                                 lambda item: item and (item.getRoleName(), item.name) == (role, name))
-            except self.atspi.GLib.Error:  # an item went while it was being read
-                return None
+    def has(self, role, name):
+        try:
+            item = self.atspi.findDescendant(self.atspi.Registry.getDesktop(0),
+                                             lambda item: item and (item.getRoleName(), item.name) == (role, name))
+            return item is not None and [item]
+        except self.atspi.GLib.Error:  # an item went while it was being read
+            return False
 
-        return wait_for(lambda: (item := found()) is not None and [item], f"the {role} {name!r}")[0]
+    def find(self, role, name):
+        return wait_for(lambda: self.has(role, name), f"the {role} {name!r}")[0]
 
     def press_item(self, role, name):
         actions = self.find(role, name).queryAction()
