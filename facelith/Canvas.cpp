@@ -38,7 +38,10 @@ protected:
             return true;
         }
         if (event->type() == QEvent::KeyPress) followKey(*static_cast<QKeyEvent*>(event));
-        if (event->type() == QEvent::MouseButtonPress) model_.setKeysUsed(false);
+        if (event->type() == QEvent::MouseButtonPress) {
+            model_.setKeysUsed(false);
+            model_.allowPress();
+        }
         return QQuickWindow::event(event);
     }
 

@@ -91,7 +91,7 @@ void ScreenModel::show(const screen::Screen& screen, const screen::ScreenChange&
 
 void ScreenModel::updateReach(const screen::Screen& screen) {
     std::vector<const ElementModel*> reachable;
-    focusedField_ = nullptr;
+    const ElementModel* before = std::exchange(focusedField_, nullptr);
     for (const screen::Layer* layer : screen.reachable()) {
         ElementModel* page = pages_.at({layer->info.number, layer->scene.top()->id});
         reachable.push_back(page);
@@ -100,6 +100,9 @@ void ScreenModel::updateReach(const screen::Screen& screen) {
                 focusedField_ = page->find(element->id);
     }
     for (const auto& [key, page] : pages_) page->setReachable(std::ranges::count(reachable, page));
+
+    if (!focusedField_ || focusedField_ == before || !typedAt_) return;
+    keysAreStray_ = clock->now() - *std::exchange(typedAt_, {}) < pressDelay;
 }
 
 void ScreenModel::setLook(const Look& look) {
@@ -125,8 +128,15 @@ void ScreenModel::setKeysUsed(bool used) {
 
 void ScreenModel::delayPress() {
     if (!clock) return;
+    keysAreStray_ = keysAreStray_ && !keysPress();
     pressDelayedAt_ = clock->now();
     delayIsDrawn_ = false;
+}
+
+void ScreenModel::allowPress() {
+    pressDelayedAt_.reset();
+    typedAt_.reset();
+    keysAreStray_ = false;
 }
 
 bool ScreenModel::keysPress() const { return !pressDelayedAt_ || clock->now() - *pressDelayedAt_ >= pressDelay; }
@@ -148,9 +158,22 @@ void ScreenModel::act(ElementModel* element, const QString& kind, double number,
 }
 
 void ScreenModel::type(const QString& text) {
-    if (text.isEmpty()) return;
+    if (!text.isEmpty()) sendKey("type", text);
+}
+
+void ScreenModel::backspace() { sendKey("backspace"); }
+
+void ScreenModel::sendKey(const QString& kind, const QString& text) {
     delayPress();
-    act(focusedField_, "type", 0, text);
+    if (keysAreStray_) return;
+    typedAt_ = pressDelayedAt_;
+    act(focusedField_, kind, 0, text);
+}
+
+void ScreenModel::submit(ElementModel* field) {
+    if (keysAreStray_ && !keysPress()) return;
+    typedAt_.reset();  // what comes now is for the next field
+    act(field, "submit");
 }
 
 void ScreenModel::pressHomeButton() const { input.pressedHome(); }

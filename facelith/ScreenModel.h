@@ -46,13 +46,17 @@ public:
     // Return or the space bar may have been meant for a field that has just gone. So they press nothing until a second
     // after what was typed last, and after the focus has moved by itself; unless Tab was pressed since.
     Q_INVOKABLE void delayPress();
-    void allowPress() { pressDelayedAt_.reset(); }
+    void allowPress();
     Q_INVOKABLE bool keysPress() const;
     void wasDrawn();
 
     // `kind` is the name of a screen::Action::Kind.
     Q_INVOKABLE void act(ElementModel* element, const QString& kind, double number = 0, const QString& text = {});
-    Q_INVOKABLE void type(const QString& text);  // into the field that has the focus
+    // In the field that has the focus. When that changes by itself while the user types, what still comes was meant for
+    // the field before, and is lost until a second without a key.
+    Q_INVOKABLE void type(const QString& text);
+    Q_INVOKABLE void backspace();
+    Q_INVOKABLE void submit(ElementModel* field);
     Q_INVOKABLE void pressHomeButton() const;
     Q_INVOKABLE void touch() const;
     Q_INVOKABLE QString clipboardText() const;
@@ -88,6 +92,7 @@ private:
     static Place placeOf(screen::LayerKind layer, const screen::Element& page);
     ElementModel::Hints hintsFor(screen::LayerNumber layer, const screen::ScreenChange& change) const;
     void updateReach(const screen::Screen& screen);
+    void sendKey(const QString& kind, const QString& text = {});
 
     const ui::Drawings drawings_;
     QVariantMap look_;
@@ -98,4 +103,6 @@ private:
     bool statusBarHidden_ = false, keysUsed_ = false;
     std::optional<Instant> pressDelayedAt_;
     bool delayIsDrawn_ = true;
+    std::optional<Instant> typedAt_;  // into the field that has the focus
+    bool keysAreStray_ = false;       // they were meant for the field before
 };

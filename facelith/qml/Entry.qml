@@ -25,8 +25,8 @@ Kind {
         function onHeightChanged() { Qt.callLater(entry.settled); }
     }
 
-    Keys.onReturnPressed: Theme.screen.act(element, "submit")
-    Keys.onEnterPressed: Theme.screen.act(element, "submit")
+    Keys.onReturnPressed: Theme.screen.submit(element)
+    Keys.onEnterPressed: Theme.screen.submit(element)
     Accessible.role: Accessible.EditableText
     Accessible.editable: true
     Accessible.focusable: true

@@ -69,7 +69,7 @@ Item {
         else if (event.key === Qt.Key_Escape)
             cancel();
         else if (field && event.key === Qt.Key_Backspace)
-            screen.act(field, "backspace");
+            screen.backspace();
         else if (field && event.matches(StandardKey.Paste))
             screen.type(screen.clipboardText().replace(/[\x00-\x1f]/g, ""));
         else if (field && /^[^\x00-\x1f\x7f]+$/.test(event.text))

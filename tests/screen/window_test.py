@@ -82,6 +82,18 @@ class WindowTest(ScreenTest):
         wait_for(lambda: not self.phone.process("com.velmar.facelith"), "the end of the renderer")
         self.assertFalse(self.find_window())
 
+    def test_what_was_typed_for_one_field_does_not_go_to_the_next(self):
+        self.start_device(DISPLAY=self.start_display())
+        self.phone.tool("ui", "show", "SpecimenCard", "hasRoom=1", "--service", "com.velmar.specimen.cards")
+        self.wait_until_shown("page Start")
+        self.phone.tool("ui", "tap", "Begin")
+        self.wait_until_shown("page Code")
+        self.focus_window()
+        self.catch_up()
+        self.xdotool("type", "--delay", 60, "--args", 1, "7315 and on, while the name takes the place of the code",
+                     "key", "Return", "sleep", 1.5, "type", "Ada")
+        self.wait_until_shown("<Ada>")
+
     def test_a_swipe_a_click_beside_and_closing_the_window(self):
         self.start_device(DISPLAY=self.start_display())
         self.phone.set_fact("less-motion", True)

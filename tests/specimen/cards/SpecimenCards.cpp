@@ -164,18 +164,21 @@ private:
 
     void connect() {
         setIdleTimerDisabled(true);
-        Program::current().mainQueue->after(500ms, step<CodePage>("Code", guard([this] { askForRoom(); })));
+        Program::current().mainQueue->after(
+            500ms, step<CodePage>("Code", guard([this] { userInfo.get("hasRoom", 0) ? askForName() : askForRoom(); })));
+    }
+
+    void askForName() {
+        const Task working = step<WorkingPage>("Working", guard([this] { showResult(); }));
+        step<NamePage>("Name", step<BatteriesPage>("Batteries", step<ServicesPage>("Services", working)))();
     }
 
     void askForRoom() {
-        const Task working = step<WorkingPage>("Working", guard([this] { showResult(); }));
-        const Task name =
-            step<NamePage>("Name", step<BatteriesPage>("Batteries", step<ServicesPage>("Services", working)));
         const auto picker = pageNamed<PickerPage>("Room", "RoomPicker");
         picker->prompt({"Bedroom", "Dining Room", "Kitchen", "Living Room", "Office", "Porch", "Workshop"}, 2,
-                       [name](std::size_t row) {
+                       [this](std::size_t row) {
                            specimen_log.info("Room %zu", row);
-                           name();
+                           askForName();
                        });
         show(picker);
     }
