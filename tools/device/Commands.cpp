@@ -101,7 +101,7 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"app fetch", "APP", "Lets an app fetch its news, in the background unless it is in front", runningDevice, appFetchCommand},
         {"app settings", "APP", "Opens an app's settings for its newest notification", runningDevice, appSettingsCommand},
         {"app test", "APP NAME", "Runs one of an app's performance tests, which may delete its data; needs the fact internal-build", runningDevice, appTestCommand},
-        {"field", "[--prompt TEXT] [--title TEXT] [--secure] [--number] [--keys]", "Plays an app with a focused text field: prints its text at each change, with --keys the key events too, and ends at Return. A line of standard input replaces the text", freeMainQueue, fieldCommand},
+        {"field", "[--prompt TEXT] [--title TEXT] [--secure] [--number] [--return-key TYPE] [--keys]", "Plays an app with a focused text field: prints its text at each change, with --keys the key events too, and ends at Return, which --return-key names (6: Search). A line of standard input replaces the text", freeMainQueue, fieldCommand},
         {"keyboard learn", "", "Plays the keyboard: prints each batch of messages that its plug-ins give it to learn from", runningDevice, keyboardLearnCommand},
         {"wallet add-card", "NAME [--kind credit|peer|transit] [--balance AMOUNT]", "Adds a payment pass, and prints its link", runningDevice, walletAddCardCommand},
         {"wallet pay", "CARD (AMOUNT --merchant NAME [--declined] [--ask] | --json FILE)", "Records a transaction and posts its notification; --ask adds the bank's question whether it was the owner's", runningDevice, walletPayCommand},

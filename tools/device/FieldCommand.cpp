@@ -7,6 +7,7 @@
 #include "platform/queues/Semaphore.h"
 #include "platform/queues/Signals.h"
 #include "platform/textinput/TextField.h"
+#include "platform/values/Text.h"
 #include "tools/cli/Terminal.h"
 
 namespace {
@@ -58,13 +59,16 @@ private:
 }  // namespace
 
 Result<void> fieldCommand(const Path&, Arguments arguments) {
+    const auto returnKey = parseNumber<std::int64_t>(takeOption(arguments, "--return-key").value_or("0"));
     const TextFieldTraits traits{.prompt = takeOption(arguments, "--prompt"),
                                  .title = takeOption(arguments, "--title"),
                                  .keyboardType = takeFlag(arguments, "--number") ? TextFieldTraits::keyboardNumberPad
                                                                                  : TextFieldTraits::keyboardDefault,
+                                 .returnKeyType = returnKey.value_or(0),
                                  .secureTextEntry = takeFlag(arguments, "--secure")};
     const bool printsKeys = takeFlag(arguments, "--keys");
     TRY(cli::operands(arguments, 0));
+    if (!returnKey) return cli::misuse("the Return key's type is a number, such as 6 for Search");
     if (!TextFieldState{.documentTraits = traits}.isValid())
         return cli::misuse(formatText("prompt and title are UTF-8 texts of at most %d bytes", fieldLabelSizeMax));
 
