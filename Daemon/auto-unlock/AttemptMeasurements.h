@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Daemon/auto-unlock/AttemptCircumstances.h"
+#include "Daemon/auto-unlock/AutoUnlockContext.h"
 #include "Daemon/auto-unlock/Ranging.h"
 
 // The last step that an attempt has reached, or the one at which it has failed.
@@ -23,39 +24,83 @@ enum class AttemptPhase : std::int64_t {
     watchOffWrist = 18,
 };
 
-// What a lock session notes about its attempt, for the metrics and for automated test runs. Durations are in seconds,
-// and stay 0 when their step was not reached.
-struct AttemptMeasurements {
+// Times an attempt, for the metrics and for automated test runs. Its lock session reports what happens; phase and
+// durations follow from that. Nothing in the session depends on them.
+class AttemptMeasurements {
+public:
     enum class ConfigChange { none = 0, clamshell = 1, display = 2 };
 
+    struct Watch {
+        std::string deviceID, cuffinBuildVersion, wrivosVersion;
+        std::optional<std::string> modelID;
+        bool supportsAlwaysDirect = false;
+        int rssi = 0;
+    };
+
+    AttemptMeasurements(const AutoUnlockContext& context, Watch watch, Date startDate,
+                        AttemptCircumstances circumstances);
+
+    const Watch& watch() const { return watch_; }
+
+    // What happens, in its usual order
+    void connecting();
+    void connectedToProxy(std::optional<std::string> model, double connectionTime);
+    void sighted();
+    void connected(Date connectionStart, double seconds);
+    void receivedZPLKInfo();
+    void receivedKeyRequest();
+    void sendingExchangeResponse();
+    void receivedToken();
+    void acceptedToken();
+    void startingLink();
+    void linkStarted();
+    void peerFound(bool withLink);
+    void rangingStarted();
+    void rangingCompleted(const RangingVerdict& verdict);
+    void waitingForDisplayOrClamshell();
+    void configChanged(ConfigChange change) { configChangeType_ = change; }
+    void waitingEnded();  // also when there was no need to wait
+    void unlocked() { errorType_ = AttemptPhase::unlocked; }
+    void sendingConfirmation();
+    void succeeded();
+
+    // What may happen at any time
+    void failedAt(AttemptPhase phase, const Error& error = {});
+    void noteError(const Error& error);  // the first counts
+    void canceled(bool scanTimedOut);
+    void canceledAfterSuccess() { errorType_ = AttemptPhase::canceledAfterSuccess; }
+
+    // What has come of it so far
     Dictionary attemptResults() const;
     void logResults() const;
-    bool usingProxy() const { return !supportsAlwaysDirect && proxyDeviceModel; }
-
-    AttemptCircumstances circumstances;
-    std::string deviceID, cuffinBuildVersion, wrivosVersion;
-    std::optional<std::string> watchModelID, proxyDeviceModel;
-    bool supportsAlwaysDirect = false;
-    int watchRSSI = 0;
-
-    Date startDate;
-    std::optional<Date> firstSend, discoveryDate, connectionDate, exchageResponseDate, zplkStart, rangingStart;
-    std::optional<Date> displayOrClamshellWaitingDate, confirmationSendDate;
-
-    double discoveryTime = 0, connectionTime = 0, connectionWaitTime = 0, proxyConnectionTime = 0;
-    double zplkInfoExchange = 0, keyRequestExchange = 0, tokenExchange = 0, btBootstrap = 0, btOverall = 0;
-    double zplkInterval = 0, peerFoundInterval = 0, rangingInterval = 0, zplkTotal = 0;
-    double displayClamshellWaitTime = 0, confirmation = 0, completeExchange = 0;
-    ConfigChange configChangeType = ConfigChange::none;  // what has ended that wait
-
-    RangingVerdict ranging;
-    AttemptPhase errorType = AttemptPhase::succeeded;
-    Error attemptError;  // the first
-    bool unlockSucceeded = false, canceled = false, attemptTimedOut = false;
+    bool attemptTimedOut() const { return attemptTimedOut_; }
 
 private:
-    double watchDiscoveryTime() const { return discoveryTime == 0 ? 0 : discoveryTime - proxyConnectionTime; }
+    double since(const std::optional<Date>& date) const;
+    bool usingProxy() const { return !watch_.supportsAlwaysDirect && proxyDeviceModel_; }
+    double watchDiscoveryTime() const { return discoveryTime_ == 0 ? 0 : discoveryTime_ - proxyConnectionTime_; }
     double waitTimeEndedBy(ConfigChange change) const {
-        return configChangeType == change ? displayClamshellWaitTime : 0;
+        return configChangeType_ == change ? displayClamshellWaitTime_ : 0;
     }
+
+    const AutoUnlockContext& context_;
+    const Watch watch_;
+    const Date startDate_;
+    const AttemptCircumstances circumstances_;
+    std::optional<std::string> proxyDeviceModel_;
+
+    std::optional<Date> firstSend_, discoveryDate_, connectionDate_, exchageResponseDate_, zplkStart_, rangingStart_;
+    std::optional<Date> displayOrClamshellWaitingDate_, confirmationSendDate_;
+
+    // In seconds; 0 when their step was not reached.
+    double discoveryTime_ = 0, connectionTime_ = 0, connectionWaitTime_ = 0, proxyConnectionTime_ = 0;
+    double zplkInfoExchange_ = 0, keyRequestExchange_ = 0, tokenExchange_ = 0, btBootstrap_ = 0, btOverall_ = 0;
+    double zplkInterval_ = 0, peerFoundInterval_ = 0, rangingInterval_ = 0, zplkTotal_ = 0;
+    double displayClamshellWaitTime_ = 0, confirmation_ = 0, completeExchange_ = 0;
+
+    ConfigChange configChangeType_ = ConfigChange::none;  // what has ended that wait
+    RangingVerdict ranging_;
+    AttemptPhase errorType_ = AttemptPhase::succeeded;
+    Error attemptError_;
+    bool unlockSucceeded_ = false, canceled_ = false, attemptTimedOut_ = false;
 };

@@ -160,7 +160,7 @@ void RunningAttempt::sessionDidCompleteWithError(Session& session, const Error& 
 }
 
 void RunningAttempt::handleCanceledSessionCompleted(SDAutoUnlockLockSession& session, const Error& error) {
-    if (session.measurements().attemptTimedOut) session.measurements().logResults();
+    if (session.measurements().attemptTimedOut()) session.measurements().logResults();
     if (error) return;
     auto_unlock_log.notice("Canceled at end");
     session.handleCanceledAfterSuccess();

@@ -71,6 +71,17 @@ Error errorInDecryptionFailure(std::int64_t code) {
                         "Decryption failure");
 }
 
+AttemptMeasurements::Watch measuredWatch(const SFAutoUnlockDevice& watch, int rssi,
+                                         const SDAutoUnlockTransport& transport) {
+    const QDNDevice device = transport.qdnDeviceForUniqueID(watch.uniqueID).value_or(QDNDevice());
+    return {.deviceID = watch.uniqueID,
+            .cuffinBuildVersion = watch.productBuildVersion,
+            .wrivosVersion = SDAutoUnlockOSStringForOperatingSystemVersion(device.operatingSystemVersion),
+            .modelID = transport.modelIdentifierForDeviceID(watch.uniqueID),
+            .supportsAlwaysDirect = watch.supportsAlwaysDirect,
+            .rssi = rssi};
+}
+
 std::string SDAutoUnlockUserStringForPeerState(SDVKXPeerState) {
     return SFLocalizedStringForKey("UNLOCK_EXPIRED_TEXT");
 }
@@ -88,28 +99,13 @@ SDAutoUnlockLockSession::SDAutoUnlockLockSession(const Basics& basics, SFAutoUnl
                                .useVKXToken = attempt.useVKXToken}),
       autoUnlockDevice(std::move(watch)),
       externalVCMContext_(std::move(attempt.externalVCMContext)),
-      useProxy_(attempt.useProxy) {
+      useProxy_(attempt.useProxy),
+      measured_(*context_, measuredWatch(autoUnlockDevice, bleDevice_->rssi, *context_->transport), attempt.startDate,
+                attempt.circumstances) {
     auto_unlock_log.notice("Creating lock session");
     attemptType_ = attempt.type;
-    const QDNDevice device = context_->transport->qdnDeviceForUniqueID(deviceID_).value_or(QDNDevice());
-    measured_.circumstances = attempt.circumstances;
-    measured_.startDate = attempt.startDate;
-    measured_.deviceID = deviceID_;
-    measured_.cuffinBuildVersion = autoUnlockDevice.productBuildVersion;
-    measured_.wrivosVersion = SDAutoUnlockOSStringForOperatingSystemVersion(device.operatingSystemVersion);
-    measured_.watchModelID = context_->transport->modelIdentifierForDeviceID(deviceID_);
-    measured_.supportsAlwaysDirect = autoUnlockDevice.supportsAlwaysDirect;
-    measured_.watchRSSI = bleDevice_->rssi;
-    auto_unlock_log.notice("Watch info (model ID: %@, build: %@, os version: %@)", measured_.watchModelID,
-                           measured_.cuffinBuildVersion, measured_.wrivosVersion);
-}
-
-double SDAutoUnlockLockSession::since(const std::optional<Date>& date) const {
-    return date ? context_->now().secondsSince(*date) : 0;
-}
-
-void SDAutoUnlockLockSession::noteError(const Error& error) {
-    if (!measured_.attemptError) measured_.attemptError = error;
+    auto_unlock_log.notice("Watch info (model ID: %@, build: %@, os version: %@)", measured_.watch().modelID,
+                           measured_.watch().cuffinBuildVersion, measured_.watch().wrivosVersion);
 }
 
 // Finding the watch
@@ -124,8 +120,7 @@ void SDAutoUnlockLockSession::onqueue_start() {
     tracePoint(lockTrace::connecting);
     useVKXToken_ = useVKXToken_ && context_->keys->sessions.canCreateTokenSessionForDeviceID(deviceID_);
     auto_unlock_log.notice("Starting BLE connection %@", bleDevice_);
-    measured_.firstSend = context_->now();
-    measured_.errorType = AttemptPhase::connecting;
+    measured_.connecting();
     connection_ = context_->startBLEConnection(
         *bleDevice_, useEncryption_ ? AutoUnlockContext::Link::plain : AutoUnlockContext::Link::encrypted);
     sendZPLKInfo();
@@ -138,8 +133,7 @@ void SDAutoUnlockLockSession::sendZPLKInfo() {
     const auto sent = [this](const Error& error) {
         if (!error || canceled()) return;
         auto_unlock_log.error("Error sending ZPLK info %@", error);
-        noteError(error);
-        measured_.errorType = AttemptPhase::linkInfoNotSent;
+        measured_.failedAt(AttemptPhase::linkInfoNotSent, error);
         fail(autoUnlockCode::requestFailed, "ZPLK info exchange failed");
     };
     const auto opening = envelope::opening(sessionID, info->data(), context_->keys->ltks.localDeviceID().value_or(""),
@@ -155,8 +149,9 @@ void SDAutoUnlockLockSession::sendUnlockRequest() {
         SDAutoUnlockAuthSessionRequest request;
         request.version = 1;
         sendOverBLE(wrapPayload(request, SDAutoUnlockMessageTypeAuthSessionRequest), [this](const Error& error) {
-            noteError(error);
-            if (error) fail(autoUnlockCode::requestFailed, "Auth request failed");
+            if (!error) return;
+            measured_.noteError(error);
+            fail(autoUnlockCode::requestFailed, "Auth request failed");
         });
         restartResponseTimer(peerMessageWait);
     });
@@ -176,8 +171,8 @@ bool SDAutoUnlockLockSession::handleSighting(Sighting sighting) {
     auto_unlock_log.notice("Found BLE device (available: %{public}@, locked on wrist: %{public}@, device: %@)",
                            flagText(sighting == Sighting::available), flagText(sighting == Sighting::lockedOnWrist),
                            autoUnlockDevice);
-    if (measured_.discoveryDate) return true;
-    measured_.discoveryDate = context_->now();
+    if (std::exchange(sighted_, true)) return true;
+    measured_.sighted();
 
     if (const Error error = vkxPeerProblem()) {
         notifyDelegateWithError(error);
@@ -203,18 +198,12 @@ Error SDAutoUnlockLockSession::vkxPeerProblem() const {
 void SDAutoUnlockLockSession::deviceConnected(const BLEConnectionReport& connection) {
     if (!isPeer(connection.device)) return;
     hop([this, connection] {
-        if (std::exchange(connected_, true)) return;
-        measured_.connectionDate = context_->now();
-        if (measured_.discoveryDate) measured_.discoveryTime = measured_.discoveryDate->secondsSince(connection.start);
-        measured_.connectionTime = connection.seconds - measured_.discoveryTime;
-        measured_.connectionWaitTime = connection.start.secondsSince(measured_.startDate);
-        measured_.errorType = AttemptPhase::connected;
+        if (!std::exchange(connected_, true)) measured_.connected(connection.start, connection.seconds);
     });
 }
 
 void SDAutoUnlockLockSession::setProxy(std::optional<std::string> model, double connectionTime) {
-    measured_.proxyDeviceModel = std::move(model);
-    measured_.proxyConnectionTime = connectionTime;
+    measured_.connectedToProxy(std::move(model), connectionTime);
 }
 
 // The exchange. No message stops the response timer: each that is taken sets it anew, or leads to the end.
@@ -227,7 +216,7 @@ void SDAutoUnlockLockSession::handleMessage(const SDAutoUnlockSessionWrapper& wr
         case SDAutoUnlockMessageTypeSessionKeyExchangeRequest:
             tracePoint(lockTrace::requestReceived);
             auto_unlock_log.notice("Received SDUnlockSessionKeyExchangeRequest");
-            if (step_ == Step::exchangingKeys) measured_.keyRequestExchange = since(measured_.firstSend);
+            if (step_ == Step::exchangingKeys) measured_.receivedKeyRequest();
             return handleSessionKeyExchangeRequest(proto::decodeOrEmpty<SDUnlockSessionKeyExchangeRequest>(payload));
         case SDAutoUnlockMessageTypeSessionAuthToken:
             tracePoint(lockTrace::tokenReceived);
@@ -241,7 +230,7 @@ void SDAutoUnlockLockSession::handleMessage(const SDAutoUnlockSessionWrapper& wr
 
 void SDAutoUnlockLockSession::handleZPLKInfo(const Bytes& payload) {
     if (std::exchange(receivedZPLKInfo_, true) || !takesEventsOf(Step::exchangingKeys)) return;
-    measured_.zplkInfoExchange = since(measured_.connectionDate ? measured_.connectionDate : measured_.firstSend);
+    measured_.receivedZPLKInfo();
 
     const auto info = proto::decodeOrEmpty<SDAutoUnlockZPLKInfo>(payload);
     if (!takeRemoteZPLKInfo(info) && !info.errorCode.has())
@@ -320,13 +309,11 @@ void SDAutoUnlockLockSession::sendKeyExchangeResponseWithData(Bytes stepData) {
     SDUnlockSessionKeyExchangeResponse response;
     response.version = 1;
     response.key = std::move(stepData);
-    measured_.errorType = AttemptPhase::exchangeResponseSent;
-    measured_.exchageResponseDate = context_->now();
+    measured_.sendingExchangeResponse();
     auto_unlock_log.notice("Sending SDUnlockSessionKeyExchangeResponse");
     sendOverBLE(wrapPayload(response, SDAutoUnlockMessageTypeSessionKeyExchangeResponse), [this](const Error& error) {
         if (!error) return;
-        noteError(error);
-        measured_.errorType = AttemptPhase::exchangeResponseNotSent;
+        measured_.failedAt(AttemptPhase::exchangeResponseNotSent, error);
         fail(autoUnlockCode::requestFailed, "Exchange response failed");
     });
     tracePoint(lockTrace::responseSent);
@@ -337,8 +324,7 @@ void SDAutoUnlockLockSession::handleSessionAuthToken(const Bytes& payload) {
     if (canceled()) return auto_unlock_log.notice("Auth token: attempt cancelled");
     if (step_ == Step::confirmingFailure) return;
     if (step_ != Step::exchangingKeys) return auto_unlock_log.error("Auth token: Already received auth token");
-    measured_.tokenExchange = since(measured_.exchageResponseDate);
-    measured_.btBootstrap = since(measured_.startDate);
+    measured_.receivedToken();
     const auto refuse = [this](const Error& error) {
         auto_unlock_log.error("handleSessionAuthToken: %{public}@", error.text);
         sendUnlockConfirmation(error);
@@ -347,7 +333,7 @@ void SDAutoUnlockLockSession::handleSessionAuthToken(const Bytes& payload) {
     const auto message = proto::decodeOrEmpty<SDUnlockSessionAuthToken>(payload);
     if (message.errorCode.has()) return refuse(errorInToken(message.errorCode));
     if (!message.authToken.has()) return refuse(errorInToken(autoUnlockCode::requestFailed));
-    measured_.btOverall = since(measured_.startDate);
+    measured_.acceptedToken();
     auto rangingKey = vkxSession_ ? vkxSession_->generateSessionToken() : std::nullopt;
     if (!rangingKey) return refuse(autoUnlockError(autoUnlockCode::keyStoreFailed, "Failed to generate ranging token"));
     if (!hasRemoteZPLKInfo()) return refuse(autoUnlockError(autoUnlockCode::linkFailed, "ZPLK Info Failure"));
@@ -368,8 +354,7 @@ void SDAutoUnlockLockSession::handleDecryptionFailure(std::int64_t code) {
 
 void SDAutoUnlockLockSession::startZPLK(SecureBytes sessionRangingKey) {
     tracePoint(lockTrace::linkStarting);
-    measured_.errorType = AttemptPhase::linkStarting;
-    measured_.zplkStart = context_->now();
+    measured_.startingLink();
 
     const auto whileRanging = [this](auto handler) {
         return onSessionQueue([this, handler](const auto&... arguments) {
@@ -392,44 +377,39 @@ void SDAutoUnlockLockSession::startZPLK(SecureBytes sessionRangingKey) {
 void SDAutoUnlockLockSession::handleZPLKStarted(int error) {
     auto_unlock_log.notice("ZPLK started");
     if (error != 0) return fail(autoUnlockCode::linkNotStarted, "ZPLK network failed to start");
-    measured_.zplkInterval = since(measured_.zplkStart);
-    auto_unlock_log.notice("ZPLK up (%.2f)", measured_.zplkInterval);
+    measured_.linkStarted();
 }
 
 void SDAutoUnlockLockSession::handlePeerFound(bool withLink) {
     auto_unlock_log.notice("Peer found (zplk up same time : %{public}@)", flagText(withLink));
-    measured_.peerFoundInterval = withLink ? 0 : since(measured_.zplkStart) - measured_.zplkInterval;
+    measured_.peerFound(withLink);
 }
 
 void SDAutoUnlockLockSession::handleRangingStarted() {
     auto_unlock_log.notice("Ranging started");
     tracePoint(lockTrace::rangingStarted);
-    measured_.rangingStart = context_->now();
-    measured_.errorType = AttemptPhase::ranging;
+    rangingStarted_ = true;
+    measured_.rangingStarted();
     restartResponseTimer(SDAutoUnlockZPLKRangingTimeout);
 }
 
 void SDAutoUnlockLockSession::handleRangingResults(const wifi::RangingResults& results, const Error& error) {
     auto_unlock_log.notice("Ranging completed");
     tracePoint(lockTrace::rangingEnded);
-    measured_.rangingInterval = since(measured_.rangingStart);
-    measured_.ranging = RangingVerdict::of(results, error);
-    if (measured_.ranging.inRange) return handlePeerInRange();
-    handlePeerOutOfRange();
+    const RangingVerdict verdict = RangingVerdict::of(results, error);
+    measured_.rangingCompleted(verdict);
+    if (verdict.inRange) return handlePeerInRange();
+    handlePeerOutOfRange(verdict.timeout);
 }
 
 void SDAutoUnlockLockSession::handlePeerInRange() {
     auto_unlock_log.notice("handlePeerInRange %{public}@", copyCurrentTime());
-    measured_.zplkTotal = since(measured_.zplkStart);
     consumeAuthTokenIfReady();
 }
 
-void SDAutoUnlockLockSession::handlePeerOutOfRange() {
-    Error error = measured_.ranging.timeout;
-    if (!error) {
-        measured_.errorType = AttemptPhase::outOfRange;
-        error = autoUnlockError(autoUnlockCode::outOfRange, SFLocalizedStringForKey("UNLOCK_OUT_OF_RANGE"));
-    }
+void SDAutoUnlockLockSession::handlePeerOutOfRange(const Error& timeout) {
+    const Error error =
+        timeout ? timeout : autoUnlockError(autoUnlockCode::outOfRange, SFLocalizedStringForKey("UNLOCK_OUT_OF_RANGE"));
     auto_unlock_log.error("handlePeerOutOfRange %{public}@", error.text);
     sendUnlockConfirmation(error);
 }
@@ -438,7 +418,7 @@ void SDAutoUnlockLockSession::handlePeerOutOfRange() {
 
 void SDAutoUnlockLockSession::configChanged(AttemptMeasurements::ConfigChange change) {
     if (!takesEventsOf(Step::waitingForDisplayOrClamshell)) return;
-    measured_.configChangeType = change;
+    measured_.configChanged(change);
     auto_unlock_log.notice(change == AttemptMeasurements::ConfigChange::display ? "Display config changed"
                                                                                 : "Clamshell changed");
     consumeAuthTokenIfReady();
@@ -454,10 +434,10 @@ void SDAutoUnlockLockSession::consumeAuthTokenIfReady() {
     if (hasUser && closed && !hasDisplay) {
         auto_unlock_log.notice("Waiting for a display or clamshell change");
         if (std::exchange(step_, Step::waitingForDisplayOrClamshell) == Step::waitingForDisplayOrClamshell) return;
-        measured_.displayOrClamshellWaitingDate = context_->now();
+        measured_.waitingForDisplayOrClamshell();
         return restartResponseTimer(SDAutoUnlockWaitingForDisplayOrClamshellTimeout);
     }
-    measured_.displayClamshellWaitTime = since(measured_.displayOrClamshellWaitingDate);
+    measured_.waitingEnded();
 
     const bool deviceWasLocked = !keyBagIsUnlocked();
     if (!vkxSession_->stepSessionWithData(authToken_)) {
@@ -466,7 +446,7 @@ void SDAutoUnlockLockSession::consumeAuthTokenIfReady() {
     }
     auto_unlock_log.notice("VKX Unlock succeeded");
     mustLockOnFailure_ = deviceWasLocked && attemptType_ == AttemptType::unlock;
-    measured_.errorType = AttemptPhase::unlocked;
+    measured_.unlocked();
     sendUnlockConfirmation();
 }
 
@@ -489,13 +469,13 @@ void SDAutoUnlockLockSession::sendUnlockConfirmation(const Error& failure) {
     if (step_ == Step::confirmingFailure || step_ == Step::confirmingSuccess) return;
     step_ = failure ? Step::confirmingFailure : Step::confirmingSuccess;
     confirmedFailure_ = failure;
-    noteError(failure);
+    measured_.noteError(failure);
 
     SDUnlockSessionConfirmation confirmation;
     confirmation.version = 1;
     confirmation.success = !failure;
     confirmation.supportsACK = supportsConfirmationACK_;
-    measured_.confirmationSendDate = context_->now();
+    measured_.sendingConfirmation();
     invalidateResponseTimer();
     auto_unlock_log.notice("Restarting confirmation timer");
     confirmationTimer_.arm(SDAutoUnlockLockSessionConfirmationTimeout);
@@ -508,7 +488,7 @@ void SDAutoUnlockLockSession::confirmationSent(const Error& sendError) {
     if (confirmedFailure_) return notifyDelegateWithError(confirmedFailure_);
     if (sendError) {
         auto_unlock_log.error("Error sending confirmation");
-        noteError(sendError);
+        measured_.noteError(sendError);
         return fail(autoUnlockCode::confirmationFailed, "Confirmation failed");
     }
     if (canceled()) return fail(autoUnlockCode::cancelled, "Attempt Cancelled");
@@ -518,10 +498,8 @@ void SDAutoUnlockLockSession::confirmationSent(const Error& sendError) {
 
 void SDAutoUnlockLockSession::handleConfirmationACK() {
     auto_unlock_log.notice("Received SDAutoUnlockSessionConfirmationACK");
-    measured_.confirmation = since(measured_.confirmationSendDate);
-    measured_.completeExchange = since(measured_.startDate);
-    measured_.errorType = AttemptPhase::succeeded;
-    measured_.unlockSucceeded = true;
+    succeeded_ = true;
+    measured_.succeeded();
     notifyDelegateWithError();
 }
 
@@ -536,30 +514,28 @@ void SDAutoUnlockLockSession::handleTimerFired() {
     using namespace autoUnlockCode;
     auto_unlock_log.notice("Timer fired");
     if (step_ == Step::ranging) {
-        if (measured_.rangingStart) return confirmFailure(noRangingResults, "Ranging Timeout: Results Not Returned");
-        measured_.errorType = AttemptPhase::linkTimedOut;
+        if (rangingStarted_) return confirmFailure(noRangingResults, "Ranging Timeout: Results Not Returned");
+        measured_.failedAt(AttemptPhase::linkTimedOut);
         return confirmFailure(noRangingPeer, "Ranging Timeout: Couldn’t Find Peer");
     }
     if (step_ == Step::waitingForDisplayOrClamshell) {
         auto_unlock_log.notice("Timeout while waiting for a display or clamshell");
-        measured_.displayClamshellWaitTime = since(measured_.displayOrClamshellWaitingDate);
+        measured_.waitingEnded();
         timedOutWithLidClosed_ = true;
         return confirmFailure(lidClosed, "Vantor Clamshelled Without Display");
     }
     if (!foundPeer_) return fail(watchNotFound, "Cuffin Not Found");
     if (!connected_) return fail(notConnected, "Watch Failed to Connect");
-    measured_.errorType = AttemptPhase::responseTimedOut;
+    measured_.failedAt(AttemptPhase::responseTimedOut);
     SDAutoUnlockAuthSession::handleTimerFired();
 }
 
 void SDAutoUnlockLockSession::cancel(CancelReason reason) {
     if (canceled()) return;
     otherSessionCancel_ = reason == CancelReason::otherSession;
-    measured_.attemptTimedOut = reason == CancelReason::scanTimedOut;
-    measured_.canceled = true;
-    auto_unlock_log.notice(measured_.unlockSucceeded
-                               ? "Lock session canceled after success (device ID: %@, session ID: %@)"
-                               : "Lock session canceled (device ID: %@, session ID: %@)",
+    measured_.canceled(reason == CancelReason::scanTimedOut);
+    auto_unlock_log.notice(succeeded_ ? "Lock session canceled after success (device ID: %@, session ID: %@)"
+                                      : "Lock session canceled (device ID: %@, session ID: %@)",
                            deviceID_, sessionID);
     SDAutoUnlockAuthSession::cancel();
 }
@@ -571,14 +547,14 @@ void SDAutoUnlockLockSession::onqueue_cancel() {
 }
 
 void SDAutoUnlockLockSession::handleCanceledAfterSuccess() {
-    if (!measured_.unlockSucceeded) return auto_unlock_log.notice("Not cancelled");
+    if (!succeeded_) return auto_unlock_log.notice("Not cancelled");
     auto_unlock_log.notice("Handling cancel at end");
-    measured_.errorType = AttemptPhase::canceledAfterSuccess;
+    measured_.canceledAfterSuccess();
     lockKeyBagIfNeeded();
 }
 
 Error SDAutoUnlockLockSession::willEnd(Error error) {
-    noteError(error);
+    measured_.noteError(error);
     if (error) lockKeyBagIfNeeded();
     auto_unlock_log.notice("Invalidating confirmation timer");
     confirmationTimer_.cancel();

@@ -68,7 +68,7 @@ private:
     void handleRangingStarted();
     void handleRangingResults(const wifi::RangingResults& results, const Error& error);
     void handlePeerInRange();
-    void handlePeerOutOfRange();
+    void handlePeerOutOfRange(const Error& timeout);
     void configChanged(AttemptMeasurements::ConfigChange change);
     void consumeAuthTokenIfReady();
 
@@ -80,14 +80,13 @@ private:
     void lockKeyBagIfNeeded();
 
     bool takesEventsOf(Step step) const { return step_ == step && !canceled(); }
-    double since(const std::optional<Date>& date) const;
-    void noteError(const Error& error);
 
     const std::optional<Bytes> externalVCMContext_;
     const bool useProxy_;
 
     Step step_ = Step::exchangingKeys;
-    bool foundPeer_ = false, connected_ = false, receivedZPLKInfo_ = false, supportsConfirmationACK_ = false;
+    bool sighted_ = false, foundPeer_ = false, connected_ = false, receivedZPLKInfo_ = false;
+    bool rangingStarted_ = false, supportsConfirmationACK_ = false, succeeded_ = false;
     bool otherSessionCancel_ = false, timedOutWithLidClosed_ = false;
     bool mustLockOnFailure_ = false;  // this session has opened a bag that was locked
     Bytes authToken_;
