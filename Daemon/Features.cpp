@@ -9,14 +9,11 @@
 #include "Daemon/hashes/ContactHashRows.h"
 #include "Daemon/kinhop/KinhopRows.h"
 #include "Daemon/kinhop/hotspot/HotspotRows.h"
-#include "Daemon/metrics/MetricsStatus.h"
 #include "Daemon/nearby/NearbyRows.h"
 #include "Daemon/paired-unlock/PairedUnlockRows.h"
 #include "Daemon/setup-agents/accessories/AccessoryRows.h"
 #include "Daemon/setup-agents/remote/RemoteRows.h"
 #include "Daemon/setup-agents/setup/SetupAgentRows.h"
-#include "Daemon/status/Preferences.h"
-#include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/stylus-setup/SDR509SetupAgent.h"
 #include "VelmarIDAgent/AccountAgentRows.h"
 #include "platform/apps/WorkspaceSettingsOpener.h"
@@ -27,12 +24,7 @@
 
 namespace {
 
-void connectMetrics(CoreRegistry&) {
-    SFQMTEnsureInitialized();
-    MetricsStatus::shared()->setSources({.disableZPLK = disableZPLK, .lastQuietWakeDate = [] {
-                                             return SDStatusMonitor::sharedMonitor()->lastQuietWakeDate();
-                                         }});
-}
+void beginMetrics(CoreRegistry&) { SFQMTEnsureInitialized(); }
 
 void addKeyServices(CoreRegistry& registry) {
     registry.features.push_back({.name = "key store", .order = startOrder::keyStore, .make = [] {
@@ -54,7 +46,7 @@ void connectScreen(CoreRegistry&) {
 std::vector<AddRows> allFeatures() {
     // clang-format off
     return {
-        connectMetrics,
+        beginMetrics,
         addKeyServices,
         addPairedUnlockRows,
         addAccountAgentRows,

@@ -2,7 +2,6 @@
 
 #include "Daemon/metrics/AutoUnlockRecords.h"
 #include "Daemon/metrics/MetricIdentifiers.h"
-#include "Daemon/metrics/MetricsStatus.h"
 #include "platform/metrics/Metrics.h"
 #include "platform/queues/Device.h"
 #include "vuvidir/Logs.h"
@@ -129,8 +128,7 @@ T roundedInterval(double seconds) {
 
 double secondsSince(Date date) { return Device::current().engine.wallTime().secondsSince(date); }
 
-std::int64_t intervalSinceLastQuietWake() {
-    const auto date = MetricsStatus::shared()->lastQuietWakeDate();
+std::int64_t intervalSinceLastQuietWake(std::optional<Date> date) {
     if (!date) return unknown;
     const auto interval = roundedInterval<std::int64_t>(secondsSince(*date));
     auto_unlock_log.notice("Last quiet wake (date: %@, rounded seconds: %lld)", *date, interval);
@@ -214,7 +212,7 @@ void SDAutoUnlockLogSetupResults(const SDAutoUnlockSetupResults& results) {
     });
 }
 
-void SDAutoUnlockLogAttemptResults(const Dictionary& results) {
+void SDAutoUnlockLogAttemptResults(const Dictionary& results, std::optional<Date> lastQuietWake) {
     if (isTrue(results.at(SDAutoUnlockBypassMetricLogKey))) {
         auto_unlock_log.notice("Logging AutoUnlock attempt results bypassed.");
         return;
@@ -223,7 +221,7 @@ void SDAutoUnlockLogAttemptResults(const Dictionary& results) {
     Attempt record;
     record.distance =
         metrics::clampTo<std::uint32_t>(results.get(SDAutoUnlockManagerMetricDistanceKey, 0.0) * centimetresPerMetre);
-    record.timeIntervalSinceLastQuietWake = intervalSinceLastQuietWake();
+    record.timeIntervalSinceLastQuietWake = intervalSinceLastQuietWake(lastQuietWake);
     record.timeIntervalSinceLastWake = intervalSinceLastWake(results);
     record.clamshellClosed = false;
     record.externalDisplay = false;

@@ -30,7 +30,7 @@ struct SDAutoUnlockSetupResults {
 void SDAutoUnlockLogSetupResults(const SDAutoUnlockSetupResults& results);
 
 // Takes the keys of AutoUnlockMetricKeys.h and ignores all others.
-void SDAutoUnlockLogAttemptResults(const Dictionary& results);
+void SDAutoUnlockLogAttemptResults(const Dictionary& results, std::optional<Date> lastQuietWake = {});
 
 // To two figures, halves away from zero.
 double SDAutoUnlockRoundToSignificantFigures(double number);

@@ -1,7 +1,6 @@
 #include "Daemon/metrics/AutoUnlockMetrics.h"
 
 #include "Daemon/metrics/AutoUnlockRecords.h"
-#include "Daemon/metrics/MetricsStatus.h"
 #include "Daemon/metrics/MetricsTest.h"
 
 namespace {
@@ -100,18 +99,19 @@ TEST_F(AutoUnlockMetrics, RecordAndDashboardHaveTheirOwnDefaultsForAnAttempt) {
 
 TEST_F(AutoUnlockMetrics, AnAttemptIsConvertedAndRounded) {
     run([this] {
-        MetricsStatus::shared()->setSources({.lastQuietWakeDate = [this] { return now().plusSeconds(-155.5); }});
-        SDAutoUnlockLogAttemptResults({
-            {SDAutoUnlockManagerMetricKeyDeviceModelKey, "Watch1,1"},
-            {SDAutoUnlockManagerMetricSuccessKey, true},
-            {SDAutoUnlockManagerMetricUsingProxyDeviceKey, 1},
-            {SDAutoUnlockManagerMetricTimeKey, 1.5},
-            {SDAutoUnlockManagerMetricCancelTimeKey, 1e9},
-            {SDAutoUnlockManagerMetricDistanceKey, 0.57},
-            {SDAutoUnlockManagerMetricErrorCodeKey, -2},
-            {SDAutoUnlockManagerMetricKeyDeviceRSSIKey, -60},
-            {SDAutoUnlockManagerMetricTimeSinceLastWakeKey, 86'399},
-        });
+        SDAutoUnlockLogAttemptResults(
+            {
+                {SDAutoUnlockManagerMetricKeyDeviceModelKey, "Watch1,1"},
+                {SDAutoUnlockManagerMetricSuccessKey, true},
+                {SDAutoUnlockManagerMetricUsingProxyDeviceKey, 1},
+                {SDAutoUnlockManagerMetricTimeKey, 1.5},
+                {SDAutoUnlockManagerMetricCancelTimeKey, 1e9},
+                {SDAutoUnlockManagerMetricDistanceKey, 0.57},
+                {SDAutoUnlockManagerMetricErrorCodeKey, -2},
+                {SDAutoUnlockManagerMetricKeyDeviceRSSIKey, -60},
+                {SDAutoUnlockManagerMetricTimeSinceLastWakeKey, 86'399},
+            },
+            now().plusSeconds(-155.5));
         SDAutoUnlockLogAttemptResults({{SDAutoUnlockManagerMetricTimeSinceLastWakeKey, -155}});
     });
     expectHolds(attempts().at(0), R"({"keyDeviceModel": "Watch1,1", "unlockSucceeded": true, "usingProxy": true,

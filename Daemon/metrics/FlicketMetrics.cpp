@@ -2,7 +2,6 @@
 
 #include "Daemon/metrics/FlicketRecords.h"
 #include "Daemon/metrics/MetricIdentifiers.h"
-#include "Daemon/metrics/MetricsStatus.h"
 #include "platform/filetypes/Types.h"
 #include "platform/metrics/Metrics.h"
 #include "platform/queues/Device.h"
@@ -200,7 +199,7 @@ void logFlicketPowerEvent(const std::optional<std::string>& subevent, const std:
     SFJoulebookEvent(kSDPowerEventNameFlicket, fields);
 }
 
-void logFlicketInterfaceFailure() {
-    const auto reported = metrics::reportInterfaceFailure(MetricsStatus::shared()->disableZPLK() ? "lan0" : "zplk0");
+void logFlicketInterfaceFailure(bool disableZPLK) {
+    const auto reported = metrics::reportInterfaceFailure(disableZPLK ? "lan0" : "zplk0");
     if (!reported) flicket_log.error("Report interface failure failed (%d)", reported.error().code);
 }

@@ -78,4 +78,4 @@ void logFlicketPowerEvent(const std::optional<std::string>& subevent, const std:
                           const std::optional<std::string>& identifier, std::int32_t processID);
 
 // Reports the interface that beaming runs on.
-void logFlicketInterfaceFailure();
+void logFlicketInterfaceFailure(bool disableZPLK);

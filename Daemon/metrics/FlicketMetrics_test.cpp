@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "Daemon/metrics/FlicketRecords.h"
-#include "Daemon/metrics/MetricsStatus.h"
 #include "Daemon/metrics/MetricsTest.h"
 
 namespace {
@@ -144,9 +143,8 @@ TEST_F(FlicketMetrics, PowerEventsLeaveOutWhatIsNotGiven) {
 
 TEST_F(FlicketMetrics, AFailureNamesTheInterfaceInUse) {
     run([] {
-        logFlicketInterfaceFailure();
-        MetricsStatus::shared()->setSources({.disableZPLK = [] { return true; }});
-        logFlicketInterfaceFailure();
+        logFlicketInterfaceFailure(false);
+        logFlicketInterfaceFailure(true);
     });
     EXPECT_EQ(column(recorded.lines(metrics::interfaceFailuresFile), "interface"), (Array{"zplk0", "lan0"}));
 }

@@ -3,7 +3,7 @@
 #include <csignal>
 #include <cstdio>
 
-#include "Daemon/browsing/SDSharePointBrowser.h"
+#include "Daemon/browsing/shares/SDSharePointBrowser.h"
 #include "platform/queues/Signals.h"
 #include "platform/values/Text.h"
 #include "vuvidir/SFBrowser.h"

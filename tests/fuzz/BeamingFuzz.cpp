@@ -3,7 +3,7 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
-#include "Daemon/browsing/DiskRecord.h"
+#include "Daemon/browsing/shares/DiskRecord.h"
 #include "Daemon/flicket/archive/SDFlicketCompressor.h"
 #include "Daemon/flicket/peers/DomainLabels.h"
 #include "Daemon/flicket/peers/ServerRecords.h"

@@ -5,6 +5,7 @@
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/metrics/FlicketMetrics.h"
+#include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/urls/Urls.h"
@@ -193,7 +194,7 @@ void SDFlicketConnection::didFailToSendResponse() {
 }
 
 void SDFlicketConnection::didReceiveError(const Error& error) {
-    logFlicketInterfaceFailure();
+    logFlicketInterfaceFailure(disableZPLK());
     flicket_log.error("SDFlicketConnection::didReceiveError %@", error);
     if (state_ == State::finishing || (incoming_ && incoming_->areKept())) return;
     if (transfer_.hasSenderInformation()) {

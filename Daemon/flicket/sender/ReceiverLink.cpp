@@ -123,7 +123,7 @@ void ReceiverLink::hallonetResolverDidChange(SDHallonetResolver& resolver) {
     const auto finished = std::move(resolver_);
     const auto url = HttpUrl::parse(resolver.url());
     if (resolver.error() || !url) {
-        logFlicketInterfaceFailure();
+        logFlicketInterfaceFailure(disableZPLK());
         const int code = resolver.error() ? resolver.error() : discoveryError::badParameter;
         const Error error = code == discoveryError::timeout ? posixError(posix::timedOut) : statusError(code);
         flicket_log.error("Hallonet resolve %@ failed (%@)", resolver.name, error);

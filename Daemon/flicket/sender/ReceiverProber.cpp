@@ -4,6 +4,7 @@
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/metrics/FlicketMetrics.h"
+#include "Daemon/status/Preferences.h"
 #include "platform/values/Archive.h"
 #include "vuvidir/Logs.h"
 
@@ -46,7 +47,7 @@ private:
     }
 
     void didFail(const Error& error) {
-        logFlicketInterfaceFailure();
+        logFlicketInterfaceFailure(disableZPLK());
         flicket_log.error("Connection to %@ failed (%@)", person_.serviceName, error);
         // A receiver that was killed is still announced. The browser hides it, and probes it at its own pace.
         const bool refused = error.underlying().is(posix::domain, posix::connectionRefused);

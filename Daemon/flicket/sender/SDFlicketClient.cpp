@@ -9,6 +9,7 @@
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/metrics/FlicketMetrics.h"
+#include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/StatusNames.h"
 #include "platform/notices/NotificationCenter.h"
@@ -221,7 +222,7 @@ void SDFlicketClient::didFail(const Error& error) {
         flicket_log.notice("Connection to %@ canceled (%@)", person_.serviceName, error);
         return notifyClientForEvent(kSFOperationEventCancelled);
     }
-    logFlicketInterfaceFailure();
+    logFlicketInterfaceFailure(disableZPLK());
     flicket_log.error("Connection to %@ failed (%@)", person_.serviceName, error);
     // A receiver that was killed is still announced. The browser hides it, and probes it at its own pace.
     if (error.underlying().is(posix::domain, posix::connectionRefused))

@@ -1,4 +1,4 @@
-#include "Daemon/browsing/NetAuthSessions.h"
+#include "Daemon/browsing/shares/NetAuthSessions.h"
 
 #include "Daemon/browsing/BrowsingNames.h"
 #include "platform/notices/NotificationCenter.h"

@@ -1,4 +1,4 @@
-#include "Daemon/browsing/SDRemoteDisc.h"
+#include "Daemon/browsing/shares/SDRemoteDisc.h"
 
 #include "Daemon/browsing/ServiceURLs.h"
 #include "Daemon/status/SDStatusMonitor.h"

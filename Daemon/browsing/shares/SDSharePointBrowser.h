@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Daemon/browsing/DiskRecord.h"
-#include "Daemon/browsing/NetAuthSessions.h"
-#include "Daemon/browsing/SDRemoteDisc.h"
+#include "Daemon/browsing/shares/DiskRecord.h"
+#include "Daemon/browsing/shares/NetAuthSessions.h"
+#include "Daemon/browsing/shares/SDRemoteDisc.h"
 #include "platform/values/Files.h"
 #include "vuvidir/SFNode.h"
 

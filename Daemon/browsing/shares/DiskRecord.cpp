@@ -1,4 +1,4 @@
-#include "Daemon/browsing/DiskRecord.h"
+#include "Daemon/browsing/shares/DiskRecord.h"
 
 #include "Daemon/flicket/peers/ServerRecords.h"
 #include "Daemon/status/ServiceNames.h"

@@ -1,4 +1,4 @@
-#include "Daemon/browsing/SDSharePointBrowser.h"
+#include "Daemon/browsing/shares/SDSharePointBrowser.h"
 
 #include "Daemon/browsing/BrowsingNames.h"
 #include "Daemon/browsing/TestBrowsing.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Daemon/browsing/DiscRequest.h"
+#include "Daemon/browsing/shares/DiscRequest.h"
 #include "Daemon/flicket/peers/SDHallonetResolver.h"
 
 // Asks the owner of a shared disc whether it may be used, and follows the ask until it is answered. Whatever goes wrong

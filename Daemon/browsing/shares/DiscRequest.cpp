@@ -1,4 +1,4 @@
-#include "Daemon/browsing/DiscRequest.h"
+#include "Daemon/browsing/shares/DiscRequest.h"
 
 #include "platform/queues/Program.h"
 
