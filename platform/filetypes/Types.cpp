@@ -154,16 +154,19 @@ std::string forFileName(const Path& name) {
     return forExtension(dotted.empty() ? dotted : dotted.substr(1)).value_or(std::string(data));
 }
 
+std::string forItem(const Path& name, bool isDirectory) {
+    std::string named = forFileName(name);
+    if (conformsTo(named, directory) == isDirectory) return named;
+    return std::string(isDirectory ? folder : data);
+}
+
 Result<std::string> ofFile(const Path& path) {
     struct stat status {};
     if (::stat(path.c_str(), &status) != 0 && ::lstat(path.c_str(), &status) != 0) {
         return errnoError(errno, path.native());
     }
     if (S_ISLNK(status.st_mode)) return std::string(symbolicLink);
-    const std::string named = forFileName(path);
-    const bool isDirectory = S_ISDIR(status.st_mode);
-    if (conformsTo(named, directory) == isDirectory) return named;
-    return std::string(isDirectory ? folder : data);
+    return forItem(path, S_ISDIR(status.st_mode));
 }
 
 std::optional<std::string> description(std::string_view type) {

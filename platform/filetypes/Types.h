@@ -48,8 +48,9 @@ bool conformsTo(std::string_view type, std::string_view ancestor);
 std::optional<std::string> forExtension(std::string_view extension);
 // By the name's last extension alone; `data` when that tells nothing.
 std::string forFileName(const Path& name);
-// Of what lies at the path; a symbolic link is followed where it leads somewhere. A directory is a `folder` unless its
-// extension names a package, and a plain file is never of a directory's type.
+// A directory is a `folder` unless its extension names a package, and a plain file is never of a directory's type.
+std::string forItem(const Path& name, bool isDirectory);
+// Of what lies at the path; a symbolic link is followed where it leads somewhere.
 Result<std::string> ofFile(const Path& path);
 
 // Nothing for an undeclared type, and no extension for an abstract one.

@@ -1,4 +1,5 @@
 #include "platform/filetypes/Types.h"
+#include "platform/filetypes/FileNames.h"
 
 #include <gtest/gtest.h>
 
@@ -36,6 +37,16 @@ TEST(Types, ConformanceFollowsEveryParent) {
     EXPECT_TRUE(SFIsCoreType(types::pdf));
     EXPECT_FALSE(SFIsCoreType(types::pass));
     EXPECT_FALSE(SFIsCoreType("image.unknown"));
+}
+
+TEST(Types, ALongFileNameIsShownWithItsExtension) {
+    const std::string forty(40, 'a');
+    const std::pair<std::string, std::string> cases[] = {{"a.pdf", "a.pdf"},
+                                                         {forty + ".pdf.desktop", forty + "...desktop"},
+                                                         {forty + "a", forty + "..."},
+                                                         {forty + "." + forty, forty + "..."},
+                                                         {" ", "(blank)"}};
+    for (const auto& [name, shown] : cases) EXPECT_EQ(shownFileName(name), shown);
 }
 
 TEST(Types, WhatLiesOnDiskOutranksItsName) {

@@ -1,6 +1,7 @@
 #include "tools/beam/NearbyDevices.h"
 
 #include "platform/queues/Device.h"
+#include "platform/values/Text.h"
 #include "tools/beam/Texts.h"
 #include "tools/cli/Terminal.h"
 
@@ -30,5 +31,6 @@ NearbyDevices::NearbyDevices(std::function<void(const SFNodeList&)> changed)
 }
 
 std::string deviceText(const SFNode& node) {
-    return node.secondaryName.empty() ? node.displayName : node.displayName + " (" + node.secondaryName + ")";
+    const std::string name = shownTitle(node.displayName);
+    return node.secondaryName.empty() ? name : name + " (" + shownTitle(node.secondaryName) + ")";
 }

@@ -164,7 +164,7 @@ TEST_F(Handlers, NoTextOfAStrangerIsShownAtFullLengthAndNoTitleWithoutItsHost) {
     const struct {
         std::string item, title, shown;
     } cases[] = {
-        {endless + ".txt", "", cut},
+        {endless + ".txt", "", cut + "txt"},
         {"a.pass", endless, "the pass " + cut},
         {"tel:" + std::string(300'000, '1'), "", "the phone number " + std::string(40, '1') + "..."},
         {"https://example.com/" + endless, "", "a link to example.com/" + std::string(28, 'x') + "..."},
