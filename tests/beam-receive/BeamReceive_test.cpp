@@ -355,6 +355,47 @@ TEST_F(BeamReceive, AsksFirstAboutTheAddressWithTheFewestQuestions) {
     EXPECT_NE(output().find("n\nDesk wants to send you real.txt. Accept?"), std::string::npos);
 }
 
+TEST_F(BeamReceive, KnownSendersComeFirstAndOneAnswerDeclinesAllStrangers) {
+    beamReceive();
+    output();
+    std::vector<Incoming> strangers;
+    for (const char* last : {"1", "2", "3"})
+        strangers.push_back(ask({"spam.txt"}, {{"SenderAddress", std::string("192.0.2.") + last}}));
+    const Incoming contacts = ask({"ann.txt"}, {{"SenderAddress", "192.0.2.1"}, {"VerifiableIdentity", true}});
+    const Incoming own = ask({"own.txt"}, {{"SenderAddress", "192.0.2.1"}, {"SenderIsMe", true}});
+    for (const char* answer : {"n", "y", "y", "None"}) type(answer);
+    EXPECT_EQ(output(),
+              "Desk wants to send you spam.txt. Accept? [y/n] n\n"
+              "Desk wants to send you ann.txt. Accept? [y/n] \nDeclined. Nothing was kept.\n"
+              "Desk wants to send you ann.txt. Accept? [y/n] y\n"
+              "Desk wants to send you own.txt. Accept? [y/n] y\n"
+              "Desk wants to send you spam.txt. Accept? [y/n, or \"none\" to all strangers] None\n"
+              "Declined 2 questions. Nothing was kept.\n");
+    for (const Incoming& stranger : strangers) EXPECT_TRUE(stranger.worker.expired());
+    EXPECT_FALSE(contacts.worker.expired() || own.worker.expired());
+    EXPECT_EQ(removals.size(), 3u);
+
+    ask({"next.txt"});
+    type("n");
+    EXPECT_TRUE(output().starts_with("Desk wants to send you next.txt. Accept? [y/n] n\n"));
+}
+
+TEST_F(BeamReceive, WhoeverAcceptsHearsThatAnotherHasDeclined) {
+    const std::string declined = "Declined by another \"beam receive\" of this device. Nothing was kept.\n";
+    beamReceive();
+    const auto other = terminal;
+    beamReceive();
+    for (const bool otherAnswers : {true, false}) {
+        ask({"a.txt"});
+        other->takeOutput();
+        output();
+        if (otherAnswers) other->type("y");  // both at once
+        type("n");
+        EXPECT_TRUE(output().ends_with("n\nDeclined. Nothing was kept.\n"));
+        EXPECT_EQ(other->takeOutput(), (otherAnswers ? "y\n" : "\n") + declined);
+    }
+}
+
 TEST_F(BeamReceive, WithAnAccountContactsOnlyIsSetAndPutBack) {
     const auto agent = std::make_shared<FakeAccountAgent>();
     phone.publishInEachProgram<AccountIdentityProvider>(agent);

@@ -6,6 +6,7 @@
 #include "platform/apps/ShippedApps.h"
 #include "tools/beam/DownloadsCheck.h"
 #include "tools/beam/ReceiveTexts.h"
+#include "tools/beam/Texts.h"
 #include "vuvidir/OperationKeys.h"
 
 namespace {
@@ -132,6 +133,7 @@ void IncomingTransfers::offer(Incoming& incoming) {
 
 void IncomingTransfers::answer(Incoming& incoming, bool accepted) {
     incoming.answered = true;
+    incoming.declined = !accepted;
     if (const SFFlicketAction* action = accepted ? acceptingAction(incoming.transfer) : nullptr)
         observer_.triggerAction(*action);
     else if (incoming.transfer.cancelAction)
@@ -147,10 +149,26 @@ void IncomingTransfers::answerAboutApp(Incoming& incoming, const SFFlicketAction
     advance(incoming);
 }
 
+// One line tells of them all.
+void IncomingTransfers::declineAllStrangers() {
+    std::size_t count = 0;
+    for (auto open = open_.begin(); open != open_.end();) {
+        const auto offer = open++;
+        if (!isStrangersOffer(*offer)) continue;
+        ++count;
+        answer(*offer, false);
+        concluded_.insert(offer->transfer.identifier);
+        open_.erase(offer);
+    }
+    terminal_->print("Declined " + countText(count, "question") + ". Nothing was kept.");
+}
+
 void IncomingTransfers::conclude(const SFFlicketTransfer& transfer) {
     withdrawQuestionAbout(transfer.identifier);
     const Incoming* known = find(transfer.identifier);
-    for (const std::string& line : outcomeLines(transfer, known ? known->typesSoFar : 0)) terminal_->print(line);
+    const std::vector<std::string> lines =
+        outcomeLines(transfer, known ? known->typesSoFar : 0, known && known->declined);
+    for (const std::string& line : lines) terminal_->print(line);
     // The folder was fine when the command began, but may have gone since.
     if (transfer.failureReason == SFFlicketTransferFailureReason::transferFailed)
         if (const auto usable = checkDownloadsFolder(); !usable)
@@ -174,7 +192,14 @@ bool IncomingTransfers::hasQuestion(const Incoming& incoming) const {
     return waitsForAnswer(incoming.transfer) ? !incoming.answered : appToAskAbout(incoming).has_value();
 }
 
-// The oldest of the address with the fewest, so that nobody has to wait behind somebody else's flood of questions.
+bool IncomingTransfers::isStrangersOffer(const Incoming& incoming) const {
+    const SFFlicketTransferMetaData& metaData = incoming.transfer.metaData;
+    return waitsForAnswer(incoming.transfer) && hasQuestion(incoming) && !metaData.senderIsMe &&
+           !metaData.isVerifiableIdentity;
+}
+
+// Strangers' offers come last. Of equal ones it is the oldest of the address with the fewest, so that nobody has to
+// wait behind somebody else's flood of questions.
 IncomingTransfers::Incoming* IncomingTransfers::nextToAsk() {
     std::vector<Incoming*> waiting;
     std::map<std::string_view, int> counts;
@@ -184,7 +209,9 @@ IncomingTransfers::Incoming* IncomingTransfers::nextToAsk() {
         ++counts[open.transfer.metaData.senderAddress];
     }
     if (waiting.empty()) return nullptr;
-    return std::ranges::min(waiting, {}, [&](Incoming* open) { return counts[open->transfer.metaData.senderAddress]; });
+    return std::ranges::min(waiting, {}, [&](Incoming* open) {
+        return std::pair(isStrangersOffer(*open), counts[open->transfer.metaData.senderAddress]);
+    });
 }
 
 void IncomingTransfers::askNextQuestion() {
@@ -195,7 +222,7 @@ void IncomingTransfers::askNextQuestion() {
     asked_ = next->transfer.identifier;
     const std::optional<SFFlicketAction> app = appToAskAbout(*next);
     const std::string question = app ? openText(next->transfer, *app) : offerText(next->transfer) + " Accept?";
-    terminal_->askYesOrNo(question, [this, next, app](std::optional<bool> yes) {
+    const auto answered = [this, next, app](std::optional<bool> yes) {
         asked_.reset();
         if (!yes) return inputEnded_();
         if (app)
@@ -203,7 +230,15 @@ void IncomingTransfers::askNextQuestion() {
         else
             answer(*next, *yes);
         askNextQuestion();
-    });
+    };
+    const auto isStrangers = [this](const Incoming& open) { return isStrangersOffer(open); };
+    if (!isStrangers(*next) || std::ranges::count_if(open_, isStrangers) < 2)
+        return terminal_->askYesOrNo(question, answered);
+    terminal_->askYesOrNo(question, answered, {"none", "to all strangers", [this] {
+                                                   asked_.reset();
+                                                   declineAllStrangers();
+                                                   askNextQuestion();
+                                               }});
 }
 
 void IncomingTransfers::withdrawQuestionAbout(const std::string& identifier) {

@@ -25,8 +25,9 @@ public:
 private:
     struct Incoming {
         SFFlicketTransfer transfer;
-        std::int64_t typesSoFar = 0;  // a handler that takes over from a failed one has its own
-        bool answered = false, toldOfProgress = false, toldOfLock = false;
+        std::int64_t typesSoFar = 0;              // a handler that takes over from a failed one has its own
+        bool answered = false, declined = false;  // here
+        bool toldOfProgress = false, toldOfLock = false;
         std::set<std::string> refusedApps;
         bool choseApp = false;
         ProgressLine progress{"received"};
@@ -42,9 +43,11 @@ private:
     void offer(Incoming& incoming);
     void answer(Incoming& incoming, bool accepted);
     void answerAboutApp(Incoming& incoming, const SFFlicketAction& app, bool wanted);
+    void declineAllStrangers();
     void conclude(const SFFlicketTransfer& transfer);
     std::optional<SFFlicketAction> appToAskAbout(const Incoming& incoming) const;
     bool hasQuestion(const Incoming& incoming) const;
+    bool isStrangersOffer(const Incoming& incoming) const;
     Incoming* nextToAsk();
     void askNextQuestion();
     void withdrawQuestionAbout(const std::string& identifier);

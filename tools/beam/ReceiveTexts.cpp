@@ -4,6 +4,7 @@
 
 #include "platform/apps/AppRegistry.h"
 #include "platform/apps/SystemApps.h"
+#include "platform/filetypes/FileNames.h"
 #include "platform/launch/process/DeviceFolder.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
@@ -40,7 +41,8 @@ std::vector<std::string> listing(std::string lead, const std::vector<std::string
 
 std::string filesText(const SFFlicketTransfer& transfer) {
     const std::vector<Dictionary>& files = transfer.metaData.rawFiles;
-    return files.size() == 1 ? shownTitle(files[0].get(kSFOperationFileNameKey, "")) : countText(files.size(), "file");
+    return files.size() == 1 ? shownFileName(files[0].get(kSFOperationFileNameKey, ""))
+                             : countText(files.size(), "file");
 }
 
 std::string itemsText(const SFFlicketTransfer& transfer) {
@@ -48,11 +50,13 @@ std::string itemsText(const SFFlicketTransfer& transfer) {
     return transfer.totalBytes > 0 ? files + " (" + sizeText(transfer.totalBytes) + ")" : files;
 }
 
-std::string whyNothingWasKept(const SFFlicketTransfer& transfer) {
+std::string whyNothingWasKept(const SFFlicketTransfer& transfer, bool declinedHere) {
     if (transfer.error.is(SFOperationErrorDomain, notEnoughSpaceCode))
         return "Too little free space for " + itemsText(transfer) + ".";
-    if (transfer.transferState == State::waitingForAnswer) return "Declined.";
-    if (transfer.transferState != State::cancelled && transfer.transferState != State::failed) return "Stopped.";
+    if (transfer.transferState != State::cancelled && transfer.transferState != State::failed) {
+        if (!declinedHere) return "Declined by another \"beam receive\" of this device.";
+        return transfer.transferState == State::waitingForAnswer ? "Declined." : "Stopped.";
+    }
     return withPlainBlanks(trimmed(transfer.contentsTitle + " " + transfer.contentsDescription));
 }
 
@@ -84,7 +88,7 @@ std::string placeOfImport(std::int64_t types) {
 std::vector<std::string> savedLines(const SFFlicketTransfer& transfer, std::int64_t typesSoFar) {
     const std::vector<std::string>& urls = transfer.savedURLs;
     SFLeftOutItems missing = transfer.leftOut;
-    std::ranges::transform(missing.firstNames, missing.firstNames.begin(), shownTitle);
+    std::ranges::transform(missing.firstNames, missing.firstNames.begin(), shownFileName);
     const std::string place = placeOfImport(typesSoFar), partly = missing.count > 0 ? "Only a part has come. " : "";
     const std::string placeAndWhy = place + (transfer.importError.empty() ? "" : ": " + transfer.importError) + ".";
     const std::string done = partly.empty() ? "Done. " : partly;
@@ -139,7 +143,7 @@ std::vector<std::string> strandedFiles(const SFFlicketTransfer& transfer) {
     return urls;
 }
 
-std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer, std::int64_t typesSoFar) {
+std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer, std::int64_t typesSoFar, bool declinedHere) {
     if (const std::vector<std::string> stranded = strandedFiles(transfer); !stranded.empty())
         return listing("Not all could be saved in Downloads; the device's next start tries again. Until then see",
                        stranded);
@@ -152,7 +156,7 @@ std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer, std::in
         return listing("Done. Received", withTheirApps(urls));
     }
     if (transfer.failureReason != SFFlicketTransferFailureReason::handlerFailed)
-        return {whyNothingWasKept(transfer) + " Nothing was kept."};
+        return {whyNothingWasKept(transfer, declinedHere) + " Nothing was kept."};
     if (!transfer.metaData.rawFiles.empty()) return {};  // the person has moved them since
     if (arePasswords) return {"Received, but not every password could be saved."};
     return listing("Received, but could not open", urls);

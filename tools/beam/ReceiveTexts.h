@@ -13,5 +13,5 @@ std::string openText(const SFFlicketTransfer& transfer, const SFFlicketAction& a
 std::vector<std::string> strandedFiles(const SFFlicketTransfer& transfer);
 
 // What became of a transfer that is completed, is removed, or has stranded files. `typesSoFar` are the type bits of
-// all handlers that it has had.
-std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer, std::int64_t typesSoFar);
+// all handlers that it has had; `declinedHere` tells that nobody else has declined it.
+std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer, std::int64_t typesSoFar, bool declinedHere);

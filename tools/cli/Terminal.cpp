@@ -88,14 +88,19 @@ void Terminal::lineRead(std::optional<std::string> line) {
     answer(std::move(line));
 }
 
-void Terminal::askYesOrNo(std::string question, std::function<void(std::optional<bool>)> answer) {
-    ask(question + " [y/n] ", [this, question, answer = std::move(answer)](const std::optional<std::string>& line) {
-        if (!line) return answer(std::nullopt);
-        const std::string word = lowerAscii(*line);
-        if (word == "y" || word == "yes") return answer(true);
-        if (word == "n" || word == "no") return answer(false);
-        askYesOrNo(question, answer);
-    });
+void Terminal::askYesOrNo(const std::string& question, YesOrNo answer) { askYesOrNo(question, std::move(answer), {}); }
+
+void Terminal::askYesOrNo(const std::string& question, YesOrNo answer, FurtherAnswer further) {
+    const std::string more = further.word.empty() ? "" : ", or \"" + further.word + "\" " + further.meaning;
+    ask(question + " [y/n" + more + "] ",
+        [this, question, answer = std::move(answer), further = std::move(further)](const auto& line) {
+            if (!line) return answer(std::nullopt);
+            const std::string word = lowerAscii(*line);
+            if (word == "y" || word == "yes") return answer(true);
+            if (word == "n" || word == "no") return answer(false);
+            if (!word.empty() && word == further.word) return further.chosen();
+            askYesOrNo(question, answer, further);
+        });
 }
 
 void Terminal::withdrawQuestion() {

@@ -34,7 +34,14 @@ public:
     // One question at a time. The answer comes later, without the blanks around it.
     void ask(std::string_view question, Answer answer);
     // Asks "question [y/n] " until it gets one of them. Nothing: the input has ended.
-    void askYesOrNo(std::string question, std::function<void(std::optional<bool> yes)> answer);
+    using YesOrNo = std::function<void(std::optional<bool> yes)>;
+    void askYesOrNo(const std::string& question, YesOrNo answer);
+    // The same, with one answer more: "question [y/n, or "all" to ...] ".
+    struct FurtherAnswer {
+        std::string word, meaning;
+        Task chosen;
+    };
+    void askYesOrNo(const std::string& question, YesOrNo answer, FurtherAnswer further);
     // Its answer never comes. What is typed within the next second was still meant for it, and answers no other
     // question.
     void withdrawQuestion();
