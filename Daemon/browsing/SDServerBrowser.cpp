@@ -121,6 +121,11 @@ void SDServerBrowser::connectionRefused(const SFNode& person) {
     if (const auto browser = find(peers, kSFLocalDomain)) browser->connectionRefused(person);
 }
 
+bool SDServerBrowser::missesReceiver(const SFNode& person) const {
+    const auto browser = find(peers, kSFLocalDomain);
+    return browser && browser->misses(person);
+}
+
 void SDServerBrowser::incrementTransfersInitiated() {
     if (const auto browser = find(peers, kSFLocalDomain))
         ++browser->transfersInitiated;

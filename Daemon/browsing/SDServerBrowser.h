@@ -37,6 +37,7 @@ public:
     // These reach the beaming browser of the local domain, if one runs.
     void setIconData(Bytes iconData, std::string iconHash, const SFNode& person);
     void connectionRefused(const SFNode& person);  // the receiver is gone, though it is still announced
+    bool missesReceiver(const SFNode& person) const;
     void incrementTransfersInitiated();
     void incrementTransfersCompleted();
 

@@ -194,7 +194,7 @@ TEST(People, OnlyAContactWakesADeviceThatIsForContactsOnly) {
     EXPECT_TRUE(home.discovery.published().empty());
 }
 
-TEST(People, ADeviceThatRefusesASendIsHiddenUntilItAnswersAgain) {
+TEST(People, ADeviceThatRefusesASendIsGivenUpAndHiddenUntilItAnswersAgain) {
     AtBerts home(ann, everyone);
     const SFNodeRef sofa = home.sender->find();
     ASSERT_TRUE(sofa);
@@ -207,6 +207,7 @@ TEST(People, ADeviceThatRefusesASendIsHiddenUntilItAnswersAgain) {
     home.world.advance(10s);
     ASSERT_EQ(home.sender->nearby().size(), 1u);
     EXPECT_EQ(home.sender->nearby()[0]->displayName, "Bert Roe");
+    EXPECT_EQ(home.send(sofa), sent);
     EXPECT_EQ(home.sofa.arrived(), note);
 }
 

@@ -206,6 +206,15 @@ TEST_F(BeamSend, AReceiverThatCannotBeReachedIsGivenUp) {
     expectFailure(35s, asking + "Sofa could not be reached.\n");
 }
 
+TEST_F(BeamSend, AReceiverThatHasLeftIsGivenUpSoon) {
+    addScripted("Twin");
+    beamSend({file});
+    expectOutput(3s, "1  Sofa\n2  Twin\nTo whom? [1-2] ");
+    sofa.program->kill();
+    type("1");
+    expectFailure(2s, "1\n" + asking + "Sofa did not get a.txt. The device is not there any more.\n");
+}
+
 TEST_F(BeamSend, AQuestionIsGivenUpWhenNobodyAnswers) {
     sofa.answers["/Ask"].held = true;
     beamSend({file});

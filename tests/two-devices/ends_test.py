@@ -65,6 +65,15 @@ class Cancels(TwoMachines):
         self.receiver.wait_for_output(NOTHING_KEPT, 2)
         self.assert_a_retry_works()
 
+    def test_the_receiver_leaves_as_it_is_asked(self):
+        sender = self.desk.spawn("beam", "send", "--to", "Sofa", random_file(self.desk, "trip.mp4", MIB))
+        sender.wait_for_output("Asking Sofa")
+        self.receiver.send_signal(signal.SIGINT)
+        self.assert_ends(sender, 1, r"^Sofa did not (accept|get) trip\.mp4\.", 15)
+        self.receiver.finish()
+        self.receiver = start_receiving(self.sofa)
+        self.assert_a_retry_works()
+
     def test_cancelled_on_either_side(self):
         sender = self.begin_long_upload()
         sender.send_signal(signal.SIGINT)

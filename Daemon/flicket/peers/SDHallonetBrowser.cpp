@@ -213,6 +213,11 @@ void SDHallonetBrowser::connectionRefused(const SFNode& person) {
     notifyClient();
 }
 
+bool SDHallonetBrowser::misses(const SFNode& person) const {
+    const auto server = servers_.find(lowerAscii(person.realName));
+    return session_ && (server == servers_.end() || server->second->displayName.empty());
+}
+
 bool SDHallonetBrowser::browsesFor(std::string_view type) const { return std::ranges::count(types, type) > 0; }
 
 std::string SDHallonetBrowser::description() const {

@@ -1,5 +1,6 @@
 #include "Daemon/flicket/sender/SDFlicketClient.h"
 
+#include "Daemon/browsing/BrowsingNames.h"
 #include "Daemon/browsing/SDConnectedBrowser.h"
 #include "Daemon/browsing/SDLessonetBrowser.h"
 #include "Daemon/browsing/SDServerBrowser.h"
@@ -24,6 +25,8 @@ namespace {
 
 constexpr ReceiverLink::Limits sendLimits{.requestTime = 120s, .failures = 10};
 constexpr Duration assertionReleaseDelay = 3s;
+// A receiver that serves anew, say under another name, is back by then.
+constexpr Duration absenceMax = 1500ms;
 
 // Whether the receiver went away, which is all that a sender sees of a cancel over there.
 bool shouldCancelTransferForError(const Error& error) {
@@ -49,7 +52,8 @@ SDFlicketClient::SDFlicketClient(const SFNode& person, Array items)
     : queue_(Program::current().mainQueue),
       monitor_(SDStatusMonitor::sharedMonitor()),
       person_(person),
-      items_(std::move(items)) {
+      items_(std::move(items)),
+      departure_(queue_, [this] { fail(receiverHasLeftError()); }) {
     const auto center = NotificationCenter::current();
     observers_.push_back(center->observeOn(queue_, kStatusSystemWillSleep, [this](const Notification&) {
         fail(sharingOperationError(kSFOperationErrorSystemSleep));
@@ -57,6 +61,8 @@ SDFlicketClient::SDFlicketClient(const SFNode& person, Array items)
     observers_.push_back(center->observeOn(queue_, kStatusWirelessPowerChanged, [this](const Notification&) {
         if (!monitor_->wirelessEnabled()) fail(sharingOperationError(kSFOperationErrorWirelessDisabled));
     }));
+    observers_.push_back(center->observeOn(queue_, kBrowsingFlicketChanged,
+                                           [this](const Notification&) { lookWhetherReceiverHasLeft(); }));
 }
 
 SDFlicketClient::~SDFlicketClient() { stop(); }
@@ -173,13 +179,22 @@ bool SDFlicketClient::send() {
     powerAssertionID_ = preventIdleSleepAssertion();
     notifyClientForEvent(kSFOperationEventConnecting, outgoing_ ? outgoing_->conversionResults() : Dictionary());
     if (link_) link_->resolve();
+    lookWhetherReceiverHasLeft();
     return true;
+}
+
+// Its address may still be known, and then each attempt to connect would be followed by a later one.
+void SDFlicketClient::lookWhetherReceiverHasLeft() {
+    const bool isConnecting = lastEvent_ == kSFOperationEventConnecting;
+    if (!isConnecting || !SDServerBrowser::sharedBrowser()->missesReceiver(person_)) return departure_.cancel();
+    if (!departure_.armed()) departure_.arm(absenceMax);
 }
 
 void SDFlicketClient::stop() {
     cancelled_ = true;
     observers_.clear();
     link_.reset();
+    departure_.cancel();
     if (zipper_) zipper_->delegate.reset();
     zipper_.reset();
     if (const Task cancel = std::exchange(cancelSendingLessonet_, nullptr)) cancel();
@@ -255,6 +270,7 @@ void SDFlicketClient::notifyClientForEvent(SFOperationEvent event, const Diction
 
     progress_.follow(event, results);
     lastEvent_ = event;
+    if (event != kSFOperationEventConnecting) departure_.cancel();
     if (event == kSFOperationEventFinished) recordSuccess();
     if (event == kSFOperationEventCancelled || event == kSFOperationEventErrorOccurred) stop();
     if (const auto receiver = delegate.lock()) receiver->flicketClient(this, event, results);

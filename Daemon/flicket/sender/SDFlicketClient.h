@@ -47,6 +47,7 @@ private:
     void startSendingLessonet();
     void finishOperation();
     void didFail(const Error& error);
+    void lookWhetherReceiverHasLeft();
     void notifyClientForEvent(SFOperationEvent event, const Dictionary& property = {});
     void fail(const Error& error);
     void recordSuccess() const;
@@ -79,6 +80,7 @@ private:
     Subscription connectedPerson_;
     Task cancelSendingLessonet_;
     PowerAssertionID powerAssertionID_ = 0;
+    Timer departure_;  // of a receiver that is missing before it has been reached
 
     std::string compressionType_;
     std::shared_ptr<SDFlicketFileZipper> zipper_;

@@ -11,7 +11,9 @@ constexpr std::pair<std::string_view, std::string_view> localizable[] = {
     {"File Not Readable", "“%@” could not be read."},
     {"Invalid File", "The item cannot be sent."},
     {"No Files", "There is nothing to send."},
+    {"Not As Announced", "What came is not what was announced: %@."},
     {"Not Enough Space", "There is too little free space on the receiving device."},
+    {"Receiver Has Left", "The device is not there any more."},
     {"System Sleep", "The transfer ended because the device went to sleep."},
     {"Too Many Items", "These are too many items, or too long names, for one transfer."},
     {"Transfer Failed 1", "The transfer failed."},
@@ -39,6 +41,13 @@ std::string_view keyForCode(std::int64_t code) {
     }
 }
 
+// A failed transfer with a reason of its own.
+Error failureBecause(std::string_view textKey, std::string_view argument, posix::Code cause) {
+    return Error{std::string(kErrorDomainSFOperation), kSFOperationErrorTransferFailed,
+                 localizedFlicketStringForKey(textKey, argument)}
+        .withUnderlying(posixError(cause));
+}
+
 }  // namespace
 
 Error sharingOperationError(std::int64_t code, std::string_view argument) {
@@ -54,10 +63,16 @@ Error asSharingOperationError(const Error& error) {
     return sharingOperationError(kSFOperationErrorTransferFailed, error);
 }
 
-Error tooManyItemsError() {
-    return Error{std::string(kErrorDomainSFOperation), kSFOperationErrorTransferFailed,
-                 localizedFlicketStringForKey("Too Many Items")}
-        .withUnderlying(posixError(posix::fileTooLarge));
+Error tooManyItemsError() { return failureBecause("Too Many Items", {}, posix::fileTooLarge); }
+
+Error receiverHasLeftError() { return failureBecause("Receiver Has Left", {}, posix::hostDown); }
+
+Error notAsAnnouncedError(std::string_view difference) {
+    return failureBecause("Not As Announced", difference, posix::badMessage);
+}
+
+bool isNotAsAnnounced(const Error& error) {
+    return error.domain == kErrorDomainSFOperation && error.underlying().is(posix::domain, posix::badMessage);
 }
 
 bool isNotEnoughSpace(const Error& error) { return error.is(kErrorDomainSFOperation, kSFOperationErrorNotEnoughSpace); }

@@ -11,6 +11,9 @@ Error sharingOperationError(std::int64_t code, const Error& cause);
 // An error of the operation domain as it is; any other, and none, as the cause of "transfer failed".
 Error asSharingOperationError(const Error& error);
 Error tooManyItemsError();  // an "Ask" that names all of them would be too large
+Error receiverHasLeftError();
+Error notAsAnnouncedError(std::string_view difference);  // such as "notes is a folder"
+bool isNotAsAnnounced(const Error& error);
 bool isNotEnoughSpace(const Error& error);
 
 // The daemon's own text for the key, or else the key. The argument takes the place of its "%@".
