@@ -9,6 +9,7 @@
 #include "platform/archive/ArchiveWriter.h"
 #include "platform/archive/FolderWriter.h"
 #include "platform/archive/Gunzip.h"
+#include "platform/values/DoubtfulSize.h"
 #include "platform/values/Text.h"
 
 namespace {
@@ -23,6 +24,7 @@ constexpr std::size_t pathSizeMax = 3072, depthMax = 256;
 struct Source {
     ArchiveEntry entry;
     Descriptor file;
+    Bytes start = {};  // of its content
 };
 
 Result<Source> openSource(const Descriptor& base, const std::string& path) {
@@ -36,9 +38,14 @@ Result<Source> openSource(const Descriptor& base, const std::string& path) {
     if (fstat(file.get(), &status)) return errnoError(errno);
 
     ArchiveEntry entry{.path = path, .permissions = status.st_mode & ACCESSPERMS, .modified = status.st_mtime};
+    Bytes start;
     if (S_ISREG(status.st_mode)) {
         entry.type = Type::file;
         entry.size = status.st_size;
+        if (entry.size <= doubtfulSizeMax) {
+            start = TRY(readToEnd(file));
+            entry.size = std::ssize(start);
+        }
     } else if (S_ISDIR(status.st_mode)) {
         entry.type = Type::folder;
     } else if (S_ISLNK(status.st_mode)) {
@@ -50,7 +57,7 @@ Result<Source> openSource(const Descriptor& base, const std::string& path) {
     } else {
         return posixError(posix::notSupported);
     }
-    return Source{std::move(entry), std::move(file)};
+    return Source{std::move(entry), std::move(file), std::move(start)};
 }
 
 }  // namespace
@@ -110,7 +117,12 @@ Result<void> ArchiveCopier::archiveEntry(const Descriptor& base, ArchiveWriter& 
     }
     const ArchiveEntry& entry = source->entry;
     TRY(writer.beginEntry(entry));
-    for (std::int64_t copied = 0; copied < entry.size;) {
+    std::int64_t copied = std::ssize(source->start);
+    if (copied > 0) {
+        TRY(writer.write(source->start));
+        observer_.fileProgress(path_, copied);
+    }
+    while (copied < entry.size) {
         TRY(checkNotCancelled());
         const std::size_t wanted = std::min<std::int64_t>(buffer.size(), entry.size - copied);
         const ssize_t size = TEMP_FAILURE_RETRY(read(source->file.get(), buffer.data(), wanted));

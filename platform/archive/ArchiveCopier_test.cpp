@@ -84,6 +84,23 @@ TEST_F(Copier, CarriesATreeThroughEveryFormat) {
     }
 }
 
+TEST_F(Copier, AFileComesWholeThoughItsSizeIsToldWrongly) {
+    for (const ArchiveFormat format : allFormats) {
+        archived.clear();
+        ASSERT_TRUE(copier.archive("/proc",
+                                   {".", "./cpuinfo", "./sys", "./sys/kernel", "./sys/kernel/ostype", "./version"},
+                                   format, [&](ByteView data) {
+                                       archived += asText(data);
+                                       return Result<void>();
+                                   }));
+        ASSERT_TRUE(extract(archived, format));
+        const Tree arrived = readTree(target);
+        EXPECT_EQ(arrived.at("version"), asText(*readFile("/proc/version")));
+        EXPECT_EQ(arrived.at("sys/kernel/ostype"), "Linux\n");
+        EXPECT_GT(arrived.at("cpuinfo").size(), 100u);
+    }
+}
+
 TEST_F(Copier, TimesThatNoArchiveHoldsBecomeTheNearest) {
     writeTree(source.path(), {{"a", ""}});
     const auto time = [](std::int64_t since1970) {

@@ -1,5 +1,6 @@
 #include "tools/beam/Batch.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 
 #include "platform/filetypes/Types.h"
 #include "platform/urls/Urls.h"
+#include "platform/values/DoubtfulSize.h"
 #include "platform/values/Text.h"
 #include "tools/beam/Texts.h"
 #include "vuvidir/SFSharablePassword.h"
@@ -20,6 +22,16 @@ namespace {
 constexpr std::size_t itemsMax = 4000, offerSizeMax = 900 << 10;
 constexpr std::size_t fileHeadSize = 200;  // what it says of a file besides its name and its place
 
+Result<std::uint64_t> sizeOf(const Path& file) {
+    std::error_code problem;
+    const std::uintmax_t size = fs::file_size(file, problem);
+    if (problem) return errnoError(problem.value(), file.native());
+    if (size > 0) return size;
+    const Result<Bytes> content = readToEnd(TRY(openFile(file, O_RDONLY | O_NONBLOCK | O_NOCTTY)));
+    return content ? Result<std::uint64_t>(content->size())
+                   : posixError(posix::inputOutput, file.native() + ": " + content.error().text);
+}
+
 Result<void> addContents(const Path& item, Batch::Contents& contents) {
     std::error_code problem;
     const fs::file_status status = fs::symlink_status(item, problem);
@@ -28,8 +40,8 @@ Result<void> addContents(const Path& item, Batch::Contents& contents) {
         if (!is_regular_file(status) && !is_directory(status))
             return posixError(posix::notSupported, item.native() + ": Neither a file nor a folder");
     }
+    if (is_regular_file(status)) contents.bytes += TRY(sizeOf(item));
     ++contents.entries;
-    if (is_regular_file(status)) contents.bytes += fs::file_size(item, problem);
     if (is_directory(status))
         for (fs::directory_iterator child(item, problem), end; child != end; child.increment(problem))
             (void)addContents(*child, contents);
