@@ -47,7 +47,7 @@ inline constexpr std::string_view kSFOperationConvertMediaFormatsKey = "ConvertM
 inline constexpr std::string_view kSFOperationConvertedKey = "Converted";
 inline constexpr std::string_view kSFOperationNotConvertedKey = "NotConverted";
 inline constexpr std::string_view kSFOperationUseZip = "UseZip";
-// The size of the files as the sending app gives it, for the question. Nothing is decided by it.
+// The size of the files as the sending app gives it, for the question. Of much larger ones nothing is kept.
 inline constexpr std::string_view kSFOperationAnnouncedBytesKey = "AnnouncedBytes";
 // SFLeftOutItems, in the last event of a transfer that has finished without some. It goes to no other device.
 inline constexpr std::string_view kSFOperationLeftOutKey = "LeftOut";

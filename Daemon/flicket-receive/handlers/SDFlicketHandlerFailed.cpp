@@ -16,9 +16,9 @@ std::string SDFlicketHandlerFailed::errorString() const {
 }
 
 std::string SDFlicketHandlerFailed::errorDetailedString() const {
-    const bool lacksSpace =
-        transfer->transferState == State::failed && transfer->error.code == kSFOperationErrorNotEnoughSpace;
-    return lacksSpace ? SFLocalizedStringForKey("Not Enough Space") : "";
+    if (transfer->transferState != State::failed) return "";
+    if (isNotAsAnnounced(transfer->error)) return transfer->error.text;
+    return transfer->error.code == kSFOperationErrorNotEnoughSpace ? SFLocalizedStringForKey("Not Enough Space") : "";
 }
 
 std::string SDFlicketHandlerFailedMixedTypes::errorDetailedString() const {

@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "Daemon/flicket/support/FlicketProtocol.h"
-#include "platform/queues/Queue.h"
+#include "platform/queues/Program.h"
 
 // Something of which strangers may hold only so much together, shared out by their network addresses. When an address
 // goes beyond its share, its oldest claim gives way; when all is used up, the oldest of the address that holds most. Of
@@ -15,7 +15,8 @@ class Allowance {
 public:
     struct Claimant {
         std::string address;
-        Task giveWay;  // once, on the thread of whoever needs the room; the claim is closed by then
+        Task giveWay;          // once, on the thread of whoever needs the room; the claim is closed by then
+        bool isKnown = false;  // a contact, or a device of the user's own
     };
     using ClaimID = std::uint64_t;
 
@@ -56,3 +57,12 @@ struct QuestionAllowance : Allowance {
     static constexpr std::int64_t questionsMax = 64, questionsOfAnAddressMax = 16;
     QuestionAllowance() : Allowance(questionsMax, questionsOfAnAddressMax) {}
 };
+
+// The program's own of one of these kinds. There are two of each, so that no stranger takes room from a sender whom the
+// user knows.
+template <class Kind>
+std::shared_ptr<Allowance> allowanceFor(const Allowance::Claimant& claimant) {
+    struct ForKnownSenders : Kind {};
+    if (claimant.isKnown) return Program::current().shared<ForKnownSenders>();
+    return Program::current().shared<Kind>();
+}

@@ -1,6 +1,8 @@
 #include "Daemon/flicket/archive/ReceivedItems.h"
 
+#include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/status/FileHelpers.h"
+#include "platform/filetypes/FileNames.h"
 #include "platform/filetypes/Types.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
@@ -38,7 +40,11 @@ Result<ReceivedItems::Item> ReceivedItems::announcedItem(const Value& file, std:
     const bool isFolder = information.get(
         kSFOperationFileIsDirectoryKey, types::conformsTo(information.get(kSFOperationFileTypeKey, ""), types::folder));
     return Item{
-        information, *path, *name, *name,
+        information,
+        *path,
+        *name,
+        *name,
+        isFolder ? ArchiveEntry::Type::folder : ArchiveEntry::Type::file,
         isFolder && placeholders == Placeholders::asAnnounced ? PlaceholderKind::folder : PlaceholderKind::file};
 }
 
@@ -102,11 +108,21 @@ bool ReceivedItems::liesInAnother(const Item& item) const {
     return false;
 }
 
-Result<std::vector<Path>> ReceivedItems::moveFilesToDestination(const Path& tempFolder) {
-    for (const Item& item : items_)
-        if (item.arrivedAs == ArchiveEntry::Type::symbolicLink)
-            return refusal("SDFlicketFileZipper::moveFilesToDestination \"%s\" is a symbolic link", item.name);
+Result<void> ReceivedItems::checkTypes() const {
+    using Type = ArchiveEntry::Type;
+    for (const Item& item : items_) {
+        if (!item.arrivedAs || item.arrivedAs == item.type) continue;
+        const char* arrived = item.arrivedAs == Type::folder ? "a folder"
+                              : item.arrivedAs == Type::file ? "a file"
+                                                             : "a symbolic link";
+        flicket_log.error("SDFlicketFileZipper::moveFilesToDestination \"%s\" is %{public}s", item.name, arrived);
+        return notAsAnnouncedError(formatText("%s is %s", shownFileName(item.name), arrived));
+    }
+    return {};
+}
 
+Result<std::vector<Path>> ReceivedItems::moveFilesToDestination(const Path& tempFolder) {
+    TRY(checkTypes());
     std::vector<Path> targets;
     for (Item& item : items_) {
         if (!item.arrivedAs || liesInAnother(item)) continue;

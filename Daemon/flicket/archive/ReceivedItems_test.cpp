@@ -11,6 +11,8 @@ using namespace testArchives;
 namespace {
 
 struct Received : testing::Test {
+    ReceivedItems::Placeholders placeholders = ReceivedItems::Placeholders::asAnnounced;
+
     // Announces "x", lets `meanwhile` change the folder, and moves what arrived in `from` into place.
     Result<std::vector<Path>> receive(bool announcedAsFolder, const Path& from, const Task& meanwhile = {}) {
         return device.run([&]() -> Result<std::vector<Path>> {
@@ -18,8 +20,7 @@ struct Received : testing::Test {
             const Dictionary file{{kSFOperationFileNameKey, "x"},
                                   {kSFOperationFileQuelbPathKey, "./x"},
                                   {kSFOperationFileIsDirectoryKey, announcedAsFolder}};
-            TRY(items.createPlaceholderFiles({file}, ReceivedItems::Placeholders::asAnnounced, [] { return Error{}; }));
-            EXPECT_EQ(is_directory(destination.path() / "x"), announcedAsFolder);
+            TRY(items.createPlaceholderFiles({file}, placeholders, [] { return Error{}; }));
             if (meanwhile) meanwhile();
             items.entryArrived("./x", is_directory(from / "x") ? ArchiveEntry::Type::folder : ArchiveEntry::Type::file);
             return items.moveFilesToDestination(from);
@@ -32,10 +33,11 @@ struct Received : testing::Test {
 };
 
 TEST_F(Received, AnItemReplacesItsPlaceholderOfEitherKind) {
-    for (const bool announcedAsFolder : {false, true}) {
+    for (const auto kind : {ReceivedItems::Placeholders::asAnnounced, ReceivedItems::Placeholders::allFiles}) {
+        placeholders = kind;
         for (const Tree& item : {Tree{{"x", "file"}}, Tree{{"x", "/"}, {"x/y", "inside"}}}) {
             writeTree(extracted.path(), item);
-            EXPECT_EQ(*receive(announcedAsFolder, extracted.path()), std::vector{destination.path() / "x"});
+            EXPECT_EQ(*receive(item.size() > 1, extracted.path()), std::vector{destination.path() / "x"});
             EXPECT_EQ(readTree(destination.path()), item);
             EXPECT_FALSE(isFileIncomplete(destination.path() / "x"));
             remove_all(destination.path() / "x");
@@ -45,16 +47,13 @@ TEST_F(Received, AnItemReplacesItsPlaceholderOfEitherKind) {
 
 TEST_F(Received, APlaceholderFolderThatSomebodyFilledIsLeftAlone) {
     const Path placeholder = destination.path() / "x";
-    for (const char* name : {"x", "x/y"}) {
-        writeTree(extracted.path(), {{name, "new"}});
-        const auto targets = receive(true, extracted.path(), [&] {
-            permissions(placeholder, std::filesystem::perms::owner_all);
-            writeTree(placeholder, {{"mine", "old"}});
-        });
-        EXPECT_EQ(*targets, std::vector{destination.path() / "x 2"});
-        EXPECT_EQ(readTree(placeholder), (Tree{{"mine", "old"}}));
-        for (const Path& item : {placeholder, targets->front()}) remove_all(item);
-    }
+    writeTree(extracted.path(), {{"x/y", "new"}});
+    const auto targets = receive(true, extracted.path(), [&] {
+        permissions(placeholder, std::filesystem::perms::owner_all);
+        writeTree(placeholder, {{"mine", "old"}});
+    });
+    EXPECT_EQ(*targets, std::vector{destination.path() / "x 2"});
+    EXPECT_EQ(readTree(placeholder), (Tree{{"mine", "old"}}));
 }
 
 TEST_F(Received, AFailedMoveIsAnErrorAndLeavesNoPlaceholder) {

@@ -15,8 +15,8 @@ std::shared_ptr<ZipperEvents> eventsFor(SDFlicketFileZipper* zipper) {
 
 }  // namespace
 
-SDFlicketFileZipper::SDFlicketFileZipper(Allowance::Claimant sender)
-    : budget_(std::make_shared<SpaceBudget>(Program::current().shared<UnacceptedAllowance>(), std::move(sender))) {}
+SDFlicketFileZipper::SDFlicketFileZipper(const Allowance::Claimant& sender)
+    : budget_(std::make_shared<SpaceBudget>(allowanceFor<UnacceptedAllowance>(sender), sender)) {}
 
 SDFlicketFileZipper::~SDFlicketFileZipper() {
     stop();
@@ -59,6 +59,7 @@ void SDFlicketFileZipper::unzip() {
         .placeholdersCreated =
             [tellOwner](Array files) { Program::current().mainQueue->async(std::bind(tellOwner, std::move(files))); },
         .totalBytes = totalBytes,
+        .announcedBytes = announcedBytes,
         .compressionType = compressionType,
         .budget = budget_};
     extractionEnded_.emplace();

@@ -33,8 +33,9 @@ class SDFlicketFileZipper : public std::enable_shared_from_this<SDFlicketFileZip
 public:
     using CreationCompletionHandler = std::function<void(const Array& placeholderFiles)>;
 
-    explicit SDFlicketFileZipper(Allowance::Claimant sender = {});  // whose claim an extraction is until its acceptance
-    ~SDFlicketFileZipper();                                         // stops
+    // An extraction is the sender's claim until its acceptance.
+    explicit SDFlicketFileZipper(const Allowance::Claimant& sender = {});
+    ~SDFlicketFileZipper();  // stops
 
     std::weak_ptr<SDFlicketFileZipperDelegate> delegate;
     std::string compressionType;  // a kHTTPCompressionType..., or empty
@@ -51,7 +52,8 @@ public:
     // Extraction.
     std::string senderName;
     bool shouldExtractImagesFromStirpics = false;
-    std::int64_t totalBytes = 0;  // as announced; 0: not known
+    std::int64_t totalBytes = 0;      // as the upload's head tells; 0: not known
+    std::int64_t announcedBytes = 0;  // as the user was asked; 0: he was told no size. Far more than that is refused
 
     // The "Files" of the ask. The handler comes on the main queue, with the names that the placeholders got.
     void setPlaceholderFiles(Array files, CreationCompletionHandler creationCompletionHandler = {});

@@ -37,6 +37,12 @@ Dictionary file(const std::string& name, const std::string& path = {}) {
     return {{kSFOperationFileNameKey, name}, {kSFOperationFileQuelbPathKey, path.empty() ? "./" + name : path}};
 }
 
+Dictionary folder(const std::string& name) {
+    Dictionary entry = file(name);
+    entry[kSFOperationFileIsDirectoryKey] = true;
+    return entry;
+}
+
 struct Zipper : testing::Test {
     using Adjust = std::function<void(SDFlicketFileZipper&)>;
 
@@ -135,7 +141,7 @@ TEST_F(Zipper, CarriesItemsInEveryFormat) {
             device.setPreference(key, key == c.preference);
         Side& sender = send({"d", "写真 1.jpg"});
         const std::string body = bodyOf(sender);
-        const Side& receiver = receiveAll({file("写真 1.jpg"), file("d")}, body);
+        const Side& receiver = receiveAll({file("写真 1.jpg"), folder("d")}, body);
 
         EXPECT_TRUE(body.starts_with(c.bodyStart));
         EXPECT_EQ(sender.started,
@@ -166,7 +172,7 @@ TEST_F(Zipper, AnItemInsideAnotherTravelsOnceAndInItsPlace) {
     const Tree tree{{"d", "/"}, {"d/inside", "x"}, {"d/other", "y"}};
     writeTree(source.path(), tree);
     const Side& sender = send({"d/inside", "d"});
-    const Side& receiver = receive({file("inside", "./d/inside"), file("d")}, sender.stream);
+    const Side& receiver = receive({file("inside", "./d/inside"), folder("d")}, sender.stream);
     world.advance(2s);
     EXPECT_EQ(sender.started.get(kSFOperationTotalBytesKey, 0), 2);
     EXPECT_EQ(receiver.urls, urlsOf({"d"}));
@@ -176,7 +182,7 @@ TEST_F(Zipper, AnItemInsideAnotherTravelsOnceAndInItsPlace) {
 TEST_F(Zipper, NamesThatAreNotUtf8ArriveAsTheyWereAnnounced) {
     writeTree(source.path(), {{"caf\xe8", "A"}, {"caf\xe9/\xff", "B"}, {"plain", "C"}});
     const Side& sender = send({"caf\xe8", "caf\xe9", "plain"});
-    receive({file("caf\uFFFD"), file("caf\uFFFD"), file("plain")}, sender.stream);
+    receive({file("caf\uFFFD"), folder("caf\uFFFD"), file("plain")}, sender.stream);
     world.advance(2s);
     EXPECT_EQ(readTree(destination),
               (Tree{{"caf\uFFFD", "A"}, {"caf\uFFFD 2", "/"}, {"caf\uFFFD 2/\xff", "B"}, {"plain", "C"}}));
@@ -199,7 +205,6 @@ TEST_F(Zipper, HostileAnnouncementsAndBodiesLeaveNothing) {
         {{file("a"), file("x", downloads.path() / "x")}, good, posix::noSuchFile},
         {{file("b")}, good, posix::noSuchFile},
         {{file("x", "./l/x")}, link, posix::noSuchFile},
-        {{file("a"), file("l")}, good + link, posix::invalidArgument},
         {{file("a")}, good + cpioEntry("../../../x", "mine"), posix::invalidArgument},
         {{file("a")}, good + link + cpioEntry("l/y", "mine"), posix::linkLoop},
     };
@@ -207,6 +212,33 @@ TEST_F(Zipper, HostileAnnouncementsAndBodiesLeaveNothing) {
         SCOPED_TRACE(Value(c.files).description());
         EXPECT_EQ(receiveAll(c.files, c.entries + cpioEnd()).error.code, c.code);
         EXPECT_EQ(readTree(downloads.path()), (Tree{{"Files", "/"}, {"x", "the user's"}}));
+    }
+}
+
+TEST_F(Zipper, WhatIsNotAsItWasAnnouncedIsNotKept) {
+    const std::string whole = cpioEntry("good", "data");
+    const struct {
+        Dictionary announced;
+        std::string entry;
+        std::int64_t announcedBytes;
+        std::string difference;  // nothing: it is taken
+    } cases[] = {
+        {file("x"), cpioEntry("x/y", "data"), 0, "x is a folder."},
+        {folder("x"), cpioEntry("x", "data"), 0, "x is a file."},
+        {file("x"), cpioEntry("x", "/etc/passwd", S_IFLNK), 0, "x is a symbolic link."},
+        {file("x"), cpioEntry("x", std::string(1'100'000, 'x')), 1'000'000, ""},
+        {file("x"), cpioEntry("x", std::string(1'400'000, 'x')), 1'000'000, "it is larger."},
+        {folder("x"), cpioEntry("x/y", std::string(60'000, 'x')) + cpioEntry("x/z", std::string(60'000, 'x')), 1,
+         "it is larger."},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.difference);
+        const Side& receiver = receiveAll({file("good"), c.announced}, whole + c.entry + cpioEnd(),
+                                          [&](auto& zipper) { zipper.announcedBytes = c.announcedBytes; });
+        EXPECT_EQ(isNotAsAnnounced(receiver.error), !c.difference.empty());
+        EXPECT_TRUE(receiver.error.text.ends_with(c.difference)) << receiver.error.text;
+        EXPECT_EQ(readTree(destination).size(), c.difference.empty() ? 2u : 0u);
+        clearDestination();
     }
 }
 
@@ -245,10 +277,10 @@ TEST_F(Zipper, BombsEndAtTheAllowanceWhateverWasAnnounced) {
     for (int count = 0; count < 300; ++count) emptyEntries += cpioEntry("a/" + std::to_string(count));
     const std::string bomb = outputOf("truncate -s 2M a; echo a | cpio -o -H odc --quiet | gzip", source.path());
 
-    for (const std::string& body : {bomb, emptyEntries + cpioEnd()}) {
-        EXPECT_TRUE(isNotEnoughSpace(receiveAll({file("a")}, body, [](auto& zipper) { zipper.totalBytes = 1; }).error));
+    for (const auto& [item, body] : {std::pair(file("a"), bomb), std::pair(folder("a"), emptyEntries + cpioEnd())}) {
+        EXPECT_TRUE(isNotEnoughSpace(receiveAll({item}, body, [](auto& zipper) { zipper.totalBytes = 1; }).error));
         EXPECT_EQ(readTree(destination), Tree{});
-        EXPECT_EQ(receiveAll({file("a")}, body, [](auto& zipper) { zipper.setUserAccepted(); }).urls, urlsOf({"a"}));
+        EXPECT_EQ(receiveAll({item}, body, [](auto& zipper) { zipper.setUserAccepted(); }).urls, urlsOf({"a"}));
         clearDestination();
     }
 }
@@ -344,7 +376,7 @@ TEST_F(Zipper, WhatLiesTooDeepForAReceiverIsLeftOut) {
     while (deepest.size() < 3072) deepest += "/" + std::string(250, 'd');
     writeTree(source.path(), {{deepest, "x"}, {"d/file", "y"}});
     const Side& sender = send({"d"});
-    const Side& receiver = receive({file("d")}, sender.stream);
+    const Side& receiver = receive({folder("d")}, sender.stream);
     world.advance(2s);
     EXPECT_EQ(receiver.urls, urlsOf({"d"})) << receiver.error.description();
     EXPECT_EQ(readTree(destination).at("d/file"), "y");

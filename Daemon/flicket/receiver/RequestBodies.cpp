@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Daemon/flicket/support/FlicketProtocol.h"
+#include "platform/filetypes/Types.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/PropertyList.h"
 #include "vuvidir/Logs.h"
@@ -40,6 +41,19 @@ const Array* announcedItems(const Dictionary& source, std::string_view key) {
     return nullptr;
 }
 
+// A sender's word for the type decides what the question calls the item and which app gets it. It counts only as far as
+// it fits the name, under which the item is kept.
+void makeTrueToItsName(Dictionary& file) {
+    const std::string told = file.get(kSFOperationFileTypeKey, "");
+    const bool isFolder = file.get(kSFOperationFileIsDirectoryKey, types::conformsTo(told, types::directory));
+    file[kSFOperationFileIsDirectoryKey] = isFolder;
+    const Path name = file.get(kSFOperationFileNameKey, "");
+    const std::string named = types::forItem(name, isFolder);
+    const bool nameTellsNothing = !isFolder && !name.has_extension() && !types::conformsTo(told, types::directory);
+    if (types::isDeclared(told) && !types::conformsTo(named, told) && !nameTellsNothing)
+        file[kSFOperationFileTypeKey] = named;
+}
+
 // Without a word in the log, since one body can hold many thousands.
 Array soundFileEntries(const Array& entries) {
     Array files;
@@ -52,6 +66,7 @@ Array soundFileEntries(const Array& entries) {
             if (source->find<std::string>(key)) file[key] = source->at(key);
         for (const auto key : {kSFOperationFileIsDirectoryKey, kSFOperationConvertMediaFormatsKey})
             if (source->find<bool>(key)) file[key] = source->at(key);
+        makeTrueToItsName(file);
         files.push_back(std::move(file));
     }
     return files;

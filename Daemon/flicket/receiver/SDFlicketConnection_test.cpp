@@ -299,9 +299,36 @@ TEST_F(Connection, OnlyKnownKeysWithValuesOfTheirTypeAreTaken) {
     connect().write(request("/Ask", asText(*plist::write(body, plist::Format::xml))));
 
     const Dictionary asked = transfer().resultsOf[2];
-    EXPECT_EQ(asked.at("Files"), (Array{Dictionary{{"FileName", "a"}}}));
+    EXPECT_EQ(asked.at("Files"), (Array{Dictionary{{"FileName", "a"}, {"FileIsDirectory", false}}}));
     for (const auto key : {"AutoAccept", "VerifiableIdentity", "BundleID", "FileIcon"})
         EXPECT_FALSE(asked.contains(key)) << key;
+}
+
+TEST_F(Connection, ATypeThatTheNameBeliesIsNotBelieved) {
+    const struct {
+        std::string name, told;
+        bool isFolder;
+        std::string taken;
+    } cases[] = {
+        {"a.jpg", "image.jpeg", false, "image.jpeg"},
+        {"a.jpg", "base.data", false, "base.data"},
+        {"a.sh", "image.jpeg", false, "text.shell-script"},
+        {"a.unknown", "image.jpeg", false, "base.data"},
+        {"a", "base.folder", true, "base.folder"},
+        {"a", "image.jpeg", false, "image.jpeg"},
+        {"a", "com.velmar.codeyard-item", false, "base.data"},
+        {"a.jpg", "image.jpeg", true, "base.folder"},
+        {"a", "com.example.own", false, "com.example.own"},
+    };
+    Array files;
+    for (const auto& c : cases)
+        files.push_back(Dictionary{{"FileName", c.name}, {"FileType", c.told}, {"FileIsDirectory", c.isFolder}});
+    Dictionary body = askFor({});
+    body["Files"] = files;
+    connect().write(message("/Ask", body));
+    const Array taken = transfer().resultsOf[2].get("Files", Array{});
+    for (std::size_t index = 0; index < std::size(cases); ++index)
+        EXPECT_EQ(taken.at(index).as<Dictionary>()->at("FileType"), cases[index].taken) << cases[index].name;
 }
 
 TEST_F(Connection, AnUploadNeedsRoomAndAWholeArchive) {
@@ -441,8 +468,10 @@ TEST_F(Connection, OnceTheModeIsOffOnlyWhatWasAcceptedGoesOn) {
 }
 
 TEST_F(Connection, AnnouncedItemsThatDidNotComeAreNamed) {
-    Dictionary body = askFor({"a.txt", "b.txt", "d"});
-    body["Files"].as<Array>()->push_back(Dictionary{{"FileName", "in"}, {"FileQuelbPath", "./d/in"}});
+    Dictionary body = askFor({"a.txt", "b.txt"});
+    for (const auto& [name, path, isFolder] : {std::tuple("d", "./d", true), std::tuple("in", "./d/in", false)})
+        body["Files"].as<Array>()->push_back(
+            Dictionary{{"FileName", name}, {"FileQuelbPath", path}, {"FileIsDirectory", isFolder}});
     connect().write(message("/Ask", body) + request("/Upload", archiveOf({{"a.txt", ""}, {"d/in", ""}})));
     accept();
     const auto leftOut = SFLeftOutItems::decode(transfer().resultsOf[9].get("LeftOut", Dictionary{}));
