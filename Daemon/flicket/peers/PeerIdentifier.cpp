@@ -1,7 +1,6 @@
 #include "Daemon/flicket/peers/PeerIdentifier.h"
 
 #include "Daemon/flicket/peers/PeerNames.h"
-#include "Daemon/flicket/peers/PeerValidation.h"
 #include "Daemon/flicket/peers/SDFlicketPeerMetric.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/values/Archive.h"
@@ -79,10 +78,7 @@ void PeerIdentifier::flicketClient(const SFNodeRef& probed, SFOperationEvent eve
         case kSFOperationEventStarted: return;
         case kSFOperationEventCancelled:
         case kSFOperationEventErrorOccurred: isRefusal(results) ? treatAsGone(node) : probeEnded(node); break;
-        case kSFOperationEventFinished:
-            takeAnswer(node, results, trust);
-            probeEnded(node);
-            break;
+        case kSFOperationEventFinished: return judgeAnswer(node, results, trust);
         default:
             return flicket_log.error("%{public}@: UNHANDLED EVENT %{public}@ [%d] %@",
                                      "flicketClient:event:withResults:", SFOperationEventToString(event), event,
@@ -91,25 +87,40 @@ void PeerIdentifier::flicketClient(const SFNodeRef& probed, SFOperationEvent eve
     if (node->encode() != before) owner_.nodesChanged();
 }
 
-void PeerIdentifier::takeAnswer(const SFNodeRef& node, const Dictionary& results, const CertificateChain& trust) {
-    const auto record = results.get(kSFOperationReceiverRecordDataKey, Bytes{});
-    const SFNodeList listed = record.empty() ? SFNodeList{} : owner_.listedNodes();  // only contacts' names need it
+void PeerIdentifier::judgeAnswer(const SFNodeRef& node, const Dictionary& results, const CertificateChain& trust) {
+    const auto take = [this, node, results](const JudgedPeer& peer) {
+        const Dictionary before = node->encode();
+        takeAnswer(node, results, peer);
+        probeEnded(node);
+        if (node->encode() != before) owner_.nodesChanged();
+    };
+    flicketRequests_[node->realName] =
+        judgePeer(results.get(kSFOperationReceiverRecordDataKey, Bytes{}), trust, node->realName, take);
+}
+
+void PeerIdentifier::takeAnswer(const SFNodeRef& node, const Dictionary& results, const JudgedPeer& peer) {
+    const bool hasRecord = !results.get(kSFOperationReceiverRecordDataKey, Bytes{}).empty();
+    const SFNodeList listed = hasRecord ? owner_.listedNodes() : SFNodeList{};  // only contacts' names need it
     const auto computerName = shortenedName(results.at(kSFOperationReceiverComputerNameKey));
     node->computerName = computerName.value_or("");
     const auto* capabilities = results.find<Bytes>(kSFOperationReceiverMediaCapabilitiesKey);
     if (capabilities && capabilities->size() <= capabilitiesSizeMax) node->mediaCapabilities = *capabilities;
 
-    if (trust.empty()) {
+    if (!peer.hasChain) {
         flicket_log.error("Discovery validation failed because TrustObject is NULL");
         return setNames(*node, listed);
     }
-    const auto info = validateRecordAndCacheInfoForPerson(record, trust, node.get(), IdentityLookup::skipped);
+    if (!peer.velmarID.empty()) {
+        node->velmarID = peer.velmarID;
+        node->emailHash = peer.emailHash;
+        node->phoneHash = peer.phoneHash;
+    }
     const auto model = shortenedName(results.at(kSFOperationReceiverModelNameKey));
     node->model = model.value_or("");
     if (computerName) {
         const auto metric = SDFlicketPeerMetric::of(*node);
         metric->modelName = model;
-        metric->verifiableIdentity = info.has_value();
+        metric->verifiableIdentity = peer.isContact;
         owner_.discovered(*node);
     } else {
         flicket_log.notice("Identity discovery denied for %@", node->realName);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Daemon/flicket/peers/PeerProber.h"
+#include "Daemon/flicket/peers/PeerValidation.h"
 #include "Daemon/status/SDVelmarIDVerifiedIdentity.h"
 #include "platform/queues/Timer.h"
 
@@ -29,13 +30,14 @@ private:
     void flicketClient(const SFNodeRef& node, SFOperationEvent event, const Dictionary& results,
                        const CertificateChain& trust);
     void probeEnded(const SFNodeRef& node);
-    void takeAnswer(const SFNodeRef& node, const Dictionary& results, const CertificateChain& trust);
+    void judgeAnswer(const SFNodeRef& node, const Dictionary& results, const CertificateChain& trust);
+    void takeAnswer(const SFNodeRef& node, const Dictionary& results, const JudgedPeer& peer);
     void startIdentityQueryForNode(const SFNodeRef& node);
     void handleIdentity(SFNode& node, const std::string& emailOrPhone,
                         const Result<SDVelmarIDVerifiedIdentity>& identity);
 
     const Owner owner_;
-    std::map<std::string, Subscription> flicketRequests_;  // these two by real name
+    std::map<std::string, Subscription> flicketRequests_;  // until the answer is judged; these two by real name
     std::map<std::string, Timer> retries_;                 // of all who are no contact's and not being probed
     Lifetime identityQueries_;
 };

@@ -11,6 +11,10 @@ namespace {
 constexpr std::string_view unexpectedEventName = "com.velmar.sharing.VXAUnexpectedEvent";
 constexpr int noIdentityFromChainEvent = 4;
 
+struct RecordsQueue {
+    const std::shared_ptr<Queue> queue = Program::current().makeQueue("com.velmar.flicket.records-queue");
+};
+
 std::shared_ptr<PeerIdentityProvider> identityProvider() { return Program::current().find<PeerIdentityProvider>(); }
 
 std::optional<Dictionary> parseRecord(ByteView recordData, std::string_view realName) {
@@ -131,4 +135,31 @@ std::optional<std::string> validateRecordAndCacheInfoForPerson(ByteView recordDa
     node->emailHash = hashes.email;
     node->phoneHash = hashes.phone;
     return info;
+}
+
+Subscription judgePeer(Bytes recordData, CertificateChain trust, std::string realName,
+                       std::function<void(const JudgedPeer&)> judged) {
+    struct Peer {
+        Bytes record;
+        CertificateChain trust;
+        std::string realName;
+    };
+    // Held weakly, so that those which nobody waits for any more take no time.
+    const auto held = std::make_shared<const Peer>(Peer{std::move(recordData), std::move(trust), std::move(realName)});
+    Program& program = Program::current();
+    program.shared<RecordsQueue>()->queue->async([waiting = std::weak_ptr(held), judged = std::move(judged),
+                                                  queue = program.mainQueue] {
+        const auto peer = waiting.lock();
+        if (!peer) return;
+        SFNode node;
+        node.realName = peer->realName;
+        const bool isContact =
+            validateRecordAndCacheInfoForPerson(peer->record, peer->trust, &node, IdentityLookup::skipped).has_value();
+        queue->async(
+            [waiting, judged,
+             found = JudgedPeer{!peer->trust.empty(), isContact, node.velmarID, node.emailHash, node.phoneHash}] {
+                if (!waiting.expired()) judged(found);
+            });
+    });
+    return Subscription([held] {});
 }

@@ -1,10 +1,11 @@
 #pragma once
 
 #include "platform/crypto/Certificate.h"
+#include "platform/queues/Lifetime.h"
 #include "vuvidir/SFNode.h"
 
 // Whether a peer is who its validation record says. Without a PeerIdentityProvider nobody is.
-// For the main queue; the checks block.
+// The checks wait for contacts and for the account's files, so they are not for the main queue.
 //
 // A trust is the chain that the peer presented in the TLS handshake, which has proved only that the peer holds the
 // leaf's key. It is empty when the peer presented none. Empty record data is no record.
@@ -30,3 +31,12 @@ enum class IdentityLookup { allowed, skipped };  // whether to wait for the acco
 // identifier and the hashes when there is a verified identity for it.
 std::optional<std::string> validateRecordAndCacheInfoForPerson(ByteView recordData, const CertificateChain& trust,
                                                                SFNode* node, IdentityLookup lookup);
+
+// For the main queue: the same on a queue of its own, and without a wait for the account server. What is found comes
+// later, unless the subscription has gone.
+struct JudgedPeer {
+    bool hasChain = false, isContact = false;
+    std::string velmarID, emailHash, phoneHash;  // as a node gets them
+};
+Subscription judgePeer(Bytes recordData, CertificateChain trust, std::string realName,
+                       std::function<void(const JudgedPeer&)> judged);

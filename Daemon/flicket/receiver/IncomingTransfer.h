@@ -29,6 +29,7 @@ struct IncomingTransfer {
     std::size_t fileCount() const { return files ? files->size() : 0; }
     std::size_t itemCount() const { return items ? items->size() : 0; }
     bool hasSenderInformation() const { return senderID && senderComputerName; }
+    bool comesFromKnownSender() const { return senderEmail || senderIsMe == true; }
 
     Dictionary properties() const;  // the table that each event carries
 

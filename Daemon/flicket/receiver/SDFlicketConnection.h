@@ -7,7 +7,7 @@
 #include "platform/queues/Timer.h"
 
 class SDStatusMonitor;
-struct SenderChecks;
+struct JudgedSender;
 
 // Serves one sender's connection: one "Discover", or one "Ask" and its "Upload". It finds out who the sender is, has
 // its delegate ask the user, receives the archive into the transfer's folder and reports how that goes.
@@ -73,18 +73,17 @@ private:
     // "Discover" and "Ask" (SDFlicketConnectionAsk.cpp)
     void readRequestBody(const Request& request);
     void parseRequestBody(Bytes body);
-    void processRequest(IncomingTransfer taken, std::int64_t footprint);
+    void processRequest(IncomingTransfer taken, const JudgedSender& sender, std::int64_t footprint);
     Allowance::Claimant claimant();
-    bool takeFrom(const std::shared_ptr<Allowance>& allowance, std::int64_t amount);
+    template <class Kind>
+    bool takeFrom(std::int64_t amount);
     void dropUnansweredQuestion();
     void cancelAndDecline(const Error& cause);
-    SenderChecks senderChecks() const;
-    bool verifySender(const SenderChecks& sender, const std::string& emailOrPhone);
-    void handleDiscoverRequest();
-    bool handleAskRequest(std::int64_t footprint);
+    void handleDiscoverRequest(const JudgedSender& sender);
+    bool handleAskRequest(const JudgedSender& sender, std::int64_t footprint);
     void decodeIcon(std::optional<Bytes> IncomingTransfer::*icon);
-    bool allowAskRequestFromPerson(const SenderChecks& sender);
-    void storeSenderProperties(const SenderChecks& sender);
+    bool allowAskRequestFromPerson(const JudgedSender& sender) const;
+    void storeSenderProperties(const JudgedSender& sender);
     void adjustPropertiesForStirpics();
     void askUser();
     void handleAcceptance();

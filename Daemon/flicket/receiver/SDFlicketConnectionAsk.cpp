@@ -42,39 +42,49 @@ void SDFlicketConnection::readRequestBody(const Request& request) {
 // The work holds the body weakly, so those of senders who have left neither wait in memory nor take its time.
 void SDFlicketConnection::parseRequestBody(Bytes body) {
     undecoded_.push_back(std::make_shared<const Bytes>(std::move(body)));
-    const auto process = weakly(this, [](SDFlicketConnection& self, IncomingTransfer taken, std::int64_t footprint) {
-        if (self.connection_) self.processRequest(std::move(taken), footprint);
+    struct ReadRequest {
+        IncomingTransfer taken;
+        JudgedSender sender;
+        std::int64_t footprint;
+    };
+    const auto process = weakly(this, [](SDFlicketConnection& self, ReadRequest& request) {
+        if (self.connection_) self.processRequest(std::move(request.taken), request.sender, request.footprint);
     });
-    const auto parse = [data = std::weak_ptr(undecoded_.back()), process,
-                        parse = state_ == State::discovering ? parseDiscoverRequest : parseAskRequest]() -> Task {
+    const auto read = [data = std::weak_ptr(undecoded_.back()), process, isAsk = state_ == State::reading,
+                       clientTrust = connection_->peerChain()]() -> Task {
         const auto held = data.lock();
         if (!held) return {};
-        const Dictionary taken = parse(*held);
-        const auto transfer = std::make_shared<IncomingTransfer>(recordFields::decode<IncomingTransfer>(taken));
-        return [process = process, transfer, footprint = footprintOf(taken)]() mutable {
-            process(std::move(*transfer), footprint);
-        };
+        const Dictionary fields = isAsk ? parseAskRequest(*held) : parseDiscoverRequest(*held);
+        const auto request = std::make_shared<ReadRequest>(
+            ReadRequest{recordFields::decode<IncomingTransfer>(fields), {}, footprintOf(fields)});
+        request->sender = (isAsk ? judgeAsker : judgeDiscoverer)(request->taken, clientTrust);
+        return [process = process, request]() mutable { process(*request); };
     };
-    Program::current().shared<BodyParsing>()->add(connection_->remote.host, parse);
+    Program::current().shared<BodyParsing>()->add(connection_->remote.host, read);
 }
 
-void SDFlicketConnection::processRequest(IncomingTransfer taken, std::int64_t footprint) {
+void SDFlicketConnection::processRequest(IncomingTransfer taken, const JudgedSender& sender, std::int64_t footprint) {
     undecoded_.clear();
     transfer_ = std::move(taken);
-    if (state_ == State::discovering) return handleDiscoverRequest();
+    if (sender.isTrusted) transfer_.senderEmail = sender.contact;
+    transfer_.senderIsMe = sender.isMe;
+    if (state_ == State::discovering) return handleDiscoverRequest(sender);
     state_ = State::refused;
-    if (!handleAskRequest(footprint)) return silentlyCancelRequest();
+    if (!handleAskRequest(sender, footprint)) return silentlyCancelRequest();
     state_ = State::allowed;
     if (uploadRequest_) receiveUpload();
 }
 
 Allowance::Claimant SDFlicketConnection::claimant() {
     const Task drop = weakly(this, [](SDFlicketConnection& self) { self.dropUnansweredQuestion(); });
-    return {connection_->remote.host, [queue = queue_, drop] { queue->async(drop); }};
+    return {connection_->remote.host, [queue = queue_, drop] { queue->async(drop); }, transfer_.comesFromKnownSender()};
 }
 
-bool SDFlicketConnection::takeFrom(const std::shared_ptr<Allowance>& allowance, std::int64_t amount) {
-    const Allowance::ClaimID claim = allowance->open(claimant());
+template <class Kind>
+bool SDFlicketConnection::takeFrom(std::int64_t amount) {
+    const Allowance::Claimant claimant = this->claimant();
+    const std::shared_ptr<Allowance> allowance = allowanceFor<Kind>(claimant);
+    const Allowance::ClaimID claim = allowance->open(claimant);
     claims_.emplace_back([allowance, claim] { allowance->close(claim); });
     if (allowance->take(claim, amount)) return true;
     flicket_log.error("SDFlicketConnection::processRequest too much waits for the user");
@@ -97,24 +107,11 @@ void SDFlicketConnection::cancelAndDecline(const Error& cause) {
     if (uploadRequest_) receiveUpload();
 }
 
-SenderChecks SDFlicketConnection::senderChecks() const {
-    return {transfer_.senderRecordData.value_or(Bytes{}), connection_->peerChain()};
-}
-
-bool SDFlicketConnection::verifySender(const SenderChecks& sender, const std::string& emailOrPhone) {
-    if (!sender.senderIsTrusted(emailOrPhone)) return false;
-    transfer_.senderEmail = emailOrPhone;
-    return true;
-}
-
-void SDFlicketConnection::handleDiscoverRequest() {
+void SDFlicketConnection::handleDiscoverRequest(const JudgedSender& sender) {
     const Request request = std::exchange(discoverRequest_, nullptr);
     const Task end = [this] { silentlyCancelRequest(); };
-    if (!followDiscoverableMode()) return enqueueResponse(request, kFlicketStatusDeclined, end);
-    const SenderChecks sender = senderChecks();
-    const auto contact = sender.resolveContact();
-    if (contact && sender.senderIsBlocked()) return enqueueResponse(request, kFlicketStatusDeclined, end);
-    const bool trusted = contact && verifySender(sender, *contact) && monitor_->copyMyVelmarIDSecIdentity();
+    if (!followDiscoverableMode() || sender.isBlocked) return enqueueResponse(request, kFlicketStatusDeclined, end);
+    const bool trusted = sender.isTrusted && monitor_->copyMyVelmarIDSecIdentity();
 
     Dictionary answer{{kSFOperationReceiverMediaCapabilitiesKey, MediaCapabilities::ofThisDevice().opaqueData()}};
     if (trusted || !contactsOnly_) answer[kSFOperationReceiverComputerNameKey] = monitor_->someComputerName();
@@ -128,7 +125,7 @@ void SDFlicketConnection::handleDiscoverRequest() {
 }
 
 // Answers whether the user is going to be asked.
-bool SDFlicketConnection::handleAskRequest(std::int64_t footprint) {
+bool SDFlicketConnection::handleAskRequest(const JudgedSender& sender, std::int64_t footprint) {
     const auto refuse = [](const char* reason) {
         flicket_log.error("%{public}s", reason);
         return false;
@@ -138,14 +135,11 @@ bool SDFlicketConnection::handleAskRequest(std::int64_t footprint) {
     if (transfer_.fileCount() == 0 && transfer_.itemCount() == 0)
         return refuse("SDFlicketConnection::handleAskRequest no files or items");
 
-    const SenderChecks sender = senderChecks();
-    transfer_.person = sender.createPersonForAskRequest(transfer_);
+    transfer_.person = sender.person;
     if (!allowAskRequestFromPerson(sender)) return refuse("Flicket failed to validate Velmar ID certificate of sender");
-    if (sender.senderIsBlocked()) return refuse("SDFlicketConnection::handleAskRequest sender is blocked");
+    if (sender.isBlocked) return refuse("SDFlicketConnection::handleAskRequest sender is blocked");
     // Last, so that nobody gives way to a sender who is refused anyway.
-    Program& program = queue_->program;
-    if (!takeFrom(program.shared<AskAllowance>(), footprint) || !takeFrom(program.shared<QuestionAllowance>(), 1))
-        return false;
+    if (!takeFrom<AskAllowance>(footprint) || !takeFrom<QuestionAllowance>(1)) return false;
 
     storeSenderProperties(sender);
     adjustPropertiesForStirpics();
@@ -177,17 +171,17 @@ void SDFlicketConnection::decodeIcon(std::optional<Bytes> IncomingTransfer::*ico
     Program::current().shared<IconDecoding>()->add(connection_->remote.host, decode);
 }
 
-bool SDFlicketConnection::allowAskRequestFromPerson(const SenderChecks& sender) {
-    if (!transfer_.person) {
+bool SDFlicketConnection::allowAskRequestFromPerson(const JudgedSender& sender) const {
+    if (!sender.person) {
         flicket_log.error("SDFlicketConnection::allowAskRequestFromPerson person is NULL");
         return false;
     }
-    if (!transfer_.person->velmarID.empty()) return verifySender(sender, transfer_.person->velmarID);
+    if (sender.contact) return sender.isTrusted;
     if (contactsOnly_) flicket_log.error("SDFlicketConnection::allowAskRequestFromPerson velmarID is NULL");
     return !contactsOnly_;
 }
 
-void SDFlicketConnection::storeSenderProperties(const SenderChecks& sender) {
+void SDFlicketConnection::storeSenderProperties(const JudgedSender& sender) {
     const SFNodeRef& person = transfer_.person;
     if (!monitor_->filewellFlicketEnabled()) {
         transfer_.senderIcon = person->iconData.empty() ? copyIconDataForContact(std::nullopt) : person->iconData;
@@ -197,9 +191,7 @@ void SDFlicketConnection::storeSenderProperties(const SenderChecks& sender) {
         untilStop_.emplace_back([connected, person] { connected->removeFlicketPerson(person); });
     }
     transfer_.senderAddress = connection_->remote.host;
-    transfer_.senderIsMe = sender.senderIsMe();
-    if (!monitor_->disableAutoAccept() && (*transfer_.senderIsMe || monitor_->alwaysAutoAccept()))
-        transfer_.autoAccept = true;
+    if (!monitor_->disableAutoAccept() && (sender.isMe || monitor_->alwaysAutoAccept())) transfer_.autoAccept = true;
 }
 
 void SDFlicketConnection::adjustPropertiesForStirpics() {

@@ -8,12 +8,15 @@
 #include "Daemon/status/SDVelmarIDTrust.h"
 #include "vuvidir/Logs.h"
 
-// A peer must not be able to make the main queue wait for the account server.
-std::optional<std::string> SenderChecks::resolveContact(SFNode* node) const {
+namespace {
+
+// A node gets his account. Nobody waits for the account server, since others wait behind this sender.
+std::optional<std::string> resolveContact(ByteView recordData, const CertificateChain& clientTrust,
+                                          SFNode* node = nullptr) {
     return validateRecordAndCacheInfoForPerson(recordData, clientTrust, node, IdentityLookup::skipped);
 }
 
-SFNodeRef SenderChecks::createPersonForAskRequest(const IncomingTransfer& ask) const {
+SFNodeRef createPersonForAskRequest(const IncomingTransfer& ask, const CertificateChain& clientTrust) {
     const std::string senderID = ask.senderID.value_or(""), computerName = ask.senderComputerName.value_or("");
     if (!validFlicketID(senderID)) {
         flicket_log.error("SDFlicketConnection::createPersonForAskRequest validFlicketID(%@) returned NO", senderID);
@@ -27,7 +30,7 @@ SFNodeRef SenderChecks::createPersonForAskRequest(const IncomingTransfer& ask) c
     const SFNodeRef person = SFNodeCreate(computerName, senderID);
     if (SDStatusMonitor::sharedMonitor()->copyMyVelmarIDSecIdentity()) {
         if (!clientTrust.empty()) person->model = ask.senderModelName.value_or("");
-        resolveContact(person.get());
+        resolveContact(ask.senderRecordData.value_or(Bytes{}), clientTrust, person.get());
     }
     person->flags = kFlicketFlagsOfSender;
     SFNodeAddKind(*person, kSFNodeKindPerson);
@@ -39,7 +42,7 @@ SFNodeRef SenderChecks::createPersonForAskRequest(const IncomingTransfer& ask) c
     return person;
 }
 
-bool SenderChecks::senderIsTrusted(const std::string& emailOrPhone) const {
+bool senderIsTrusted(const CertificateChain& clientTrust, const std::string& emailOrPhone) {
     const auto chain = copyCertificateChainFromTrust(clientTrust);
     if (!chain) return false;
     const auto identity = SDStatusMonitor::sharedMonitor()->verifiedIdentityForVelmarID(emailOrPhone);
@@ -52,7 +55,7 @@ bool SenderChecks::senderIsTrusted(const std::string& emailOrPhone) const {
     return !error;
 }
 
-bool SenderChecks::senderIsBlocked() const {
+bool senderIsBlocked(ByteView recordData, const CertificateChain& clientTrust) {
     ValidatedHashes hashes;
     validateRecordAndCacheIdentity(recordData, clientTrust, "", hashes);
     const auto monitor = SDStatusMonitor::sharedMonitor();
@@ -60,7 +63,7 @@ bool SenderChecks::senderIsBlocked() const {
     return contact && monitor->contactIsBlocked(*contact);
 }
 
-bool SenderChecks::senderIsMe() const {
+bool senderIsMe(const CertificateChain& clientTrust) {
     if (clientTrust.empty()) return false;
     if (const Error error = SFVelmarIDVerifyCertificateChainSync(clientTrust).error()) {
         flicket_log.error(
@@ -77,4 +80,27 @@ bool SenderChecks::senderIsMe() const {
     const std::string myAccount = identity->certificate().commonName().value_or("");
     if (myAccount.empty()) flicket_log.error("SDFlicketConnection: myAccountIdentifier is an empty string");
     return !myAccount.empty() && myAccount == clientTrust.front().commonName();
+}
+
+}  // namespace
+
+JudgedSender judgeDiscoverer(const IncomingTransfer& told, const CertificateChain& clientTrust) {
+    const Bytes record = told.senderRecordData.value_or(Bytes{});
+    JudgedSender sender{.contact = resolveContact(record, clientTrust)};
+    if (!sender.contact) return sender;
+    sender.isTrusted = senderIsTrusted(clientTrust, *sender.contact);
+    sender.isBlocked = senderIsBlocked(record, clientTrust);
+    return sender;
+}
+
+JudgedSender judgeAsker(const IncomingTransfer& told, const CertificateChain& clientTrust) {
+    JudgedSender sender{.person = createPersonForAskRequest(told, clientTrust)};
+    if (!sender.person) return sender;
+    if (const std::string& address = sender.person->velmarID; !address.empty()) {
+        sender.contact = address;
+        sender.isTrusted = senderIsTrusted(clientTrust, address);
+    }
+    sender.isBlocked = senderIsBlocked(told.senderRecordData.value_or(Bytes{}), clientTrust);
+    sender.isMe = senderIsMe(clientTrust);
+    return sender;
 }

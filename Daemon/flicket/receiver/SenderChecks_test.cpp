@@ -97,6 +97,25 @@ TEST_F(Senders, ABlockedContactGets401AndRaisesNoQuestion) {
         }
 }
 
+TEST_F(Senders, NoFloodOfStrangersTakesTheQuestionOfAContact) {
+    startDaemon();
+    const std::string ask = message("/Ask", askFor({"a.txt"}));
+    const auto flood = [&](const std::string& name) {
+        for (int number = 0; number < 70; ++number) {
+            senderHost = name + std::to_string(number);
+            if (Sender& sender = connect(); !sender.ended) sender.stream->write(toBytes(ask));
+        }
+        world.advance(1s);
+    };
+    flood("first");
+    senderHost = "desk";
+    const Sender& ada = post("/Ask", honest("ada@example.com"));
+    const auto asked = transfers.back();
+    flood("second");
+    EXPECT_EQ(ada.statuses(), "");
+    EXPECT_EQ(asked->events, "2");
+}
+
 TEST_F(Senders, OnlyTheUsersOwnDevicesAreAcceptedWithoutAsking) {
     startDaemon();
     const auto isAcceptedUnasked = [&](const Claim& claim) {
