@@ -24,10 +24,7 @@ void AvahiDiscovery::sayGoodbye() {
 Result<std::unique_ptr<Publication>> AvahiDiscovery::publish(const ServiceInstance& service, std::uint16_t port,
                                                              const TxtRecord& txt, unsigned interface,
                                                              Handler<Error> handler) {
-    auto publication =
-        std::make_unique<AvahiPublication>(TRY(responder()), service, port, txt, interface, std::move(handler));
-    TRY(publication->start());
-    return publication;
+    return publishWithAvahi(TRY(responder()), service, port, txt, interface, std::move(handler));
 }
 
 Result<Subscription> AvahiDiscovery::browse(const std::string& type, const std::string& domain, unsigned interface,

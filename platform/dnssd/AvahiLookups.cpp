@@ -8,7 +8,6 @@
 
 #include "platform/dnssd/LocalQuery.h"
 #include "platform/dnssd/Operation.h"
-#include "platform/queues/Program.h"
 #include "platform/values/Text.h"
 
 using namespace discovery;
@@ -273,20 +272,6 @@ private:
     AvahiSDomainBrowser* browser_ = nullptr;
 };
 
-Result<void> checkNames(const ServiceInstance& service) {
-    char fullName[AVAHI_DOMAIN_NAME_MAX];
-    const char* name = service.name.empty() ? nullptr : service.name.c_str();
-    const int problem =
-        avahi_service_name_join(fullName, sizeof fullName, name, service.type.c_str(), service.domain.c_str());
-    return problem < 0 ? errorFromAvahi(problem) : Error{};
-}
-
-// Avahi holds its lock for long where a thousand services are announced. So lookups begin and end on a queue that may
-// wait for it, and their callers do not.
-struct LookupQueue {
-    const std::shared_ptr<Queue> queue = Program::current().makeQueue("discovery.lookups");
-};
-
 template <class Lookup, class Event>
 Result<Subscription> begin(const std::shared_ptr<AvahiResponder>& responder, const ServiceInstance& service,
                            unsigned interface, ServiceDiscovery::Handler<Event> handler) {
@@ -297,7 +282,7 @@ Result<Subscription> begin(const std::shared_ptr<AvahiResponder>& responder, con
         if (const auto present = heard.lock()) (*present)(event);
     };
     auto lookup = std::make_shared<Lookup>(responder, report);
-    const auto queue = Program::current().shared<LookupQueue>()->queue;
+    const auto queue = avahiQueue();
     queue->async([lookup, responder, service, interface] {
         std::lock_guard lock(*responder);
         const Result<void> started =

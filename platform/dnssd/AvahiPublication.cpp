@@ -3,82 +3,136 @@
 #include <avahi-common/error.h>
 #include <avahi-core/publish.h>
 
+#include "platform/dnssd/AvahiHostRecords.h"
+#include "platform/dnssd/Operation.h"
+
 namespace {
 
 constexpr std::size_t txtItemSizeMax = 255;
 
-using StringList = std::unique_ptr<AvahiStringList, decltype(&avahi_string_list_free)>;
+using StringList = std::shared_ptr<AvahiStringList>;
 
 Result<StringList> toStringList(const TxtRecord& txt) {
-    StringList list(nullptr, avahi_string_list_free);
+    AvahiStringList* list = nullptr;
     for (const auto& [key, value] : txt) {
         const std::string item = key + '=' + value;
-        if (item.size() > txtItemSizeMax) return errorFromAvahi(AVAHI_ERR_INVALID_RECORD);
-        list.reset(avahi_string_list_add_arbitrary(list.release(), asBytes(item).data(), item.size()));
+        if (item.size() > txtItemSizeMax) {
+            avahi_string_list_free(list);
+            return errorFromAvahi(AVAHI_ERR_INVALID_RECORD);
+        }
+        list = avahi_string_list_add_arbitrary(list, asBytes(item).data(), item.size());
     }
-    return list;
+    return StringList(list, avahi_string_list_free);
 }
+
+// Lives on Avahi's queue.
+class Announcement {
+public:
+    Announcement(std::shared_ptr<AvahiResponder> responder, ServiceInstance service, std::uint16_t port,
+                 unsigned interface, ServiceDiscovery::Handler<Error> handler)
+        : responder_(std::move(responder)),
+          service_(std::move(service)),
+          port_(port),
+          interface_(avahiInterface(interface)),
+          outlet_(std::move(handler)),
+          host_(*responder_, interface_) {}
+
+    ~Announcement() {
+        std::lock_guard lock(*responder_);
+        host_.withdraw();
+        if (group_ && responder_->server()) avahi_s_entry_group_free(group_);
+    }
+
+    void start(const StringList& txt) {
+        std::lock_guard lock(*responder_);
+        if (const Error error = announce(txt).error()) fail(error);
+    }
+
+    void setTxt(const StringList& txt) {
+        std::lock_guard lock(*responder_);
+        if (!failed_ && responder_->server() &&
+            avahi_server_update_service_txt_strlst(responder_->server(), group_, interface_, AVAHI_PROTO_UNSPEC, {},
+                                                   service_.name.c_str(), service_.type.c_str(),
+                                                   service_.domain.c_str(), txt.get()) < 0)
+            fail(responder_->lastError());
+    }
+
+private:
+    Result<void> announce(const StringList& txt) {
+        const auto stateChanged = [](AvahiServer* server, AvahiSEntryGroup*, AvahiEntryGroupState state,
+                                     void* context) {
+            auto& self = *static_cast<Announcement*>(context);
+            if (state == AVAHI_ENTRY_GROUP_ESTABLISHED) self.outlet_.send({});
+            if (state == AVAHI_ENTRY_GROUP_COLLISION) self.fail(errorFromAvahi(AVAHI_ERR_COLLISION));
+            if (state == AVAHI_ENTRY_GROUP_FAILURE) self.fail(errorFromAvahi(avahi_server_errno(server)));
+        };
+        if (responder_->server()) group_ = avahi_s_entry_group_new(responder_->server(), stateChanged, this);
+        if (!group_) return responder_->lastError();
+        TRY(host_.publish());
+        if (avahi_server_add_service_strlst(responder_->server(), group_, interface_, AVAHI_PROTO_UNSPEC, {},
+                                            service_.name.c_str(), service_.type.c_str(), service_.domain.c_str(),
+                                            host_.name.c_str(), port_, txt.get()) < 0 ||
+            avahi_s_entry_group_commit(group_) < 0)
+            return responder_->lastError();
+        return {};
+    }
+
+    void fail(const Error& error) {
+        host_.withdraw();
+        if (!std::exchange(failed_, true)) outlet_.send(error);
+    }
+
+    const std::shared_ptr<AvahiResponder> responder_;
+    const ServiceInstance service_;
+    const std::uint16_t port_;
+    const int interface_;
+    const discovery::Outlet<Error> outlet_;
+    AvahiHostRecords host_;
+    AvahiSEntryGroup* group_ = nullptr;
+    bool failed_ = false;
+};
+
+// The caller's end of it.
+class AvahiPublication final : public Publication {
+public:
+    AvahiPublication(std::shared_ptr<AvahiResponder> responder, const ServiceInstance& service, std::uint16_t port,
+                     const TxtRecord& txt, const StringList& list, unsigned interface,
+                     ServiceDiscovery::Handler<Error> handler)
+        : handler_(std::make_shared<const ServiceDiscovery::Handler<Error>>(std::move(handler))), txt_(txt) {
+        // The announcement may outlive its end for a moment.
+        const auto report = [heard = std::weak_ptr(handler_)](const Error& error) {
+            if (const auto present = heard.lock()) (*present)(error);
+        };
+        announcement_ = std::make_shared<Announcement>(std::move(responder), service, port, interface, report);
+        queue_->async([announcement = announcement_, list] { announcement->start(list); });
+    }
+
+    ~AvahiPublication() override {
+        queue_->async([ended = std::move(announcement_)] {});
+    }
+
+    Result<void> setTxtRecord(const TxtRecord& txt) override {
+        const StringList list = TRY(toStringList(txt));
+        if (std::exchange(txt_, txt) != txt)
+            queue_->async([announcement = announcement_, list] { announcement->setTxt(list); });
+        return {};
+    }
+
+private:
+    const std::shared_ptr<Queue> queue_ = avahiQueue();
+    const std::shared_ptr<const ServiceDiscovery::Handler<Error>> handler_;
+    TxtRecord txt_;
+    std::shared_ptr<Announcement> announcement_;
+};
 
 }  // namespace
 
-AvahiPublication::AvahiPublication(std::shared_ptr<AvahiResponder> responder, ServiceInstance service,
-                                   std::uint16_t port, TxtRecord txt, unsigned interface,
-                                   ServiceDiscovery::Handler<Error> handler)
-    : responder_(std::move(responder)),
-      service_(std::move(service)),
-      port_(port),
-      interface_(avahiInterface(interface)),
-      outlet_(std::move(handler)),
-      host_(*responder_, interface_),
-      txt_(std::move(txt)) {}
-
-AvahiPublication::~AvahiPublication() {
-    std::lock_guard lock(*responder_);
-    host_.withdraw();
-    if (group_ && responder_->server()) avahi_s_entry_group_free(group_);
-}
-
-Result<void> AvahiPublication::start() {
-    const auto stateChanged = [](AvahiServer* server, AvahiSEntryGroup*, AvahiEntryGroupState state, void* context) {
-        auto& self = *static_cast<AvahiPublication*>(context);
-        if (state == AVAHI_ENTRY_GROUP_ESTABLISHED) self.outlet_.send({});
-        if (state == AVAHI_ENTRY_GROUP_COLLISION) self.fail(errorFromAvahi(AVAHI_ERR_COLLISION));
-        if (state == AVAHI_ENTRY_GROUP_FAILURE) self.fail(errorFromAvahi(avahi_server_errno(server)));
-    };
-    std::lock_guard lock(*responder_);
-    if (responder_->server()) group_ = avahi_s_entry_group_new(responder_->server(), stateChanged, this);
-    if (!group_) return responder_->lastError();
-
-    TRY(host_.publish());
-    const Result<void> announced = announce();
-    if (announced.error().code != discoveryError::nameConflict) return announced;
-    fail(announced.error());  // with a service of this very program: told like any other conflict
-    return {};
-}
-
-Result<void> AvahiPublication::announce() {
-    const StringList txt = TRY(toStringList(txt_));
-    if (avahi_server_add_service_strlst(responder_->server(), group_, interface_, AVAHI_PROTO_UNSPEC, {},
-                                        service_.name.c_str(), service_.type.c_str(), service_.domain.c_str(),
-                                        host_.name.c_str(), port_, txt.get()) < 0 ||
-        avahi_s_entry_group_commit(group_) < 0)
-        return responder_->lastError();
-    return {};
-}
-
-Result<void> AvahiPublication::setTxtRecord(const TxtRecord& txt) {
+Result<std::unique_ptr<Publication>> publishWithAvahi(std::shared_ptr<AvahiResponder> responder,
+                                                      const ServiceInstance& service, std::uint16_t port,
+                                                      const TxtRecord& txt, unsigned interface,
+                                                      ServiceDiscovery::Handler<Error> handler) {
+    TRY(checkNames(service));
     const StringList list = TRY(toStringList(txt));
-    std::lock_guard lock(*responder_);
-    if (std::exchange(txt_, txt) == txt || failed_) return {};
-    if (!responder_->server() ||
-        avahi_server_update_service_txt_strlst(responder_->server(), group_, interface_, AVAHI_PROTO_UNSPEC, {},
-                                               service_.name.c_str(), service_.type.c_str(), service_.domain.c_str(),
-                                               list.get()) < 0)
-        return responder_->lastError();
-    return {};
-}
-
-void AvahiPublication::fail(const Error& error) {
-    host_.withdraw();
-    if (!std::exchange(failed_, true)) outlet_.send(error);
+    return std::make_unique<AvahiPublication>(std::move(responder), service, port, txt, list, interface,
+                                              std::move(handler));
 }

@@ -1,5 +1,6 @@
 #include "platform/dnssd/AvahiResponder.h"
 
+#include <avahi-common/domain.h>
 #include <avahi-common/error.h>
 #include <avahi-common/thread-watch.h>
 #include <avahi-core/core.h>
@@ -7,6 +8,15 @@
 #include <net/if.h>
 
 #include "platform/dnssd/AvahiScreen.h"
+#include "platform/queues/Program.h"
+
+namespace {
+struct AvahiQueue {
+    const std::shared_ptr<Queue> queue = Program::current().makeQueue("discovery");
+};
+}  // namespace
+
+std::shared_ptr<Queue> avahiQueue() { return Program::current().shared<AvahiQueue>()->queue; }
 
 Error errorFromAvahi(int code) {
     using namespace discoveryError;
@@ -25,6 +35,14 @@ Error errorFromAvahi(int code) {
 int avahiInterface(unsigned interface) {
     if (interface == allInterfaces) return AVAHI_IF_UNSPEC;
     return static_cast<int>(interface == localOnlyInterface ? if_nametoindex("lo") : interface);
+}
+
+Result<void> checkNames(const ServiceInstance& service) {
+    char fullName[AVAHI_DOMAIN_NAME_MAX];
+    const char* name = service.name.empty() ? nullptr : service.name.c_str();
+    const int problem =
+        avahi_service_name_join(fullName, sizeof fullName, name, service.type.c_str(), service.domain.c_str());
+    return problem < 0 ? errorFromAvahi(problem) : Error{};
 }
 
 Result<void> AvahiResponder::start() {

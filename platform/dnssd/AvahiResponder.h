@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "platform/dnssd/ServiceDiscovery.h"
+#include "platform/queues/Queue.h"
 
 struct AvahiPoll;
 struct AvahiServer;
@@ -35,5 +36,10 @@ private:
     AvahiServer* server_ = nullptr;
 };
 
+// Avahi holds its lock for long where a thousand services are announced. So operations begin and end on this queue,
+// which may wait for it, and their callers do not.
+std::shared_ptr<Queue> avahiQueue();
+
 Error errorFromAvahi(int code);
 int avahiInterface(unsigned interface);
+Result<void> checkNames(const ServiceInstance& service);  // whether records can hold them; the name may be empty
