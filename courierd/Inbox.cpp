@@ -93,6 +93,7 @@ ether::Spool::Load Inbox::loadOf(const Lane& lane) const {
 }
 
 void Inbox::proceed() {
+    if (spool_.isRecovering()) return;  // a lane is full of nothing then, and all begins again afterwards
     const auto isHalfEmpty = [this](const Lane& lane) {
         const ether::Spool::Load load = loadOf(lane);
         return load.letters <= qdn::backlogLettersMax / 2 && load.bytes <= qdn::backlogBytesMax / 2;

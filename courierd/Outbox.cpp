@@ -1,5 +1,7 @@
 #include "courierd/Outbox.h"
 
+#include <cmath>
+
 #include "platform/ether/CourierMessages.h"
 #include "platform/qdn/QDNMessage.h"
 #include "platform/queues/Device.h"
@@ -164,6 +166,7 @@ void Outbox::heard(const ether::Frame& frame) {
         unsettled_.push_back(report->key);
         if (!settling_.armed()) settling_.arm(tidyingDelay);
     } else if (const auto clock = frame.as<messages::Clock>()) {
+        forgetClockIfOursWasSet();
         const double ahead = clock->time.secondsSince(mailroom_.now());
         clockAheadSeconds_ = std::max(ahead, clockAheadSeconds_.value_or(ahead));
     } else if (const auto resumed = frame.as<messages::Resumed>()) {
@@ -202,11 +205,19 @@ void Outbox::proceed() {
     }
 }
 
+void Outbox::forgetClockIfOursWasSet() {
+    constexpr double noticedSeconds = 0.5;
+    const double upSince =
+        mailroom_.now().since1970 - toSeconds(mailroom_.context.queue->engine.now().time_since_epoch());
+    if (std::abs(upSince - std::exchange(upSince_, upSince)) > noticedSeconds) clockAheadSeconds_.reset();
+}
+
 void Outbox::submit(const Letter& letter) {
     std::optional<Bytes> payload = spool_.payloadOf(letter);
     if (!payload) return;
     const Date now = mailroom_.now();
     messages::Submit submitted{letter, letter.deadline->secondsSince(now), std::move(*payload)};
+    forgetClockIfOursWasSet();
     if (clockAheadSeconds_) submitted.sent = now.plusSeconds(*clockAheadSeconds_);
     neighbourhood_.send(submitted);
 }

@@ -28,6 +28,7 @@ private:
     void heard(const ether::Frame& frame);
     void lost();
     void submit(const ether::Letter& letter);
+    void forgetClockIfOursWasSet();
     void expire();
     void settle();
     const ether::Letter* find(const std::string& key) const;
@@ -43,6 +44,7 @@ private:
     std::int64_t neverSubmittedAbove_;
     std::set<std::string> known_;              // to the neighbourhood, from an earlier line
     std::optional<double> clockAheadSeconds_;  // etherd's, of ours: at least so much
+    double upSince_ = 0;                       // the date at which the other clock began; it moves when ours is set
     bool awaitsReading_ = false;
     std::vector<std::string> unsettled_;
     Timer expiry_, settling_;

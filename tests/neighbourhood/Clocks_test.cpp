@@ -1,0 +1,20 @@
+#include <gtest/gtest.h>
+
+#include "tests/neighbourhood/TestCorrespondent.h"
+#include "tests/neighbourhood/TestNeighbourhood.h"
+
+namespace {
+
+TEST(Clocks, MessagesGoInTimeWhenTheirDevicesClockIsSet) {
+    TestNeighbourhood hood;
+    TestDevice &phone = hood.addDevice("Phone", {.account = "ann"}), &desk = hood.addDevice("Desk", {.account = "ann"});
+    TestCorrespondent sender(phone), receiver(desk);
+    for (const double ahead : {0, 3600, 0, -3600, 0}) {
+        SCOPED_TRACE(ahead);
+        phone.clock.setAhead(ahead);
+        ASSERT_TRUE(sender.send("text", {sender.destinationOf(desk)}, {{QDNSendMessageOptionTimeoutKey, 60.0}}));
+        EXPECT_EQ(sender.take(TestCorrespondent::Event::Kind::report), std::vector<std::string>{"sent"});
+    }
+}
+
+}  // namespace
