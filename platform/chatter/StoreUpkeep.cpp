@@ -34,7 +34,7 @@ void StoreUpkeep::start(Task ready) {
     observations_.push_back(NotifyName(oldMessagesDeletedName).observe(queue, [this] { hub_.chats.reload(); }));
     observations_.push_back(jobs::Activity::registerActivity(dailyJobName, queue, wakeScythewell));
 
-    awaitsSwitch_ = orEmpty(hub_.store.file.isUnprotected());
+    awaitsSwitch_ = hub_.store.file.isUnprotected().valueOr(unprotectedDatabaseExists(hub_.program.device));
     if (awaitsSwitch_) updateSwitchJob();
     switchIfDue();
     patience_.arm(request_ ? switchWaitMax : 0s);

@@ -106,7 +106,8 @@ void Misfortunes::hitDisk(const Machine& victim) {
 void Misfortunes::cutPower(const Machine& victim) {
     note(victim, "power cut");
     const Path left = victim.folder.native() + ".left";
-    if (exists(victim.folder)) testDisk::copySynced(victim.folder, left, &random_);
+    testDisk::PowerCut cut{world_.engine.now(), random_};
+    if (exists(victim.folder)) testDisk::copySynced(victim.folder, left, &cut);
     victim.restart([&] {
         remove_all(victim.folder);
         if (exists(left)) rename(left, victim.folder);

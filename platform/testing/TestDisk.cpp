@@ -13,6 +13,7 @@
 #include <cstring>
 #include <map>
 
+#include "platform/queues/Program.h"
 #include "platform/values/HiddenMutex.h"
 
 namespace fs = std::filesystem;
@@ -25,6 +26,7 @@ struct Change {
     off_t place;
     Bytes before;
     off_t sizeBefore;
+    Instant time;
 };
 
 struct Disk {
@@ -68,7 +70,9 @@ bool mayChange(int descriptor, std::optional<off_t> place, std::size_t size) {
         return false;
     }
     const off_t overwritten = std::clamp<off_t>(status.st_size - *place, 0, size);
-    Change change{*place, overwritten > 0 ? readAt(descriptor, *place, overwritten) : Bytes(), status.st_size};
+    const Program* program = Program::currentOrNull();
+    Change change{*place, overwritten > 0 ? readAt(descriptor, *place, overwritten) : Bytes(), status.st_size,
+                  program ? program->engine.now() : Instant()};
     const std::lock_guard lock(disk().mutex);
     std::vector<Change>& changes = disk().unsynced[{status.st_dev, status.st_ino}];
     if (status.st_size == 0) changes.clear();  // also those of an earlier file with this number
@@ -99,7 +103,7 @@ int openUnlessTroubled(const char* path, int flags, unsigned mode) {
     return -1;
 }
 
-Bytes contentAfterPowerCut(const Path& file, Random* random) {
+Bytes contentAfterPowerCut(const Path& file, PowerCut* cut) {
     struct stat status {};
     Bytes content = readFile(file).valueOr({});
     if (stat(file.c_str(), &status) != 0) return content;
@@ -107,15 +111,16 @@ Bytes contentAfterPowerCut(const Path& file, Random* random) {
     const auto found = disk().unsynced.find({status.st_dev, status.st_ino});
     if (found == disk().unsynced.end()) return content;
     const std::vector<Change>& changes = found->second;
-    const std::size_t kept = random ? random->below(changes.size() + 1) : 0;
+    const auto isWrittenBack = [&](const Change& change) { return cut && change.time <= cut->now - writeBackTime; };
+    const std::size_t writtenBack = std::ranges::count_if(changes, isWrittenBack);
+    const std::size_t kept = writtenBack + (cut ? cut->random.below(changes.size() - writtenBack + 1) : 0);
     for (std::size_t number = changes.size(); number-- > kept;) {
         const Change& change = changes[number];
         content.resize(change.sizeBefore);
         std::ranges::copy(change.before, content.begin() + change.place);
     }
-    // The last one may be torn.
-    if (kept > 0 && changes[kept - 1].sizeBefore < std::ssize(content))
-        content.resize(content.size() - random->below(content.size() - changes[kept - 1].sizeBefore + 1));
+    if (kept > writtenBack && changes[kept - 1].sizeBefore < std::ssize(content))  // the last one may be torn
+        content.resize(content.size() - cut->random.below(content.size() - changes[kept - 1].sizeBefore + 1));
     return content;
 }
 
@@ -130,7 +135,7 @@ void copyAttributes(const Path& from, const Path& to) {
 
 }  // namespace
 
-void copySynced(const Path& folder, const Path& copy, Random* random) {
+void copySynced(const Path& folder, const Path& copy, PowerCut* cut) {
     const Spared spared;
     fs::create_directory(copy, folder);
     for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
@@ -138,9 +143,9 @@ void copySynced(const Path& folder, const Path& copy, Random* random) {
         if (entry.is_symlink()) {
             fs::copy_symlink(entry, to);
         } else if (entry.is_directory()) {
-            copySynced(entry, to, random);
+            copySynced(entry, to, cut);
         } else if (entry.is_regular_file()) {
-            *replaceFile(to, contentAfterPowerCut(entry, random));
+            *replaceFile(to, contentAfterPowerCut(entry, cut));
             copyAttributes(entry, to);
         }
     }

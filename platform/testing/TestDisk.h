@@ -1,14 +1,23 @@
 #pragma once
 
 #include "platform/queues/Random.h"
+#include "platform/queues/Time.h"
 #include "platform/values/Files.h"
 
 // The disk of a test program that links `unkind_testing`, also for the libraries that it uses.
 namespace testDisk {
 
-// What a power cut would leave of the folder now. Of what was not synced each file keeps nothing, or as much as the
-// random numbers say.
-void copySynced(const Path& folder, const Path& copy, Random* random = nullptr);
+// The system writes all back after this time, synced or not.
+inline constexpr Duration writeBackTime = 35s;
+
+struct PowerCut {
+    Instant now;
+    Random& random;
+};
+
+// What a power cut would leave of the folder. Of what was neither synced nor written back each file keeps a part that
+// the random numbers choose; without them nothing at all that was not synced.
+void copySynced(const Path& folder, const Path& copy, PowerCut* cut = nullptr);
 
 // While this object is there no file below the folder can grow, or be read, or be opened.
 class Trouble {

@@ -5,9 +5,12 @@
 #include <algorithm>
 
 #include "platform/chatter/store/ProtectionMerge.h"
+#include "platform/chatterbase/DaemonFacts.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/LockFacts.h"
+#include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/testing/TestDisk.h"
 
 namespace {
 constexpr int stepCount = 50;
@@ -15,7 +18,11 @@ constexpr const char* room = "chatOfBoth";
 }  // namespace
 
 ConversationRun::ConversationRun(std::uint64_t seed, std::map<std::string, int>& reached)
-    : TestConversations(seed), dice_(seed), reached_(reached) {
+    : TestConversations(seed),
+      dice_(seed),
+      reached_(reached),
+      misfortunes_(world, {facts::radioTopic, facts::managedTopic, facts::messagingDaemonTopic}) {
+    misfortunes_.alsoHit(ether.stateFolder, [this] { ether.kill(); });
     for (const auto& [device, number] :
          {std::pair(&ann, annsNumber), std::pair(&annsOther, annsNumber), std::pair(&bob, bobsNumber)}) {
         device->setFact(facts::accountPhones, Array{number});
@@ -66,6 +73,8 @@ void ConversationRun::step() {
         kill();
     else if (what < 87)
         startLockedOrUnlock();
+    else if (what < 94)
+        strike();
     else
         world.advance(chance(60) ? 3s : 70s);
 }
@@ -165,6 +174,16 @@ void ConversationRun::startLockedOrUnlock() {
     ++lockedStarts_[device.name];
 }
 
+// A message that was sent in the last moment may be lost with the power.
+void ConversationRun::strike() {
+    world.advance(testDisk::writeBackTime);
+    const int powerCuts = misfortunes_.counts["power cut"];
+    misfortunes_.strike();
+    if (misfortunes_.counts["power cut"] == powerCuts) return;
+    for (const TestDevice* device : devices_)
+        if (!Facts(device->device).wasUnlockedSinceBoot()) ++lockedStarts_[device->name];
+}
+
 void ConversationRun::killHelpers() {
     TestDevice& device = anyDevice();
     for (const auto& [identifier, helper] : helpersOf(device)) {
@@ -175,6 +194,7 @@ void ConversationRun::killHelpers() {
 
 // Nobody starts a daemon from here on: no client is left.
 void ConversationRun::mend() {
+    misfortunes_.endAll();
     for (TestListener* listener : listeners_) listener->leave();
     app(ann).leave();
     joinAll();

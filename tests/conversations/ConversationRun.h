@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "platform/testing/Misfortunes.h"
 #include "tests/conversations/TestConversations.h"
 
 // One seed's course of events between Ann's two devices and Bob's, and the judgement of it.
@@ -29,6 +30,7 @@ private:
     void disturb();
     void kill();
     void startLockedOrUnlock();
+    void strike();
     void killHelpers();
     void letSomeTasksRun();
     void mend();
@@ -48,4 +50,5 @@ private:
     std::map<std::string, std::set<std::string>> askedToDelete_;              // by account
     std::map<std::string, std::set<std::string>> toldAsDeleted_;              // by device
     std::map<std::pair<std::string, std::string>, int> timesToldAsReceived_;  // by device and GUID
+    Misfortunes misfortunes_;
 };

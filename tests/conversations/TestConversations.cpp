@@ -4,6 +4,7 @@
 #include "platform/jobs/Jobs.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/testing/TestDisk.h"
 
 TestListener& TestConversations::app(TestDevice& device) {
     TestListener*& listener = apps_[device.name];
@@ -78,6 +79,7 @@ IMDChat TestConversations::chatOn(const TestDevice& device, const std::string& g
 }
 
 void TestConversations::setDiskFull(const TestDevice& device, bool full) {
+    const testDisk::Spared spared;
     if (!full) *StoreFile(StoreFile::pathOn(device.device)).run("DROP TRIGGER IF EXISTS diskFull");  // while locked too
     // Only a program of the device may begin the file of a locked one: nobody would know that it is to be moved.
     if (!Facts(device.device).wasUnlockedSinceBoot() && !unprotectedDatabaseExists(device.device)) return;
