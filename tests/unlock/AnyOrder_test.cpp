@@ -5,7 +5,10 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/sensors/WearerFacts.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/testing/Misfortunes.h"
 #include "platform/testing/Seeds.h"
 #include "tests/unlock/TestUnlocking.h"
 
@@ -19,7 +22,9 @@ using Counts = std::map<std::string, int>;
 
 class UnlockRun : TestUnlocking {
 public:
-    UnlockRun(std::uint64_t seed, Counts& counts) : TestUnlocking(seed), dice_(seed), counts_(counts) {}
+    UnlockRun(std::uint64_t seed, Counts& counts) : TestUnlocking(seed), dice_(seed), counts_(counts) {
+        misfortunes_.alsoHit(ether.stateFolder, [this] { ether.kill(); });
+    }
 
     void play() {
         if (chance(4)) phone_.lock();
@@ -67,6 +72,7 @@ private:
             {4, [&] { either().hearAgain(); }},
             {2, [&] { passOneTurn(); }},
             {1, [&] { watch_.device.setFact(facts::wrist, chance(3) ? "off" : "on"); }},
+            {4, [&] { misfortunes_.strike(); }},
         };
         int total = 0;
         for (const auto& event : events) total += event.first;
@@ -102,6 +108,7 @@ private:
     }
 
     void rest() {
+        misfortunes_.endAll();
         watch_.device.setFact(facts::wrist, "on");
         joinAll();
         phone_.hearAgain();
@@ -134,6 +141,7 @@ private:
     std::vector<UnlockAnswerRef> answers_;
     bool watchWasLocked_ = false;
     int unusedUnlocks_ = 0;
+    Misfortunes misfortunes_{world, {facts::radioTopic, facts::wearerTopic}};
 };
 
 constexpr std::uint64_t usualSeedCount = 12;

@@ -15,6 +15,7 @@
 #include "platform/pairing/PairingFile.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/SettingsFile.h"
+#include "platform/testing/TestDisk.h"
 #include "platform/values/Text.h"
 #include "vuvidir/SFCompanionProtocols.h"
 #include "wardend/Wardend.h"
@@ -92,12 +93,18 @@ void UnlockingDevice::becomeNew() {
 }
 
 void UnlockingDevice::lock() {
-    device.run([] { *DeviceLock().lock(); });
+    device.run([] {
+        const testDisk::Spared spared;
+        *DeviceLock().lock();
+    });
     device.world.settle();
 }
 
 void UnlockingDevice::unlock() {
-    device.run([&] { *DeviceLock().unlock(asBytes(passcode)); });
+    device.run([&] {
+        const testDisk::Spared spared;
+        *DeviceLock().unlock(asBytes(passcode));
+    });
     device.world.settle();
 }
 
