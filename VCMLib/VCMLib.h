@@ -68,7 +68,6 @@ VCMStatus VCMParseAclAndCopyConstraintCharacteristics(ByteView acl,
 // Credential and requirement records. These do not talk to the credential manager.
 
 inline constexpr auto& VCMCredentialCreate = LibCall_VCMCredentialCreate;
-inline constexpr auto& VCMCredentialDelete = LibCall_VCMCredentialDelete;
 inline constexpr auto& VCMCredentialGetType = LibCall_VCMCredentialGetType;
 inline constexpr auto& VCMCredentialSetProperty = LibCall_VCMCredentialSetProperty;
 inline constexpr auto& VCMCredentialGetPropertyData = LibCall_VCMCredentialGetPropertyData;

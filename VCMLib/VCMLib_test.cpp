@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "common/uncalled/LibCallContext.h"
 #include "platform/keystore/RecordingService.h"
 
 namespace {
@@ -238,7 +239,7 @@ TEST(LibCall, UsesTheCallersTransportAndPrintsOnlyFailures) {
     LibCall_VCMContextVerifyPolicyAndCopyRequirementEx(transport, context.get(), "p", false, {}, 0, &satisfied,
                                                        &requirement);
     EXPECT_TRUE(satisfied);
-    EXPECT_EQ(LibCall_VCMRequirementDelete(transport, std::move(requirement)), kVCMErrorSuccess);
+    EXPECT_TRUE(requirement);
     std::string handed;
     LibCall_VCMGetEnvironmentVariable_Block(transport, &level, 1, [&](ByteView data) { handed = toHex(data); });
     EXPECT_EQ(handed, toHex(reply));

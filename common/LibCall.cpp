@@ -25,50 +25,7 @@ VCMStatus sendNumbered(const VCMTransport& transport, void* transportContext, VC
     return vcm::checkStep(origin, transport(transportContext, command, 0, input, output, outputLength));
 }
 
-VCMStatus deleteRequirement(const VCMTransport& transport, VCMRequirementRef requirement) {
-    VCM_REQUIRE_GIVEN(transport);
-    VCM_REQUIRE_GIVEN(requirement);
-    DeallocRequirement(std::move(requirement));
-    return kVCMErrorSuccess;
-}
-
 }  // namespace
-
-VCMStatus LibCall_VCMContextCreate(const VCMTransport& transport, VCMContextRef* context, std::uint8_t* logLevel) {
-    const Commands commands(origin, transport);
-    return printFailure(__func__,
-                        commands.createContext(context, logLevel, "outputBufferSize == sizeof(outputBuffer)"));
-}
-
-VCMStatus LibCall_VCMContextDelete(const VCMTransport& transport, VCMContextRef& context, VCMDestroy destroy) {
-    return printFailure(__func__, Commands(origin, transport).deleteContext(context, destroy));
-}
-
-VCMStatus LibCall_VCMContexAddCredentialWithScope(const VCMTransport& transport, const VCMContext* context,
-                                                  const VCMCredential* credential, VCMScope scope) {
-    const Commands commands(origin, transport);
-    return printFailure(__func__, commands.sendCredential(VCMCommand::addCredential, context, credential, scope));
-}
-
-VCMStatus LibCall_VCMContexRemoveCredentialsByTypeAndScope(const VCMTransport& transport, const VCMContext* context,
-                                                           std::uint32_t type, VCMScope scope) {
-    const Commands commands(origin, transport);
-    return printFailure(__func__, commands.removeKind(VCMCommand::removeCredentialsByType, context, type, scope));
-}
-
-VCMStatus LibCall_VCMContextVerifyPolicyAndCopyRequirementEx(const VCMTransport& transport, const VCMContext* context,
-                                                             const char* policyId, bool preflight,
-                                                             const VCMParameters& parameters,
-                                                             std::uint32_t maxGlobalCredentialAge, bool* satisfied,
-                                                             VCMRequirementRef* requirement) {
-    const Commands commands(origin, transport);
-    return printFailure(__func__, commands.verifyPolicy(context, policyId, preflight, maxGlobalCredentialAge,
-                                                        parameters, satisfied, requirement));
-}
-
-VCMStatus LibCall_VCMRequirementDelete(const VCMTransport& transport, VCMRequirementRef requirement) {
-    return printFailure(__func__, deleteRequirement(transport, std::move(requirement)));
-}
 
 VCMStatus LibCall_VCMSetEnvironmentVariable(const VCMTransport& transport, void* transportContext,
                                             std::uint32_t variable, ByteView data) {
@@ -84,10 +41,6 @@ VCMStatus LibCall_VCMKernelControl(const VCMTransport& transport, void* transpor
 
 VCMStatus LibCall_VCMPing(const VCMTransport& transport) {
     return printFailure(__func__, Commands(origin, transport).send(VCMCommand::ping, {}));
-}
-
-VCMStatus LibCall_VCMKernDoubleClickNotify(const VCMTransport& transport) {
-    return printFailure(__func__, Commands(origin, transport).send(VCMCommand::doubleClickNotify, {}));
 }
 
 SecureBytes LibCall_BuildCommand(VCMCommand command, std::uint8_t reserved, std::uint8_t argument, ByteView payload) {

@@ -122,11 +122,6 @@ VCMStatus LibCall_VCMCredentialCreate(std::uint32_t type, VCMCredentialRef* cred
     return kVCMErrorSuccess;
 }
 
-VCMStatus LibCall_VCMCredentialDelete(VCMCredentialRef credential) {
-    DeallocCredential(std::move(credential));
-    return kVCMErrorSuccess;
-}
-
 std::uint32_t LibCall_VCMCredentialGetType(const VCMCredential* credential) {
     VCM_REQUIRE_ELSE(credential, "credential", 0);
     return credential->type();

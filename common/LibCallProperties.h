@@ -44,7 +44,6 @@ enum VCMRequirementProperty : std::uint32_t {
 };
 
 VCMStatus LibCall_VCMCredentialCreate(std::uint32_t type, VCMCredentialRef* credential);
-VCMStatus LibCall_VCMCredentialDelete(VCMCredentialRef credential);
 std::uint32_t LibCall_VCMCredentialGetType(const VCMCredential* credential);  // 0 for none
 VCMStatus LibCall_VCMCredentialSetProperty(VCMCredential* credential, std::uint32_t property, ByteView data);
 VCMStatus LibCall_VCMCredentialGetPropertyData(const VCMCredential* credential, std::uint32_t property, ByteView* data);

@@ -16,6 +16,7 @@ public:
     std::uint32_t type() const { return wordAt(record_, 0); }
     ByteView record() const { return record_; }
     MutableByteView record() { return record_; }
+    ByteView identity() const;  // the part of its data that tells it from others of its type
     // Of a passphrase credential. Nothing when its length word, which may have come from outside, is too large.
     std::optional<ByteView> passphrase() const;
 
@@ -23,20 +24,10 @@ private:
     SecureBytes record_;
 };
 using VCMCredentialRef = std::unique_ptr<VCMCredential>;
-using VCMCredentialList = std::vector<VCMCredentialRef>;
 
 VCMStatus GetSerializedCredentialSize(const VCMCredential* credential, std::size_t* outSize);
 VCMStatus SerializeCredential(const VCMCredential* credential, MutableByteView outBuffer, std::size_t* outSize);
 VCMStatus DeserializeCredential(ByteView buffer, VCMCredentialRef* credential, std::size_t* consumedBytes);
-void DeallocCredential(VCMCredentialRef credential);
-VCMStatus CopyCredential(const VCMCredential* credential, VCMCredentialRef* copy);
-// Compares the fields that identify a credential of its type.
-VCMStatus CompareCredentials(const VCMCredential* credential1, const VCMCredential* credential2, bool* equal);
-bool _isNullOrEqualMem2(ByteView a, ByteView b);
-
-VCMStatus SerializeCredentialList(const VCMCredentialList& list, MutableByteView outBuffer, std::size_t* outSize);
-VCMStatus DeserializeCredentialList(ByteView buffer, VCMCredentialList* credentialList);  // at most 1000
-void DeallocCredentialList(VCMCredentialList list);
 
 // One credential with its context and scope. Only the global scope goes without a handle.
 VCMStatus GetSerializedAddCredentialSize(const VCMHandle* handle, const VCMCredential* credential, VCMScope scope,

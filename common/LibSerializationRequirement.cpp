@@ -105,5 +105,3 @@ VCMStatus DeserializeRequirement(ByteView buffer, VCMRequirementRef* requirement
     *consumedBytes = buffer.size() - reader.rest().size();
     return kVCMErrorSuccess;
 }
-
-void DeallocRequirement(VCMRequirementRef requirement) { requirement.reset(); }

@@ -34,4 +34,3 @@ inline constexpr int kVCMRequirementDepthMax = 64;
 VCMStatus GetSerializedRequirementSize(const VCMRequirement* requirement, std::size_t* outSize);
 VCMStatus SerializeRequirement(const VCMRequirement* requirement, MutableByteView buffer, std::size_t* bufferSize);
 VCMStatus DeserializeRequirement(ByteView buffer, VCMRequirementRef* requirement, std::size_t* consumedBytes);
-void DeallocRequirement(VCMRequirementRef requirement);

@@ -2,9 +2,10 @@
 
 #include "common/AllocationWatch.h"
 #include "common/LibCallProperties.h"
-#include "keystore-client/DeviceCommands.h"
-#include "keystore-client/EncodeList.h"
-#include "keystore-client/VolumeKeyCodecs.h"
+#include "common/uncalled/CredentialLists.h"
+#include "keystore-client/uncalled/DeviceCommands.h"
+#include "keystore-client/uncalled/EncodeList.h"
+#include "keystore-client/uncalled/VolumeKeyCodecs.h"
 #include "platform/keystore/RecordingService.h"
 
 namespace {
@@ -52,7 +53,7 @@ struct Records : testing::Test, drivex::RecordingProgram {
     void expectRefusal(std::string_view check, const std::function<VCMStatus()>& call) {
         log->clear();
         run([&] { EXPECT_EQ(call(), kVCMErrorBadParameter) << check; });
-        EXPECT_TRUE(log->contains("VCM: CheckFailed: " + std::string(check) + " (value: 0x0),  file: common/Lib"))
+        EXPECT_TRUE(log->contains("VCM: CheckFailed: " + std::string(check) + " (value: 0x0),  file: "))
             << log->text();
     }
 

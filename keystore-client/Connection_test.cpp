@@ -5,8 +5,8 @@
 
 #include <csignal>
 
-#include "keystore-client/BagFiles.h"
 #include "keystore-client/KeyBags.h"
+#include "keystore-client/uncalled/BagFiles.h"
 #include "platform/keystore/RecordingService.h"
 
 using namespace vkx;

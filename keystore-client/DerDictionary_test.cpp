@@ -2,8 +2,8 @@
 
 #include <limits>
 
-#include "keystore-client/EncodeList.h"
 #include "keystore-client/PackedInput.h"
+#include "keystore-client/uncalled/EncodeList.h"
 
 namespace {
 

@@ -1,14 +1,14 @@
 #include <gtest/gtest.h>
 
 #include "keystore-client/Connection.h"
-#include "keystore-client/DeviceCommands.h"
-#include "keystore-client/EncodeList.h"
-#include "keystore-client/KeyBags.h"
 #include "keystore-client/RemoteSessions.h"
-#include "keystore-client/SecureElement.h"
-#include "keystore-client/Smartcard.h"
-#include "keystore-client/Stash.h"
-#include "keystore-client/VolumeKeys.h"
+#include "keystore-client/uncalled/BagCommands.h"
+#include "keystore-client/uncalled/DeviceCommands.h"
+#include "keystore-client/uncalled/EncodeList.h"
+#include "keystore-client/uncalled/SecureElement.h"
+#include "keystore-client/uncalled/Smartcard.h"
+#include "keystore-client/uncalled/Stash.h"
+#include "keystore-client/uncalled/VolumeKeys.h"
 #include "platform/keystore/RecordingService.h"
 #include "platform/values/Text.h"
 

@@ -2,7 +2,7 @@
 // other.
 #include "keystore-client/DerDictionary.h"
 #include "keystore-client/RemoteSessions.h"
-#include "keystore-client/VolumeKeyCodecs.h"
+#include "keystore-client/uncalled/VolumeKeyCodecs.h"
 #include "platform/keystore/SigningKey.h"
 #include "platform/keystore/SoftServices.h"
 #include "platform/queues/Device.h"

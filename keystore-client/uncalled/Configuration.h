@@ -1,7 +1,7 @@
 #pragma once
 
-#include "keystore-client/EncodeList.h"
 #include "keystore-client/Operation.h"
+#include "keystore-client/uncalled/EncodeList.h"
 #include "platform/values/Value.h"
 
 // A bag's configuration, as a dictionary of numbers and data. Keys that cannot be set are passed over; one that can

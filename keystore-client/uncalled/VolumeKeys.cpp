@@ -1,4 +1,4 @@
-#include "keystore-client/VolumeKeys.h"
+#include "keystore-client/uncalled/VolumeKeys.h"
 
 #include "keystore-client/Connection.h"
 #include "platform/keystore/Der.h"

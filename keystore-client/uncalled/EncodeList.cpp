@@ -1,4 +1,4 @@
-#include "keystore-client/EncodeList.h"
+#include "keystore-client/uncalled/EncodeList.h"
 
 #include <algorithm>
 
@@ -8,17 +8,8 @@ using der::Tag;
 
 int add(EncodeList& list, DerKey key, SecureBytes value) {
     if (key.size() > der::shortLengthMax) return encodeListFailed;
-    list.entries.insert(list.entries.begin(), {std::string(key), std::move(value)});
+    list.entries.insert_or_assign(std::string(key), std::move(value));
     return 0;
-}
-
-auto findEntry(const EncodeList& list, DerKey key) {
-    return std::ranges::find(list.entries, key, &EncodeList::Entry::key);
-}
-
-void replace(EncodeList& list, DerKey key, ByteView value) {
-    encode_list_remove_key(list, key);
-    add(list, key, secureCopy(value));
 }
 
 }  // namespace
@@ -58,14 +49,13 @@ int encode_list_cstr_add_data(EncodeList& list, std::string_view key, ByteView d
     return key.size() > der::shortLengthMax ? encodeListKeyTooLong : encode_list_add_data(list, key, data);
 }
 
-int encode_list_remove_key(EncodeList& list, DerKey key) {
-    if (const auto entry = findEntry(list, key); entry != list.entries.end()) list.entries.erase(entry);
-    return 0;
+void encode_list_remove_key(EncodeList& list, DerKey key) {
+    if (const auto entry = list.entries.find(key); entry != list.entries.end()) list.entries.erase(entry);
 }
 
 std::optional<ByteView> encode_list_get_data(const EncodeList& list, DerKey key, ValueExtent extent) {
-    const auto entry = findEntry(list, key);
-    const auto element = entry == list.entries.end() ? std::nullopt : der::read(entry->value);
+    const auto entry = list.entries.find(key);
+    const auto element = entry == list.entries.end() ? std::nullopt : der::read(entry->second);
     if (!element) return {};
     return extent == ValueExtent::whole ? element->whole : element->content;
 }
@@ -84,31 +74,21 @@ int encode_list_cstr_get_data(const EncodeList& list, std::string_view key, Muta
     return 0;
 }
 
-int encode_list_merge_dict(EncodeList& list, ByteView dictionary) {
+void encode_list_merge_dict(EncodeList& list, ByteView dictionary) {
     der_dict_iterate(dictionary, [&](ByteView key, ByteView value) {
-        if (const auto element = der::read(value)) replace(list, asText(der::read(key)->content), element->whole);
+        encode_list_add_der(list, asText(der::read(key)->content), value);
         return true;
     });
-    return 0;
 }
 
-int encode_list_merge_list(EncodeList& list, const EncodeList& other) {
-    if (&list == &other) return 0;
-    for (const auto& entry : other.entries) replace(list, entry.key, entry.value);
-    return 0;
-}
-
-int encode_list_sort(EncodeList& list) {
-    std::ranges::sort(list.entries, {}, &EncodeList::Entry::key);
-    return 0;
+void encode_list_merge_list(EncodeList& list, const EncodeList& other) {
+    for (const auto& [key, value] : other.entries) list.entries.insert_or_assign(key, value);
 }
 
 int encode_list_dict(const EncodeList& list, SecureBytes* out) {
     if (!out || encode_list_is_empty(list)) return encodeListFailed;
-    EncodeList sorted = list;
-    encode_list_sort(sorted);
     SecureBytes content;
-    for (const auto& entry : sorted.entries) append(content, der::encodeKeyed(entry.key, entry.value));
+    for (const auto& [key, value] : list.entries) append(content, der::encodeKeyed(key, value));
     *out = der::encode(Tag::set, content);
     return 0;
 }
@@ -120,8 +100,3 @@ std::size_t encode_list_sizeof(const EncodeList& list) {
 }
 
 bool encode_list_is_empty(const EncodeList& list) { return list.entries.empty(); }
-
-int encode_list_free(EncodeList& list) {
-    list.entries.clear();
-    return 0;
-}

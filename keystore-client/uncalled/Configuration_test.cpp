@@ -1,8 +1,8 @@
-#include "keystore-client/Configuration.h"
+#include "keystore-client/uncalled/Configuration.h"
 
 #include <gtest/gtest.h>
 
-#include "keystore-client/PrederivedKeys.h"
+#include "keystore-client/uncalled/PrederivedKeys.h"
 #include "platform/keystore/RecordingService.h"
 
 using namespace vkx;
@@ -88,7 +88,6 @@ TEST_F(Configuration, APrederivedKeyIsStoredFoundAgainAndChanged) {
         EXPECT_EQ(stored("p"), oldKey);
         EXPECT_NE(stored("pdps"), oldSalt);
         EXPECT_EQ(stored("pdps"), toHex(context->salt));
-        EXPECT_EQ(vkx_prederived_free(std::move(context)), 0);
     });
 }
 

@@ -26,4 +26,3 @@ vkx::Status vkx_prederived_unlock_keybag(vkx::KeyBagHandle keybag, ByteView pass
 // Replaces the context by one with a new salt, but only on success.
 int vkx_prederived_change_secret(vkx::KeyBagHandle keybag, ByteView oldPasscode, ByteView newPasscode,
                                  vkx_prederived_ref* context);
-int vkx_prederived_free(vkx_prederived_ref context);

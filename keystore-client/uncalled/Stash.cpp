@@ -1,4 +1,4 @@
-#include "keystore-client/Stash.h"
+#include "keystore-client/uncalled/Stash.h"
 
 #include "keystore-client/PackedInput.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "keystore-client/Operation.h"
-#include "keystore-client/VolumeKeyCodecs.h"
+#include "keystore-client/uncalled/VolumeKeyCodecs.h"
 
 // Volume keys (VEK), the keys that wrap them (KEK), verifiers and access tokens. Parameters are always optional.
 // A request that does not fit, or a reply that cannot be read or does not fit its buffer, answers ioError.

@@ -1,20 +1,20 @@
 #pragma once
 
+#include <map>
+
 #include "keystore-client/DerDictionary.h"
 
-// The entries of a dictionary that is being written, the newest first. All that it held is zeroed when it goes.
+// A dictionary that is being written. Its entries are sorted by their key's text, "ab" before "b": that is not the
+// order of an X.690 SET OF. All that it held is zeroed when it goes.
 struct EncodeList {
-    struct Entry {
-        std::string key;
-        SecureBytes value;  // one whole element
-    };
-    std::vector<Entry> entries;
+    std::map<std::string, SecureBytes, std::less<>> entries;  // each value is one whole element
 };
 
 // What the functions that answer an int answer in place of 0. A failure leaves the list as it was.
 inline constexpr int encodeListFailed = -1, encodeListKeyAbsent = -3, encodeListKeyTooLong = -11,
                      encodeListLengthDiffers = -19;
 
+// What is added or merged in wins over what the list holds.
 int encode_list_add_data(EncodeList& list, DerKey key, ByteView data);
 int encode_list_add_bool(EncodeList& list, DerKey key, bool value);  // true is written as 1, not as 0xff
 int encode_list_add_number(EncodeList& list, DerKey key, std::int64_t value);
@@ -23,7 +23,9 @@ int encode_list_add_list(EncodeList& list, DerKey key, const EncodeList& other);
 int encode_list_add_der(EncodeList& list, DerKey key, ByteView encoded);  // the element at its start
 int encode_list_add_key(EncodeList& list, DerKey key, DerKey value);
 int encode_list_cstr_add_data(EncodeList& list, std::string_view key, ByteView data);
-int encode_list_remove_key(EncodeList& list, DerKey key);
+void encode_list_merge_dict(EncodeList& list, ByteView dictionary);
+void encode_list_merge_list(EncodeList& list, const EncodeList& other);
+void encode_list_remove_key(EncodeList& list, DerKey key);
 
 enum class ValueExtent { content, whole };
 std::optional<ByteView> encode_list_get_data(const EncodeList& list, DerKey key, ValueExtent extent);
@@ -31,13 +33,6 @@ std::optional<std::int64_t> encode_list_get_number(const EncodeList& list, DerKe
 // The value must fill the destination exactly.
 int encode_list_cstr_get_data(const EncodeList& list, std::string_view key, MutableByteView destination);
 
-// What is merged in wins over what the list holds.
-int encode_list_merge_dict(EncodeList& list, ByteView dictionary);
-int encode_list_merge_list(EncodeList& list, const EncodeList& other);
-
-// Entries are sorted by their key's text, "ab" before "b". That is not the order of an X.690 SET OF.
-int encode_list_sort(EncodeList& list);
 int encode_list_dict(const EncodeList& list, SecureBytes* out);  // fails for an empty list
 std::size_t encode_list_sizeof(const EncodeList& list);          // 0 for an empty list
 bool encode_list_is_empty(const EncodeList& list);
-int encode_list_free(EncodeList& list);

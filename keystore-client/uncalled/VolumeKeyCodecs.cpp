@@ -1,8 +1,8 @@
-#include "keystore-client/VolumeKeyCodecs.h"
+#include "keystore-client/uncalled/VolumeKeyCodecs.h"
 
 #include <algorithm>
 
-#include "keystore-client/EncodeList.h"
+#include "keystore-client/uncalled/EncodeList.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
-#include "keystore-client/PrederivedKeys.h"
+#include "keystore-client/uncalled/PrederivedKeys.h"
 
-#include "keystore-client/Configuration.h"
-#include "keystore-client/KeyBags.h"
+#include "keystore-client/uncalled/BagCommands.h"
+#include "keystore-client/uncalled/Configuration.h"
 #include "platform/crypto/Ciphers.h"
 #include "platform/queues/Device.h"
 
@@ -84,5 +84,3 @@ int vkx_prederived_change_secret(KeyBagHandle keybag, ByteView oldPasscode, Byte
     const auto oldKey = _vkx_prederive_passcode(context ? context->get() : nullptr, oldPasscode);
     return oldKey ? install(keybag, *oldKey, newPasscode, (*context)->type, context) : -1;
 }
-
-int vkx_prederived_free(vkx_prederived_ref context) { return isContext(context.get()) ? 0 : -1; }

@@ -1,4 +1,4 @@
-#include "keystore-client/Configuration.h"
+#include "keystore-client/uncalled/Configuration.h"
 
 #include "keystore-client/Connection.h"
 

@@ -1,4 +1,4 @@
-#include "keystore-client/Smartcard.h"
+#include "keystore-client/uncalled/Smartcard.h"
 
 #include "keystore-client/DerDictionary.h"
 #include "keystore-client/PackedInput.h"

@@ -1,4 +1,4 @@
-#include "keystore-client/SecureElement.h"
+#include "keystore-client/uncalled/SecureElement.h"
 
 #include <utility>
 

@@ -1,4 +1,4 @@
-#include "keystore-client/DeviceCommands.h"
+#include "keystore-client/uncalled/DeviceCommands.h"
 
 #include "keystore-client/DerDictionary.h"
 #include "keystore-client/PackedInput.h"

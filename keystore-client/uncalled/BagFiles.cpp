@@ -1,4 +1,4 @@
-#include "keystore-client/BagFiles.h"
+#include "keystore-client/uncalled/BagFiles.h"
 
 #include "platform/keystore/KeyStoreInterface.h"
 
