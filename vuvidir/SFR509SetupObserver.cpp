@@ -12,7 +12,11 @@ void SFR509SetupObserver::activate() {
     connection_->exportObject<SFR509UIProtocol>(std::shared_ptr<SFR509UIProtocol>(&delegate_, [](auto*) {}));
     connection_->incoming = lifetime_.guard(
         [](const std::shared_ptr<kondu::Target>& delegate, kondu::Call call) { delegate->receive(std::move(call)); });
-    connection_->interrupted = lifetime_.guard([this] { retry_.failed(); });
+    connection_->interrupted = lifetime_.guard([this] {
+        // Nobody is left who would take down what is shown.
+        if (std::exchange(established_, false)) delegate_.showPairingFailure();
+        retry_.failed();
+    });
     connection_->resume();
     establish();
 }
@@ -21,7 +25,9 @@ void SFR509SetupObserver::activate() {
 void SFR509SetupObserver::establish() {
     connection_->remote<SDKonduDaemonProtocol>()->establishConnectionWithCompletionHandler(
         lifetime_.guard([this](const Error& error) {
-            if (!error) retry_.succeeded();
+            if (error) return;
+            established_ = true;
+            retry_.succeeded();
         }));
 }
 

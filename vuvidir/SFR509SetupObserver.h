@@ -28,6 +28,7 @@ private:
     SFR509UIProtocol& delegate_;
     const std::shared_ptr<Queue> queue_;
     std::shared_ptr<kondu::Connection> connection_;
+    bool established_ = false;
     Backoff retry_;
     Lifetime lifetime_;
 };

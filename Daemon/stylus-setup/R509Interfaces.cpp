@@ -8,6 +8,8 @@
 namespace {
 
 using enum R509Interfaces::Receiver;
+using enum R509Picture;
+using UI = SFR509UIProtocol;
 
 SFR509UIProtocol::Edge edgeOfStylus(int orientation) {
     using enum SFR509UIProtocol::Edge;
@@ -18,12 +20,10 @@ std::string levelText(std::optional<double> level) { return level ? formatText("
 
 }  // namespace
 
-bool R509Interfaces::mayTell(std::string_view operation, std::string_view detail) const {
-    if (session_->sendsUIUpdates)
-        r509_log.notice("%{public}s%{public}s", operation, detail);
-    else
+bool R509Interfaces::isSilenced(std::string_view operation) const {
+    if (!session_->sendsUIUpdates)
         r509_log.notice("ignore %{public}s, UI updates disabled for current session state", operation);
-    return session_->sendsUIUpdates;
+    return !session_->sendsUIUpdates;
 }
 
 std::shared_ptr<SFR509UIProtocol> R509Interfaces::remote(Receiver receiver, std::string_view operation) const {
@@ -35,6 +35,7 @@ std::shared_ptr<SFR509UIProtocol> R509Interfaces::remote(Receiver receiver, std:
 }
 
 void R509Interfaces::send(Receiver receiver, std::string_view name, Operation operation) {
+    r509_log.notice("%{public}s", name);
     updateStateRemotely(receiver);
     if (const auto proxy = remote(receiver, name)) (*proxy.*operation)();
 }
@@ -59,69 +60,72 @@ void R509Interfaces::startUIService() {
 }
 
 void R509Interfaces::stopUIService() {
-    if (!mayTell("stopUIService")) return;
+    if (isSilenced("stopUIService")) return;
+    r509_log.notice("stopUIService");
     const auto connection = uiAgentConnection.lock();
     if (!connection) return r509_log.notice("no UI service to stop");
     remote(pill, "stopUIService")->stopUIService();
     connection->invalidate();
     uiAgentConnection.reset();
     if (const auto start = std::exchange(startKonduServiceCnx_, nullptr)) start->invalidate();
+    inPill_ = nothing;
 }
 
-void R509Interfaces::showPairingStarted(Receiver receiver) {
-    if (mayTell("showPairingStarted", formatText(". willTransitionToEducation: %s", r509Text(receiver == card))))
-        send(receiver, "showPairingStarted", &SFR509UIProtocol::showPairingStarted);
+void R509Interfaces::pillConnected(const std::shared_ptr<kondu::Connection>& connection) {
+    uiAgentConnection = connection;
+    inPill_ = nothing;
 }
 
-void R509Interfaces::showPairConsentPrompt(Receiver receiver) {
-    if (mayTell("showPairConsentPrompt", formatText(". inViewService: %s", r509Text(receiver == card))))
-        send(receiver, "showPairConsentPrompt", &SFR509UIProtocol::showPairConsentPrompt);
+void R509Interfaces::show(const R509Screen& wanted) {
+    if (!session_->sendsUIUpdates)
+        return session_->logOnce("ignore show, UI updates disabled for current session state");
+    showInCard(wanted.card);
+    showInPill(wanted.pill);
 }
 
-void R509Interfaces::showPairingSuccess() {
-    if (mayTell("showPairingSuccess")) send(card, "showPairingSuccess", &SFR509UIProtocol::showPairingSuccess);
+// The card begins with the stylus, takes its question down at the tap, and goes with its session.
+void R509Interfaces::showInCard(R509Picture picture) {
+    if (picture == nothing || picture == session_->inCard) return;
+    const R509Picture before = std::exchange(session_->inCard, picture);
+    if (before == nothing) send(card, "showPairingStarted", &UI::showPairingStarted);
+    if (picture == question) send(card, "showPairConsentPrompt", &UI::showPairConsentPrompt);
+    if (picture == paired) send(card, "showPairingSuccess", &UI::showPairingSuccess);
+}
+
+void R509Interfaces::showInPill(R509Picture picture) {
+    const R509Picture before = std::exchange(inPill_, picture);
+    if (picture == before) return;
+    if (before == unlockPrompt) send(pill, "dismissUnlockPrompt", &UI::dismissUnlockPrompt);
+    switch (picture) {
+        case nothing:
+            if (before != unlockPrompt) send(pill, "showPairingFailure", &UI::showPairingFailure);
+            return;
+        case unlockPrompt:
+            send(pill, "dismissChargingStatus", &UI::dismissChargingStatus);
+            return send(pill, "showUnlockPrompt", &UI::showUnlockPrompt);
+        case connecting: return send(pill, "showChargingStatus", &UI::showChargingStatus);
+        case question: return send(pill, "showPairConsentPrompt", &UI::showPairConsentPrompt);
+        case paired:
+            send(pill, "showChargingStatus", &UI::showChargingStatus);
+            return send(pill, "showSubsequentPairSuccess", &UI::showSubsequentPairSuccess);
+    }
 }
 
 void R509Interfaces::showPairingFailure() {
-    if (mayTell("showPairingFailure", " is called if a view controller exists. This is not necessarily an error."))
-        send(session_->viewServiceConnection.expired() ? pill : card, "showPairingFailure",
-             &SFR509UIProtocol::showPairingFailure);
-}
-
-void R509Interfaces::showSubsequentPairSuccess() {
-    if (mayTell("showSubsequentPairSuccess"))
-        send(pill, "showSubsequentPairSuccess", &SFR509UIProtocol::showSubsequentPairSuccess);
-}
-
-void R509Interfaces::showChargingStatus(Battery battery) {
-    if (!mayTell("showChargingStatus") || uiAgentConnection.expired()) return;
-    session_->hideBattery = battery == Battery::hidden;
-    send(pill, "showChargingStatus", &SFR509UIProtocol::showChargingStatus);
-}
-
-void R509Interfaces::dismissChargingStatus() {
-    r509_log.notice("dismissChargingStatus");
-    if (const auto proxy = remote(pill, "dismissChargingStatus")) proxy->dismissChargingStatus();
-}
-
-void R509Interfaces::showUnlockPrompt() {
-    if (mayTell("showUnlockPrompt") && std::exchange(session_->needsUnlockPrompt, false))
-        send(pill, "showUnlockPrompt", &SFR509UIProtocol::showUnlockPrompt);
-}
-
-void R509Interfaces::dismissUnlockPrompt() {
-    if (mayTell("dismissUnlockPrompt")) send(pill, "dismissUnlockPrompt", &SFR509UIProtocol::dismissUnlockPrompt);
+    if (!session_->viewServiceConnection.expired() && !isSilenced("showPairingFailure"))
+        send(card, "showPairingFailure", &UI::showPairingFailure);
 }
 
 void R509Interfaces::updateStateRemotely(Receiver receiver) {
     const auto proxy = remote(receiver, "updateStateRemotely");
     if (!proxy) return;
-    r509_log.notice("updateStateRemotely. hideBattery: %{public}s", r509Text(session_->hideBattery));
+    const bool hideBattery = inPill_ == connecting || inPill_ == question;
+    r509_log.notice("updateStateRemotely. hideBattery: %{public}s", r509Text(hideBattery));
     std::optional<double> advertised;
     if (session_->discoveredBatteryInfo) advertised = session_->discoveredBatteryInfo->batteryLevel;
     double& level = session_->lastSentBatteryPercentage;
     level = std::max(level, drivexBatteryLevel_.value_or(advertised.value_or(0)));
-    const bool hiding = session_->hideBattery || (!drivexBatteryLevel_ && !advertised);
+    const bool hiding = hideBattery || (!drivexBatteryLevel_ && !advertised);
     r509_log.notice(
         "Sending R509 battery level: %g |\nDrivexLevel: %{public}s, advertisementLevel: %{public}s, lastSent: %g, "
         "hiding: %{public}s",

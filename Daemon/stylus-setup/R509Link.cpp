@@ -154,7 +154,6 @@ Result<void> R509Link::ensureDiscovered() {
     tagAsStylus(stylus);
     session_->isPaired = pairingAgent().isPeerPaired(stylus);
     r509_log.notice("ensureDiscovered completed. isPaired? %{public}s", r509Text(session_->isPaired));
-    interfaces_.dismissUnlockPrompt();
     if (session_->oobdHasSize(32) && !*session_->isPaired) {
         r509_log.notice("Enabling OOBP for R509");
         pairingAgent().setOOBPairingEnabled(true, stylus);

@@ -7,7 +7,7 @@
 #include "vuvidir/Logs.h"
 
 using R509RunError::waits;
-using enum R509Interfaces::Battery;
+using enum R509Picture;
 
 namespace {
 
@@ -33,23 +33,22 @@ Result<void> R509RunChain::walk() {
 // Inside the stylus card.
 Result<void> R509RunChain::educationPath() {
     TRY(ensureUnlocked());
-    interfaces.dismissUnlockPrompt();
     TRY(startViewService());
     TRY(ensureViewServiceStarted());
-    if (!std::exchange(session.showedPairingStarted, true)) interfaces.showPairingStarted(Receiver::card);
-    TRY(ensureBTOnOrAsk(Receiver::card));
+    screen.card = connecting;
+    TRY(ensureBTOnOrAsk(screen.card));
     TRY(ensureMyBTAddressAvailable());
     ensureMyAddressSent();
     TRY(ensureAllDataFromR509());
     session.logOnce(formatText("COUNT: %d", session.oobd->size()));
-    if (needsConsent()) (void)ensurePairingConsented(Receiver::card);
+    if (needsConsent()) (void)ensurePairingConsented(screen.card);
 
     link.startScanning();
     TRY(link.ensureDiscovered());
     TRY(link.ensureConnected());
-    if (needsConsent()) TRY(ensurePairingConsented(Receiver::card));
+    if (needsConsent()) TRY(ensurePairingConsented(screen.card));
     if (!*session.isPaired) TRY(ensurePaired());
-    interfaces.showPairingSuccess();
+    screen.card = paired;
     return {};
 }
 
@@ -57,55 +56,46 @@ Result<void> R509RunChain::educationPath() {
 Result<void> R509RunChain::firstPairPath() {
     session.logOnce("pairedR509sIsEmpty path");
     TRY(ensureUnlocked());
-    interfaces.dismissUnlockPrompt();
-    TRY(ensureBTOnOrAsk(Receiver::pill));
+    screen.pill = connecting;
+    TRY(ensureBTOnOrAsk(screen.pill));
     TRY(ensureMyBTAddressAvailable());
-    if (!std::exchange(session.showedPairingStarted, true)) interfaces.showChargingStatus(hidden);
     ensureMyAddressSent();
     TRY(ensureAllDataFromR509());
-    if (needsConsent()) (void)ensurePairingConsented(Receiver::pill);
+    if (needsConsent()) (void)ensurePairingConsented(screen.pill);
 
     link.startScanning();
     TRY(link.ensureDiscovered());
     link.startBatteryScannerForPeripheral(*session.storePeripheral);
     TRY(link.ensureConnected());
-    if (needsConsent()) TRY(ensurePairingConsented(Receiver::pill));
+    if (needsConsent()) TRY(ensurePairingConsented(screen.pill));
     TRY(ensurePaired());
     TRY(ensureBatteryInfo());
-    interfaces.showChargingStatus(shown);
-    interfaces.showSubsequentPairSuccess();
+    screen.pill = paired;
     return {};
 }
 
 Result<void> R509RunChain::replacementPath() {
     session.logOnce("have a paired R509 path");
-    if (!link.ensureBTOn()) {
-        TRY(ensureUnlocked());
-        interfaces.dismissUnlockPrompt();
-        (void)ensurePairingConsented(Receiver::pill);
-        return waits();
-    }
+    screen.pill = connecting;
+    TRY(ensureBTOnOrAsk(screen.pill));
     TRY(ensureMyBTAddressAvailable());
     const std::optional<std::string> pairedHash = hashOfPairedStylus();
     if (pairedHash && pairedHash == session.babyHash && interfaces.hasDrivexBatteryLevel()) {
-        interfaces.showChargingStatus(shown);
-        interfaces.showSubsequentPairSuccess();
+        interfaces.show({.pill = paired});
         session.setSendsUIUpdates(false);
     }
-    if (std::exchange(session.needsHiddenChargeStatusForReplacementR509, false)) interfaces.showChargingStatus(hidden);
     ensureMyAddressSent();
     TRY(ensureAllDataFromR509());
 
     link.startScanning();
     if (!link.ensureDiscovered()) {
-        // Neither a stranger's stylus on a locked tablet nor the own one that is slow may cost the pairing.
-        if (isUnlocked(systemMonitor) && session.babyHash && pairedHash && session.babyHash != pairedHash)
-            (void)link.ensureAllUnpaired();
+        // The own one that is slow may not cost the pairing.
+        const bool isAnother = session.babyHash && pairedHash && session.babyHash != pairedHash;
+        if (isAnother && ensureMayReplace()) (void)link.ensureAllUnpaired();
         return waits();
     }
     TRY(*session.isPaired ? confirmPairedStylus() : replacePairedStylus());
-    session.hideBattery = false;
-    if (!std::exchange(session.didShowSuccess, true)) interfaces.showSubsequentPairSuccess();
+    screen.pill = paired;
     return {};
 }
 
@@ -120,9 +110,10 @@ std::optional<std::string> R509RunChain::hashOfPairedStylus() {
 
 Result<void> R509RunChain::confirmPairedStylus() {
     session.logOnce("isPaired block");
-    interfaces.showChargingStatus(shown);
+    const bool knowsCharge = !ensureBatteryInfo().error();
+    if (knowsCharge) screen.pill = paired;
     TRY(link.ensureConnected());
-    if (ensureBatteryInfo()) return {};
+    if (knowsCharge) return {};
     link.startBatteryScannerForPeripheral(*session.storePeripheral);
     return waits();
 }
@@ -130,16 +121,20 @@ Result<void> R509RunChain::confirmPairedStylus() {
 Result<void> R509RunChain::replacePairedStylus() {
     session.logOnce("not-isPaired block");
     link.startBatteryScannerForPeripheral(*session.storePeripheral);
-    TRY(ensureUnlocked());
-    if (std::exchange(session.secondNeedsHiddenChargeStatusForReplacementR509, false))
-        interfaces.showChargingStatus(hidden);
+    TRY(ensureMayReplace());
     (void)link.ensureAllUnpaired();
     TRY(link.ensureConnected());
     session.logOnce("not-isPaired block 2");
     TRY(link.ensureAllUnpaired());
-    if (needsConsent()) TRY(ensurePairingConsented(Receiver::pill));
     TRY(ensurePaired());
     return ensureBatteryInfo();
+}
+
+// Neither a stranger's stylus on a locked tablet nor a question without an answer may cost the pairing.
+Result<void> R509RunChain::ensureMayReplace() {
+    TRY(ensureUnlocked());
+    if (needsConsent()) TRY(ensurePairingConsented(screen.pill));
+    return {};
 }
 
 bool R509RunChain::isIgnored(std::string_view step, int place) {
@@ -197,11 +192,7 @@ Result<void> R509RunChain::ensureUnlocked() {
         session.logOnce("ensureUnlocked completed");
         return {};
     }
-    if (session.needsUnlockPrompt) {
-        interfaces.dismissChargingStatus();
-        interfaces.showUnlockPrompt();
-    }
-    session.needsUnlockPrompt = false;
+    screen.pill = unlockPrompt;
     return waits();
 }
 
@@ -229,21 +220,22 @@ Result<void> R509RunChain::ensureViewServiceStarted() {
     return {};
 }
 
-Result<void> R509RunChain::ensurePairingConsented(Receiver receiver, int callSite) {
-    if (!std::exchange(session.showedPairPrompt, true)) {
-        r509_log.notice("ensurePairingConsented - inViewService: %{public}s | run():%d",
-                        r509Text(receiver == Receiver::card), callSite);
-        interfaces.showPairConsentPrompt(receiver);
+Result<void> R509RunChain::ensurePairingConsented(R509Picture& place, int callSite) {
+    if (session.pairConsented) {
+        session.logOnce("ensurePairingConsented completed");
+        return {};
     }
-    if (!session.pairConsented) return waits();
-    session.logOnce("ensurePairingConsented completed");
-    return {};
+    session.logOnce(formatText("ensurePairingConsented - inViewService: %s | run():%d",
+                               r509Text(&place == &screen.card), callSite));
+    place = question;
+    return waits();
 }
 
 // The tap that consents also switches Bluetooth on.
-Result<void> R509RunChain::ensureBTOnOrAsk(Receiver receiver) {
+Result<void> R509RunChain::ensureBTOnOrAsk(R509Picture& place) {
     if (link.ensureBTOn()) return {};
-    (void)ensurePairingConsented(receiver);
+    TRY(ensureUnlocked());
+    (void)ensurePairingConsented(place);
     return waits();
 }
 

@@ -3,9 +3,9 @@
 #include "Daemon/stylus-setup/R509Link.h"
 #include "platform/sensors/BrambleSystemMonitor.h"
 
-// One pass over the steps that pair an attached stylus, from the first to the one that has to wait. It has no state:
-// each step notes in the session what it has done, so the next pass is through it at once. Made on the agent's queue,
-// for one pass.
+// One pass over the steps that pair an attached stylus, from the first to the one that has to wait. Each step notes in
+// the session what it has done, so the next pass is through it at once; what the user should see then is the result.
+// Made on the agent's queue, for one pass.
 struct R509RunChain {
     Result<void> ensureAttached();
     Result<void> walk();  // all that follows; the error is an R509RunError
@@ -17,15 +17,15 @@ struct R509RunChain {
     bluetooth::AccessoryProvider& bleProvider;
     const BrambleSystemMonitor& systemMonitor;
     std::weak_ptr<PLSRemoteAlertHandleObserver> cardObserver;
+    R509Screen screen = {};
 
 private:
-    using Receiver = R509Interfaces::Receiver;
-
     Result<void> educationPath();
     Result<void> firstPairPath();
     Result<void> replacementPath();
     Result<void> confirmPairedStylus();
     Result<void> replacePairedStylus();
+    Result<void> ensureMayReplace();
     std::optional<std::string> hashOfPairedStylus();
 
     Result<void> ensureScreenOn();
@@ -34,8 +34,8 @@ private:
     Result<void> ensureUnlocked();
     Result<void> startViewService();
     Result<void> ensureViewServiceStarted();
-    Result<void> ensurePairingConsented(Receiver receiver, int callSite = __builtin_LINE());
-    Result<void> ensureBTOnOrAsk(Receiver receiver);
+    Result<void> ensurePairingConsented(R509Picture& place, int callSite = __builtin_LINE());
+    Result<void> ensureBTOnOrAsk(R509Picture& place);
     Result<void> ensureMyBTAddressAvailable();
     void ensureMyAddressSent();
     Result<void> ensureAllDataFromR509();

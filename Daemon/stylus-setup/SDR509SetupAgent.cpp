@@ -171,9 +171,14 @@ void SDR509SetupAgent::run() {
 
     R509RunChain chain{*sessionState_, interfaces_,    *link_,
                        *bleProvider_,  systemMonitor_, std::static_pointer_cast<SDR509SetupAgent>(shared_from_this())};
-    if (!sessionState_->didComplete && chain.ensureAttached()) {
-        startSessionTimeout();
-        if (chain.walk().error().is(R509RunError::domain, R509RunError::failed)) {
+    if (!sessionState_->didComplete) {
+        Error obstacle;
+        if (chain.ensureAttached()) {
+            startSessionTimeout();
+            obstacle = chain.walk().error();
+        }
+        interfaces_.show(chain.screen);
+        if (obstacle.is(R509RunError::domain, R509RunError::failed)) {
             r509_log.error("run() failed");
             resetState();
         }
@@ -211,6 +216,7 @@ void SDR509SetupAgent::resetState(Replay replay) {
 
     const std::optional<bluetooth::Attachment> attachment = old.attachment;
     sessionState_ = freshSession();
+    interfaces_.show({});
     if (replay == Replay::attachEvent) {
         sessionState_->attachment = attachment;
         Semaphore().wait(bluetoothSettlingTime);
@@ -344,7 +350,7 @@ void SDR509SetupAgent::connectionEstablished(const ConnectionRef& connection) {
         sessionState_->viewServiceConnection = connection;
         sessionState_->viewServiceKonduConnectionEstablished = true;
     } else {
-        interfaces_.uiAgentConnection = connection;
+        interfaces_.pillConnected(connection);
     }
     run();
 }

@@ -31,6 +31,9 @@ Value get(std::string_view key);
 void set(std::string_view key, Value value);  // a failure is logged
 }  // namespace r509Default
 
+// What the card or the pill shows.
+enum class R509Picture { nothing, unlockPrompt, connecting, question, paired };
+
 inline const char* r509Text(std::optional<bool> flag) { return !flag ? "nil" : *flag ? "true" : "false"; }
 
 // All that is known of one attach of a stylus, and which steps have been taken for it. Lives on the agent's queue, and
@@ -73,12 +76,10 @@ public:
     std::unique_ptr<SFDeviceDiscovery> btBatteryScanner;
     std::optional<SFBatteryInfo> discoveredBatteryInfo;
     double lastSentBatteryPercentage = 0;
-    bool hideBattery = false;
 
     // Card and pill.
-    bool sendsUIUpdates = true, pairConsented = false, needsUnlockPrompt = true;
-    bool showedPairingStarted = false, showedPairPrompt = false, didShowSuccess = false;
-    bool needsHiddenChargeStatusForReplacementR509 = true, secondNeedsHiddenChargeStatusForReplacementR509 = true;
+    bool sendsUIUpdates = true, pairConsented = false;
+    R509Picture inCard = R509Picture::nothing;
     std::shared_ptr<PLSRemoteAlertHandle> plRemoteHandle;
     std::weak_ptr<kondu::Connection> viewServiceConnection;
     bool remoteHandleActivated = false, viewServiceKonduConnectionEstablished = false;

@@ -1,6 +1,7 @@
 #include "Cardstage/R509Setup/R509SetupViewControllerProxy.h"
 #include "Daemon/stylus-setup/SDR509SetupAgent.h"
 #include "pillglass/Pillglass.h"
+#include "platform/bluetooth/PairedThings.h"
 #include "platform/kondu/Listener.h"
 #include "platform/plinthos/HomeFacts.h"
 #include "platform/settings/ScreenFacts.h"
@@ -22,6 +23,11 @@ struct StylusTablet : CardWorld {
         : CardWorld(stylusCards(), seed, {"tablet"}, std::move(more)) {}
 
     bool isEmpty() { return screen.text().empty(); }
+    std::vector<std::string> paired() {
+        std::vector<std::string> names;
+        for (const auto& thing : bluetooth::PairedThings(phone.device.device).all()) names.push_back(thing.name);
+        return names;
+    }
 
     TestProgram& pillglass = phone.device.install(builtManifest(kSFPillglassIdentifier), pillglassMain);
 };
@@ -94,17 +100,49 @@ TEST_F(Stylus, OneThatGoesTooEarlyIsToldAndLeavesTheScreenFree) {
     EXPECT_FALSE(screen.shows("Unlock to pair"));
 }
 
-// Whatever the user and the stylus do, in the end nothing stays on the screen, and the next attach works.
+TEST_F(Stylus, AnotherOneOnALockedTabletAsksAfterTheUnlockAndOnlyTheAnswerCostsThePairing) {
+    simulate(phone, {"stylus", "--name", "Own"});
+    ASSERT_TRUE(waitFor("Write and draw on this tablet."));
+    world.advance(2s);
+    phone.device.setFact(facts::uiLocked, true);
+    simulate(phone, {"stylus", "--name", "Next", "--data", sixteenBytes});
+    for (int round = 0; round < 2; ++round) {
+        phone.device.setFact(facts::uiLocked, true);
+        ASSERT_TRUE(waitFor("Unlock to pair"));
+        phone.device.setFact(facts::uiLocked, false);
+        ASSERT_TRUE(waitFor("Tap to pair"));
+        EXPECT_FALSE(screen.shows("Unlock to pair"));
+    }
+    EXPECT_EQ(paired(), std::vector<std::string>{"Own"});
+    ASSERT_TRUE(screen.tap("Velmar Quillo"));
+    ASSERT_TRUE(waitFor("80%"));
+    EXPECT_EQ(paired(), std::vector<std::string>{"Next"});
+}
+
+TEST_F(Stylus, NoPromptOutlivesTheDaemonThatHasAsked) {
+    simulate(phone, {"stylus"});
+    ASSERT_TRUE(waitFor("Write and draw on this tablet."));
+    world.advance(2s);
+    simulate(phone, {"stylus", "--name", "Next", "--data", sixteenBytes});
+    ASSERT_TRUE(waitFor("Tap to pair"));
+    phone.conveyd.restart();
+    world.advance(5s);
+    EXPECT_TRUE(isEmpty()) << screen.text();
+}
+
+// Whatever the user and two styluses do, in the end nothing stays on the screen, and the next attach works.
 TEST(StylusCardsInAnyOrder, NothingStaysAndTheNextAttachWorks) {
     const Seeds seeds(8);
     for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
         SCOPED_TRACE(seed);
         StylusTablet run({addStylusRows}, seed);
         Random random(seed);
-        const SimulatedThing stylus = random.number() % 2 ? run.simulate(run.phone, {"stylus"})
-                                                          : run.simulate(run.phone, {"stylus", "--data", sixteenBytes});
+        const SimulatedThing styluses[] = {
+            run.simulate(run.phone, {"stylus"}),
+            run.simulate(run.phone, {"stylus", "--name", "Next", "--data", sixteenBytes})};
         for (int step = 0; step < 20; ++step) {
             const bool coin = random.number() % 2;
+            const SimulatedThing& stylus = styluses[random.number() % 2];
             const Task events[] = {
                 [&] { stylus.type("attach"); },
                 [&] { stylus.type("detach"); },
@@ -119,11 +157,11 @@ TEST(StylusCardsInAnyOrder, NothingStaysAndTheNextAttachWorks) {
             run.world.advance(random.number() % 1500 * 1ms);
         }
         run.phone.device.setFact(facts::uiLocked, false);
-        stylus.type("detach");
+        for (const SimulatedThing& stylus : styluses) stylus.type("detach");
         run.world.advance(60s);
         ASSERT_TRUE(run.isEmpty()) << run.screen.text();
 
-        stylus.type("attach");
+        styluses[random.number() % 2].type("attach");
         ASSERT_TRUE(run.waitFor("Velmar Quillo"));
     }
 }

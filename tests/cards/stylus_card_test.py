@@ -38,6 +38,19 @@ class StylusCard(Window, CardTest):
         attach_again(2)
         self.assert_nowhere(DATA, tap.output())
 
+    def test_another_one_on_a_locked_tablet_asks_after_the_unlock(self):
+        self.phone = tablet = self.add("Tablet", device_class="tablet")
+        self.simulate("stylus", near="Tablet").wait_for_output("paired.")
+        self.wait_until_no_card()
+        tablet.set_fact("ui-locked", True)
+        stylus = self.simulate("stylus", "--name", "Next", "--data", DATA, near="Tablet")
+        self.wait_until_shown("Unlock to pair")
+        tablet.set_fact("ui-locked", False)
+        self.wait_until_shown("Tap to pair")
+        self.assertNotIn("Unlock to pair", self.ui("look"))
+        self.tap("Velmar Quillo")
+        stylus.wait_for_output("paired with the passkey")
+
     def test_the_pill_takes_the_mouse(self):
         self.phone = self.add("Tablet", device_class="tablet", facts={"screen-size": "400x820", "less-motion": True},
                               environment={"DISPLAY": self.start_display()})
