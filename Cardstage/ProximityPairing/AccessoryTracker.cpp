@@ -6,7 +6,12 @@ AccessoryTracker::AccessoryTracker(const Log& log, const AccessoryCardUserInfo& 
     : log_(log),
       handlers_(std::move(handlers)),
       address_(parseBluetoothAddress(accessory.deviceAddress)),
-      identifier_(accessory.deviceIdentifier) {
+      identifier_(accessory.deviceIdentifier),
+      absence_(SFMainQueue(), [this] {
+          log_.info("Auto-dismiss without %@", identifier_);
+          Handler{handlers_.lost}({});
+      }) {
+    if (identifier_ && !accessory.isTrial() && !handlers_.anySighted) absence_.arm(firstSightingMax);
     discovery_.changeFlags = SFDeviceChangeData | SFDeviceChangeSignal | SFDeviceChangeAttributes;
     discovery_.discoveryFlags = SFDiscoveryAccessories;
     discovery_.setScanRate(SFScanRateHigh);
@@ -30,7 +35,9 @@ void AccessoryTracker::_deviceFound(const SFDevice& device) {
                   device);
         identifier_ = device.identifier;
     }
-    if (device.identifier == identifier_) Handler{handlers_.sighted}(device);
+    if (device.identifier != identifier_) return;
+    absence_.cancel();
+    Handler{handlers_.sighted}(device);
 }
 
 bool lidIsClosed(const SFDevice& device) { return device.bleDevice.advertisementFields.get("lc", 0u) != 0; }

@@ -2,12 +2,16 @@
 
 #include "Cardstage/ProximityPairing/AccessoryCardUserInfo.h"
 #include "platform/log/Log.h"
+#include "platform/queues/Timer.h"
 #include "vuvidir/SFDeviceDiscovery.h"
 
 // Follows the advertisements of one accessory for as long as it lives. Without an identifier it takes that of the first
-// device which has the accessory's address and needs no setup. On the main queue; its handlers may destroy it.
+// device which has the accessory's address and needs no setup; one with an identifier that is not there is lost as
+// well. On the main queue; its handlers may destroy it.
 class AccessoryTracker {
 public:
+    static constexpr Duration firstSightingMax = 10s;
+
     using Handler = std::function<void(const SFDevice&)>;
     struct Handlers {
         Handler sighted, lost;
@@ -26,6 +30,7 @@ private:
     const std::optional<Bytes> address_;
     std::optional<Uuid> identifier_;
     SFDeviceDiscovery discovery_;
+    Timer absence_;  // until the first sighting
 };
 
 bool lidIsClosed(const SFDevice& device);

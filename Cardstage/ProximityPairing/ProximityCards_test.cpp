@@ -180,6 +180,27 @@ TEST_F(Earbuds, TheCardGoesWithTheLidAndWithTheAccessory) {
     EXPECT_THAT(errorCodes(), ElementsAre(1, 1));
 }
 
+TEST_F(Earbuds, TheCardGoesAlsoWhenTheyHaveLeftBeforeItLookedForThem) {
+    phone.device.setFact(facts::assets, "silent");
+    const Dictionary gone = request({{"deviceIdentifier", "0A1B2C3D-0000-0000-0000-000000000000"}});
+    for (const char* card : {pairingCard, statusCard}) {
+        raise(card, gone);
+        EXPECT_EQ(screen.alerts().size(), 1u);
+        EXPECT_TRUE(cardEnds()) << screen.text();
+    }
+}
+
+TEST_F(Earbuds, AfterAFailureTheCardStaysWithAClosedLidButNotWithoutTheAccessory) {
+    const SimulatedThing buds = simulate(phone, {"earbuds", "--refuse"});
+    press("Connect");
+    ASSERT_TRUE(waitFor("Connection failed"));
+    buds.type("close");
+    world.advance(20s);
+    EXPECT_TRUE(screen.shows("Connection failed"));
+    buds.program.kill();
+    EXPECT_TRUE(cardEnds());
+}
+
 TEST_F(Earbuds, EachWayOutHasItsRecord) {
     screen.raise({"com.velmar.Cardstage", pairingCard}, request());
     world.advance(1500ms);

@@ -140,7 +140,7 @@ void ProximityPairingViewController::showTexts(const CSGBluetoothDeviceUIInfo& i
 void ProximityPairingViewController::_handleConnectButton(Sender sender) {
     if (!card() || card()->dismissed()) return;
     if (state_ == State::done) return dismissWithType(CSGDismissReasonFinished);
-    if (state_ != State::idle) return;
+    if (state_ != State::idle && state_ != State::failed) return;
     containerView.setSwipeDismissible(false);
     if (userInfo_.repairMode) return card()->showRepairInstructions();
     if (sender == Sender::button && isLockedWithPasscode())
@@ -171,7 +171,7 @@ void ProximityPairingViewController::_pairingComplete(const Error& error) {
     pairLog.info("Pairing completed: %{public}@", error);
     const auto main = card();
     connectingLabel_.stopAnimating();
-    tracker_->forgetIdentifier();
+    if (!error) tracker_->forgetIdentifier();
     pairingDevice_.reset();
     if (pairingSession_ && !pairingSession_->name().empty()) main->accessory.name = pairingSession_->name();
     pairingSession_.reset();
@@ -198,7 +198,7 @@ void ProximityPairingViewController::_showFailed() {
     reportBugButton_.setHidden(!IsVelmarInternalBuild());
     connectButton_.setTitle(CSGLocalizedString("TRY_AGAIN"));
     connectButton_.setAlpha(1);
-    state_ = State::idle;
+    state_ = State::failed;
 }
 
 void ProximityPairingViewController::_transitionToPostPair() {
@@ -267,7 +267,9 @@ void ProximityPairingViewController::_updateBatteryUI() const {
     updateGauge("case", ofCase);
 }
 
+// A closed lid may be why it has failed, which the user should still read.
 void ProximityPairingViewController::_deviceFound(const SFDevice& device) {
+    if (state_ == State::failing || state_ == State::failed) return;
     pairingDevice_ = device;
     if (lidIsClosed(device) && !pairingSession_) {
         pairLog.info("Auto-dismiss on lid close: %@", device.bleDevice);

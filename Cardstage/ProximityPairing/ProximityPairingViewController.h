@@ -21,7 +21,7 @@ public:
 
 private:
     // `failing`: the attempt is over, but the failure shows only when the card is no longer dragged.
-    enum class State { idle, connecting, failing, done };
+    enum class State { idle, connecting, failing, failed, done };
     enum class Sender { button, none };
     using Main = ProximityPairingViewControllerProxy;
 
