@@ -61,6 +61,20 @@ protected:
     TestProgram& daemon = installConveyd(phone, {addBrowsingRows});
 };
 
+TEST_F(Browsing, ASearchFollowsWhatManagementAllows) {
+    addReceiver(first, {"Sofa"});
+    openBrowser(lists);
+    world.advance(1s);
+    phone.setFact(facts::beamingAllowed, false);
+    EXPECT_EQ(lists, (Texts{"Sofa", ""}));
+    openBrowser(otherLists);
+    world.advance(1h);
+    EXPECT_FALSE(withServerBrowser([](auto& browser) { return browser.isFlicketEnabled(); }));
+    phone.setFact(facts::beamingAllowed, true);
+    world.advance(1s);
+    EXPECT_EQ(lists.back() + otherLists.back(), "SofaSofa");
+}
+
 TEST_F(Browsing, AClientHearsOfNobodyAfterThreeSecondsAndOfABurstOnce) {
     openBrowser(lists);
     world.advance(3s - 1ms);

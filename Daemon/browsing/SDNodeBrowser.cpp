@@ -77,9 +77,28 @@ void SDNodeBrowser::loadRoot() {
         if (isDomain) loadOptDisc();
     } else if (kind_ == kSFBrowserKindFlicket) {
         loadConnected();
-        if (isDomain && Facts().get(facts::lessonetEnabled)) loadLessonet();
-        if (isDomain && Facts().get(facts::beamingAllowed)) loadFlicket();
+        if (!isDomain) return;
+        loadWhile(
+            facts::lessonetEnabled, [this] { loadLessonet(); },
+            [this] {
+                sources_.observers.erase(kBrowsingLessonetChanged);
+                sources_.lessonetBrowser.reset();
+            });
+        loadWhile(
+            facts::beamingAllowed, [this] { loadFlicket(); },
+            [this] {
+                sources_.observers.erase(kBrowsingFlicketChanged);
+                sources_.domains.clear();
+            });
     }
+}
+
+void SDNodeBrowser::loadWhile(const Fact<bool>& allowed, const Task& load, const Task& unload) {
+    if (Facts().get(allowed)) load();
+    sources_.managementChanges.push_back(Facts().observe(allowed, Program::current().mainQueue, [=, this, &allowed] {
+        Facts().get(allowed) ? load() : unload();
+        notifyClient(0s);
+    }));
 }
 
 void SDNodeBrowser::loadHallonet() {

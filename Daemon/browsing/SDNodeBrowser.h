@@ -3,6 +3,7 @@
 #include "platform/kondu/Peer.h"
 #include "platform/queues/Lifetime.h"
 #include "platform/queues/Timer.h"
+#include "platform/settings/Facts.h"
 #include "vuvidir/SFNode.h"
 
 class SDConnectedBrowser;
@@ -50,6 +51,7 @@ private:
         std::shared_ptr<SDManagedBrowser> managedBrowser;
         std::shared_ptr<SDLessonetBrowser> lessonetBrowser;
         std::map<std::string_view, Subscription> observers;  // by the notification's name
+        std::vector<Subscription> managementChanges;
     };
 
     void loadNeighborhood();
@@ -63,6 +65,7 @@ private:
     void loadLessonet();
     void loadOptDisc();
     void loadFlicket();
+    void loadWhile(const Fact<bool>& allowed, const Task& load, const Task& unload);
     void holdDomains(std::string_view notification, void (SDServerBrowser::*stopBrowsing)(const std::string&));
 
     void observe(std::string_view notification, Duration delay);

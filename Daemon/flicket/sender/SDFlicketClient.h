@@ -35,6 +35,7 @@ public:
     bool send();   // false: its items are not ready, it has begun already, or it is stopped
     void stop();
 
+    bool wasAccepted() const { return accepted_; }
     bool hasEnded() const { return cancelled_ || SFOperationEventIsTerminal(lastEvent_); }
     const std::string& personID() const { return person_.realName; }
 

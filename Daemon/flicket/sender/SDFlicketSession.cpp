@@ -9,6 +9,7 @@
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/queues/Program.h"
+#include "platform/settings/ManagedFacts.h"
 #include "platform/values/Archive.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/NodeKinds.h"
@@ -40,6 +41,9 @@ void SDFlicketSession::setProperty(const Value& value, std::string_view key) {
 void SDFlicketSession::start() {
     Program::current().mainQueue->assertCurrent();
     const auto self = shared_from_this();
+    managementObserver_ =
+        Facts().observe(facts::beamingAllowed, Program::current().mainQueue, [this] { endIfForbidden(); });
+    if (endIfForbidden()) return;
     if (!person_.siblingNodes) return addClientForNode(person_)->start();
     if (person_.siblingNodes->empty()) {
         const Error nobody = asSharingOperationError(posixError(posix::invalidArgument));
@@ -51,6 +55,17 @@ void SDFlicketSession::start() {
     // All are there before the first can fail, so that it is not taken for the last.
     for (const SFNodeRef& device : *person_.siblingNodes) addClientForNode(*device);
     for (const auto& added : std::vector(flicketClients_)) added->start();
+}
+
+// What was accepted arrives all the same. A lesson is allowed by itself.
+bool SDFlicketSession::endIfForbidden() {
+    if (Facts().get(facts::beamingAllowed) || person_.hasKind(kSFNodeKindLessonet) ||
+        SFOperationEventIsTerminal(lastEvent_) || std::ranges::any_of(flicketClients_, &SDFlicketClient::wasAccepted))
+        return false;
+    const auto self = shared_from_this();
+    stop();
+    flicketClient(nullptr, kSFOperationEventErrorOccurred, {{kSFOperationErrorKey, archive(beamingNotAllowedError())}});
+    return true;
 }
 
 std::shared_ptr<SDFlicketClient> SDFlicketSession::addClientForNode(const SFNode& node) {
@@ -75,6 +90,7 @@ bool SDFlicketSession::send() {
 
 void SDFlicketSession::stop() {
     serversObserver_.cancel();
+    managementObserver_.cancel();
     removeClientAlerts(nullptr);
     flicketClients_.clear();
 }

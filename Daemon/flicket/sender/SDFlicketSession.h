@@ -20,6 +20,7 @@ private:
     void startProgress() override;
     void handleConversionProgress(std::shared_ptr<Progress> conversion) override;
 
+    bool endIfForbidden();
     std::shared_ptr<SDFlicketClient> addClientForNode(const SFNode& node);
     void serversChanged();
     void removeClientAlerts(const SDFlicketClient* responseClient);
@@ -30,5 +31,5 @@ private:
     std::vector<std::shared_ptr<SDFlicketClient>> flicketClients_;
     SFOperationEvent lastEvent_ = kSFOperationEventNewOperation;
     SendProgress progress_;
-    Subscription serversObserver_;
+    Subscription serversObserver_, managementObserver_;
 };

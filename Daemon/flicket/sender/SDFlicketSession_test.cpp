@@ -1,5 +1,6 @@
 #include "Daemon/browsing/SDServerBrowser.h"
 #include "Daemon/flicket/sender/TestSender.h"
+#include "platform/settings/ManagedFacts.h"
 
 namespace {
 
@@ -60,6 +61,25 @@ TEST_F(Session, ADeclineCountsForAllButAFailureOnlyWhenItIsTheLast) {
     first.answers["/Ask"] = {401};
     send(person, {makeFile("a")}, 200s);
     EXPECT_EQ(events(), "11 11 3 3 4");
+}
+
+TEST_F(Session, WhereBeamingIsForbiddenNothingIsAskedButWhatWasAcceptedArrives) {
+    auto& device = waitingDevice("Sofa");
+    device.answers["/Upload"].held = true;
+    for (const bool isAccepted : {false, true}) {
+        send(device.node, {makeFile("a")});
+        if (isAccepted) answer(device, "/Ask");
+        phone.setFact(facts::beamingAllowed, false);
+        if (isAccepted) answer(device, "/Upload");
+        world.advance(10s);
+        EXPECT_EQ(events(), isAccepted ? "11 3 6 5 7 9" : "11 3 10");
+        if (!isAccepted) EXPECT_EQ(errorText(), "-1 POSIX 1");
+
+        send(device.node, {makeFile("a")});
+        EXPECT_EQ(events(), "10");
+        EXPECT_EQ(device.count("/Ask"), isAccepted ? 2u : 1u);
+        phone.setFact(facts::beamingAllowed, true);
+    }
 }
 
 TEST_F(Session, ADeviceThatAppearsIsAskedOnlyWhileNoneHasAnswered) {

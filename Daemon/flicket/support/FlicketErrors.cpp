@@ -11,6 +11,7 @@ constexpr std::pair<std::string_view, std::string_view> localizable[] = {
     {"File Not Readable", "“%@” could not be read."},
     {"Invalid File", "The item cannot be sent."},
     {"No Files", "There is nothing to send."},
+    {"Not Allowed", "Beaming is not allowed on this device."},
     {"Not As Announced", "What came is not what was announced: %@."},
     {"Not Enough Space", "There is too little free space on the receiving device."},
     {"Receiver Has Left", "The device is not there any more."},
@@ -74,6 +75,8 @@ Error notAsAnnouncedError(std::string_view difference) {
 bool isNotAsAnnounced(const Error& error) {
     return error.domain == kErrorDomainSFOperation && error.underlying().is(posix::domain, posix::badMessage);
 }
+
+Error beamingNotAllowedError() { return failureBecause("Not Allowed", {}, posix::notPermitted); }
 
 bool isNotEnoughSpace(const Error& error) { return error.is(kErrorDomainSFOperation, kSFOperationErrorNotEnoughSpace); }
 

@@ -14,6 +14,7 @@ Error tooManyItemsError();  // an "Ask" that names all of them would be too larg
 Error receiverHasLeftError();
 Error notAsAnnouncedError(std::string_view difference);  // such as "notes is a folder"
 bool isNotAsAnnounced(const Error& error);
+Error beamingNotAllowedError();  // by management
 bool isNotEnoughSpace(const Error& error);
 
 // The daemon's own text for the key, or else the key. The argument takes the place of its "%@".
