@@ -18,10 +18,12 @@ CKMainController::CKMainController(std::shared_ptr<NotificationExtensionContext>
                    }),
       trialTimer_(Program::current().mainQueue,
                   [this] { trial_ == Trial::keyboard ? showKinvaleKeyboardUI() : showPINEntryUIWithFlags(0); }),
-      dismissTimer_(Program::current().mainQueue, [this] {
-          keyboardLog.info("Dismiss timer firing");
-          context_->dismissNotificationContentExtension();
-      }) {}
+      dismissTimer_(Program::current().mainQueue,
+                    [this] {
+                        keyboardLog.info("Dismiss timer firing");
+                        context_->dismissNotificationContentExtension();
+                    }),
+      reconnection_(Program::current().mainQueue, [this] { connectKeyboard(); }) {}
 
 // It comes again whenever conveyd changes the notification, and may then be of the other kind.
 void CKMainController::didReceiveNotification(const NotificationRequest& notification) {
@@ -58,6 +60,7 @@ void CKMainController::viewWillDisappear() {
 }
 
 void CKMainController::endSessions() {
+    reconnection_.cancel();
     rtiClient_.reset();
     riSession_.reset();
     if (rafHelper_ && deviceID_ && !paired_) rafHelper_->serverUserNotificationDidDismiss(*deviceID_);
@@ -78,7 +81,10 @@ void CKMainController::keyboardEnsureActive() {
     };
     rtiClient_->activate();
     rtiClient_->sourceSession()->stateHandler = guard([this](const auto& state) { remoteFieldDidChange(state); });
+    connectKeyboard();
+}
 
+void CKMainController::connectKeyboard() {
     riSession_.emplace();
     riSession_->peerDevice.emplace().identifier = *deviceID_;
     riSession_->remoteTextEventHandler = [this](const Dictionary& data) { rtiClient_->handleTextInputData(data); };
@@ -86,6 +92,11 @@ void CKMainController::keyboardEnsureActive() {
         if (trial_ != Trial::none) return;  // its device is never found
         keyboardLog.info("TextSessionDidEnd, requesting notification dismiss");
         dismissWithDeferral();
+    };
+    riSession_->errorHandler = [this](const Error& error) {
+        keyboardLog.info("RemoteInteractionSession lost: %@", error);
+        dismissTimer_.cancel();  // its field may still have the focus
+        if (trial_ == Trial::none) reconnection_.failed();
     };
     riSession_->activateWithCompletion([](const Error& error) {
         error ? keyboardLog.error("### Error activating RemoteInteractionSession: %@", error)
@@ -97,6 +108,7 @@ void CKMainController::keyboardEnsureActive() {
 void CKMainController::remoteFieldDidChange(const TextFieldState& state) {
     if (state.phase == TextFieldState::Phase::ended) return;
     dismissTimer_.cancel();
+    reconnection_.succeeded();
     if (!vcKeyboard_) showKinvaleKeyboardUI();
     vcKeyboard_->remoteFieldDidChange(state);
 }

@@ -2,7 +2,7 @@
 
 #include "keyrelay/CKKeyboardViewController.h"
 #include "keyrelay/CKPINEntryViewController.h"
-#include "platform/queues/Timer.h"
+#include "platform/queues/Backoff.h"
 #include "platform/ui/NavigationController.h"
 #include "platform/ui/Pagebook.h"
 #include "platform/usernotes/NotificationExtension.h"
@@ -27,6 +27,7 @@ private:
     enum class Trial { none, keyboard, pin };  // pages for a device that is not there
 
     void keyboardEnsureActive();
+    void connectKeyboard();
     void remoteFieldDidChange(const TextFieldState& state);
     void autoFillEnsureActive();
     void pairingDidRespond(bool succeeded, const kondu::Reply<Error>& completion);
@@ -54,6 +55,7 @@ private:
 
     std::optional<SFRemoteTextInputClient> rtiClient_;
     std::optional<SFRemoteInteractionSession> riSession_;
+    Backoff reconnection_;  // of the keyboard; conveyd takes the notification away once its device is gone
     std::optional<SFRemoteAutoFillSessionHelper> rafHelper_;
     bool paired_ = false;
 };

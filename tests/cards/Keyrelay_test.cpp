@@ -4,6 +4,7 @@
 
 #include "Cardstage/PasswordPicker/PasswordPickerMainController.h"
 #include "platform/apps/SavedPasswords.h"
+#include "platform/settings/RadioFacts.h"
 #include "platform/testing/Seeds.h"
 #include "tests/cards/CardWorld.h"
 #include "tests/setup-agents/RemoteWorld.h"
@@ -169,6 +170,45 @@ TEST_F(Keyrelay, GivesABoxAPasswordAfterItsPINAndAgainWithoutOne) {
     EXPECT_THAT(said, AllOf(HasSubstr("-6723"), Not(HasSubstr("PIN"))));
     EXPECT_EQ(said.find("got no password"), said.rfind("got no password"));
     EXPECT_THAT(screen.alerts(), IsEmpty());
+}
+
+TEST_F(Keyrelay, AnOpenNotificationGoesOnAfterAShortRadioGap) {
+    TestDevice& box = addBox();
+    const auto gap = [&](int way) {
+        if (way == 0) phone.device.setFact(facts::bluetooth, false);
+        if (way == 1) cut(phone.device);
+        world.advance(2s);
+        EXPECT_TRUE(isOpen());
+        phone.device.setFact(facts::bluetooth, true);
+        joinAll();
+        world.advance(5s);
+        ASSERT_TRUE(isOpen());
+    };
+    for (const int way : {0, 1}) {
+        SCOPED_TRACE(way);
+        Field field = RemoteWorld::addField(box);
+        openNotificationAndReach("Keyboard");
+        gap(way);
+        *screen.type("a");
+        world.advance(1s);
+        EXPECT_THAT(field.takeEvents(), ElementsAre("a"));
+        field.kill();
+        world.advance(3s);
+        EXPECT_THAT(screen.notifications(), IsEmpty());
+
+        const SimulatedThing asking = simulate(
+            phone, {"tv-box", "--name", way == 0 ? "Films" : "Series", "--ask-password", "https://films.example"});
+        openNotificationAndReach("AuthEntry");
+        gap(way);
+        *screen.type(numberAfter(asking, "shows the PIN "));
+        world.advance(1s);
+        ASSERT_TRUE(waitFor("Send Password"));
+        *screen.tap("Send Password");
+        world.advance(1s);
+        EXPECT_THAT(saidBy(asking), HasSubstr("the password \"correct horse\""));
+        asking.program.kill();
+        phone.turnScreenOffAndOn();
+    }
 }
 
 TEST_F(Keyrelay, TheBoxHearsWhenTheNotificationIsLeftAndTheNotificationWhenTheBoxStopsAsking) {

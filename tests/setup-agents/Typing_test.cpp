@@ -4,6 +4,7 @@
 #include "Daemon/setup-agents/remote/SDSharedRemoteTextInputClient.h"
 #include "VelmarIDAgent/TestAccounts.h"
 #include "platform/contacts/ContactStore.h"
+#include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "tests/setup-agents/RemoteWorld.h"
 #include "vuvidir/Names.h"
@@ -67,6 +68,30 @@ TEST_F(Typing, OnePromptForEachNeedWhichOutlastsAShortPause) {
     for (TestDevice* device : {&phone, &box}) device->setFact(facts::screenOn, false);
     world.advance(60s);
     EXPECT_EQ(wakeUpsWithin(24h), 0);
+}
+
+TEST_F(Typing, APromptOutlastsAShortRadioGap) {
+    const Field field = addField(box);
+    world.advance(2s);
+    const std::string first = sessionID();
+    const auto switchOff = [](TestDevice& device) {
+        return [&device](bool isGap) { device.setFact(facts::bluetooth, !isGap); };
+    };
+    const std::pair<const char*, std::function<void(bool)>> gaps[] = {
+        {"the phone's Bluetooth", switchOff(phone)},
+        {"the box's Bluetooth", switchOff(box)},
+        {"the air", [&](bool isGap) { isGap ? cut(phone, box) : joinAll(); }},
+    };
+    for (const auto& [name, gap] : gaps) {
+        SCOPED_TRACE(name);
+        gap(true);
+        world.advance(2s);
+        EXPECT_THAT(prompts(), SizeIs(1));
+        gap(false);
+        world.advance(20s);
+        ASSERT_THAT(prompts(), SizeIs(1));
+        EXPECT_EQ(sessionID(), first);
+    }
 }
 
 TEST_F(Typing, NoPromptForWhatIsFarForeignOrPreventedAndNoneOutlivesItsBox) {

@@ -8,7 +8,14 @@
 
 AutoFillOffers::AutoFillOffers(std::shared_ptr<Queue> queue, const Settings& settings, const Surroundings& surroundings,
                                SDNotificationManager& notifications)
-    : settings_(settings), surroundings_(surroundings), notifications_(notifications) {
+    : settings_(settings),
+      surroundings_(surroundings),
+      notifications_(notifications),
+      losses_(queue, [this](const SFDevice& device) {
+          logPrint(autoFillLog, logLevel::verbose, "Lost device: %@", device);
+          devices_.erase(device.identifier);
+          deviceStoppedRequesting(device);
+      }) {
     autoFillLog.info("Discovery start");
     deviceDiscovery_.dispatchQueue = std::move(queue);
     deviceDiscovery_.changeFlags = SFDeviceChangeData | SFDeviceChangeSignal | SFDeviceChangeAttributes;
@@ -16,13 +23,12 @@ AutoFillOffers::AutoFillOffers(std::shared_ptr<Queue> queue, const Settings& set
     deviceDiscovery_.purpose = "AutoFill";
     deviceDiscovery_.setRssiThreshold(-60);
     deviceDiscovery_.setScanRate(SFScanRateNormal);
-    deviceDiscovery_.deviceFoundHandler = [this](const SFDevice& device) { deviceFound(device); };
-    deviceDiscovery_.deviceChangedHandler = [this](const SFDevice& device, std::uint32_t) { deviceChanged(device); };
-    deviceDiscovery_.deviceLostHandler = [this](const SFDevice& device) {
-        logPrint(autoFillLog, logLevel::verbose, "Lost device: %@", device);
-        devices_.erase(device.identifier);
-        deviceStoppedRequesting(device);
+    deviceDiscovery_.deviceFoundHandler = [this](const SFDevice& device) {
+        losses_.sighted(device);
+        deviceFound(device);
     };
+    deviceDiscovery_.deviceChangedHandler = [this](const SFDevice& device, std::uint32_t) { deviceChanged(device); };
+    deviceDiscovery_.deviceLostHandler = [this](const SFDevice& device) { losses_.reported(device); };
     deviceDiscovery_.activateWithCompletion([](const Error& error) {
         error ? autoFillLog.error("### Discovery activate failed: %@", error) : autoFillLog.info("Discovery activated");
     });

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Daemon/setup-agents/remote/LateLosses.h"
 #include "Daemon/setup-agents/remote/SDNotificationManager.h"
 #include "vuvidir/SFDeviceDiscovery.h"
 
@@ -48,4 +49,5 @@ private:
     std::set<Uuid> grantedDevices_, ignoredTVs_;
     std::optional<SFDevice> uiDelayDevice_;
     std::optional<SFDevice> removalOwed_;  // it stopped asking while its session ran
+    LateLosses losses_;
 };

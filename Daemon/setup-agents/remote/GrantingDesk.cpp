@@ -5,6 +5,10 @@
 #include "platform/values/RecordFields.h"
 #include "vuvidir/Errors.h"
 
+namespace {
+constexpr Duration reopeningPause = 1s;
+}  // namespace
+
 GrantingDesk::GrantingDesk(std::shared_ptr<Queue> queue)
     : queue_(std::move(queue)), card_(queue_, autoFillLog, {"Alert handle", "alert"}) {
     card_.ended = [this](const Error&) { cancelIfAbandoned(); };
@@ -37,7 +41,9 @@ void GrantingDesk::userNotificationDidActivate(Helper helper, const std::optiona
 }
 
 void GrantingDesk::userNotificationDidDismiss(Helper helper, const Uuid& device) {
-    if (recognizes(helper, "NotificationDidDismiss") && peer() == device) sessionStop();
+    if (!recognizes(helper, "NotificationDidDismiss")) return;
+    reopening_.reset();
+    if (peer() == device) sessionStop();
 }
 
 void GrantingDesk::tryPIN(Helper helper, std::string pin) {
@@ -60,8 +66,9 @@ std::optional<Uuid> GrantingDesk::peer() const {
     return grantingSession_ ? std::optional(grantingSession_->exchange.peerDevice.identifier) : std::nullopt;
 }
 
-void GrantingDesk::sessionStart(const Uuid& device, Helper opener) {
+void GrantingDesk::sessionStart(Uuid device, Helper opener) {
     if (grantingSession_) sessionStop();
+    reopening_.reset();
     autoFillLog.info("Granting session start");
     grantingSession_ = std::make_unique<Granting>();
     grantingSession_->opener = opener;
@@ -95,10 +102,21 @@ void GrantingDesk::sessionStop(const Error& error) {
         for (const auto& [helper, client] : helpers_) client->autoFillDismissUserNotification();
     if (error) autoFillLog.error("### Session completed with error: %@", error);
     autoFillLog.info("Granting session stop");
+    reopenIfLost(error);
     grantingSession_.reset();
     const bool isOfSession = request_ && std::exchange(request_->isOfSession, false);
     if (isOfSession && !request_->answered) takePickerDown();  // a pick would reach nobody
     sessionStopped();
+}
+
+// The opened notification still asks for the PIN, and a new session has the peer show one.
+void GrantingDesk::reopenIfLost(const Error& error) {
+    const bool isLoss = error.code == kSFStatusUnreachable || error.code == kSFStatusNoConnection;
+    if (!isLoss || grantingSession_->pairingFinished) return;
+    reopening_.emplace(queue_, [this, device = *peer(), opener = grantingSession_->opener] {
+        if (helpers_.contains(opener)) sessionStart(device, opener);
+    });
+    reopening_->arm(reopeningPause);
 }
 
 void GrantingDesk::passwordPickerStart(const SFAutoFillContext& context, SFCredentialsHandler completion) {

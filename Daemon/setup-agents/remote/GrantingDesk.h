@@ -3,6 +3,7 @@
 #include <map>
 
 #include "Daemon/setup-agents/CardSlot.h"
+#include "platform/queues/Timer.h"
 #include "vuvidir/RemoteRequests.h"
 #include "vuvidir/SFRemoteAutoFillSession.h"
 
@@ -46,7 +47,8 @@ private:
     };
 
     bool recognizes(Helper helper, std::string_view message) const;
-    void sessionStart(const Uuid& device, Helper opener);
+    void sessionStart(Uuid device, Helper opener);
+    void reopenIfLost(const Error& error);
     void sessionStop(const Error& error = {});
     void pairingFinished();
     void cancelIfAbandoned();
@@ -55,6 +57,7 @@ private:
     std::map<Helper, std::shared_ptr<SFKonduInterface>> helpers_;
     Helper lastHelper_ = 0;
     std::unique_ptr<Granting> grantingSession_;
+    std::optional<Timer> reopening_;  // the peer was out of reach while its PIN was awaited
     std::optional<PickerRequest> request_;
     CardSlot card_;
 };

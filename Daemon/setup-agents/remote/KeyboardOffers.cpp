@@ -14,7 +14,11 @@ int weakestIfUnknown(int rssi) { return rssi >= 0 ? std::numeric_limits<std::int
 
 KeyboardOffers::KeyboardOffers(std::shared_ptr<Queue> queue, const Settings& settings,
                                SDNotificationManager& notifications)
-    : settings_(settings), notifications_(notifications) {
+    : settings_(settings), notifications_(notifications), losses_(queue, [this](const SFDevice& device) {
+          if (!offers_.contains(device.identifier)) return;
+          interactionLog.warning("Device NeedsKeyboard lost: %@", device);
+          withdraw(device);
+      }) {
     interactionLog.info("Discovery start");
     for (const auto name : {SDNotificationNameQDNAccountsChanged, SDNotificationNameQDNDevicesChanged})
         accountChanges_.push_back(NotificationCenter::current()->observeOn(queue, name, [this](auto&) { update(); }));
@@ -35,9 +39,7 @@ KeyboardOffers::KeyboardOffers(std::shared_ptr<Queue> queue, const Settings& set
     };
     deviceDiscovery_.deviceLostHandler = [this](const SFDevice& device) {
         logPrint(interactionLog, logLevel::verbose, "BLE RIA Lost: %@", device.bleDevice);
-        if (!offers_.contains(device.identifier)) return;
-        interactionLog.warning("Device NeedsKeyboard lost: %@", device);
-        withdraw(device);
+        losses_.reported(device);
     };
     deviceDiscovery_.activateWithCompletion([](const Error& error) {
         error ? interactionLog.info("### Discovery start failed: %@", error) : interactionLog.info("Discovery started");
@@ -59,6 +61,7 @@ void KeyboardOffers::setFilter(std::optional<std::set<Uuid>> filter) {
 }
 
 void KeyboardOffers::clientDeviceFound(const SFDevice& device) {
+    losses_.sighted(device);
     if (!settings_.peers.accepts(device))
         return logPrint(interactionLog, chattyLevel, "### Ignoring unpaired device %@", device.bleDevice);
     if (const auto offer = offers_.find(device.identifier); offer != offers_.end())

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Daemon/setup-agents/remote/KeyboardPeers.h"
+#include "Daemon/setup-agents/remote/LateLosses.h"
 #include "Daemon/setup-agents/remote/SDNotificationManager.h"
 #include "vuvidir/SFDeviceDiscovery.h"
 
@@ -35,5 +36,6 @@ private:
     SDNotificationManager& notifications_;
     SFDeviceDiscovery deviceDiscovery_;
     std::map<Uuid, Offer> offers_;
+    LateLosses losses_;
     std::vector<Subscription> accountChanges_;
 };
