@@ -7,6 +7,10 @@ namespace courierd {
 namespace messages = ether::messages;
 using ether::Letter;
 
+namespace {
+constexpr Duration pauseWithoutRoom = 60s;
+}
+
 Inbox::Inbox(Mailroom& mailroom, Outbox& outbox, IsGiven isGiven)
     : mailroom_(mailroom),
       spool_(*mailroom.spool),
@@ -58,8 +62,10 @@ bool Inbox::hold(ether::Envelope envelope, ByteView payload) {
     if (envelope.from.empty() || spool_.find(envelope.from, envelope.key, {})) return true;
     const Lane lane(envelope.from, envelope.topic);
     const ether::Spool::Load load = loadOf(lane);
-    if (!full_.contains(lane) && load.letters < qdn::backlogLettersMax &&
-        load.bytes + payload.size() <= qdn::backlogBytesMax) {
+    if (!mailroom_.context.storage.hasRoomFor(payload.size())) {
+        if (!reconnection_.armed()) reconnection_.arm(pauseWithoutRoom);
+    } else if (!full_.contains(lane) && load.letters < qdn::backlogLettersMax &&
+               load.bytes + payload.size() <= qdn::backlogBytesMax) {
         const std::string account = mailroom_.accountFor(envelope, envelope.from);
         envelope.to.clear();
         ether::Spool::Changes changes;

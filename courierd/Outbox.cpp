@@ -47,6 +47,7 @@ bool Outbox::post(const qdn::Posting& posting) {
         if (find(envelope.key)) continue;
         Letter letter{envelope, Letter::Stage::waiting, posting.deadline, mailroom_.accountFor(envelope, envelope.to)};
         letter.owesReport = envelope.key == key;
+        letter.received = mailroom_.now();
         letter.waited = line_ == Line::lost;
 
         const ether::Spool::Load load = spool_.loadLike(letter);
@@ -216,7 +217,7 @@ void Outbox::submit(const Letter& letter) {
     std::optional<Bytes> payload = spool_.payloadOf(letter);
     if (!payload) return;
     const Date now = mailroom_.now();
-    messages::Submit submitted{letter, letter.deadline->secondsSince(now), std::move(*payload)};
+    messages::Submit submitted{letter, spool_.secondsLeft(letter, now), std::move(*payload)};
     forgetClockIfOursWasSet();
     if (clockAheadSeconds_) submitted.sent = now.plusSeconds(*clockAheadSeconds_);
     neighbourhood_.send(submitted);

@@ -180,17 +180,50 @@ std::vector<ether::Letter> MessageService::copiesOf(const Letter& letter) const 
     return copies;
 }
 
+bool MessageService::hasRoomFor(const Letter& letter, std::size_t size) const {
+    const ether::Spool::Load load = spool_->loadLike(letter);
+    return load.letters < laneLettersMax && load.bytes + size <= laneBytesMax;
+}
+
+// The oldest that wait like this one give way to it: their receiver has been away for long.
+void MessageService::makeRoomFor(const Letter& letter, std::size_t size, Changes& changes) const {
+    const auto isInItsLane = [&](const Letter& other) {
+        return other.stage == letter.stage && other.kind == letter.kind && other.from == letter.from &&
+               other.to == letter.to && other.topic == letter.topic;
+    };
+    ether::Spool::Load load = spool_->loadLike(letter);
+    for (const Letter* older : spool_->where(isInItsLane)) {
+        if (load.letters < laneLettersMax && load.bytes + size <= laneBytesMax) return;
+        changes.remove(*older);
+        --load.letters;
+        load.bytes -= older->size;
+    }
+}
+
 std::optional<Outcome> MessageService::take(Letter letter, ByteView payload) {
     if (!letter.isWithinBounds() || payload.size() > ether::payloadSizeMax) return Outcome::refused;
     const Letter unsettled{{.from = letter.from, .topic = letter.topic}, Stage::reported};
-    if (spool_->letters().size() >= lettersMax || spool_->loadLike(unsettled).letters >= laneLettersMax)
+    // A device leaves the others at least as much as it has itself.
+    const std::size_t count = spool_->letters().size();
+    if (count + spool_->countFrom(letter.from) >= lettersMax || spool_->loadLike(unsettled).letters >= laneLettersMax ||
+        !neighbourhood_.storage.hasRoomFor(payload.size()))
         return Outcome::noSpace;
     letter.received = now();
 
     Changes changes;
-    for (Letter& copy : copiesOf(letter)) {
-        const ether::Spool::Load load = spool_->loadLike(copy);
-        if (load.letters >= laneLettersMax || load.bytes + payload.size() > laneBytesMax) return Outcome::noSpace;
+    std::vector<Letter> copies = copiesOf(letter);
+    // One device of a person that has been away for long keeps no message from the others, nor one's own from anybody.
+    const auto isForDeviceWithRoom = [&](const Letter& copy) {
+        return !copy.to.empty() && hasRoomFor(copy, payload.size());
+    };
+    const bool mayMakeRoom =
+        !letter.toAddress.empty() && (neighbourhood_.layout.find(letter.from)->info.hasAddress(letter.toAddress) ||
+                                      std::ranges::any_of(copies, isForDeviceWithRoom));
+    for (Letter& copy : copies) {
+        if (!hasRoomFor(copy, payload.size())) {
+            if (!mayMakeRoom || copy.to.empty()) return Outcome::noSpace;
+            makeRoomFor(copy, payload.size(), changes);
+        }
         if (!copy.queueOne.empty())
             for (const auto& [serial, older] : spool_->letters())
                 if (older.stage == Stage::waiting && copy.replaces(older)) end(older, Outcome::replaced, changes);

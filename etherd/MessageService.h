@@ -31,6 +31,8 @@ private:
     void removeForGood(std::set<std::int64_t> serials);
     void resume(Caller& sender, const std::vector<std::string>& keys);
     void submit(Caller& sender, ether::messages::Submit submitted);
+    bool hasRoomFor(const Letter& letter, std::size_t size) const;
+    void makeRoomFor(const Letter& letter, std::size_t size, Changes& changes) const;
     std::optional<ether::Outcome> take(Letter letter, ByteView payload);
     std::optional<ether::Outcome> objectionTo(const Letter& letter) const;
     bool isSenderOnline(const Letter& letter) const;

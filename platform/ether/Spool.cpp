@@ -11,6 +11,7 @@ namespace {
 constexpr Log spoolLog{"spool"};
 constexpr Duration pauseAfterFailure = 10s, writingDelay = 20ms;
 constexpr std::size_t keptPayloadSizeMax = 4096, unwrittenMax = 64;
+constexpr double dateRounding = 1e-6;  // a timer is finer, and must not fire before its date again and again
 
 // The payloads have a table of their own, so that a change of an envelope does not write them anew.
 constexpr sql::Step spoolSteps[] = {{R"(
@@ -38,6 +39,7 @@ Result<std::unique_ptr<Spool>> Spool::open(const Storage& storage, std::string_v
 
 Spool::Spool(const Storage& storage, sql::Database database)
     : storage_(storage),
+      engine_(Program::current().engine),
       database_(std::move(database)),
       recovery_(Program::current().mainQueue, [this] { recover(); }) {}
 
@@ -51,6 +53,7 @@ void Spool::recover() {
 }
 
 Result<void> Spool::load() {
+    const Date now = engine_.wallTime();
     return database_.run("SELECT serial, envelope FROM letters ORDER BY serial", {}, [&](const sql::Statement& row) {
         const auto fields = binary::decode(row.bytes(1)).value_or(Value()).to<Dictionary>();
         lastSerial_ = row.integer(0);
@@ -58,6 +61,8 @@ Result<void> Spool::load() {
         auto letter = recordFields::decode<Letter>(*fields);
         letter.serial = lastSerial_;
         letter.waited = true;
+        if (letter.deadline && letter.received > now)  // by a clock that ran ahead
+            letter.deadline = letter.deadline->plusSeconds(now.secondsSince(letter.received));
         index(std::move(letter));
         return true;
     });
@@ -141,7 +146,12 @@ void Spool::removeWhere(const std::function<bool(const Letter&)>& matches) {
 
 void Spool::index(Letter letter) {
     byName_[{letter.from, letter.key, letter.to}] = letter.serial;
-    if (letter.deadline) byDeadline_.emplace(*letter.deadline, letter.serial);
+    if (letter.deadline) {
+        const double left = letter.deadline->secondsSince(engine_.wallTime());
+        if (letter.due == Instant()) letter.due = later(engine_.now(), fromSeconds(left + dateRounding));
+        byDeadline_.emplace(*letter.deadline, letter.serial);
+        byDue_.emplace(letter.due, letter.serial);
+    }
     Load& load = loads_[laneOf(letter)];
     ++load.letters;
     load.bytes += letter.size;
@@ -152,6 +162,7 @@ void Spool::index(Letter letter) {
 void Spool::unindex(const Letter& letter) {
     byName_.erase({letter.from, letter.key, letter.to});
     if (letter.deadline) byDeadline_.erase({*letter.deadline, letter.serial});
+    byDue_.erase({letter.due, letter.serial});
     const auto load = loads_.find(laneOf(letter));
     load->second.bytes -= letter.size;
     if (--load->second.letters == 0) loads_.erase(load);
@@ -182,13 +193,19 @@ std::vector<const Letter*> Spool::expiredAt(Date now) const {
     std::vector<const Letter*> expired;
     for (auto entry = byDeadline_.begin(); entry != byDeadline_.end() && entry->first <= now; ++entry)
         expired.push_back(&letters_.at(entry->second));
+    for (auto entry = byDue_.begin(); entry != byDue_.end() && entry->first <= engine_.now(); ++entry)
+        if (const Letter& letter = letters_.at(entry->second); letter.deadline > now) expired.push_back(&letter);
     return expired;
+}
+
+double Spool::secondsLeft(const Letter& letter, Date now) const {
+    return std::min(letter.deadline->secondsSince(now), toSeconds(letter.due - engine_.now()));
 }
 
 void Spool::armForExpiry(Timer& timer, Date now) const {
     if (byDeadline_.empty() || isRecovering()) return timer.cancel();
-    // A date is coarser than the timer, which must not fire before it again and again.
-    Duration left = fromSeconds(byDeadline_.begin()->first.secondsSince(now) + 1e-6);
+    Duration left = fromSeconds(byDeadline_.begin()->first.secondsSince(now) + dateRounding);
+    left = std::min(left, byDue_.begin()->first - engine_.now());
     if (!unwritten_.empty()) left = std::min(left, writingDelay);
     timer.arm(left);
 }
@@ -202,6 +219,13 @@ std::size_t Spool::count(Letter::Stage stage) const {
     std::size_t letters = 0;
     for (const auto& [lane, load] : loads_)
         if (std::get<Letter::Stage>(lane) == stage) letters += load.letters;
+    return letters;
+}
+
+std::size_t Spool::countFrom(const DeviceID& sender) const {
+    std::size_t letters = 0;
+    for (const auto& [lane, load] : loads_)
+        if (std::get<2>(lane) == sender) letters += load.letters;
     return letters;
 }
 

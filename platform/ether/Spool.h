@@ -29,6 +29,7 @@ struct Letter : Envelope {
 
     std::int64_t serial = 0;  // the spool's; higher for a later one
     std::size_t size = 0;     // of the payload
+    Instant due{};            // the deadline by the clock that nobody sets; the spool works it out
 
     static void fields(auto& letter, auto field) {
         Envelope::fields(letter, field);
@@ -87,10 +88,13 @@ public:
     std::vector<const Letter*> withKey(const DeviceID& from, const std::string& key) const;
     std::vector<const Letter*> where(const std::function<bool(const Letter&)>& matches) const;
     std::vector<const Letter*> expiredAt(Date now) const;
+    // Until the deadline. A clock that was set back since does not make it longer.
+    double secondsLeft(const Letter& letter, Date now) const;
     // For the first deadline; without one, or while recovering, it is cancelled.
     void armForExpiry(Timer& timer, Date now) const;
 
     Load loadLike(const Letter& letter) const;  // of those with its stage, kind, sender, receiver and topic
+    std::size_t countFrom(const DeviceID& sender) const;
     std::size_t count(Letter::Stage stage) const;
 
     std::optional<Bytes> payloadOf(const Letter& letter);  // nothing, and logged: it is damaged
@@ -114,6 +118,7 @@ private:
     void unindex(const Letter& letter);
 
     const Storage& storage_;
+    Engine& engine_;
     sql::Database database_;
     std::map<const char*, sql::Statement> prepared_;
     std::int64_t lastSerial_ = 0;
@@ -122,6 +127,7 @@ private:
     std::map<std::int64_t, Letter> letters_;
     std::map<Name, std::int64_t> byName_;
     std::set<std::pair<Date, std::int64_t>> byDeadline_;
+    std::set<std::pair<Instant, std::int64_t>> byDue_;  // the same ones
     std::map<Lane, Load> loads_;
     Timer recovery_;
 };

@@ -1,10 +1,13 @@
 #include "platform/ether/Storage.h"
 
 #include "platform/keychain/SealingKey.h"
+#include "platform/queues/FreeSpace.h"
 
 namespace ether {
 
 namespace {
+
+constexpr std::size_t smallMessageSizeMax = 4096;
 
 // Reads its file once, and not for each message.
 class RememberedKey final : public SealingKey {
@@ -36,6 +39,11 @@ Result<sql::Database> Storage::open(std::string_view name, std::span<const sql::
     TRY(database.run("PRAGMA wal_autocheckpoint = 4000"));  // pages; at each checkpoint all waits for the disk
     TRY(database.run("PRAGMA cache_size = -256"));          // in KiB
     return database;
+}
+
+bool Storage::hasRoomFor(std::size_t messageSize) const {
+    return messageSize <= smallMessageSizeMax ||
+           std::cmp_less_equal(messageSize, spaceAboveReserve(folder).valueOr(INT64_MAX));
 }
 
 Result<Bytes> Storage::seal(ByteView plain, std::string_view place) const {

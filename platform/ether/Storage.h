@@ -21,6 +21,9 @@ public:
     Result<Bytes> seal(ByteView plain, std::string_view place) const;
     Result<Bytes> unseal(ByteView sealed, std::string_view place) const;
 
+    // Whether a message may be stored. Small ones may use what else stays free, since devices are run by them.
+    bool hasRoomFor(std::size_t messageSize) const;
+
     const Path folder;
 
 private:

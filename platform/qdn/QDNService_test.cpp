@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/ether/Spool.h"
 #include "platform/kondu/Connection.h"
 #include "platform/qdn/CourierProtocol.h"
 #include "platform/qdn/QDNAddressQuery.h"
@@ -278,6 +279,22 @@ TEST_F(Messages, FailInTimeWhoeverIsDeadAndThenNeverArrive) {
     }
 }
 
+TEST_F(Messages, FailInTimeAlsoWhenAClockThatRanAheadIsSetRight) {
+    cut(desk);
+    for (const bool restarts : {false, true}) {
+        SCOPED_TRACE(restarts);
+        world.engine.setWallTime(world.engine.wallTime().plusSeconds(Date::secondsPerDay));
+        sendToDesk({"too late"}, within(60));
+        world.settle();
+        ann.program.kill();
+        world.engine.setWallTime(world.engine.wallTime().plusSeconds(-Date::secondsPerDay));
+        if (restarts) courierOf(phone).kill(), ether.kill();
+        world.advance(61s);
+        ann.program.start();
+        EXPECT_EQ(ann.take(report), Texts{"timed out"});
+    }
+}
+
 TEST_F(Messages, ThatTimedOutUnheardAreReportedOnceInThisLifeOrTheNext) {
     cut(desk);
     for (const bool dies : {false, true}) {
@@ -496,6 +513,36 @@ TEST_F(Messages, ReachOtherPeopleByTheirAddresses) {
     });
     world.settle();
     EXPECT_EQ(known, Texts{"bob@example.com"});
+}
+
+TEST_F(Messages, ReachAPersonsDevicesThoughOneHasBeenAwayForLong) {
+    TestDevice &bobsPhone = addDevice("Bob's", {.account = "bob@example.com"}),
+               &bobsTablet = addDevice("Bob's tablet", {.account = "bob@example.com"});
+    TestCorrespondent bob(bobsPhone);
+    bobsTablet.stop();
+    ether.setFailure(posixError(posix::connectionRefused));
+    ether.kill();
+    ann.program.run([&] {
+        const ether::Storage storage(Device::current(), ether.stateFolder);
+        const auto spool = *ether::Spool::open(storage, "messages", sql::Durability::late);
+        ether::Spool::Changes waiting;
+        ether::Letter letter{{.from = idOf(phone),
+                              .to = idOf(bobsTablet),
+                              .fromAddress = "ann@example.com",
+                              .toAddress = "bob@example.com",
+                              .topic = ann.openTopic}};
+        letter.uploaded = true;
+        for (const std::string& key : numbers(4096)) {
+            letter.key = key;
+            waiting.add(letter);
+        }
+        ASSERT_TRUE(spool->commit(std::move(waiting)));
+    });
+    ether.setFailure({});
+    world.advance(2s);
+    ASSERT_TRUE(ann.send("new", {"bob@example.com"}, {}, ann.openTopic));
+    EXPECT_EQ(ann.take(report), Texts{"sent"});
+    EXPECT_EQ(bob.take(message), Texts{"new"});
 }
 
 TEST_F(Messages, OfAnAccountAreDroppedAtItsSignOut) {
