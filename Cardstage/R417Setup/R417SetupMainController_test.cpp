@@ -257,7 +257,7 @@ TEST_F(SpeakerSetup, TermsThatAreSlowToLoadAreAskedForOnce) {
     *AccountServerBag(phone.device.device).setServerUrl("https://accounts");
     startTest(1, "0x40000");
     press("Read the terms");
-    EXPECT_TRUE(screen.shows("Loading the terms"));
+    EXPECT_TRUE(screen.shows("Loading…"));
     screen.savePage("loading");
     EXPECT_FALSE(screen.tap("Read the terms"));
     EXPECT_FALSE(screen.tap("Agree"));
