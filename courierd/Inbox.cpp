@@ -42,8 +42,10 @@ const Letter* Inbox::findHeld(const ether::DeviceID& from, const std::string& ke
 void Inbox::heard(const ether::Frame& frame) {
     if (const auto offer = frame.as<messages::Offer>()) {
         const ether::Envelope& envelope = offer->envelope;
-        if (envelope.kind == Letter::Kind::receipt) outbox_.receiptCame(envelope);
-        if (envelope.kind != Letter::Kind::message || hold(envelope, offer->payload))
+        const bool isKept = envelope.kind == Letter::Kind::message   ? hold(envelope, offer->payload)
+                            : envelope.kind == Letter::Kind::receipt ? outbox_.receiptCame(envelope)
+                                                                     : true;
+        if (isKept)
             neighbourhood_->send(messages::Stored{envelope.from, envelope.key});
         else
             neighbourhood_->send(messages::NoRoom{envelope.from, envelope.key});

@@ -18,6 +18,7 @@ namespace {
 // Programs hold themselves to less; these bound one that does not, and the further destinations of a send.
 constexpr std::size_t outgoingMax = 32768, outgoingLaneLettersMax = 4096, outgoingLaneBytesMax = 64 << 20;
 constexpr std::size_t unreadByEtherdMax = 4 << 20;
+constexpr Duration receiptPause = 60s;
 
 bool isOutgoing(const Letter& letter) { return letter.stage == Letter::Stage::waiting; }
 
@@ -29,6 +30,7 @@ Outbox::Outbox(Mailroom& mailroom)
       neverSubmittedAbove_(spool_.letters().empty() ? 0 : spool_.letters().rbegin()->first),
       expiry_(mailroom.context.queue, [this] { expire(); }),
       settling_(mailroom.context.queue, [this] { settle(); }),
+      submittingAgain_(mailroom.context.queue, [this] { beginAgain(); }),
       neighbourhood_(ether::ServiceID::messages, mailroom.context.queue,
                      {[this] { resume(); }, [this](const ether::Frame& frame) { heard(frame); },
                       [this](const Error&) { lost(); }}) {}
@@ -89,14 +91,14 @@ void Outbox::addReceiptFor(const Letter& given, Changes& changes) const {
                  given.account});
 }
 
-void Outbox::receiptCame(const ether::Envelope& receipt) {
+bool Outbox::receiptCame(const ether::Envelope& receipt) {
     const Letter* letter = find(receipt.about);
-    if (!letter || !letter->wantsReceipt || (letter->to != receipt.from && letter->toAddress.empty())) return;
+    if (!letter || !letter->wantsReceipt || (letter->to != receipt.from && letter->toAddress.empty())) return true;
     Changes changes;
     changes.remove(*letter);
     if (isOutgoing(*letter)) addNotice(*letter, Letter::Kind::report, Outcome::arrived, changes);
     addNotice(*letter, Letter::Kind::receipt, Outcome::arrived, changes);
-    commitAndSettle(std::move(changes));
+    return commitAndSettle(std::move(changes));
 }
 
 void Outbox::failWhere(Outcome outcome, const std::function<bool(const Letter&)>& matches) {
@@ -158,6 +160,11 @@ void Outbox::beginAgain() {
 void Outbox::heard(const ether::Frame& frame) {
     if (const auto report = frame.as<messages::Report>()) {
         const Letter* letter = find(report->key);
+        const bool mayYetWork = report->outcome == Outcome::notStored || report->outcome == Outcome::noSpace;
+        if (letter && letter->kind == Letter::Kind::receipt && mayYetWork) {  // no program would send it again
+            if (!submittingAgain_.armed()) submittingAgain_.arm(receiptPause);
+            return;
+        }
         Changes changes;
         if (letter && isOutgoing(*letter)) end(*letter, report->outcome, changes);
         if (!mailroom_.commit(std::move(changes))) {

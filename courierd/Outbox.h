@@ -15,7 +15,7 @@ public:
     bool post(const qdn::Posting& posting);  // false: not stored
     bool giveUp(const std::string& key);     // no report and no receipt follow
     void addReceiptFor(const ether::Letter& given, ether::Spool::Changes& changes) const;
-    void receiptCame(const ether::Envelope& receipt);
+    bool receiptCame(const ether::Envelope& receipt);
     void failWhere(ether::Outcome outcome, const std::function<bool(const ether::Letter&)>& matches);
 
     void proceed();     // after each change of the spool
@@ -47,7 +47,7 @@ private:
     double upSince_ = 0;                       // the date at which the other clock began; it moves when ours is set
     bool awaitsReading_ = false;
     std::vector<std::string> unsettled_;
-    Timer expiry_, settling_;
+    Timer expiry_, settling_, submittingAgain_;
     ether::Client neighbourhood_;
 };
 

@@ -7,6 +7,7 @@
 #include "platform/keychain/KeychainItem.h"
 #include "platform/keystore/DeviceLock.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/testing/TestDisk.h"
 
 namespace {
 
@@ -40,6 +41,8 @@ MessageRun::MessageRun(std::uint64_t seed, std::map<std::string, int>& reached)
             if (sent.crashesItsReader && eventsAbout(sent, Kind::message).size() == 1) Program::current().exit(1);
         });
     }
+    misfortunes_.emplace(world, std::vector{facts::radioTopic});
+    misfortunes_->alsoHit(ether.stateFolder, [this] { ether.kill(); });
 }
 
 void MessageRun::play() {
@@ -60,6 +63,8 @@ void MessageRun::step() {
         changeRoutes();
     else if (what < 88)
         kill();
+    else if (what < 92)
+        strike();
     else
         world.advance(chance(50) ? 300ms : 4s);
 }
@@ -101,8 +106,9 @@ void MessageRun::send() {
     sender.program.program().mainQueue->async([this, &sender, options, number = sent_.size() - 1] {
         Sent& own = sent_[number];
         own.life = sender.lives();
-        EXPECT_TRUE(sender.service(own.topic).sendProtobuf({toBytes(std::to_string(number))},
-                                                           {sender.destinationOf(*devices_[own.to])}, 300, options));
+        if (!sender.service(own.topic).sendProtobuf({toBytes(std::to_string(number))},
+                                                    {sender.destinationOf(*devices_[own.to])}, 300, options))
+            own.life = 0;
     });
     letSomeTasksRun();
 }
@@ -112,8 +118,10 @@ void MessageRun::changeKeychain() {
     const std::uint64_t what = dice_.below(10);
     const Bytes data = dice_.bytes(4);
     devices_[anyDevice()]->run([&] {
-        if (what < 2) return *DeviceLock().lock();
-        if (what < 4) return *DeviceLock().unlockUnchecked();
+        if (what < 4) {
+            const testDisk::Spared spared;
+            return *(what < 2 ? DeviceLock().lock() : DeviceLock().unlockUnchecked());
+        }
         if (what < 5) return void(KeychainItemDelete(itemNamed(name)));
         Dictionary item = itemNamed(name);
         item[kKeychainValueData] = data;
@@ -154,7 +162,21 @@ void MessageRun::kill() {
     devices_[one]->reboot();
 }
 
+// What was sent or heard in the last moment may be lost with the power.
+void MessageRun::strike() {
+    for (const TestDevice* device : devices_) courierOf(*device).start();
+    world.advance(testDisk::writeBackTime);
+    noteDisturbance();
+    misfortunes_->strike();
+}
+
+void MessageRun::noteDisturbance() {
+    for (Sent& sent : sent_) sent.disturbed |= eventsAbout(sent, Kind::report).empty();
+}
+
 void MessageRun::mend() {
+    noteDisturbance();
+    misfortunes_->endAll();
     joinAll();
     for (std::size_t one = 0; one < devices_.size(); ++one) {
         TestDevice& device = *devices_[one];
@@ -210,7 +232,8 @@ void MessageRun::judge(std::size_t number) {
         EXPECT_TRUE(given.empty() || (sent.disturbed && report.text != "replaced")) << report.text;
     EXPECT_TRUE(report.text != "replaced" || superseded);
     EXPECT_TRUE(report.text != "no route" || sent.fireAndForget);
-    EXPECT_TRUE(report.text != "timed out" || report.time >= sent.deadline);
+    // A clock that is set ahead is like a sleep.
+    EXPECT_TRUE(report.text != "timed out" || report.time >= sent.deadline || sent.disturbed);
 
     EXPECT_LE(given.size(), sent.crashesItsReader ? 2u : 1u);
     if (given.size() > 1) ++reached_["seen twice after a crash"];

@@ -2,6 +2,7 @@
 
 #include <deque>
 
+#include "platform/testing/Misfortunes.h"
 #include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
@@ -34,6 +35,8 @@ private:
     void changeKeychain();
     void changeRoutes();
     void kill();
+    void strike();
+    void noteDisturbance();  // outcomes that are under way may be lost, or come too early by a clock that is set
     void letSomeTasksRun();
     void mend();
 
@@ -47,4 +50,5 @@ private:
     std::vector<TestDevice*> devices_;
     std::deque<TestCorrespondent> people_;
     std::vector<Sent> sent_;
+    std::optional<Misfortunes> misfortunes_;
 };
