@@ -220,6 +220,17 @@ TEST_F(Unlocking, AWatchLocksWhenItIsTakenOff) {
     watch.device.setFact(facts::wrist, "on");
     EXPECT_TRUE(watch.isLocked());
 
+    watch.unlock();
+    watch.daemon.kill();
+    watch.device.setFact(facts::wrist, "off");
+    watch.daemon.start();
+    world.settle();
+    EXPECT_TRUE(watch.isLocked()) << "also when conveyd was away";
+    watch.unlock();
+    watch.daemon.restart();
+    world.settle();
+    EXPECT_FALSE(watch.isLocked());
+
     watch.becomeNew();
     watch.device.setFact(facts::wrist, "off");
     EXPECT_FALSE(watch.isLocked()) << "nobody could open it again";

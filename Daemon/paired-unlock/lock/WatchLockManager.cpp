@@ -4,6 +4,7 @@
 #include "platform/keystore/DeviceLock.h"
 #include "platform/pairing/ZUDudiveDodoziDazazere.h"
 #include "platform/queues/Program.h"
+#include "platform/settings/DeviceFacts.h"
 #include "vuvidir/Logs.h"
 
 std::shared_ptr<WatchLockManager> WatchLockManager::start() {
@@ -23,11 +24,15 @@ void WatchLockManager::addObservers() {
             [this](const Notification& notification) { devicesDidUnpair(notification); });
     observe(ZUDudiveDodoziDazazereDeviceDidBecomeActive, [this](auto&) { updateSecurityManager(); });
     wristChanges_ = Facts().observe(facts::wrist, queue, [this] { wristChanged(); });
+    queue->async([this] { wristChanged(); });  // it may have changed before
 }
 
 // Nothing may hold the bag open: whoever puts the watch on next may be somebody else.
 void WatchLockManager::wristChanged() {
     const std::string now = Facts().get(facts::wrist), before = std::exchange(lastWrist_, now);
+    if (before == now) return;
+    if (const Error error = Facts().set(facts::wristSeen, now).error())
+        paired_unlock_log.error("Failed to note the wrist: %@", error);
     if (before != "on" || now != "off" || !DeviceLock().hasPasscode().valueOr(true)) return;
     paired_unlock_log.notice("Taken off, locking");
     if (const auto locked = DeviceLock().lockAtOnce(); !locked)

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Daemon/paired-unlock/lock/SDUnlockLockManager.h"
-#include "platform/settings/DeviceFacts.h"
+#include "platform/sensors/WearerFacts.h"
 
 // The lock manager of a watch: it knows when it is worn, locks it when it is taken off, reports each change of its
 // lock, and follows its pairing. A former phone keeps no record here.
@@ -16,6 +16,6 @@ private:
     void devicesDidUnpair(const Notification& notification);
     void forgetPairing(const UnlockPairing& ended);
 
-    std::string lastWrist_ = Facts().get(facts::wrist);
+    std::string lastWrist_ = Facts().get(facts::wristSeen);
     Subscription wristChanges_;
 };
