@@ -2,6 +2,7 @@
 
 #include "Daemon/setup-agents/accessories/WatchMessage.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/keystore/DeviceLock.h"
 #include "platform/kondu/Connection.h"
 #include "platform/metrics/MetricsFile.h"
 #include "platform/power/PowerFacts.h"
@@ -16,7 +17,7 @@ namespace {
 
 struct PairedWatch : testing::Test, AgentWorld {
     PairedWatch() {
-        watch.device.setFact(facts::lockState, facts::bagUnlocked);
+        watch.device.run([] { *DeviceLock().setPasscode(asBytes("2580"), 1); });
         EXPECT_FALSE(pair(phone.device, watch.device));
         world.advance(20s);
     }
@@ -78,12 +79,12 @@ TEST_F(PairedWatch, ThePhoneFollowsItsWatchAndThenBothAreSilent) {
 }
 
 TEST_F(PairedWatch, OnlyTheActiveWatchCounts) {
-    AgentDevice& second = addAgents("Second", {"watch"});
+    AgentDevice& second = addAgents("Second", {"watch"});  // without a passcode
     second.device.setFact(facts::wrist, "off");
     ASSERT_FALSE(pair(phone.device, second.device));
     world.advance(20s);
     const std::string ofSecond = known();
-    EXPECT_TRUE(ofSecond.ends_with(" 2, Second 1.00")) << ofSecond;
+    EXPECT_EQ(ofSecond, "3 2, Second 1.00");
     send(watch, Dictionary{{"met", 1}, {"wst", 3}, {"pis", true}, {"pcl", 0.1}});
     EXPECT_EQ(known(), ofSecond);
 }

@@ -4,9 +4,11 @@
 
 #include "Daemon/core/ConnectionIdentity.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/keystore/DeviceLock.h"
 #include "platform/metrics/Metrics.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/settings/LockFacts.h"
 #include "platform/values/KPACK.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/SFDeviceModel.h"
@@ -23,6 +25,12 @@ WristState ownWristState() {
            : wrist == "off"        ? WristState::off
            : wrist == "undetected" ? WristState::detectDisabled
                                    : WristState::unknown;
+}
+
+// A new watch has no passcode, and yet its key bag counts as unlocked.
+std::int32_t ownLockState() {
+    if (!DeviceLock().hasPasscode().valueOr(true)) return facts::bagDisabled;
+    return static_cast<std::int32_t>(SDStatusMonitor::sharedMonitor()->deviceKeyBagState());
 }
 
 }  // namespace
@@ -134,10 +142,9 @@ void SDPairedDeviceAgent::qdnTriggerSync() {
 // A watch never asks, or the two would ask each other for ever.
 void SDPairedDeviceAgent::qdnEnsureSynced() {
     if (isWatch_)
-        qdnSendStateUpdate(
-            {.lockState = static_cast<std::int32_t>(SDStatusMonitor::sharedMonitor()->deviceKeyBagState()),
-             .wristState = static_cast<std::int64_t>(ownWristState()),
-             .power = powerSourceMessage_});
+        qdnSendStateUpdate({.lockState = ownLockState(),
+                            .wristState = static_cast<std::int64_t>(ownWristState()),
+                            .power = powerSourceMessage_});
     else if (!watchBattery_.isPublished())
         qdnSendStateUpdate({.requestsInfo = true});
     else
