@@ -87,8 +87,8 @@ eventually() {
     done
 }
 
-# byHand COMMAND...: the last words, with the commands that did it.
+# byHand COMMAND...: the last words, with all that one types to do it on new devices.
 byHand() {
-    printf '\nBy hand, with devices that "device start NAME --class CLASS" makes (docs/using/devices.md):\n'
-    printf '  %s\n' "$@"
+    printf '\nBy hand:\n'
+    printf '  %s\n' "export PATH=$(printf %q "$(realpath -- "$bin")"):\$PATH" "$@"
 }

@@ -45,7 +45,9 @@ Error noSuchDevice(const Path& folder) {
 Error deviceNotRunning(const Path& folder) {
     const std::string name = typedName(folder);
     return posixError(posix::notConnected,
-                      "the device " + name + " is not running; `device start " + name + "` starts it");
+                      name == ownDeviceName
+                          ? "your own device is not running; `device start` starts it"
+                          : "the device " + name + " is not running; `device start " + name + "` starts it");
 }
 
 }  // namespace launch
