@@ -14,9 +14,8 @@ constexpr Duration pauseAfterFailure = 10s;
 DisplayLayout::DisplayLayout()
     : program_(Program::current()),
       notes_(program_.device.runFolder() / "plinthos-layout.plist", WhenDamaged::startAfresh),
-      retry_(program_.mainQueue, [this] { write(); }),
-      own_(textsIn(notes_.read().at(ownElementsKey))) {
-    if (!own_.empty()) write();
+      retry_(program_.mainQueue, [this] { write(); }) {
+    write();
 }
 
 Subscription DisplayLayout::hold(std::string element) {
@@ -29,25 +28,30 @@ Subscription DisplayLayout::hold(std::string element) {
 }
 
 void DisplayLayout::write() {
-    const Facts state(program_.device);
-    std::vector<std::string> layout = textsIn(state.value(facts::displayLayout));
-    for (const std::string& element : own_)
-        if (!wanted_.contains(element)) std::erase(layout, element);
-    for (const std::string& element : wanted_) {
-        if (std::ranges::count(layout, element)) continue;
-        layout.push_back(element);
-        own_.push_back(element);
-    }
-
-    // An element is noted for as long as it may be in the fact.
-    const auto store = [&]() -> Result<void> {
-        TRY(notes_.set(ownElementsKey, toArray(own_)));
-        TRY(state.set(facts::displayLayout, toArray(layout)));
-        std::erase_if(own_, [this](const std::string& element) { return !wanted_.contains(element); });
-        return notes_.set(ownElementsKey, toArray(own_));
-    };
     const Error error = store().error();
     if (!error) return retry_.cancel();
     home_log.error("Cannot write the display layout: %{public}@", error);
     retry_.arm(pauseAfterFailure);
+}
+
+Result<void> DisplayLayout::store() {
+    if (!own_) own_ = textsIn(TRY(notes_.load()).at(ownElementsKey));
+    if (own_->empty() && wanted_.empty()) return {};
+
+    const Facts state(program_.device);
+    const Dictionary stored = TRY(state.file(facts::displayLayout.lasts).load());
+    std::vector<std::string> layout = textsIn(stored.at(facts::displayLayout.name));
+    for (const std::string& element : *own_)
+        if (!wanted_.contains(element)) std::erase(layout, element);
+    for (const std::string& element : wanted_) {
+        if (std::ranges::count(layout, element)) continue;
+        layout.push_back(element);
+        own_->push_back(element);
+    }
+
+    // An element is noted for as long as it may be in the fact.
+    TRY(notes_.set(ownElementsKey, toArray(*own_)));
+    TRY(state.set(facts::displayLayout, toArray(layout)));
+    std::erase_if(*own_, [this](const std::string& element) { return !wanted_.contains(element); });
+    return notes_.set(ownElementsKey, toArray(*own_));
 }

@@ -16,10 +16,11 @@ public:
 
 private:
     void write();
+    Result<void> store();
 
     Program& program_;
     const SettingsFile notes_;
     Timer retry_;
     std::multiset<std::string> wanted_;
-    std::vector<std::string> own_;
+    std::optional<std::vector<std::string>> own_;  // once the notes could be read
 };

@@ -125,6 +125,7 @@ void Misfortunes::setClock(const Machine& victim) {
 }
 
 void Misfortunes::changeCondition(const Machine& victim) {
+    const testDisk::Spared spared;  // so that each fact goes back to what it was
     std::vector<std::pair<const FactInfo*, Value>> changes;
     TestDevice& device = *victim.device;
     for (const FactTopic& topic : conditions_)

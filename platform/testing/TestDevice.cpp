@@ -44,11 +44,12 @@ bool TestDevice::hasNobodyToTell() const { return programs_.empty() || host_->st
 void TestDevice::beforeEachStart(std::function<void(Program&)> prepare) { preparations_.push_back(std::move(prepare)); }
 
 void TestDevice::setFact(const FactInfo& fact, Value value) {
-    if (hasNobodyToTell()) return *Facts(device).set(fact, std::move(value));
-    run([&] {
+    const auto set = [&] {
         const testDisk::Spared spared;
-        *Facts().set(fact, std::move(value));
-    });
+        *Facts(device).set(fact, std::move(value));
+    };
+    if (hasNobodyToTell()) return set();
+    run(set);
     world.settle();
 }
 

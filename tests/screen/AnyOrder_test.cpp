@@ -1,25 +1,31 @@
 #include <map>
 #include <random>
 
+#include "platform/plinthos/HomeFacts.h"
+#include "platform/testing/Misfortunes.h"
 #include "platform/testing/Seeds.h"
+#include "platform/testing/TestDisk.h"
 #include "platform/values/Text.h"
 #include "tests/screen/SpecimenWorld.h"
 
 namespace {
 
-// Requests, input and crashes in an order that the seed decides, most of them while earlier ones are under way.
+// Requests, input, crashes and misfortunes in an order that the seed decides, most of them while earlier ones are under
+// way.
 class AlertsInAnyOrder : SpecimenWorld {
 public:
     explicit AlertsInAnyOrder(std::uint64_t seed) : SpecimenWorld(seed), random_(seed) {}
 
     void play(std::map<std::string, int>& ends) {
         for (int steps = 0; steps < 30; ++steps) step();
+        misfortunes_.endAll();
         phone.setFact(facts::screenOn, true);
         world.advance(2min);
         *screen.perform(&plinthos::ViewerRequests::closeWindow);
         world.advance(2min);
 
-        for (const auto& [requester, alert, takenBack] : raised_) {
+        for (const auto& [requester, life, alert, takenBack] : raised_) {
+            if (requester->starts() != life || !requester->running()) continue;
             std::string heard = join(alert->events, ", ");
             if (takenBack) {
                 EXPECT_EQ(alert->events, *takenBack);
@@ -33,6 +39,7 @@ public:
         EXPECT_FALSE(specimen.running());  // so no card holds its transaction
         for (std::size_t number = 0; number < raised_.size(); ++number)
             EXPECT_LE(phone.log->count(formatText("card %d: disappeared", number)), 1);
+        EXPECT_EQ(lifeOfACard(), AlertsInAnyOrder(0).lifeOfACard());
     }
 
     static inline const Texts allowedEnds{"activated, deactivated, invalidated", "activated, invalidated with an error",
@@ -41,12 +48,27 @@ public:
 private:
     struct Raised {
         TestProgram* requester;
+        int life;
         std::shared_ptr<TestAlert> alert;
         std::optional<Texts> takenBack;  // what had been heard by then
     };
 
+    // Whatever has happened before, it is the same.
+    Texts lifeOfACard() {
+        phone.setFact(facts::uiLocked, false);
+        const auto alert = raisePlain({{"stacking", true}});
+        world.advance(1s);
+        Texts seen = layout();
+        seen.push_back(screen.text());
+        EXPECT_EQ(screen.tap("Done").error(), Error());
+        world.advance(1min);
+        seen.insert(seen.end(), alert->events.begin(), alert->events.end());
+        seen.push_back(join(layout(), ", ") + screen.text());
+        return seen;
+    }
+
     void step() {
-        switch (random_() % 12) {
+        switch (random_() % 16) {
             case 0: return setWithoutSettling(facts::screenOn, random_() % 3 != 0);
             case 1: return setWithoutSettling(facts::uiLocked, random_() % 2 == 0);
             case 2: return takeOneBack();
@@ -54,6 +76,7 @@ private:
             case 4: return void(screen.drag(40).error());
             case 5: return world.advance(random_() % 20 * 1s);
             case 6: return crash(random_() % 2 ? specimen : screen.home);
+            case 7 ... 9: return misfortunes_.strike();
             default: return raise();
         }
     }
@@ -65,15 +88,19 @@ private:
         const auto alert = std::make_shared<TestAlert>();
         requester->run([&] {
             alert->handle = PLSRemoteAlertHandle::newHandleWithDefinition({specimenCards, "PlainCard"}, {userInfo});
+            if (!alert->handle) return;
             alert->handle->addObserver(alert);
             alert->handle->activateWithContext();
         });
-        raised_.push_back({requester, alert});
+        if (!alert->handle) return;
+        requester->keep(Subscription([alert] { alert->handle.reset(); }));
+        raised_.push_back({requester, requester->starts(), alert});
     }
 
     void takeOneBack() {
         if (raised_.empty()) return;
         Raised& raised = raised_[random_() % raised_.size()];
+        if (!raised.alert->handle) return;
         raised.requester->run([&] {
             raised.alert->handle->invalidate();
             if (!raised.alert->hasEnded()) raised.takenBack = raised.alert->events;
@@ -81,7 +108,10 @@ private:
     }
 
     void setWithoutSettling(const FactInfo& fact, bool value) {
-        phone.run([&] { *Facts().set(fact, value); });
+        phone.run([&] {
+            const testDisk::Spared spared;
+            *Facts().set(fact, value);
+        });
     }
 
     void crash(TestProgram& program) {
@@ -91,6 +121,7 @@ private:
     std::mt19937_64 random_;
     TestProgram* const requesters_[2]{&screen.addRequester("one"), &screen.addRequester("two")};
     std::vector<Raised> raised_;
+    Misfortunes misfortunes_{world, {facts::screenTopic, facts::homeTopic}};
 };
 
 TEST(AnyOrder, EachAlertEndsOnceAndLeavesNothingBehind) {

@@ -1,6 +1,7 @@
 #include "platform/plinthos/HomeFacts.h"
 #include "platform/plinthos/Names.h"
 #include "platform/plinthos/PlinthosServices.h"
+#include "platform/testing/TestDisk.h"
 #include "tests/screen/SpecimenWorld.h"
 
 namespace {
@@ -173,6 +174,17 @@ TEST_F(Alerts, AreRefusedWithoutTheEntitlementBeyondTheBoundAndWithoutAHomeScree
     phone.setFact(facts::homeScreen, false);
     EXPECT_EQ(raisePlain()->handle, nullptr);
     EXPECT_FALSE(phone.run(PLSCheckHomeScreenIsAlive));
+}
+
+TEST_F(Alerts, TheNextLifeClearsTheLayoutAsSoonAsItCanReadWhatIsItsOwn) {
+    raisePlain();
+    phone.setFact(facts::displayLayout, Array{"somebody's", specimenCards});
+    {
+        const testDisk::Trouble unreadable(phone.device.runFolder(), testDisk::Trouble::unreadable);
+        screen.home.restart();
+    }
+    world.advance(10s);
+    EXPECT_THAT(layout(), ElementsAre("somebody's"));
 }
 
 }  // namespace

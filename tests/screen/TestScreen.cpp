@@ -86,11 +86,12 @@ TestProgram& TestScreen::requester() {
     return *requester_;
 }
 
-ScreenViewer& TestScreen::viewer() {
+ScreenViewer* TestScreen::viewer() {
     device.world.settle();
     if (!user_)
         user_ =
             &device.client({.identifier = "com.example.user", .entitlements = {{plinthos::viewerEntitlement, true}}});
+    if (!user_->running()) viewer_ = nullptr;
     if (!viewer_) viewer_ = &user_->keep(std::unique_ptr<ScreenViewer>());
     if (!*viewer_) {
         if (!home.running()) home.start();
@@ -102,13 +103,15 @@ ScreenViewer& TestScreen::viewer() {
         });
         device.world.settle();
     }
-    CHECK(*viewer_);
-    return **viewer_;
+    return viewer_->get();
 }
 
 void TestScreen::savePage(std::string_view state) { saveTopPage(look(), state); }
 
-screen::Screen TestScreen::look() { return viewer().screen(); }
+screen::Screen TestScreen::look() {
+    const ScreenViewer* present = viewer();
+    return present ? present->screen() : screen::Screen();
+}
 
 std::string TestScreen::text() {
     std::string text;
@@ -126,7 +129,7 @@ std::string TestScreen::topPage() {
 
 screen::Element TestScreen::element(std::string_view outlet) {
     screen::Element found;
-    for (const screen::Layer& layer : viewer().screen().layers)
+    for (const screen::Screen shown = look(); const screen::Layer& layer : shown.layers)
         for (const screen::Element& page : layer.scene.pages)
             for (const screen::Element* element : page.visible())
                 if (std::ranges::count(element->outlets, outlet)) found = *element;
@@ -150,8 +153,9 @@ Result<void> TestScreen::act(const Result<screen::Gesture>& gesture) {
 
 Result<void> TestScreen::perform(const std::function<void(plinthos::ViewerRequests&, kondu::Reply<Error>)>& request) {
     const auto answer = std::make_shared<Error>(posixError(posix::inProgress));
-    ScreenViewer& present = viewer();
-    user_->run([&] { request(present.requests(), [answer](Error error) { *answer = std::move(error); }); });
+    ScreenViewer* present = viewer();
+    if (!present) return posixError(posix::connectionRefused);
+    user_->run([&] { request(present->requests(), [answer](Error error) { *answer = std::move(error); }); });
     device.world.settle();
     return *answer;
 }

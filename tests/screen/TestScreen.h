@@ -72,7 +72,7 @@ public:
     TestProgram& home;
 
 private:
-    ScreenViewer& viewer();
+    ScreenViewer* viewer();  // null: the home process cannot start
     std::vector<Dictionary> list(void (plinthos::ViewerRequests::*question)(plinthos::ViewerRequests::Listed));
 
     TestProgram* user_ = nullptr;

@@ -145,7 +145,8 @@ class HomeProcess(unittest.TestCase):
                 rows = (row.split() for row in phone.tool("app", "list").splitlines())
                 return next((row[1] for row in rows if row[0] == identifier), None)
 
-            self.assertEqual((state_of("com.velmar.Home"), phone.tool("app", "opened")), ("not", ""))
+            self.assertEqual((state_of("com.velmar.Home"), phone.tool("app", "opened")),
+                             ("not", "No address was opened."))
             self.assertIn("-10814", phone.run("device", "open", "nobody://here", check=False).stderr)
             self.assertIsNone(phone.process(HOME))
 
