@@ -5,6 +5,7 @@
 #include "Daemon/flicket/sender/TestSender.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/conversion/FakeConverter.h"
+#include "platform/settings/ManagedFacts.h"
 #include "platform/values/PropertyList.h"
 #include "tools/beam/Batch.h"
 #include "tools/beam/Command.h"
@@ -57,6 +58,14 @@ TEST_F(BeamSend, ANameThatNobodyHasIsNotSentToTheOnlyDevice) {
     expectFailure(30s,
                   "Looking for devices nearby. Press Ctrl-C to end.\n"
                   "beam: found no device called Sofaa nearby, only Sofa. Did you mean Sofa?\n");
+}
+
+TEST_F(BeamSend, AForbiddenSearchNamesItsReason) {
+    phone.setFact(facts::beamingAllowed, false);
+    beamSend({file});
+    expectFailure(30s,
+                  "Looking for devices nearby. Press Ctrl-C to end.\n"
+                  "Managed configuration has switched beaming off.\n");
 }
 
 TEST_F(BeamSend, ToWhomTakesANameThatOnlyOneHas) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/log/Log.h"
+#include "platform/settings/ManagedFacts.h"
 #include "platform/values/Spelling.h"
 #include "platform/values/Text.h"
 #include "tools/cli/Commands.h"
@@ -70,6 +71,8 @@ void ReceiverChoice::failWithoutAnswer() const {
 }
 
 void ReceiverChoice::giveUp() const {
+    if (!Facts().get(facts::beamingAllowed))
+        return Terminal::current()->fail(cli::refusal("Managed configuration has switched beaming off."));
     const bool namesContact = name_ && name_->namesContact();
     const std::string which = !text_ ? "" : (namesContact ? " of your contact " : " called ") + *text_;
     const std::string seen = seenNames_.empty() ? "" : ", only " + join(seenNames_, ", ");
