@@ -54,8 +54,8 @@ Dictionary SFTermsAndConditionsManager::requestParameters() const {
 }
 
 void SFTermsAndConditionsManager::serverIsSilent() {
-    terms_log.error("### The server has not sent the terms in time");
-    loadOfflineTerms();
+    terms_log.error("### The server has not answered in time");
+    reporting_ ? dismissTerms(Decision::agreed) : loadOfflineTerms();
 }
 
 void SFTermsAndConditionsManager::loadOfflineTerms() {
@@ -93,7 +93,8 @@ void SFTermsAndConditionsManager::willPresent(ServerPageController::Sheet& sheet
 
 void SFTermsAndConditionsManager::_handleAgreeFromObjectModel(const ServerPageController::ObjectModel& objectModel) {
     if (std::exchange(reporting_, true)) return;
-    termsController_.disableElements();
+    termsController_.showProgressInPlaceOfElements();
+    serverTimer_.arm(serverPatience);
     const auto agreeUrl = objectModel.clientInfo.find("agreeUrl");
     std::optional<HttpUrl> address;
     if (agreeUrl != objectModel.clientInfo.end())

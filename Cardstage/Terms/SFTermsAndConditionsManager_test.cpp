@@ -182,6 +182,13 @@ TEST_F(Terms, ASilentServerIsGivenUpAndNotHeardAnyMore) {
     EXPECT_TRUE(screen.shows(offlineText));
     decide("Agree");
     EXPECT_THAT(events, ElementsAre("loaded", "agreed"));
+
+    *script.add("agreeToTerms", {.waitMilliseconds = 30'000});
+    cards.raise("TermsCard");
+    decide("Agree");
+    screen.savePage("agreeing");
+    cards.world.advance(19s);
+    EXPECT_THAT(events, ElementsAre("loaded", "agreed", "loaded", "agreed"));
 }
 
 TEST_F(Terms, WithoutThatDocumentTooTheAnswerIsNo) {

@@ -115,7 +115,7 @@ Item {
             id: banners
 
             readonly property real room: Math.min(device.cardsTop, pad.y) - Theme.step - y
-            readonly property int shownCount: Math.min(bannerList.count, (room + spacing) / (Theme.bannerHeadHeight + spacing))
+            readonly property int shownCount: Math.min(bannerList.count, Math.floor((room + spacing) / (Theme.bannerHeadHeight + spacing)))
             readonly property int wholeCount: {
                 let rest = room + spacing - shownCount * (Theme.bannerHeadHeight + spacing), count = 0;
                 while (count < shownCount && (rest -= bannerList.itemAt(count).wholeHeight - Theme.bannerHeadHeight) >= 0)

@@ -35,7 +35,11 @@ void ServerPageController::Sheet::addButton(std::string outlet, std::string titl
     page.on(std::move(outlet), std::move(pressed));
 }
 
-void ServerPageController::Sheet::disableButtons() const { page.section(screen::kinds::buttons).setEnabled(false); }
+void ServerPageController::Sheet::showProgressInPlaceOfButtons() const {
+    const ui::View buttons = page.section(screen::kinds::buttons);
+    for (const auto& button : buttons.node()->children) ui::View(button).setHidden(true);
+    buttons.addSubview(ui::View::make(screen::kinds::progress));
+}
 
 void ServerPageController::Sheet::dismiss(ui::Animated animated) {
     dismissed_ = true;
@@ -118,8 +122,8 @@ Result<void> ServerPageController::present(ByteView xml, const std::optional<Htt
     return {};
 }
 
-void ServerPageController::disableElements() const {
-    if (sheet_) sheet_->disableButtons();
+void ServerPageController::showProgressInPlaceOfElements() const {
+    if (sheet_) sheet_->showProgressInPlaceOfButtons();
 }
 
 void ServerPageController::dismissObjectModels(ui::Animated animated) {

@@ -15,7 +15,7 @@ public:
 
         enum class ButtonStyle { plain, done };
         void addButton(std::string outlet, std::string title, ButtonStyle style, Task pressed);
-        void disableButtons() const;
+        void showProgressInPlaceOfButtons() const;
         void dismiss(ui::Animated animated);
 
     private:
@@ -50,7 +50,7 @@ public:
     void loadRequest(const HttpClientRequest& request) { load(request, 0); }
     void loadData(Bytes xml);  // in the place of what is loading or shown
 
-    void disableElements() const;
+    void showProgressInPlaceOfElements() const;
     void dismissObjectModels(ui::Animated animated);
 
     bool allowsPlainText = false;  // a redirect may lead to "http://"
