@@ -376,8 +376,21 @@ TEST_F(BeamReceive, KnownSendersComeFirstAndOneAnswerDeclinesAllStrangers) {
     EXPECT_EQ(removals.size(), 3u);
 
     ask({"next.txt"});
-    type("n");
-    EXPECT_TRUE(output().starts_with("Desk wants to send you next.txt. Accept? [y/n] n\n"));
+    ask({"last.txt"}, {{"SenderAddress", "192.0.2.9"}});
+    type("none");
+    EXPECT_EQ(output(),
+              "Desk wants to send you next.txt. Accept? [y/n] none\nDeclined 2 questions. Nothing was kept.\n");
+}
+
+TEST_F(BeamReceive, AStrangerWhoLeavesBeforeHisTurnCostsNoLine) {
+    beamReceive();
+    ask({"first.txt"});
+    output();
+    Incoming stranger = ask({"a.txt"}), friends = ask({"b.txt"}, {{"VerifiableIdentity", true}});
+    report(stranger, kSFOperationEventCancelled);
+    EXPECT_EQ(output(), "");
+    report(friends, kSFOperationEventCancelled);
+    EXPECT_TRUE(output().starts_with("\nThe transfer from Desk was cancelled. Nothing was kept.\n"));
 }
 
 TEST_F(BeamReceive, WhoeverAcceptsHearsThatAnotherHasDeclined) {

@@ -46,6 +46,10 @@ bool hasFailed(const SFFlicketTransfer& transfer) {
     return transfer.transferState == State::cancelled || transfer.transferState == State::failed;
 }
 
+bool isStrangers(const SFFlicketTransfer& transfer) {
+    return !transfer.metaData.senderIsMe && !transfer.metaData.isVerifiableIdentity;
+}
+
 // The daemon runs a chosen action as soon as all has arrived, unless the lock screen is up.
 bool waitsForUnlock(const SFFlicketTransfer& transfer) {
     const auto& chosen = transfer.selectedAction();
@@ -128,6 +132,7 @@ void IncomingTransfers::offer(Incoming& incoming) {
     const bool acceptable = acceptingAction(incoming.transfer) != nullptr;
     if (incoming.answered || (acceptable && accept_ == Accept::onAnswer)) return;
     terminal_->print(offerText(incoming.transfer));
+    incoming.wasShown = true;
     answer(incoming, acceptable);
 }
 
@@ -166,9 +171,12 @@ void IncomingTransfers::declineAllStrangers() {
 void IncomingTransfers::conclude(const SFFlicketTransfer& transfer) {
     withdrawQuestionAbout(transfer.identifier);
     const Incoming* known = find(transfer.identifier);
-    const std::vector<std::string> lines =
-        outcomeLines(transfer, known ? known->typesSoFar : 0, known && known->declined);
-    for (const std::string& line : lines) terminal_->print(line);
+    // A stranger who asks and leaves again and again is worth no line.
+    const bool isNews =
+        transfer.transferState != State::cancelled || !isStrangers(transfer) || !known || known->wasShown;
+    if (isNews)
+        for (const std::string& line : outcomeLines(transfer, known ? known->typesSoFar : 0, known && known->declined))
+            terminal_->print(line);
     // The folder was fine when the command began, but may have gone since.
     if (transfer.failureReason == SFFlicketTransferFailureReason::transferFailed)
         if (const auto usable = checkDownloadsFolder(); !usable)
@@ -193,9 +201,7 @@ bool IncomingTransfers::hasQuestion(const Incoming& incoming) const {
 }
 
 bool IncomingTransfers::isStrangersOffer(const Incoming& incoming) const {
-    const SFFlicketTransferMetaData& metaData = incoming.transfer.metaData;
-    return waitsForAnswer(incoming.transfer) && hasQuestion(incoming) && !metaData.senderIsMe &&
-           !metaData.isVerifiableIdentity;
+    return waitsForAnswer(incoming.transfer) && hasQuestion(incoming) && isStrangers(incoming.transfer);
 }
 
 // Strangers' offers come last. Of equal ones it is the oldest of the address with the fewest, so that nobody has to
@@ -220,6 +226,7 @@ void IncomingTransfers::askNextQuestion() {
     if (!next) return;
 
     asked_ = next->transfer.identifier;
+    next->wasShown = true;
     const std::optional<SFFlicketAction> app = appToAskAbout(*next);
     const std::string question = app ? openText(next->transfer, *app) : offerText(next->transfer) + " Accept?";
     const auto answered = [this, next, app](std::optional<bool> yes) {
@@ -231,10 +238,9 @@ void IncomingTransfers::askNextQuestion() {
             answer(*next, *yes);
         askNextQuestion();
     };
-    const auto isStrangers = [this](const Incoming& open) { return isStrangersOffer(open); };
-    if (!isStrangers(*next) || std::ranges::count_if(open_, isStrangers) < 2)
-        return terminal_->askYesOrNo(question, answered);
-    terminal_->askYesOrNo(question, answered, {"none", "to all strangers", [this] {
+    if (!isStrangersOffer(*next)) return terminal_->askYesOrNo(question, answered);
+    const auto offers = std::ranges::count_if(open_, [this](const Incoming& open) { return isStrangersOffer(open); });
+    terminal_->askYesOrNo(question, answered, {"none", offers > 1 ? "to all strangers" : "", [this] {
                                                    asked_.reset();
                                                    declineAllStrangers();
                                                    askNextQuestion();

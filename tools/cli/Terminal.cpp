@@ -91,7 +91,7 @@ void Terminal::lineRead(std::optional<std::string> line) {
 void Terminal::askYesOrNo(const std::string& question, YesOrNo answer) { askYesOrNo(question, std::move(answer), {}); }
 
 void Terminal::askYesOrNo(const std::string& question, YesOrNo answer, FurtherAnswer further) {
-    const std::string more = further.word.empty() ? "" : ", or \"" + further.word + "\" " + further.meaning;
+    const std::string more = further.meaning.empty() ? "" : ", or \"" + further.word + "\" " + further.meaning;
     ask(question + " [y/n" + more + "] ",
         [this, question, answer = std::move(answer), further = std::move(further)](const auto& line) {
             if (!line) return answer(std::nullopt);

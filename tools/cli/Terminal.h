@@ -36,7 +36,8 @@ public:
     // Asks "question [y/n] " until it gets one of them. Nothing: the input has ended.
     using YesOrNo = std::function<void(std::optional<bool> yes)>;
     void askYesOrNo(const std::string& question, YesOrNo answer);
-    // The same, with one answer more: "question [y/n, or "all" to ...] ".
+    // The same, with one answer more: "question [y/n, or "all" to ...] ". Without a meaning it is taken, but not
+    // offered.
     struct FurtherAnswer {
         std::string word, meaning;
         Task chosen;
