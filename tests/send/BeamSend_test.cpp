@@ -230,6 +230,12 @@ TEST_F(BeamSend, AQuestionIsGivenUpWhenNobodyAnswers) {
     expectFailure(125s, asking + "Sofa did not answer.\n");
 }
 
+TEST_F(BeamSend, AReceiverThatAnswersNonsenseHoldsNobodyForLong) {
+    sofa.answers["/Ask"].body = toBytes("nonsense");
+    beamSend({file});
+    expectFailure(5min, asking + "Sofa did not answer.\n");
+}
+
 TEST_F(BeamSend, AFileThatWentMissingMeanwhileIsNoSuccess) {
     sofa.answers["/Ask"].held = true;
     makeFile("trip/kept", "");

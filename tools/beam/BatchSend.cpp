@@ -21,6 +21,8 @@ namespace {
 constexpr Duration reachTimeMax = 30s;
 // The daemon does not tell its clients why a transfer failed, but gives up a question after this long.
 constexpr Duration answerTimeMax = 115s;
+// One whose answers make no sense is asked again and again.
+constexpr Duration questionsTimeMax = 4min;
 
 Instant now() { return Device::current().engine.now(); }
 
@@ -33,7 +35,7 @@ BatchSend::BatchSend(Batch batch, Batch::Contents contents, const SFNodeRef& rec
       receiver_(deviceText(*receiver)),
       ended_(std::move(ended)),
       toConvert_(filesToConvert(batch_.files, *receiver)),
-      reachLimit_(SFMainQueue(), [this] { end(receiver_ + " could not be reached."); }),
+      limit_(SFMainQueue(), [this] { end(receiver_ + (askedAt_ ? " did not answer." : " could not be reached.")); }),
       operation_(kSFOperationKindSender, std::bind_front(&BatchSend::handle, this)) {
     if (toConvert_.empty()) tellOfOffer();
     if (!app.empty()) operation_.setProperty(app, kSFOperationBundleIDKey);
@@ -53,10 +55,14 @@ void BatchSend::handle(SFOperationEvent event, const Dictionary& results) {
         case kSFOperationEventConnecting:
             tellOfConversions(results);
             tellOfOffer();
-            if (!askedAt_) reachLimit_.arm(reachTimeMax);
+            if (!askedAt_) limit_.arm(reachTimeMax);
             return;
-        case kSFOperationEventWaitForAnswer: askedAt_ = now(); return reachLimit_.cancel();
+        case kSFOperationEventWaitForAnswer:
+            if (!askedAt_) limit_.arm(questionsTimeMax);
+            askedAt_ = now();
+            return;
         case kSFOperationEventPreprocess:
+            limit_.cancel();
             if (!std::exchange(acceptedAt_, now())) Terminal::current()->print(receiver_ + " accepted.");
             return;
         case kSFOperationEventProgress:
@@ -129,7 +135,7 @@ std::string BatchSend::offerText() const {
 
 void BatchSend::end(std::string_view text, Arrived arrived) {
     operation_.cancel();
-    reachLimit_.cancel();
+    limit_.cancel();
     arrived == Arrived::all ? Terminal::current()->print(text) : Terminal::current()->printError(text);
     SFMainQueue()->async(std::bind_front(ended_, arrived));
 }

@@ -35,6 +35,6 @@ private:
     bool toldOfOffer_ = false;
     std::optional<Instant> askedAt_, acceptedAt_;
     ProgressLine progress_{"sent"};
-    Timer reachLimit_;
+    Timer limit_;  // until the receiver has accepted
     SFOperation operation_;
 };
