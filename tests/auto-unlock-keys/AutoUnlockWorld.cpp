@@ -4,6 +4,7 @@
 #include "platform/keystore/KeyBag.h"
 #include "platform/keystore/SoftServices.h"
 #include "platform/settings/LockFacts.h"
+#include "platform/testing/TestDisk.h"
 #include "tests/auto-unlock-keys/AutoUnlockKeysRows.h"
 #include "wardend/Wardend.h"
 
@@ -42,12 +43,18 @@ AutoUnlockWorld::Household AutoUnlockWorld::addHousehold() {
 }
 
 void AutoUnlockWorld::lock(TestDevice& device) {
-    device.run([] { *DeviceLock().lock(); });
+    device.run([] {
+        const testDisk::Spared spared;
+        *DeviceLock().lock();
+    });
     world.settle();
 }
 
 void AutoUnlockWorld::unlock(TestDevice& device) {
-    device.run([] { *DeviceLock().unlock(asBytes(passcode)); });
+    device.run([] {
+        const testDisk::Spared spared;
+        *DeviceLock().unlock(asBytes(passcode));
+    });
     world.settle();
 }
 

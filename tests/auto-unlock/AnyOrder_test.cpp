@@ -3,8 +3,11 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/sensors/WearerFacts.h"
 #include "platform/settings/ComputerFacts.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/testing/Misfortunes.h"
 #include "platform/testing/Seeds.h"
 #include "tests/auto-unlock/UnlockHome.h"
 
@@ -16,11 +19,14 @@ namespace {
 
 constexpr std::uint64_t usualSeedCount = 2;
 constexpr int attemptsForEachSeed = 20;
+constexpr std::int64_t deskLost = -1;  // in the middle of an attempt, whose end nobody hears
 constexpr std::int64_t commonEnds[] = {0, 130, 131, 138};
 
 class SeededAttempts : public UnlockHome {
 public:
-    explicit SeededAttempts(std::uint64_t seed) : UnlockHome(seed), random_(seed) {}
+    explicit SeededAttempts(std::uint64_t seed) : UnlockHome(seed), random_(seed) {
+        misfortunes_.alsoHit(ether.stateFolder, [this] { ether.kill(); });
+    }
 
     void play(std::map<std::int64_t, int>& ends) {
         for (int round = 0; round < attemptsForEachSeed && !testing::Test::HasFailure(); ++round) {
@@ -32,7 +38,7 @@ public:
         putInOrder();
         EXPECT_EQ(playAttempt(/*disturbed=*/false), 0);
         EXPECT_THAT(leftovers(), testing::IsEmpty());
-        EXPECT_EQ(heard->attempts.size(), attemptsForEachSeed + 1u);
+        EXPECT_LE(heard->attempts.size(), attemptsForEachSeed + 1u);
     }
 
 private:
@@ -46,15 +52,18 @@ private:
     bool oneIn(std::uint64_t count) { return random_.below(count) == 0; }
 
     void putInOrder() {
+        misfortunes_.endAll();
         joinAll();
         world.advance(15s);
         desk.setFact(facts::lidClosed, false);
+        lock(desk);
         unlock(desk);
         for (Key& key : keys_) {
             wear(key, true);
             place(key, 1);
             unlock(key.device);
-            if (!std::exchange(key.enabled, true)) ASSERT_EQ(enable(key.device).error, Error());
+            key.enabled = true;
+            if (!saysOn(key.device)) ASSERT_EQ(enable(key.device).error, Error());
         }
     }
 
@@ -68,10 +77,11 @@ private:
     // Most things befall both watches, or the other one would simply take over.
     void happen() {
         using enum ether::ServiceID;
-        const std::uint64_t what = random_.below(13), choice = random_.below(3), spared = random_.below(6);
+        const std::uint64_t what = random_.below(16), choice = random_.below(3), spared = random_.below(6);
         if (what == 0) return joinAll();
         if (what == 1) return desk.setFact(facts::lidClosed, choice != 0);
         if (what == 2) return stall(keys_[choice % 2].device);
+        if (what > 12) return misfortunes_.strike();
         for (Key& key : keys_) {
             if (&key - keys_ == static_cast<int>(spared)) continue;
             switch (what) {
@@ -101,6 +111,8 @@ private:
     }
 
     std::int64_t playAttempt(bool disturbed = true) {
+        if (conveydOf(desk).starts() != deskLife_) hearDeskAgain();
+        deskLife_ = conveydOf(desk).starts();
         lock(desk);
         for (Key& key : keys_) key.hasFit = false;
         noteWhoFits();
@@ -110,6 +122,7 @@ private:
             happen();
             world.advance(1ms * random_.below(3000));
         }
+        if (conveydOf(desk).starts() != deskLife_) return deskLost;
         const End end = endOfAttempt();
         world.advance(oneIn(2) && disturbed ? 0s : 8s);
 
@@ -125,7 +138,11 @@ private:
     }
 
     Random random_;
+    int deskLife_ = 0;
     Key keys_[2] = {{watch}, {addPairedWatch("Second", add("Second Phone", "phone"))}};
+    Misfortunes misfortunes_{world,
+                             {facts::radioTopic, facts::wearerTopic, facts::computerTopic},
+                             {{kAutoUnlockRestrictionsDomain, "allowAutoUnlock"}}};
 };
 
 TEST(AnyOrder, EachAttemptEndsOnceAndOpensOnlyForAWornWatchNearby) {

@@ -80,6 +80,12 @@ void UnlockHome::restartConveyd(TestDevice& device) {
     if (&device == &desk) observeDesk();
 }
 
+void UnlockHome::hearDeskAgain() {
+    observeDesk();
+    enablingsTaken_ = heard->enablings.size();
+    attemptsTaken_ = heard->attempts.size();
+}
+
 void UnlockHome::withParts(const TestDevice& device, const std::function<void(Parts&)>& action) {
     withManager(device, [&](auto& manager) { manager.onQueue(action); });
     world.settle();

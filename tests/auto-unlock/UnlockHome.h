@@ -66,6 +66,7 @@ public:
     std::vector<SFAutoUnlockDevice> eligibleDevices(const std::string& bundleID);
 
     void restartConveyd(TestDevice& device);
+    void hearDeskAgain();  // after its conveyd has ended otherwise; what had no end then gets none
     // From its next start conveyd has only the keys there, and a script may take the session manager's place.
     std::set<std::string> withoutSessionManager;
 

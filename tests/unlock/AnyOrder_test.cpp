@@ -72,13 +72,21 @@ private:
             {4, [&] { either().hearAgain(); }},
             {2, [&] { passOneTurn(); }},
             {1, [&] { watch_.device.setFact(facts::wrist, chance(3) ? "off" : "on"); }},
-            {4, [&] { misfortunes_.strike(); }},
+            {4, [&] { strike(); }},
         };
         int total = 0;
         for (const auto& event : events) total += event.first;
         int drawn = dice_.below(total);
         for (const auto& [weight, event] : events)
             if ((drawn -= weight) < 0) return event();
+    }
+
+    // A power cut also ends whoever waits for an answer.
+    void strike() {
+        const int powerCuts = misfortunes_.counts["power cut"];
+        misfortunes_.strike();
+        if (misfortunes_.counts["power cut"] > powerCuts)
+            std::erase_if(answers_, [](const UnlockAnswerRef& answer) { return answer->count == 0; });
     }
 
     // Leaves an exchange in its middle.
@@ -115,6 +123,11 @@ private:
         watch_.hearAgain();
         world.advance(3min);
         checkOpening();
+        // After a restart each device needs its passcode once.
+        for (UnlockingDevice* device : {&phone_, &watch_})
+            if (!Facts(device->device.device).wasUnlockedSinceBoot()) device->unlock();
+        watchWasLocked_ = watch_.isLocked();
+        world.advance(1min);
 
         unusedUnlocks_ = 0;
         lockWatch();
