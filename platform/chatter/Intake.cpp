@@ -4,6 +4,7 @@
 
 #include "platform/chatter/ChatterLog.h"
 #include "platform/chatter/Chatterhub.h"
+#include "platform/queues/FreeSpace.h"
 
 void applyGroupChange(const IMItem& change, IMDChat& chat, const std::function<bool(std::string_view)>& isOwn) {
     const bool isLeaving = change.itemType == IMItem::Type::leaving;
@@ -52,6 +53,8 @@ Result<Intake::Fetch> Intake::fetchFor(const IMItem& item, const IMDChat& chat) 
     return isKnown ? Fetch::everything : Fetch::littleFromStrangers;
 }
 
+bool Intake::hasRoomToSpare() const { return spaceAboveReserve(hub_.store.file.path.parent_path()).valueOr(1) > 0; }
+
 Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Parcels& parcels) {
     IMDMessageStore& messages = hub_.store.messages;
     const MessageTime now = hub_.currentServerTime();
@@ -72,6 +75,11 @@ Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Par
         const bool blocksSender = !item.isFromMe() && hub_.blocked.blocksAddress(item.handle);
         const bool blocksChat = chat->isGroup() ? hub_.blocked.blocksGroup(chat->groupID) : blocksSender;
         isBlocked = blocksSender || blocksChat;
+        if (isBlocked && item.isMessage() && !item.isFromMe() && !hasRoomToSpare()) {
+            chatter_log.notice("A blocked sender's message is dropped for want of room");
+            chat.reset();
+            return {};
+        }
         chat->isFiltered |= blocksChat || (blocksSender && chat->rowID == 0);
         if (item.isMessage() && !parcels.empty())
             TRY(hub_.downloads.unpack(parcels, isBlocked ? Fetch::nothing : TRY(fetchFor(item, *chat)), item,

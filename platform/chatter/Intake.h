@@ -21,6 +21,7 @@ public:
 private:
     using Fetch = Downloads::Fetch;
 
+    bool hasRoomToSpare() const;  // else the rest is for those whom the user wants to hear
     Result<Fetch> fetchFor(const IMItem& item, const IMDChat& chat) const;
     // As it is after the item; nothing for a change that is not its sender's to make.
     Result<std::optional<IMDChat>> chatFor(const IMItem& item, const IMDChat& seenBySender);

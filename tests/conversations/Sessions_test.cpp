@@ -5,6 +5,7 @@
 #include "platform/chatter/sessions/Letter.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/qdn/Topics.h"
+#include "platform/queues/FreeSpace.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "tests/conversations/TestConversations.h"
@@ -311,6 +312,16 @@ TEST_F(Sessions, WhatComesFromABlockedAddressOrGroupIsFilteredAndWakesNobody) {
     app(bob).leave();
     say(ann, bobsAddress, "unblocked");
     EXPECT_EQ(screenOf(bob).notifications().size(), 1u);
+}
+
+TEST_F(Sessions, ABlockedSenderFillsNoDiskSoFarThatAFriendsMessageLacksRoom) {
+    bob.publishInEachProgram<DiskTrouble>(std::make_shared<DiskTrouble>());
+    app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, accountOf(bob)});
+    say(ann, bobsAddress, "blocked");
+    EXPECT_EQ(textsOn(bob), Texts{});
+    app(bob).request("setBlockList:account:", {Array(), accountOf(bob)});
+    say(ann, bobsAddress, "unblocked");
+    EXPECT_EQ(textsOn(bob), Texts{"unblocked"});
 }
 
 TEST_F(Sessions, TheAppInTheBackgroundIsSilentBesideOneInFrontAndEnds) {
