@@ -17,7 +17,8 @@ constexpr sql::Step albumsSteps[] = {
     CREATE INDEX changes ON change (party, realm, number);
     CREATE TABLE spam (reporter TEXT, album TEXT, PRIMARY KEY (reporter, album)))"},
     {"CREATE TABLE deed (author TEXT, GUID TEXT, PRIMARY KEY (author, GUID)) WITHOUT ROWID",
-     "SELECT 1 FROM sqlite_master WHERE name = 'deed'"}};
+     "SELECT 1 FROM sqlite_master WHERE name = 'deed'"},
+    {"CREATE INDEX holders ON record (holder, author) WHERE holder != ''"}};
 
 std::optional<Record> firstRecord(std::vector<Record> records) {
     return records.empty() ? std::nullopt : std::optional(std::move(records.front()));
@@ -82,6 +83,11 @@ Result<std::size_t> Records::count(const std::string& container, Kind kind) {
 
 Result<std::size_t> Records::countCommentsOn(const std::string& collectionGUID) {
     return countWhere("collection != '' AND collection = ? AND deleted = 0", {collectionGUID});
+}
+
+// Whoever accepts one holds it as an account, and no longer as an address.
+Result<std::size_t> Records::countOpenInvitations(const Party& author, const Party& invited) {
+    return countWhere("holder != '' AND holder = ? AND author = ? AND deleted = 0", {invited, author});
 }
 
 Result<std::size_t> Records::countAddedSince(const std::string& container, Date time) {

@@ -123,6 +123,8 @@ Result<void> Visit::placeInAlbum(Record& record, const Deed& deed) {
         for (const Record& entry : standing.entries)
             if (entry.object.address == object.address)
                 return posixError(posix::exists, "that address is invited already");
+        if (TRY(records_.countOpenInvitations(asker_.account, record.holder)) >= openInvitationsMax)
+            return forbidden("that address has 100 invitations from you already");
         if (record.tokenDigest.size() > 32 || TRY(records_.findByToken(record.tokenDigest)))
             return posixError(posix::exists, "that token is in use");
     } else if (given.kind == Kind::collection) {

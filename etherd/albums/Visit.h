@@ -9,7 +9,7 @@ namespace etherd::albums {
 class Visit {
 public:
     static constexpr std::size_t photosMax = 5000, membersMax = 100, commentsOnPhotoMax = 1000,
-                                 commentsInAlbumMax = 20'000;
+                                 commentsInAlbumMax = 20'000, openInvitationsMax = 100;
 
     using KeepFile = std::function<Result<void>(const chunkvault::Receipt&)>;
 

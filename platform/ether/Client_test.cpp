@@ -3,6 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "platform/ether/DirectoryMessages.h"
+#include "platform/ether/Line.h"
+#include "platform/queues/Semaphore.h"
+#include "platform/streams/MemoryStream.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
 namespace {
@@ -60,6 +63,30 @@ TEST_F(Clients, ConnectAgainEverMoreSlowlyAndQuicklyAfterASuccess) {
         expected.push_back("a lost " + std::to_string(at));
     expected.insert(expected.end(), {"a answered 111100", "a lost 120000", "a answered 120100"});
     EXPECT_EQ(events, expected);
+}
+
+TEST_F(Clients, WhoeverHasMuchToSayLeavesTheOthersTheirTurn) {
+    std::vector<std::shared_ptr<ether::Line>> lines;
+    program.run([&] {
+        const auto queue = Program::current().makeQueue("service");
+        queue->suspend();
+        for (const auto& [name, frames] : {std::pair("busy", 3), std::pair("other", 1)}) {
+            const auto nothing = [](const auto&) {};
+            const auto hear = [this, name = name](const ether::Frame&) {
+                events.emplace_back(name);
+                Semaphore().wait(10ms);
+            };
+            MemoryWire::Ends ends = MemoryWire::connect(world.engine);
+            lines.push_back(ether::Line::open(std::move(ends.first), queue, hear, nothing));
+            lines.push_back(
+                ether::Line::open(std::move(ends.second), Program::current().makeQueue(name), nothing, nothing));
+            for (int count = 0; count < frames; ++count) lines.back()->send({ether::ServiceID::tap, 1});
+        }
+        queue->resume();
+    });
+    world.advance(1s);
+    EXPECT_EQ(events, (Texts{"busy", "other", "busy", "busy"}));
+    program.run([&] { lines.clear(); });
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "platform/ether/Line.h"
 
+#include "platform/queues/Engine.h"
 #include "platform/queues/Lifetime.h"
 #include "platform/values/Binary.h"
 
@@ -8,6 +9,7 @@ namespace ether {
 namespace {
 
 constexpr std::size_t lengthSize = 4, channelSize = 4, headSize = 2 + channelSize;
+constexpr Duration turnTimeMax = 4ms;  // of one line; then the others on its queue have theirs
 
 std::optional<Frame> decodeFrame(ByteView bytes) {
     Frame frame{static_cast<ServiceID>(bytes[0]), bytes[1],
@@ -23,7 +25,7 @@ std::optional<Frame> decodeFrame(ByteView bytes) {
 
 std::shared_ptr<Line> Line::open(std::unique_ptr<Stream> stream, std::shared_ptr<Queue> queue, Received received,
                                  Lost lost) {
-    const std::shared_ptr<Line> line(new Line(std::move(stream), std::move(received)));
+    const std::shared_ptr<Line> line(new Line(std::move(stream), queue, std::move(received)));
     line->stream_->received = [weak = std::weak_ptr(line)](std::string_view input) {
         const auto held = weak.lock();
         return held ? held->read(asBytes(input)) : input.size();
@@ -59,7 +61,9 @@ void Line::close(Error why) {
 
 std::size_t Line::read(ByteView input) {
     ByteView rest = input;
-    while (rest.size() >= lengthSize && !closedFor_) {
+    const Instant turnsEnd = later(queue_->engine.now(), turnTimeMax);
+    bool isTurnOver = false;
+    while (rest.size() >= lengthSize && !closedFor_ && !isTurnOver) {
         const std::size_t length = readLittleEndian(rest.first(lengthSize));
         const bool fits = length >= headSize && length <= frameSizeMax;
         if (fits && rest.size() < lengthSize + length) break;
@@ -70,9 +74,13 @@ std::size_t Line::read(ByteView input) {
         }
         rest = rest.subspan(lengthSize + length);
         received_(std::move(*frame));
+        isTurnOver = queue_->engine.now() >= turnsEnd;
     }
     if (closedFor_) return input.size();
-    if (!rest.empty()) stream_->resume();
+    if (isTurnOver && !rest.empty())
+        queue_->async(weakly(this, [](Line& self) { self.stream_->resume(); }));
+    else if (!rest.empty())
+        stream_->resume();
     return input.size() - rest.size();
 }
 

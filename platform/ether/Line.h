@@ -25,11 +25,12 @@ public:
     void close(Error why);                // on its queue
 
 private:
-    Line(std::unique_ptr<Stream> stream, Received received)
-        : received_(std::move(received)), stream_(std::move(stream)) {}
+    Line(std::unique_ptr<Stream> stream, std::shared_ptr<Queue> queue, Received received)
+        : queue_(std::move(queue)), received_(std::move(received)), stream_(std::move(stream)) {}
 
     std::size_t read(ByteView input);
 
+    const std::shared_ptr<Queue> queue_;
     const Received received_;
     const std::unique_ptr<Stream> stream_;
     Error closedFor_;

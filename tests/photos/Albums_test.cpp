@@ -151,7 +151,7 @@ TEST_F(Albums, InvitationsOfTheBlockedAreListedOnlyOnceTheyAreAdmitted) {
     }
 }
 
-TEST_F(Albums, APhotoHasABoundedNumberOfCommentsWhichGoWithIt) {
+TEST_F(Albums, CommentsAndOpenInvitationsAreBoundedAndCommentsGoWithTheirPhoto) {
     ann.app.run([&] {
         using etherd::albums::Records;
         Records records = *Records::open({Device::current(), world.folder() / "service"}, "epoch");
@@ -166,6 +166,14 @@ TEST_F(Albums, APhotoHasABoundedNumberOfCommentsWhichGoWithIt) {
         for (int number = 1; number <= 1001; ++number) {
             remark.GUID = "remark-" + std::to_string(number);
             EXPECT_EQ(perform(Deed::Verb::add, remark), number <= 1000 ? "" : "a photo has at most 1,000 comments");
+        }
+        for (int number = 1; number <= 101; ++number) {
+            const std::string GUID = "album-" + std::to_string(number);
+            perform(Deed::Verb::add, {.kind = Item::Kind::album, .GUID = GUID, .name = "Spam"});
+            const Item entry{
+                .kind = Item::Kind::access, .GUID = "to-" + GUID, .albumGUID = GUID, .address = "bob@example.com"};
+            EXPECT_EQ(perform(Deed::Verb::add, entry),
+                      number <= 100 ? "" : "that address has 100 invitations from you already");
         }
         perform(Deed::Verb::remove, {.GUID = "photo"});
         EXPECT_EQ(*records.countCommentsOn("photo"), 0u);
