@@ -109,7 +109,7 @@ private:
         if (!servers_.hasSettled()) return;
         const std::vector<Sight> present = sights();
         for (const Sight& sight : present) Terminal::current()->print(sight.line);
-        if (present.empty()) Terminal::current()->print("No servers found.");
+        if (present.empty()) Terminal::current()->print(options_.discs ? "No discs found." : "No servers found.");
         Program::current().exit(EXIT_SUCCESS);
     }
 

@@ -188,7 +188,7 @@ Error Tool::unknownCommand(const Arguments& arguments) const {
     const std::string advice = " \"" + name_ + " help\" lists the commands.";
     if (arguments.empty()) return misuse("a command is missing." + advice);
 
-    Arguments firstWords, secondWords;
+    Arguments firstWords{"help"}, secondWords;
     for (const Usage& usage : usages_) {
         const Arguments words = split(usage.name, ' ');
         if (words[0].empty()) continue;

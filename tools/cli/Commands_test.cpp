@@ -16,7 +16,8 @@ TEST(Commands, AreFoundOrExplained) {
         {{"ring", "big"}, "ring with 1"},
         {{"ring", "list"}, "ring list with 0"},
         {{"rnig"}, "there is no command rnig. Did you mean ring?"},
-        {{"melt"}, "there is no command melt. \"bell help\" lists the commands."},
+        {{"hepl"}, "there is no command hepl. Did you mean help?"},
+        {{"sound"}, "there is no command sound. \"bell help\" lists the commands."},
         {{"tower", "big"}, "tower goes on with one of: build, sell."},
         {{}, "a command is missing. \"bell help\" lists the commands."},
     };

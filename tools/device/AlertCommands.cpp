@@ -102,5 +102,7 @@ Result<void> uiTestCommand(const Path&, Arguments arguments) {
     queue->sync([&] { client.reset(); });
     if (answer) return {};
     if (answer.error().domain == kondu::errorDomain) return posixError(posix::notConnected, "conveyd does not answer");
-    return posixError(posix::invalidArgument, formatText("conveyd refuses \"%s\": %s", arguments[0], answer.error()));
+    return posixError(
+        posix::invalidArgument,
+        formatText("conveyd refuses \"%s\": %s. docs/using/cards.md lists the words", arguments[0], answer.error()));
 }

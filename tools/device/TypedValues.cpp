@@ -24,8 +24,11 @@ std::optional<double> parseReal(std::string_view text) {
 Result<Value> parseValue(std::string_view type, std::string_view text) {
     const auto checked = [&](auto value) -> Result<Value> {
         if (value) return Value(*std::move(value));
-        return posixError(posix::invalidArgument,
-                          '"' + std::string(text) + "\" is not of the type " + std::string(type));
+        const std::string kind = type == "bool"   ? "neither yes nor no"
+                                 : type == "int"  ? "no whole number"
+                                 : type == "real" ? "no number"
+                                                  : "not of the type " + std::string(type);
+        return posixError(posix::invalidArgument, '"' + std::string(text) + "\" is " + kind);
     };
     if (type == "bool") return checked(parseFlag(text));
     if (type == "int") return checked(parseNumber<std::int64_t>(text));
