@@ -244,6 +244,19 @@ TEST_F(Browser, ListsAReceiverAsSoonAsItTellsItsName) {
     EXPECT_EQ(probed.size(), 4u);
 }
 
+TEST_F(Browser, ARecordThatTakesLongToReadHoldsUpNoMainQueue) {
+    leaveRecordsUnread();
+    addReceiver(first, {.computerName = "Ann's phone", .credentials = credentialsOf(ann)});
+    browse();
+    bool ran = false;
+    phone.run([&] { Program::current().mainQueue->after(1s, [&] { ran = true; }); });
+    world.advance(2s);
+    EXPECT_TRUE(ran);
+    EXPECT_EQ(listed(), Texts{});
+    world.advance(10s);
+    EXPECT_EQ(listed(), Texts{"Ann's phone"});
+}
+
 TEST_F(Browser, AStrangerInheritsNothingWithTheNameOfADeviceThatIsGone) {
     signIn(me);
     saveContact({.identifier = "M", .givenName = "Max", .emailAddresses = {me}});

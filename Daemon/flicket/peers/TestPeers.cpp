@@ -43,6 +43,7 @@ struct TestPeers::Accounts final : AccountIdentityProvider, PeerIdentityProvider
         return SFVelmarIDContactInfo{.validatedEmailAddresses = {velmarID}};
     }
     void parseValidationRecordData(Bytes data, std::function<void(Result<Dictionary>)> completion) override {
+        if (recordsStayUnread) return;
         const auto record = binary::decode(data).value_or(Value()).to<Dictionary>();
         completion(record ? Result<Dictionary>(*record) : posixError(posix::badMessage));
     }
@@ -67,6 +68,7 @@ struct TestPeers::Accounts final : AccountIdentityProvider, PeerIdentityProvider
 
     const Date now;
     const CertificateAuthority authority = CertificateAuthority::root(CertificateTerms::lasting("root", now, 1));
+    std::atomic<bool> recordsStayUnread = false;
     bool chainsFail = false;
     int lookups = 0;
 };
@@ -125,6 +127,8 @@ void TestPeers::saveContact(const Contact& contact) {
 }
 
 void TestPeers::failIdentitiesFromChains() { accounts_->chainsFail = true; }
+
+void TestPeers::leaveRecordsUnread() { accounts_->recordsStayUnread = true; }
 
 int TestPeers::accountLookups() const { return accounts_->lookups; }
 

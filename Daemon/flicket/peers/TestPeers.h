@@ -34,6 +34,7 @@ public:
     void signIn(const std::string& address);
     void saveContact(const Contact& contact);
     void failIdentitiesFromChains();
+    void leaveRecordsUnread();  // whoever waits for one gives up after 10 s
     int accountLookups() const;
 
     void publish(const ServiceInstance& service, const TxtRecord& txt = {}, unsigned interface = allInterfaces);

@@ -97,6 +97,17 @@ TEST_F(Senders, ABlockedContactGets401AndRaisesNoQuestion) {
         }
 }
 
+TEST_F(Senders, ARecordThatTakesLongToReadHoldsUpNoMainQueue) {
+    startDaemon();
+    leaveRecordsUnread();
+    bool ran = false;
+    daemon->run([&] { Program::current().mainQueue->after(1s, [&] { ran = true; }); });
+    const Sender& eve = post("/Discover", honest("eve@example.com"));
+    EXPECT_TRUE(ran);
+    world.advance(10s);
+    EXPECT_EQ(eve.statuses(), "200 end");
+}
+
 TEST_F(Senders, NoFloodOfStrangersTakesTheQuestionOfAContact) {
     startDaemon();
     const std::string ask = message("/Ask", askFor({"a.txt"}));
