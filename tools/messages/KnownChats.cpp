@@ -72,7 +72,8 @@ std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& in
     // Members choose a group's name, so it must never pass for an address.
     const auto hasThisName = [&](const IMDChat& chat) {
         return addresses.empty() && !typed.empty() &&
-               (equalIgnoringCase(chat.displayName, typed) || chat.chatIdentifier == typed);
+               (equalIgnoringCase(chat.displayName, typed) || equalIgnoringCase(shownTitle(chat.displayName), typed) ||
+                chat.chatIdentifier == typed);
     };
     std::vector<ListedChat> chats = chatsOfSetup(information);
     addMergedChats(chats, information);
