@@ -21,7 +21,7 @@ class BeamToBeam(unittest.TestCase):
             receiver.type("n\ny\ny\ny\n")
 
             declined = desk.run("beam", "send", trip, check=False)
-            self.assertEqual((declined.returncode, declined.stdout.splitlines()[-1]), (1, "Sofa did not accept trip."))
+            self.assertEqual((declined.returncode, declined.stderr), (1, "Sofa did not accept trip.\n"))
 
             screen, terminal = pty.openpty()
             desk.run("beam", "send", trip, "--to", "Sofa", capture_output=False, stdout=terminal)
@@ -59,10 +59,9 @@ class BeamToBeam(unittest.TestCase):
                 (home / folder).chmod(0o311)  # may be entered, and not listed
 
             sent = desk.run("beam", "send", trip, home / "bob/a.txt", home / "cy/b.txt", check=False)
-            self.assertEqual((sent.returncode, sent.stderr), (1, ""))
-            lines = sent.stdout.splitlines()
-            self.assertRegex(sent.stdout, r"Sofa has only a part of trip\. 3 items could not be read: trip/\S+, trip/\S+, trip/\S+\n")
-            self.assertRegex(lines[-1], r"^Done\. Sofa has 2 items ")
+            self.assertEqual(sent.returncode, 1)
+            self.assertRegex(sent.stderr, r"^Sofa has only a part of trip\. 3 items could not be read: trip/\S+, trip/\S+, trip/\S+\n$")
+            self.assertRegex(sent.stdout.splitlines()[-1], r"^Done\. Sofa has 2 items ")
             downloads = sofa.folder / "Downloads"
             wait_for(lambda: (downloads / "a.txt").exists() and (downloads / "b.txt").exists())
             self.assertEqual(sorted(path.name for path in downloads.glob("trip/**/*")), ["1.txt", "days"])
