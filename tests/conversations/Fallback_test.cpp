@@ -108,6 +108,17 @@ TEST_F(Fallback, WhatAClockHasDatedThatWasWrongForAWhileMovesWithItAndIsNotDelet
     }
 }
 
+TEST_F(Fallback, AMessageIsNoYoungerThanWhenItWasTakenWhateverItsSendersClockShows) {
+    ann.clock.setAhead(Date::secondsPerDay);
+    bob.setFact(facts::wifi, false);
+    const Date sent = world.engine.wallTime();
+    say(ann, bobsAddress, "from tomorrow");
+    world.advance(48h);
+    bob.setFact(facts::wifi, true);
+    world.advance(1min);
+    EXPECT_LT(std::abs(dateFromNanoseconds(stored(bob, "from tomorrow").time).secondsSince(sent)), 60);
+}
+
 TEST_F(Fallback, ANumberWithoutAnAccountGetsSMSAtOnceAndNobodyHearsOfAFailure) {
     bob.setFact(facts::accountPhones, Array());
     for (const char* text : {"one", "two"}) app(ann).post(sendRequest, sendArguments(ann, bobsNumber, {.text = text}));
