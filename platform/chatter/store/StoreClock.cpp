@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::int64_t nanosecondsPerMinute = 60'000'000'000, nanosecondsPerDay = 1440 * nanosecondsPerMinute;
+constexpr std::int64_t differenceMin = 60'000'000'000, timeUntilBelieved = 86'400'000'000'000;  // in nanoseconds
 constexpr std::size_t readingsMax = 32;
 
 SettingsFile readingsFile(const Device& device) {
@@ -35,7 +35,7 @@ void StoreClock::load() {
 // By the wall clock, since the other one stands still while the computer sleeps, and so makes a further reading.
 bool StoreClock::believeWhatHasHeld() {
     const auto hasHeld = [now = steadyTime() + ahead()](const Reading& reading) {
-        return now - (reading.since + reading.ahead) > nanosecondsPerDay;
+        return now - (reading.since + reading.ahead) > timeUntilBelieved;
     };
     const auto latest = std::ranges::find_if(readings_.rbegin(), readings_.rend(), hasHeld);
     if (latest == readings_.rend() || latest.base() - 1 == readings_.begin()) return false;
@@ -54,7 +54,7 @@ void StoreClock::keep() const {
 
 Result<bool> StoreClock::follow() {
     const std::int64_t now = ahead();
-    const auto isNow = [now](const Reading& reading) { return std::abs(reading.ahead - now) < nanosecondsPerMinute; };
+    const auto isNow = [now](const Reading& reading) { return std::abs(reading.ahead - now) < differenceMin; };
     if (!readings_.empty() && isNow(readings_.back())) {
         if (readings_.size() > 1 && believeWhatHasHeld()) keep();
         return false;
