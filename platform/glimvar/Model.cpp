@@ -354,11 +354,13 @@ bool Model::hasActivity(std::int64_t serial) const {
 }
 
 Result<void> Model::tryAgain(Date now) const {
-    const std::vector<Activity> waiting = activitiesThatWait(now);
-    if (std::ranges::all_of(waiting, &Activity::isBeyondQuota)) return {};
+    std::vector<Activity> waiting = activitiesThatWait(now);
+    std::erase_if(waiting, [now](const Activity& activity) {
+        return activity.isBeyondQuota() || now.secondsSince(*activity.refusedAt) < retrySecondsMin;
+    });
+    if (waiting.empty()) return {};
     return change([&](Tables& tables) -> Result<void> {
-        for (Activity activity : waiting) {
-            if (activity.isBeyondQuota()) continue;
+        for (Activity& activity : waiting) {
             activity.notBefore = now;
             TRY(tables.updateActivity(activity));
         }

@@ -78,7 +78,8 @@ public:
     bool hasEnqueuedActivities() const { return activityCount() > 0; }
     bool hasActivity(std::int64_t serial) const;
     Result<void> update(const Activity& activity) const;
-    Result<void> tryAgain(Date now) const;  // those that wait by themselves for anything but the quota
+    // Those that wait by themselves, but not for the quota, and were not tried within the last minute.
+    Result<void> tryAgain(Date now) const;
     Result<void> settle(const Activity& activity, const ether::albums::Answer& answer) const;
     Result<void> dequeue(const std::vector<std::string>& GUIDs) const;  // what adds them
     Result<void> cancelActivities() const;
