@@ -8,6 +8,9 @@
 #include "platform/queues/Time.h"
 #include "platform/values/Error.h"
 
+// After this long a command that still waits says so.
+inline constexpr Duration silenceMax = 3s;
+
 // The person at the other end of the standard streams. Lives on the main queue. No text gets out with its control
 // characters, so a peer's names may be printed as they came. Output that nobody reads any more raises SIGHUP.
 class Terminal {

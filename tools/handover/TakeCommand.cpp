@@ -26,6 +26,7 @@ public:
         scanner_.emplace(shared_from_this());
         scanner_->errorHandler = failWithoutService;
         scanner_->scanForTypes(SFActivityScanTypeKinhop);
+        hint_.arm(silenceMax);
         patience_.arm(patience);
     }
 
@@ -86,6 +87,8 @@ private:
     std::optional<SFActivityScanner> scanner_;
     std::map<std::string, Request> asked_;  // what each device was last asked for, and has not answered
     int requestCount_ = 0;
+    Timer hint_{SFMainQueue(),
+                [] { Terminal::current()->printError("Waiting for something that is open. Press Ctrl-C to end."); }};
     Timer patience_{SFMainQueue(), [this] { giveUpUnlessHopeful(); }};
 };
 

@@ -84,7 +84,10 @@ class Joining {
 public:
     static constexpr Duration patience = 20s;
 
-    explicit Joining(std::vector<ether::DeviceInfo> wanted) : wanted_(std::move(wanted)) { search_.arm(patience); }
+    explicit Joining(std::vector<ether::DeviceInfo> wanted) : wanted_(std::move(wanted)) {
+        hint_.arm(silenceMax);
+        search_.arm(patience);
+    }
 
 private:
     void found(const Sources& sources) {
@@ -94,6 +97,7 @@ private:
             });
         });
         if (source == sources.end() || !search_.armed()) return;
+        hint_.cancel();
         search_.cancel();
         Terminal::current()->print("Asking " + sourceText(*source) + ".");
         session_.enableHotspotForDevice(*source, std::bind_front(join, source->deviceName));
@@ -110,7 +114,12 @@ private:
 
     const std::vector<ether::DeviceInfo> wanted_;
     SFRemoteHotspotSession session_{[this](const Sources& sources) { found(sources); }, failToBrowse};
-    Timer search_{SFMainQueue(), [] { Terminal::current()->fail(cli::refusal("No hotspot has answered.")); }};
+    Timer hint_{SFMainQueue(), [] { Terminal::current()->printError("Looking for a hotspot. Press Ctrl-C to end."); }};
+    Timer search_{
+        SFMainQueue(), [] {
+            Terminal::current()->fail(cli::refusal(
+                "No hotspot has answered. The other device needs a ready SIM and cellular data, and must be near."));
+        }};
 };
 
 }  // namespace
