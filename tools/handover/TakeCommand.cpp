@@ -87,8 +87,11 @@ private:
     std::optional<SFActivityScanner> scanner_;
     std::map<std::string, Request> asked_;  // what each device was last asked for, and has not answered
     int requestCount_ = 0;
-    Timer hint_{SFMainQueue(),
-                [] { Terminal::current()->printError("Waiting for something that is open. Press Ctrl-C to end."); }};
+    // A script may keep both outputs in one file, which is to hold just the activity.
+    Timer hint_{SFMainQueue(), [] {
+                    if (isatty(STDERR_FILENO))
+                        Terminal::current()->printError("Waiting for something that is open. Press Ctrl-C to end.");
+                }};
     Timer patience_{SFMainQueue(), [this] { giveUpUnlessHopeful(); }};
 };
 
