@@ -274,8 +274,8 @@ class Classes(unittest.TestCase):
         for end, status, words in ("0", 0, "Done. Ms Lee has essay.txt"), ("18", 1, "cancelled"), ("7", 1, "failed"):
             (self.kit / "End").write_text(end)
             done = desk.run("beam", "send", self.file, "--to", "Ms Lee", check=False)
-            self.assertEqual(done.returncode, status, done.stdout)
-            self.assertIn(words, done.stdout)
+            self.assertEqual(done.returncode, status, done.stderr)
+            self.assertIn(words, done.stderr if status else done.stdout)
         self.assertEqual(re.findall(r"kind = Sender}, event = (\w+)", desk.log())[:6],
                          ["Connecting", "WaitForAnswer", "Preprocess", "Started", "Progress", "Finished"])
 
