@@ -1,4 +1,5 @@
-// Clients open and close nodes while the neighbourhood changes, at moments and in an order that a seed decides.
+// Clients open and close nodes while the neighbourhood changes and misfortunes befall the phone, at moments and in an
+// order that a seed decides.
 
 #include <random>
 
@@ -7,7 +8,10 @@
 #include "Daemon/browsing/TestBrowsing.h"
 #include "platform/launch/Line.h"
 #include "platform/settings/ManagedFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/testing/Misfortunes.h"
 #include "platform/testing/Seeds.h"
+#include "vuvidir/Errors.h"
 #include "vuvidir/SFOperation.h"
 
 namespace {
@@ -21,6 +25,7 @@ struct Client {
     SFBrowser* browser = nullptr;
     std::weak_ptr<BrowserWorker> worker;
     std::map<SFNodeRef, std::optional<SFBrowser::Change>, SFNodeOrder> open;  // with the last list of each
+    bool isLost = false;                                                      // its conveyd has died
 };
 
 struct Clients {
@@ -29,7 +34,8 @@ struct Clients {
 
 class SeededBrowsing : Clients, TestPeers {
 public:
-    SeededBrowsing(std::uint64_t seed, std::set<std::string>& reached) : random_(seed), reached_(reached) {
+    SeededBrowsing(std::uint64_t seed, std::set<std::string>& reached)
+        : TestPeers(seed), random_(seed), reached_(reached) {
         phone.setFact(facts::lessonetEnabled, true);
         phone.setPreference("WorkgroupThreshold", 2);
     }
@@ -40,11 +46,13 @@ public:
         for (int round = 0; round < 6; ++round) {
             for (int step = 0; step < 15; ++step) {
                 act();
+                forgetLostClients();
                 world.advance(pick<Duration>({0s, 0s, 5ms, 150ms, 400ms}));
             }
-            world.advance(4s);
+            endMisfortunes();
             for (const Client& client : clients) expectFreshLists(client);
         }
+        expectWhatAFreshStartFinds();
 
         for (const Client& client : clients) client.app->kill();
         EXPECT_EQ(discovery.lookupCount() + mounts->watcherCount() + kit_->runningBrowsers(), 0u);
@@ -69,7 +77,7 @@ private:
     void act() {
         const std::string name = pick({"Attic", "srv1", "nas"}), workgroup = pick({"A", "B", "C"});
         const std::string domain = pick({"x.y", "w.x.y"});
-        switch (random_() % 12) {
+        switch (random_() % 16) {
             case 0: return clients.size() < 5 ? addClient() : endClient();
             case 1:
             case 2: return clients.empty() ? addClient() : openOrClose(anyOf(clients));
@@ -89,19 +97,74 @@ private:
             case 10:
                 if (random_() % 4 == 0) return kit_->interrupt();
                 return pick({true, false}) ? kit_->find(kit_->target(name, name)) : kit_->lose(kit_->target(name));
-            default: return transferWith(SFNodeCreate(name, name));
+            case 11: return transferWith(SFNodeCreate(name, name));
+            case 12: return phoneDiscovery->fail(pick({Error(), discoveryError::make(discoveryError::notRunning)}));
+            default: return misfortunes_.strike();
         }
     }
 
+    // Its app makes a new one.
+    void forgetLostClients() {
+        std::erase_if(clients, [](const Client& client) { return client.isLost || !client.app->running(); });
+        if (!publisher_.running()) services_.clear();
+    }
+
+    void endMisfortunes() {
+        misfortunes_.endAll();
+        phoneDiscovery->fail({});
+        forgetLostClients();
+        world.advance(15s);
+    }
+
+    using Lists = std::map<std::pair<std::string_view, std::string>, std::string>;
+
+    Lists lists() const {
+        Lists all;
+        for (const Client& client : clients)
+            for (const auto& [parent, last] : client.open)
+                all[{client.kind, parent->realName}] = last ? listText(last->children) : "no list";
+        return all;
+    }
+
+    // But for the people of a class, whom this kit names only once, for mounted servers, which may keep the name of one
+    // that has gone, and for the number of workgroups at which it matters how many there were before.
+    void expectWhatAFreshStartFinds() {
+        std::erase_if(services_,
+                      [](const auto& service) { return service.first.find("_workgroups") != std::string::npos; });
+        for (const char* path : {"/a", "/b"}) mounts->remove(path);
+        world.advance(4s);
+        const Lists found = lists();
+        const std::list<Client> earlier = clients;
+        daemon_.restart();
+        forgetLostClients();
+        EXPECT_EQ(clients.size(), 0u);
+        for (const Client& client : earlier) {
+            addClient(client.kind);
+            for (const auto& [parent, last] : client.open) openNode(clients.back(), parent);
+        }
+        world.advance(15s);
+        for (const auto& [place, list] : lists())
+            if (place.first != kSFBrowserKindFlicket && found.contains(place)) EXPECT_EQ(found.at(place), list);
+    }
+
     void addClient() {
-        Client& client = clients.emplace_back(Client{anyOf(browserKinds), &entitledClient(phone)});
+        addClient(anyOf(browserKinds));
+        openOrClose(clients.back());
+    }
+
+    void addClient(std::string_view kind) {
+        Client& client = clients.emplace_back(Client{kind, &entitledClient(phone)});
         client.app->run([&] {
-            const auto changed = [&client](const SFBrowser::Change& change) { client.open.at(change.parent) = change; };
+            const auto changed = [&client](const SFBrowser::Change& change) {
+                if (change.error == kSFStatusNoConnection)
+                    client.isLost = true;
+                else
+                    client.open.at(change.parent) = change;
+            };
             client.browser = client.app->keep(std::make_unique<SFBrowser>(client.kind, changed)).get();
         });
         world.settle();
         client.worker = newestWorker_;
-        openOrClose(client);
     }
 
     void endClient() {
@@ -116,18 +179,23 @@ private:
             for (const SFNodeRef& child : change ? change->children : SFNodeList{})
                 if (SFNodeIsNeighborhood(*child)) known.insert(known.end(), 3, child);
         const SFNodeRef node = anyOf(known);
-        const bool isOpen = client.open.contains(node);
-        client.app->run([&] { isOpen ? client.browser->closeNode(node) : client.browser->openNode(node); });
-        if (!isOpen) client.open[node];
+        if (!client.open.contains(node)) return openNode(client, node);
+        client.app->run([&] { client.browser->closeNode(node); });
         world.settle();
-        if (isOpen) client.open.erase(node);
+        client.open.erase(node);
+    }
+
+    void openNode(Client& client, const SFNodeRef& node) {
+        client.app->run([&] { client.browser->openNode(node); });
+        client.open[node];
+        world.settle();
     }
 
     void toggle(const ServiceInstance& service) {
         const std::string key = service.name + service.type + service.domain;
         if (services_.erase(key)) return;
         services_[key] =
-            phone.run([&] { return *phoneDiscovery->publish(service, 1, {}, allInterfaces, [](auto&) {}); });
+            publisher_.run([&] { return *phoneDiscovery->publish(service, 1, {}, allInterfaces, [](auto&) {}); });
     }
 
     void resolve(const std::string& name) {
@@ -174,6 +242,11 @@ private:
             [] { return std::static_pointer_cast<launch::Line>(kondu::LauncherLine::current())->openTransactions(); });
     }
 
+    TestProgram& installWithKit() {
+        phone.beforeEachStart([kit = kit_](Program& program) { kit->publishTo(program); });
+        return installConveyd(phone, {std::bind_front(&SeededBrowsing::addRows, this)});
+    }
+
     void addRows(CoreRegistry& registry) {
         addBrowsingRows(registry);
         registry.browser = [this, make = registry.browser](const std::string& kind, SFNodeRef root) {
@@ -186,14 +259,16 @@ private:
     std::mt19937_64 random_;
     std::set<std::string>& reached_;
     std::weak_ptr<BrowserWorker> newestWorker_;
-    TestProgram& daemon_ = installConveyd(phone, {std::bind_front(&SeededBrowsing::addRows, this)});
-    const std::shared_ptr<FakeGathery> kit_ = FakeGathery::publishIn(daemon_.program());
+    const std::shared_ptr<FakeGathery> kit_ = std::make_shared<FakeGathery>();
+    TestProgram& daemon_ = installWithKit();
+    TestProgram& publisher_ = phone.client();
     std::map<std::string, std::unique_ptr<Publication>> services_;
     std::map<std::string, Subscription> domains_;
+    Misfortunes misfortunes_{world, {facts::managedTopic, facts::radioTopic}};
 };
 
 TEST(BrowsingInAnyOrder, TheLastListIsTheTrueOneAndNothingIsLeft) {
-    const Seeds seeds(25);
+    const Seeds seeds(60);
     std::set<std::string> reached;
     for (std::uint64_t seed = seeds.first; seed <= seeds.last && !HasFailure(); ++seed) {
         SCOPED_TRACE("seed " + std::to_string(seed));

@@ -6,7 +6,7 @@
 #include "platform/queues/Program.h"
 
 // A teaching kit that does what the test says. For the virtual engine only.
-class FakeGathery {
+class FakeGathery : public std::enable_shared_from_this<FakeGathery> {
 public:
     // Begins when it is run, and ends when it is told to or cancelled.
     struct Send final : GYKSendOperation {
@@ -37,9 +37,15 @@ public:
 
     static std::shared_ptr<FakeGathery> publishIn(Program& program) {
         const auto kit = std::make_shared<FakeGathery>();
-        program.publish<GatheryKit>(std::make_shared<GatheryKit>(
-            [kit](auto& delegate, GYKQueue queue) { return new Browser(kit, delegate, std::move(queue)); }));
+        kit->publishTo(program);
         return kit;
+    }
+
+    void publishTo(Program& program) {
+        program.publish<GatheryKit>(
+            std::make_shared<GatheryKit>([kit = shared_from_this()](auto& delegate, GYKQueue queue) {
+                return new Browser(kit, delegate, std::move(queue));
+            }));
     }
 
     std::shared_ptr<GYKShareTarget> target(std::string identifier, std::string displayName = {}) {

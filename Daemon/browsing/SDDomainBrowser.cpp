@@ -8,7 +8,7 @@
 #include "vuvidir/Logs.h"
 
 namespace {
-constexpr Duration domainRestartDelay = 200ms;
+constexpr Duration domainRestartDelay = 200ms, domainRetryDelay = 2s;
 }
 
 void SDDomainBrowser::firstClientStarted() {
@@ -45,7 +45,11 @@ void SDDomainBrowser::restart() {
 }
 
 void SDDomainBrowser::searchAnswered(const Result<DomainEvent>& event) {
-    if (!event) return browser_log.error("SDDomainBrowser::didNotSearch %@", event.error());
+    if (!event) {
+        browser_log.error("SDDomainBrowser::didNotSearch %@", event.error());
+        if (timer_ && !timer_->armed()) timer_->arm(domainRetryDelay);
+        return;
+    }
     if (!event->added)
         domains_.erase(event->domain);
     else if (!equalIgnoringCase(event->domain, "local."))

@@ -65,15 +65,21 @@ TEST_F(Neighbourhood, DomainsComeFromTheNetworkAndFromTheFact) {
     EXPECT_EQ(top.list(), "");
 }
 
-TEST_F(Neighbourhood, AFailedSearchForDomainsBeginsAgainWithMulticastDNS) {
+TEST_F(Neighbourhood, AFailedSearchForDomainsBeginsAgainWithMulticastDNSAndSoonByItself) {
     const Subscription domain = discovery.announceDomain("office.example", 2);
     phoneDiscovery->fail(discoveryError::make(discoveryError::notRunning));
     OpenBrowser& root = open(kSFBrowserKindNetwork);
     phoneDiscovery->fail({});
     EXPECT_EQ(root.list(), "");
     phone.setFact(facts::multicastName, "phone-2");
-    world.advance(1s);
+    world.advance(500ms);
     EXPECT_EQ(root.list(), "office.example");
+
+    phoneDiscovery->fail(discoveryError::make(discoveryError::notRunning));
+    phoneDiscovery->fail({});
+    const Subscription another = discovery.announceDomain("school.example", 2);
+    world.advance(3s);
+    EXPECT_EQ(root.list(), "office.example,school.example");
 }
 
 TEST_F(Neighbourhood, FewWorkgroupsAreCombinedAndManyAreListed) {

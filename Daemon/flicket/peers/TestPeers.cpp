@@ -96,7 +96,7 @@ struct TestPeers::Prober final : PeerProber {
     TestPeers& peers;
 };
 
-TestPeers::TestPeers() : accounts_(std::make_shared<Accounts>(world.engine.wallTime())) {
+TestPeers::TestPeers(std::uint64_t seed) : world(seed), accounts_(std::make_shared<Accounts>(world.engine.wallTime())) {
     phone.setPreference("FullyEnableNewHashing", false);  // the monitor then reads the contacts itself
     *AccountServerBag(phone.device).setAnchorPem(accounts_->authority.certificate().pem());
     phone.publishInEachProgram<Network>(network.host("phone"));

@@ -24,7 +24,7 @@ public:
         Error failure = {};  // of the probe
     };
 
-    TestPeers();
+    explicit TestPeers(std::uint64_t seed = 0);
     ~TestPeers();
 
     static std::string hexHashOf(std::string_view address);
