@@ -34,11 +34,14 @@ NearbyRun::NearbyRun(std::uint64_t seed, std::map<std::string, int>& reached)
         apps_.push_back(&appOn(*devices_.back()));
     }
     EXPECT_FALSE(pair(*devices_[0], *devices_[1]));
+    misfortunes_.emplace(world, std::vector{facts::radioTopic, facts::screenTopic});
+    misfortunes_->alsoHit(ether.stateFolder, [this] { ether.kill(); });
 }
 
 void NearbyRun::play() {
     for (int count = 0; count < stepCount; ++count) {
         step();
+        replaceDeadApps();
         constexpr Duration pauses[] = {0s, 0s, 0s, 50ms, 50ms, 400ms, 2s, 2s, 11s, 31s};
         if (oneIn(2)) world.advance(pauses[dice_.below(std::size(pauses))]);
     }
@@ -52,7 +55,8 @@ void NearbyRun::step() {
     if (what < 6) return startDiscovery(device);
     if (what < 13) return startService(device);
     if (what < 25) return void(startSession(device, peer));
-    if (what < 50) return sendFrame(device, peer);
+    if (what < 48) return sendFrame(device, peer);
+    if (what < 52) return misfortunes_->strike();
     if (what < 68) return disturb(device, peer);
 
     Client* const client = what < 93 ? pickClient<SFSession>() : pickClient<SFNearbyClient>();
@@ -71,6 +75,16 @@ void NearbyRun::disturb(std::size_t device, std::size_t peer) {
 }
 
 // Clients
+
+// Of a power cut. Their clients have ended with them.
+void NearbyRun::replaceDeadApps() {
+    for (std::size_t device = 0; device < deviceCount; ++device) {
+        if (apps_[device]->running()) continue;
+        for (Client& client : clients)
+            if (client.device == device) client.invalidated = true, client.invalidations = 1;
+        apps_[device] = &appOn(*devices_[device]);
+    }
+}
 
 template <class T>
 NearbyRun::Client& NearbyRun::addClient(std::size_t device) {
@@ -250,6 +264,8 @@ void NearbyRun::sendFrame(std::size_t device, std::size_t peer) {
 
 void NearbyRun::mendAndSeeAllComeBack() {
     calm_ = true;
+    misfortunes_->endAll();
+    replaceDeadApps();
     for (std::size_t device = 0; device < deviceCount; ++device) {
         devices_[device]->setFact(facts::bluetooth, true);
         devices_[device]->setFact(facts::screenOn, true);

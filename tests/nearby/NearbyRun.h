@@ -2,6 +2,7 @@
 
 #include <deque>
 
+#include "platform/testing/Misfortunes.h"
 #include "tests/nearby/NearbyWorld.h"
 #include "vuvidir/SFNearbyClient.h"
 
@@ -47,6 +48,7 @@ private:
     Client& addClient(std::size_t device);
     template <class T>
     Client* pickClient();
+    void replaceDeadApps();
     void heard(Client& client, const std::string& what);
     SFNearbyClient::Completion activation(Client& client, const std::string& kind);
     void invalidate(Client& client);
@@ -71,4 +73,5 @@ private:
     std::vector<Uuid> identifiers_;
     std::vector<TestProgram*> apps_;
     bool calm_ = false;  // no handler invalidates any more
+    std::optional<Misfortunes> misfortunes_;
 };
