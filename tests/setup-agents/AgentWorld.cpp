@@ -6,6 +6,7 @@
 #include "notewaved/Notewaved.h"
 #include "platform/plinthos/HomeFacts.h"
 #include "platform/settings/ScreenFacts.h"
+#include "platform/testing/TestDisk.h"
 #include "tools/air/things/Kinds.h"
 #include "tools/cli/ScriptedTerminal.h"
 #include "vuvidir/Names.h"
@@ -105,6 +106,7 @@ SimulatedThing AgentWorld::simulate(const AgentDevice& near, Arguments arguments
     const std::string name = takeOption(arguments, "--name").value_or(std::string(kind.usualName));
     const auto enterAsPaired = [&device = near.device](const std::vector<bluetooth::PairedThing>& things) {
         device.run([&] {
+            const testDisk::Spared spared;
             for (const bluetooth::PairedThing& thing : things) *bluetooth::PairedThings().add(thing);
         });
         return Result<void>();

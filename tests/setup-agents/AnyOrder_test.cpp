@@ -1,4 +1,5 @@
-// Things come and go beside a phone with a watch, while a seed changes screen and lock, drops links and kills programs.
+// Things come and go beside a phone with a watch, while a seed changes screen and lock, drops links and kills programs,
+// and misfortunes befall both.
 //
 // SEEDS=4711 plays that seed alone, SEEDS=1-5000 all of these; TEST_LOG=1 shows the logs.
 
@@ -6,8 +7,10 @@
 
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/power/PowerFacts.h"
+#include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
+#include "platform/testing/Misfortunes.h"
 #include "platform/testing/Seeds.h"
 #include "tests/setup-agents/RemoteActors.h"
 #include "vuvidir/Names.h"
@@ -53,9 +56,10 @@ public:
     void play() {
         ASSERT_FALSE(pair(phone_.device, watch_.device));
         const std::function<void()> moves[] = {
-            [&] { toggleThing(); },      [&] { toggleThing(); },      [&] { toggleThing(); },   [&] { disturbThing(); },
-            [&] { phone_.takeCards(); }, [&] { phone_.takeCards(); }, [&] { request(); },       [&] { changePhone(); },
-            [&] { changePhone(); },      [&] { changeWatch(); },      [&] { killSomething(); },
+            [&] { toggleThing(); },  [&] { toggleThing(); },      [&] { toggleThing(); },
+            [&] { disturbThing(); }, [&] { phone_.takeCards(); }, [&] { phone_.takeCards(); },
+            [&] { request(); },      [&] { changePhone(); },      [&] { changePhone(); },
+            [&] { changeWatch(); },  [&] { killSomething(); },    [&] { misfortunes_.strike(); },
         };
         for (int move = 0; move < movesInARun && !testing::Test::HasFailure(); ++move) {
             moves[random_.below(std::size(moves))]();
@@ -138,6 +142,7 @@ private:
 
     // Nothing outlives its device, and whatever has happened, the next thing gets its card.
     void takeAllAway() {
+        misfortunes_.endAll();
         for (const auto& [index, thing] : things_) thing.program.kill();
         if (holder_) holder_->kill();
         cut(watch_.device);
@@ -164,6 +169,7 @@ private:
     AgentDevice& watch_ = addAgents("Watch", {"watch", kim});
     std::map<std::size_t, SimulatedThing> things_;  // those of allThings that are there
     TestProgram* holder_ = nullptr;
+    Misfortunes misfortunes_{world, {facts::managedTopic, facts::radioTopic, facts::screenTopic}};
     RemoteActors boxes_{*this, random_, counts_};
 };
 

@@ -68,7 +68,8 @@ void RemoteActors::useAHelper() {
 void RemoteActors::type() {
     if (!field_) return void(field_ = world_.addField(ownBox_));
     if (oneIn(4)) return std::exchange(field_, std::nullopt)->kill();
-    if (keyboards_.empty() || oneIn(2)) keyboards_.push_back(world_.addKeyboard(world_.phone, ownBox_));
+    if (keyboards_.empty() || !keyboards_.back().running() || oneIn(2))
+        keyboards_.push_back(world_.addKeyboard(world_.phone, ownBox_));
     RemoteWorld::Keyboard& keyboard = keyboards_.back();
     const std::string before = field_->object->text();
     keyboard.run([](TestKeyboard& typist) { typist.type("a"), typist.type("b"); });
@@ -97,6 +98,7 @@ void RemoteActors::takeAllAway() {
 void RemoteActors::expectNothingLeft() {
     EXPECT_THAT(world_.prompts(), testing::IsEmpty());
     for (const RemoteWorld::Keyboard& keyboard : keyboards_) {
+        if (!keyboard.running()) continue;
         const auto isError = [](const std::string& event) { return event.starts_with("error"); };
         ASSERT_EQ(std::ranges::count_if(*keyboard.events, isError), 1);
         EXPECT_TRUE(isError(keyboard.events->back()));

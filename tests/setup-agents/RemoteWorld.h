@@ -20,6 +20,7 @@ struct TalkingThing : SimulatedThing {
 template <class Object>
 struct TestApp {
     void run(const std::function<void(Object&)>& action) {
+        if (!running()) return;  // and the object has gone with it
         program->run([&] { action(*object); });
         program->device.world.settle();
     }
