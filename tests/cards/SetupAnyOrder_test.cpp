@@ -4,6 +4,10 @@
 #include "Cardstage/Repair/RepairMainController.h"
 #include "Cardstage/TelvaneSetup/TelvaneSetupMainController.h"
 #include "platform/settings/FollowUpFacts.h"
+#include "platform/settings/ManagedFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/settings/ScreenFacts.h"
+#include "platform/testing/Misfortunes.h"
 #include "platform/testing/Seeds.h"
 #include "platform/wifi/KnownNetworks.h"
 #include "tests/cards/SetupCardWorld.h"
@@ -46,7 +50,8 @@ const Kind kinds[] = {
     {"RepairMainController", "Repair", "The speaker works again", bringSpeaker},
 };
 
-// Whatever happens, a card that shows success tells the truth, and it ends once and leaves nothing behind.
+// Whatever happens, a card that shows success tells the truth, and it ends once and leaves nothing behind. Afterwards
+// the next card does what it would have done.
 TEST(SetupAnyOrder, SuccessIsTrueAndTheCardEndsOnce) {
     const Seeds seeds(30);
     std::set<std::pair<std::string, bool>> ends;
@@ -57,6 +62,7 @@ TEST(SetupAnyOrder, SuccessIsTrueAndTheCardEndsOnce) {
         w.phone.device.setPreference("saClientEnabled", 0);  // no card but this one
         w.phone.device.setPreference("saPasscodeRequired", 0);
         std::mt19937_64 random(seed);
+        Misfortunes misfortunes{w.world, {facts::managedTopic, facts::radioTopic, facts::screenTopic}};
         const Peer peer = kind.bring(w);
         w.letSightingsCome();
         const auto alert = w.raise(kind.card, {{"deviceIdentifier", peer.identifier.text()}});
@@ -66,9 +72,14 @@ TEST(SetupAnyOrder, SuccessIsTrueAndTheCardEndsOnce) {
         const Task wait = [&] { w.world.advance(1ms * (random() % 4000)); };
         const Task often[] = {choose, typeCode, wait};
         const Task seldom[] = {
-            [&] { std::ignore = w.screen.type("0000"); }, [&] { std::ignore = w.screen.drag(60); },
-            [&] { std::ignore = w.screen.drop(); },       [&] { std::ignore = w.screen.tapBeside(); },
-            [&] { peer.move(random() % 2 ? 100 : 0.3); }, [&] { std::ignore = w.screen.tap("Close"); },
+            [&] { std::ignore = w.screen.type("0000"); },
+            [&] { std::ignore = w.screen.drag(60); },
+            [&] { std::ignore = w.screen.drop(); },
+            [&] { std::ignore = w.screen.tapBeside(); },
+            [&] { peer.move(random() % 2 ? 100 : 0.3); },
+            [&] { std::ignore = w.screen.tap("Close"); },
+            [&] { misfortunes.strike(); },
+            [&] { misfortunes.strike(); },
         };
         if (random() % 4 == 0) peer.move(100);
         std::ignore = w.screen.tap(kind.startButton);
@@ -80,13 +91,28 @@ TEST(SetupAnyOrder, SuccessIsTrueAndTheCardEndsOnce) {
             succeeded = true;
             ASSERT_TRUE(peer.hasSettings());
         }
+        misfortunes.endAll();
         std::ignore = w.screen.drop();
         w.world.advance(1min);
         std::ignore = w.screen.tap("Close");
         w.world.advance(2s);
 
-        EXPECT_EQ(std::ranges::count(alert->events, "invalidated"), 1) << testing::PrintToString(alert->events);
+        if (misfortunes.counts["power cut"] == 0)
+            EXPECT_EQ(std::ranges::count(alert->events, "invalidated"), 1) << testing::PrintToString(alert->events);
         EXPECT_EQ(w.controllersAlive(), 0u);
+
+        if (!peer.hasSettings()) {
+            peer.move(0.3);
+            w.letSightingsCome();
+            w.raise(kind.card, {{"deviceIdentifier", peer.identifier.text()}});
+            std::ignore = w.screen.tap(kind.startButton);
+            for (int step = 0; step < 60 && !w.screen.shows(kind.success); ++step) {
+                often[step % std::size(often)]();
+                w.world.advance(1s);
+            }
+            EXPECT_TRUE(w.screen.shows(kind.success)) << w.screen.text();
+            EXPECT_TRUE(peer.hasSettings());
+        }
         ends.emplace(kind.card, succeeded);
     }
     if (seeds.enoughForAllEnds) {
