@@ -4,6 +4,10 @@
 #include "Daemon/kinhop/SDActivityPayloadManager.h"
 #include "platform/queues/Device.h"
 
+namespace {
+constexpr Duration pauseAfterFailedRequest = 10s;
+}
+
 SDActivityDeviceRecord::Key SDActivityDeviceRecord::decryptionKey() {
     const Key key = keys_.decryptionKeyForDeviceIdentifier(qdnDevice.uniqueIDOverride);
     if (key && std::exchange(lastUsedKeyIdentifier_, key->keyIdentifier) != key->keyIdentifier) forgetAdvertisement();
@@ -27,7 +31,8 @@ void SDActivityDeviceRecord::forgetAdvertisement() {
 }
 
 void SDActivityDeviceRecord::updateWithRawAdvertisementData(const Bytes& raw, ReceivedVia via, const Handler& handler) {
-    if (raw == lastRawAdvertisementData_ && !disableDuplicateFilterOnce) return;
+    const bool asksAgain = asksAgainAt_ && *asksAgainAt_ <= Device::current().engine.now();
+    if (raw == lastRawAdvertisementData_ && !disableDuplicateFilterOnce && !asksAgain) return;
     if (via == ReceivedVia::scanning) return open(raw, Attempt::first, handler);
     lastRawAdvertisementData_ = raw;
     accept(SDActivityAdvertisementFromData(raw));
@@ -38,6 +43,7 @@ void SDActivityDeviceRecord::open(const Bytes& raw, Attempt attempt, const Handl
     const std::string &sender = qdnDevice.uniqueIDOverride, rawText = SFHexStringForData(raw);
     const bool mayRepeat = std::exchange(disableDuplicateFilterOnce, false);
     lastRawAdvertisementData_ = raw;
+    asksAgainAt_.reset();
     kinhop_log.debug(
         "Received a new rawAdvertisementData %@ from %@ (isReplay:%{public}@, disabledDuplicateFilter:%{public}@)",
         rawText, sender, kinhop::yesOrNo(attempt == Attempt::withNewKey), kinhop::yesOrNo(mayRepeat));
@@ -81,11 +87,12 @@ void SDActivityDeviceRecord::open(const Bytes& raw, Attempt attempt, const Handl
 void SDActivityDeviceRecord::requestKey(const Bytes& raw, const Key& held, const Handler& handler) {
     const auto answered = [this, raw, held, handler](const std::optional<Bytes>& keyData, const Error& error) {
         const std::string& sender = qdnDevice.uniqueIDOverride;
+        const Key key = keys_.newDecryptionKeyFromDataRepresentation(keyData);
+        if (!key) asksAgainAt_ = Device::current().engine.now() + pauseAfterFailedRequest;
         if (!keyData) {
             kinhop_log.error("Failed to retrieve new key from %@", sender);
             return handler(error ? error : posixError(posix::badMessage, "The reply holds no key"));
         }
-        const Key key = keys_.newDecryptionKeyFromDataRepresentation(keyData);
         if (!key) return;
         if (!held || *key != *held) {
             forgetAdvertisement();

@@ -39,6 +39,7 @@ private:
     SDActivityEncryptionManager& keys_;
     std::optional<Date> lastReceivedAdvertisementDate_;
     std::optional<Bytes> lastRawAdvertisementData_;
+    std::optional<Instant> asksAgainAt_;  // the last request for its key failed; a repeat after this counts as new
     std::optional<Uuid> lastUsedKeyIdentifier_;
     std::optional<SDActivityAdvertisement> lastAdvertisementData_;  // the last that was accepted, in the clear
     // Never a push's: that is not sealed, and must neither let old advertisements in nor keep new ones out.

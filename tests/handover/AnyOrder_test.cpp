@@ -1,5 +1,5 @@
 // Three devices of one account and a stranger offer, take and join, while a seed cuts them off, puts them to sleep,
-// resets their keys, restarts their daemons, fills their keychains and turns the day.
+// resets their keys, restarts their daemons, fills their keychains and turns the day, and misfortunes befall them.
 //
 // SEEDS=4711 plays that seed alone, SEEDS=1-5000 all of these; TEST_LOG=1 shows the logs.
 
@@ -10,8 +10,11 @@
 
 #include "Daemon/kinhop/SDActivityEncryptionManager.h"
 #include "Daemon/kinhop/TestKeychain.h"
+#include "platform/settings/LockFacts.h"
+#include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
+#include "platform/testing/Misfortunes.h"
 #include "platform/testing/Seeds.h"
 #include "tests/handover/HandoverWorld.h"
 
@@ -27,15 +30,19 @@ public:
         users_.emplace_back(addConveyd("Stranger", "sam"));
         giveConnection(phone());
         for (User& user : users_) user.scanner.emplace(user.device);
+        misfortunes_.emplace(world, std::vector{facts::managedTopic, facts::radioTopic, facts::screenTopic});
+        misfortunes_->alsoHit(ether.stateFolder, [this] { ether.kill(); });
     }
 
     void play() {
         for (int step = 0; step < 60; ++step) {
             act(users_[random_.below(users_.size())], users_[random_.below(3)]);
+            noteWhoIsLeft();
             world.advance(random_.below(3) ? 0s : 100ms * random_.below(80));
             checkCounters();
         }
         calmDown();
+        checkStandingOffers();
         checkAllWorks();
         checkEnds();
         checkNothingIsLeft();
@@ -49,8 +56,10 @@ private:
         std::optional<OfferingApp> offerer;
         std::optional<ScanningApp> scanner;
         std::optional<BrowsingApp> browser;
+        bool offerStands = false;  // neither sleep nor a reset has ended it
     };
     struct Request {
+        const TestProgram* asker;
         std::string kind, success;
         std::shared_ptr<Texts> answers;
     };
@@ -67,11 +76,37 @@ private:
     void offer(User& user) {
         if (!user.offerer) user.offerer.emplace(user.device);
         user.offerer->offer("text " + std::to_string(++lastText_));
+        user.offerStands = true;
     }
 
     void join(User& user) {
         if (!user.browser) user.browser.emplace(user.device);
-        requests_.push_back({"join", "joined", user.browser->join(phone())});
+        const auto answers = user.browser->join(phone());
+        requests_.push_back({&user.browser->program, "join", "joined", answers});
+    }
+
+    void take(User& user, User& other, const std::string& text) {
+        requests_.push_back({&user.scanner->program, "take", text, user.scanner->request(other.device, text, 6)});
+    }
+
+    // A power cut ends the apps, and their users open them again.
+    void noteWhoIsLeft() {
+        for (User& user : users_) {
+            if (user.offerer && !user.offerer->program.running()) user.offerer.reset();
+            if (user.browser && !user.browser->program.running()) user.browser.reset();
+            if (!user.scanner->program.running()) user.scanner.emplace(user.device);
+            if (Facts(user.device.device).get(facts::asleep)) user.offerStands = false;
+        }
+    }
+
+    static void lock(TestDevice& device, bool isLocked) {
+        device.setFact(facts::uiLocked, isLocked);
+        device.setFact(facts::lockState, isLocked ? facts::bagLocked : facts::bagUnlocked);
+    }
+
+    void reset(User& user) {
+        conveydOf(user.device).signal(SIGUSR1);
+        user.offerStands = false;
     }
 
     // Most mishaps are over soon, so that things also go well.
@@ -79,18 +114,21 @@ private:
         TestDevice& device = user.device;
         const bool mishap = random_.below(3) == 0;
         const std::string wanted = other.offerer && random_.below(4) ? other.offerer->text() : "other";
-        switch (random_.below(20)) {
+        switch (random_.below(26)) {
             case 0 ... 4: return offer(user);
             case 5: return user.offerer && !mishap ? user.offerer->offer("") : quit(user.offerer);
-            case 6 ... 9: return requests_.push_back({"take", wanted, user.scanner->request(other.device, wanted, 6)});
+            case 6 ... 9: return take(user, other, wanted);
             case 10: return join(user);
             case 11: return void(control(device, [](WiFiControl& wifi, auto done) { wifi.leave(done); }));
             case 12: return mishap && &user != &other ? cut(device, other.device) : joinAll();
             case 13: return device.setFact(facts::bluetooth, !mishap);
             case 14: return device.setFact(facts::asleep, mishap);
-            case 15: return conveydOf(device).signal(SIGUSR1);
+            case 15: return reset(user);
             case 16 ... 17: return conveydOf(device).restart();
             case 18: return setKeychainRefusesWrites(device, !mishap);
+            case 19: return lock(device, mishap);
+            case 20 ... 21: return device.setFact(facts::handoverAllowed, !mishap);
+            case 22 ... 24: return misfortunes_->strike();
             default: return world.engine.setWallTime(world.engine.wallTime().plusSeconds(random_.below(86400)));
         }
     }
@@ -110,6 +148,7 @@ private:
                                    (text.empty() ? std::nullopt : std::optional(OfferingApp::bytesOf(text))))
                     continue;
                 ++senders;
+                EXPECT_TRUE(Facts(user.device.device).get(facts::handoverAllowed)) << user.device.name;
                 EXPECT_EQ(sealed_.try_emplace({toHex(key.keyData), key.lastUsedCounter}, bytes).first->second, bytes);
             }
             EXPECT_EQ(senders, 1);
@@ -117,13 +156,29 @@ private:
     }
 
     void calmDown() {
+        misfortunes_->endAll();
+        noteWhoIsLeft();
         joinAll();
         for (User& user : users_) {
             user.device.setFact(facts::bluetooth, true);
             user.device.setFact(facts::asleep, false);
+            user.device.setFact(facts::handoverAllowed, true);
             setKeychainRefusesWrites(user.device, false);
+            lock(user.device, false);
         }
         world.advance(1min);
+    }
+
+    // Without the next offer, a device that had an old key may have taken noise for a text (see checkAllWorks).
+    void checkStandingOffers() {
+        for (const User& user : users_)
+            for (const User& other : users_) {
+                if (&user == &other || isStranger(user) || isStranger(other) || !other.offerStands) continue;
+                const std::string heard = user.scanner->lastHeardOf(other.device);
+                const bool isNoise = !heard.empty() && !heard.starts_with("text");
+                if (other.offerer && !isNoise)
+                    EXPECT_EQ(heard, other.offerer->text()) << user.device.name << " hears " << other.device.name;
+            }
     }
 
     void checkAllWorks() {
@@ -151,6 +206,7 @@ private:
 
     void checkEnds() {
         for (const Request& request : requests_) {
+            if (request.answers->empty() && !request.asker->running()) continue;
             ASSERT_EQ(request.answers->size(), 1u) << request.kind;
             const std::string& answer = request.answers->front();
             EXPECT_TRUE(answer == request.success || !answer.starts_with("text")) << answer;
@@ -181,6 +237,7 @@ private:
     std::vector<Request> requests_;
     std::map<std::pair<std::string, int>, Bytes> sealed_;  // by key and counter
     int lastText_ = 0;
+    std::optional<Misfortunes> misfortunes_;  // once the devices are there
 };
 
 TEST(AnyOrder, NoCounterRepeatsEveryRequestEndsOnceAndNothingIsLeft) {

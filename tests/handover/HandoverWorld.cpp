@@ -66,6 +66,7 @@ ScanningApp::ScanningApp(TestDevice& device, std::uint64_t types)
     : program(device.client()), delegate_(std::make_shared<Delegate>()) {
     program.run([&] {
         scanner_ = program.keep(std::make_unique<SFActivityScanner>(delegate_)).get();
+        scanner_->interruptionHandler = [heard = delegate_] { heard->heard.clear(); };  // a new conveyd knows none
         scanner_->scanForTypes(types);
     });
     device.world.settle();

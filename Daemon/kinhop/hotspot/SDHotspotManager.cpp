@@ -12,6 +12,7 @@
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/queues/Device.h"
+#include "platform/settings/RadioFacts.h"
 #include "platform/wifi/HotspotPassword.h"
 
 using kinhop::yesOrNo;
@@ -76,6 +77,9 @@ void SDHotspotManager::start(Task tetheringSupportChanged) {
         tethering_log.notice("Personal hotspot settings changed");
         self.onqueue_updateTetheringSupported();
     });
+    observers_.push_back(
+        Facts().observe(facts::supportsTethering, workQueue_,
+                        weakly(this, std::mem_fn(&SDHotspotManager::onqueue_updateTetheringSupported))));
 
     onQueue([](SDHotspotManager& self) {
         self.onqueue_updateTetheringSupported();
