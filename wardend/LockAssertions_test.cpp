@@ -5,6 +5,7 @@
 #include "platform/keystore/Vaultine.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/settings/ScreenFacts.h"
+#include "platform/testing/TestDisk.h"
 #include "platform/testing/TestWorld.h"
 #include "wardend/Wardend.h"
 
@@ -64,6 +65,19 @@ TEST_F(KeyBagLock, onlyTheRightPasscodeUnlocksAndEachChangeIsPosted) {
     phone.setFact(facts::lockState, bagUnlocked);
     EXPECT_EQ(heard, (std::vector<std::string>{"lock_status 0", "first_unlock 0", "lock_status 1", "lock_status 0"}));
     EXPECT_EQ(wardend.starts(), 0);
+}
+
+TEST_F(KeyBagLock, aLockThatWasPutOffIsTriedUntilItTakesPlace) {
+    ASSERT_TRUE(holdUnlocked(app));
+    lock();
+    EXPECT_EQ(bag(), bagUnlocked);
+    {
+        const testDisk::Trouble noDescriptors(phone.folder, testDisk::Trouble::noDescriptor);
+        app.kill();
+    }
+    EXPECT_EQ(bag(), bagUnlocked);
+    world.advance(1s);
+    EXPECT_EQ(bag(), bagLocked);
 }
 
 TEST_F(KeyBagLock, withADisabledBagOnlyTheScreenChanges) {

@@ -40,11 +40,12 @@ void PowerSourceKeeper::release(HoldID hold) {
     (void)list(sources_);
 }
 
-Result<void> PowerSourceKeeper::list(const Sources& sources) const {
+Result<void> PowerSourceKeeper::list(const Sources& sources) {
     Array listed;
     for (const auto& [hold, source] : sources) listed.push_back(recordFields::encode(source));
     const Result<void> written =
         DynamicStore(device_).set(publishedPowerSourcesKey, listed.empty() ? Value() : Value(listed));
     if (!written) wardendLog.error("Cannot list the power sources: %{public}@", written.error());
+    listAgain_.after(written.error());
     return written;
 }

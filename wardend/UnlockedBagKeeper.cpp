@@ -14,7 +14,8 @@ void UnlockedBagKeeper::release(HoldID hold) {
     finishDeferredLock();
 }
 
-void UnlockedBagKeeper::finishDeferredLock() const {
-    if (const Error error = lock_.finishDeferredLock().error())
-        wardendLog.error("Cannot lock the key bag: %{public}s", error.description());
+void UnlockedBagKeeper::finishDeferredLock() {
+    const Error error = lock_.finishDeferredLock().error();
+    if (error) wardendLog.error("Cannot lock the key bag: %{public}s", error.description());
+    lockAgain_.after(error);
 }

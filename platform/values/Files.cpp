@@ -78,19 +78,23 @@ Result<void> replaceByNamedFile(const Path& folder, const Path& path, ByteView d
     return written;
 }
 
+Result<Descriptor> openFolder(const Path& folder) { return openFile(folder, O_RDONLY | O_DIRECTORY); }
+
+Result<void> syncOpened(const Descriptor& file, const Path& path) {
+    if (fsync(file.get())) return errnoError(errno, path.native());
+    return {};
+}
+
 }  // namespace
 
 Result<void> replaceFile(const Path& path, ByteView data, unsigned mode) {
     const Path folder = path.has_parent_path() ? path.parent_path() : ".";
+    const Descriptor opened = TRY(openFolder(folder));  // now: a change that has been made must not count as failed
     if (!TRY(replaceByNamelessFile(folder, path, data, mode))) TRY(replaceByNamedFile(folder, path, data, mode));
-    return syncFolder(folder);
+    return syncOpened(opened, folder);
 }
 
-Result<void> syncFolder(const Path& folder) {
-    const Descriptor opened = TRY(openFile(folder, O_RDONLY | O_DIRECTORY));
-    if (fsync(opened.get())) return errnoError(errno, folder.native());
-    return {};
-}
+Result<void> syncFolder(const Path& folder) { return syncOpened(TRY(openFolder(folder)), folder); }
 
 Result<void> makeFolders(const Path& folder, unsigned mode) {
     std::error_code ignored;

@@ -7,6 +7,7 @@
 #include "platform/log/Log.h"
 #include "platform/power/PowerFacts.h"
 #include "platform/power/SFPowerSourceMonitor.h"
+#include "platform/testing/TestDisk.h"
 #include "platform/testing/TestWorld.h"
 #include "wardend/Wardend.h"
 
@@ -55,6 +56,19 @@ struct PowerSources : testing::Test {
     TestProgram &app = phone.client(), &daemon = phone.client();
     SFPowerSourceMonitor* monitor = nullptr;
 };
+
+TEST_F(PowerSources, aSourceThatHasGoneLeavesTheListAsSoonAsTheDiskHasRoom) {
+    watch();
+    publish(bud("Left"));
+    news();
+    {
+        const testDisk::Trouble full(phone.folder);
+        daemon.kill();
+    }
+    EXPECT_EQ(news(), "");
+    world.advance(10s);
+    EXPECT_EQ(news(), "-BudsLeft 0.50;");
+}
 
 TEST_F(PowerSources, theMonitorFollowsTheBatteryWithoutWardendUntilItIsInvalidated) {
     watch();
