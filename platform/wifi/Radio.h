@@ -19,7 +19,7 @@ public:
     bool userHasSwitchOn() const { return userHasSwitchOn_; }
 
     const std::shared_ptr<Queue> queue;
-    Tetherline tetherline;
+    Tetherline tetherline{queue};
     AccessPoint accessPoint{queue, tetherline};
 
 private:

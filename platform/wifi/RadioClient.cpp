@@ -26,6 +26,10 @@ std::vector<RadioNetwork> RadioClient::copyHostedNetworks() const {
     return network ? std::vector{*network} : std::vector<RadioNetwork>();
 }
 
+bool RadioClient::hasSwitchOn() const {
+    return radio_->queue->syncValue([&] { return radio_->tetherline.isOn(); });
+}
+
 bool RadioClient::userHasSwitchOn() const {
     return radio_->queue->syncValue([&] { return radio_->userHasSwitchOn(); });
 }

@@ -31,7 +31,8 @@ public:
 
     bool isTetheringSupported() const;
     std::vector<RadioNetwork> copyHostedNetworks() const;  // never waits
-    bool userHasSwitchOn() const;                          // also where it was on already
+    bool hasSwitchOn() const;      // at once, whereas the tethering service publishes it as soon as it can
+    bool userHasSwitchOn() const;  // also where it was on already
     bool qtsDiscoveryState() const;
     void setQTSDiscoveryState(bool on, AtOnce atOnce) const;
     void setQTSState(int state) const;  // 0 takes the access point down

@@ -6,6 +6,10 @@
 
 namespace wifi {
 
+namespace {
+constexpr Duration pauseAfterFailure = 10s;
+}
+
 bool Tetherline::hasConnection() {
     const Facts now = Facts().snapshot();
     return now.get(facts::simStatus) == "ready" && now.get(facts::cellularData) && !now.get(facts::airplaneMode);
@@ -26,8 +30,10 @@ void Tetherline::publish() {
                            {"Reason", hasConnection() ? 0 : kTetherlineReasonNoConnection},
                            {"Hosts", Dictionary{{"Current", hosts_}, {"Type", Dictionary{{"Wi-Fi", hosts_}}}}}};
     if (state == published_) return;
-    if (const Error error = DynamicStore().set(kTetherlineKey, state).error())
-        return wifi_log.error("The state of tethering cannot be published: %{public}@", error);
+    if (const Error error = DynamicStore().set(kTetherlineKey, state).error()) {
+        wifi_log.error("The state of tethering cannot be published: %{public}@", error);
+        return publishAgain_.arm(pauseAfterFailure);
+    }
     published_ = state;
 }
 

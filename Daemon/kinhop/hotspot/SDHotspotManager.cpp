@@ -225,7 +225,7 @@ void SDHotspotManager::onqueue_cleanUpFailedNetworkBringUp() {
 }
 
 void SDHotspotManager::onqueue_handleSwitchCondtionsChanged() {
-    if (qtsManager_.getState().state != kTetherlineStateOn || (wifiClient_ && wifiClient_->userHasSwitchOn())) {
+    if (!wifiClient_ || !wifiClient_->hasSwitchOn() || wifiClient_->userHasSwitchOn()) {
         flippedHotspotSwitch_ = false;
         tethering_log.notice("Flipped switch on state being reset to %{public}@", yesOrNo(flippedHotspotSwitch_));
     } else if (shouldTurnOffTethering()) {
