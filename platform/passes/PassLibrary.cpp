@@ -1,5 +1,7 @@
 #include "platform/passes/PassLibrary.h"
 
+#include <cerrno>
+
 #include "platform/launch/NotifyName.h"
 #include "platform/log/Log.h"
 #include "platform/settings/DeviceFacts.h"
@@ -29,12 +31,16 @@ void PassLibrary::addPasses(std::vector<WalletPass> passes, std::function<void(A
     });
 }
 
-std::vector<WalletPass> PassLibrary::passes() const {
+std::vector<WalletPass> PassLibrary::passes() const { return load().valueOr({}); }
+
+Result<std::vector<WalletPass>> PassLibrary::load() const {
     std::vector<WalletPass> found;
     for (const std::string& name : entryNames()) {
         const Path file = name;
         if (auto read = file.extension() == ".json" ? pass(file.stem().native()) : posixError(posix::badMessage))
             found.push_back(*std::move(read));
+        else if (read.error().is(posix::domain, posix::fromErrno(EMFILE)))
+            return read.error();
         else
             passes_log.error("Pass %@ is left out: %@", name, read.error());
     }

@@ -17,6 +17,12 @@ std::vector<WalletPass> WalletPassLibrary::passes() const {
     return all;
 }
 
+Result<std::vector<WalletPass>> WalletPassLibrary::load() const {
+    std::vector<WalletPass> all = TRY(store_.passes());
+    std::ranges::move(TRY(received_->load()), std::back_inserter(all));
+    return all;
+}
+
 std::vector<WalletPass> WalletPassLibrary::passesOfType(WalletPass::Type type) const {
     if (type == WalletPass::Type::ordinary) return received_->passes();
     auto stored = store_.passes();

@@ -12,6 +12,7 @@ public:
     WalletPassLibrary();
 
     std::vector<WalletPass> passes() const;
+    Result<std::vector<WalletPass>> load() const;  // the same, but fails if more than a damaged file would be left out
     std::vector<WalletPass> passesOfType(WalletPass::Type type) const;
     std::optional<WalletPass> passWithUniqueID(std::string_view uniqueID) const;
     Result<void> removePass(const WalletPass& pass) const;

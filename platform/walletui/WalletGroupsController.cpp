@@ -5,8 +5,11 @@
 #include "platform/ui/Locale.h"
 
 void WalletGroupsController::loadGroupsSynchronously() {
-    loadedAtPosts_ = library_->changes.posts();
-    std::vector<WalletPass> passes = library_->passes();
+    const std::uint64_t posts = library_->changes.posts();
+    Result<std::vector<WalletPass>> loaded = library_->load();
+    loadedAtPosts_ = loaded ? std::optional(posts) : std::nullopt;
+    if (!loaded && !passes_->empty()) return;
+    std::vector<WalletPass> passes = loaded ? *std::move(loaded) : library_->passes();
     for (WalletPass& pass : passes) pass.data = Bytes();
     const auto firstOrdinary = std::ranges::find(passes, WalletPass::Type::ordinary, &WalletPass::type);
     const ui::Locale locale = ui::Locale::current();

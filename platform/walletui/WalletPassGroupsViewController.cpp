@@ -7,12 +7,14 @@
 
 namespace {
 constexpr const char* frontPassStateKey = "frontPass";
-}
+constexpr Duration pauseAfterFailedReading = 10s;
+}  // namespace
 
 using CardList = WalletPassGroupsViewController;
 
 CardList::WalletPassGroupsViewController()
     : queue_(Program::current().mainQueue),
+      readAgain_(queue_, [this] { followLibrary(); }),
       stackView_(*this, groups_,
                  {.addCard = [this] { presentPaymentSetupInMode({}); },
                   .edit = [this] { replacePresented(WalletEditPassesNavigationController::make()); }}),
@@ -60,6 +62,7 @@ void CardList::followTransactions() {
 void CardList::reloadPasses() {
     markedOutdated_ = false;
     groups_.loadGroupsSynchronously();
+    if (groups_.libraryHasChanged()) readAgain_.arm(pauseAfterFailedReading);
     stackView_.groupsChanged();
 }
 

@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "platform/passes/WalletLink.h"
+#include "platform/queues/Timer.h"
 #include "platform/walletui/WalletFormats.h"
 #include "platform/walletui/WalletPassGroupStackView.h"
 #include "platform/walletui/WalletPaymentSetup.h"
@@ -107,6 +108,7 @@ private:
     void presentPlainFlow(const std::string& name, const Arguments& arguments);  // outlasts a time in the background
 
     const std::shared_ptr<Queue> queue_;
+    Timer readAgain_;
     WalletGroupsController groups_;
     WalletPassGroupStackView stackView_;
     WalletProductCatalog catalog_;

@@ -1,6 +1,8 @@
 #include <random>
 
+#include "platform/passes/PassLibrary.h"
 #include "platform/plinthos/PlinthosServices.h"
+#include "platform/testing/Misfortunes.h"
 #include "platform/testing/Seeds.h"
 #include "tests/wallet/WalletWorld.h"
 #include "wallet/ticketra/TKQAppDelegate.h"
@@ -79,6 +81,103 @@ struct SeededWallet : WalletWorld {
     std::size_t routable = 0;
     std::set<std::string> ends;
 };
+
+// What the app shows, and the balances.
+std::vector<std::string> shownBy(WalletWorld& wallet) {
+    wallet.bringToFront();
+    wallet.world.advance(1min);
+    std::vector<std::string> all{wallet.top()};
+    for (const WalletPass& pass : wallet.phone.run([] { return *WalletStore().passes(); }))
+        all.push_back(pass.localizedDescription + " " + pass.balance);
+    return all;
+}
+
+// Programs add, use and remove passes while misfortunes befall the phone. What was acknowledged is kept by the test
+// too.
+struct UnluckyWallet : WalletWorld {
+    struct Card {
+        std::string uniqueID, name;
+        int balance;
+    };
+
+    explicit UnluckyWallet(std::uint64_t seed) : WalletWorld(seed), random(seed) {}
+
+    void step(std::set<std::string>& ends) {
+        const auto note = [&](const char* what, const Result<void>& result) {
+            ends.insert(std::string(what) + (result ? " succeeds" : " fails"));
+            return bool(result);
+        };
+        const std::string name = formatText("Pass %d", random.below(8));
+        Card* const card = cards.empty() ? nullptr : &cards[random.below(cards.size())];
+        switch (random.below(14)) {
+            case 0 ... 1:
+                if (note("a ticket", addTicketNamed(name))) tickets.insert(name);
+                return;
+            case 2 ... 3: {
+                const auto added = phone.run([&] { return WalletStore().addPass(name, transit, "100"); });
+                if (note("a card", added.error())) cards.push_back({added->uniqueID, name, 100});
+                return;
+            }
+            case 4 ... 6:
+                if (card && note("a payment", pay(*card))) --card->balance;
+                return;
+            case 7:
+                if (!card || !note("a removal", phone.run([&] { return WalletStore().removePass(card->uniqueID); })))
+                    return;
+                return void(cards.erase(cards.begin() + (card - cards.data())));
+            case 8: return bringToFront();
+            case 9: return random.below(2) ? void(screen.pressHomeButton().error()) : ticketra.kill();
+            case 10: return world.advance(random.below(60) * 1s);
+            default: return misfortunes.strike();
+        }
+    }
+
+    Result<void> addTicketNamed(const std::string& name) {
+        const WalletPass pass = *WalletPass::fromData(toBytes(formatText(R"({"description": "%s"})", name)));
+        const auto status = std::make_shared<PassLibrary::AddStatus>(PassLibrary::AddStatus::failed);
+        phone.run([&] {
+            Program::current().shared<PassLibrary>()->addPasses({pass}, [status](auto answer) { *status = answer; });
+        });
+        world.settle();
+        return *status == PassLibrary::AddStatus::added ? Error() : posixError(posix::inputOutput);
+    }
+
+    Result<void> pay(const Card& card) {
+        WalletPaymentTransaction transaction;
+        transaction.identifier = transaction.serviceIdentifier = std::to_string(++payments);
+        transaction.passUniqueID = card.uniqueID;
+        transaction.amount = "1";
+        transaction.currencyCode = "USD";
+        return phone.run([&] { return WalletStore().addTransaction(transaction); });
+    }
+
+    static constexpr WalletPass::Kind transit = WalletPass::Kind::transit;
+    Random random;
+    std::set<std::string> tickets;
+    std::vector<Card> cards;
+    int payments = 0;
+    Misfortunes misfortunes{world, {facts::paymentTopic, facts::screenTopic}};
+};
+
+TEST(AnyOrder, TheWalletHoldsWhatItHasAcknowledgedAsIfNothingHadHappened) {
+    const Seeds seeds(20);
+    std::set<std::string> ends;
+    for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
+        SCOPED_TRACE(formatText("seed %d", seed));
+        UnluckyWallet run(seed);
+        for (int step = 0; step < 50; ++step) run.step(ends);
+        run.misfortunes.endAll();
+        run.phone.setFact(facts::screenOn, true);
+        run.phone.setFact(facts::uiLocked, false);
+        run.world.advance(10s);  // until a press for which there was no home process has come to the next one
+
+        WalletWorld kind;
+        for (const std::string& name : run.tickets) kind.addTicket(formatText(R"({"description": "%s"})", name));
+        for (const auto& card : run.cards) kind.addCard(card.name, run.transit, std::to_string(card.balance));
+        EXPECT_EQ(shownBy(run), shownBy(kind));
+    }
+    if (seeds.enoughForAllEnds) EXPECT_EQ(ends.size(), 8u) << testing::PrintToString(ends);
+}
 
 TEST(AnyOrder, EachLinkIsRoutedOnceAndAnInactiveAppHoldsNothing) {
     const Seeds seeds(12);
