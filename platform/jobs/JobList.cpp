@@ -13,6 +13,8 @@ struct Stored {
 
 }  // namespace
 
+Result<std::vector<Entry>> JobList::load() const { return recordFields::decode<Stored>(TRY(file_.load())).entries; }
+
 std::vector<Entry> JobList::read() const { return recordFields::decode<Stored>(file_.read()).entries; }
 
 Result<void> JobList::change(const std::function<void(std::vector<Entry>&)>& edit) const {

@@ -18,7 +18,8 @@ public:
     explicit JobList(const Device& device = Device::current())
         : file_(device.libraryFolder() / "Jobs/jobs.plist", WhenDamaged::startAfresh) {}
 
-    std::vector<Entry> read() const;
+    Result<std::vector<Entry>> load() const;
+    std::vector<Entry> read() const;  // empty when that fails
     Result<void> change(const std::function<void(std::vector<Entry>&)>& edit) const;
 
 private:

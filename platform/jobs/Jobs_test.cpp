@@ -7,6 +7,7 @@
 #include "platform/power/PowerFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/testing/TestDisk.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {
@@ -32,6 +33,7 @@ struct JobsTest : testing::Test {
         }));
     }
 
+    std::optional<testDisk::Trouble> noDescriptors;
     Texts story;
     Task start;
     std::function<void(jobs::Run)> handle = [](jobs::Run run) { run.end(); };
@@ -59,6 +61,13 @@ TEST_F(JobsTest, comeAtTheirTimesOverRestartsAndMissedRunsMakeOne) {
     EXPECT_FALSE(phone.client({.identifier = "other"}).run([] { return jobs::find("hourly"); }));
     EXPECT_FALSE(phone.run([] { return jobs::add({.name = "of nobody"}); }));
     EXPECT_FALSE(agent.run([] { return jobs::add({.name = "spinning", .intervalSeconds = 0}); }));
+}
+
+TEST_F(JobsTest, comeAlsoIfTheirListCannotBeReadAtTheStart) {
+    add({.name = "daily", .start = in(1h)});
+    phone.reboot([&] { noDescriptors.emplace(phone.folder, testDisk::Trouble::noDescriptor); });
+    noDescriptors.reset();
+    EXPECT_EQ(after(2h), Texts{"daily"});
 }
 
 TEST_F(JobsTest, aClockThatRanAheadDelaysNoRepeatedJobByMoreThanItsInterval) {

@@ -7,10 +7,15 @@
 
 namespace jobs {
 
+namespace {
+constexpr Duration pauseAfterFailure = 10s;
+}
+
 Scheduler::Scheduler(launch::Launcher& launcher)
     : launcher_(launcher),
       timer_(
-          Program::current().mainQueue, [this] { review(); }, [this] { review(); }) {
+          Program::current().mainQueue, [this] { review(); }, [this] { review(); }),
+      readAgain_(Program::current().mainQueue, [this] { read(); }) {
     launcher_.setAgenda(this);
     read();
 }
@@ -40,7 +45,13 @@ void Scheduler::ended(const std::string& identifier, int status) {
 }
 
 void Scheduler::read() {
-    const bool hadNone = std::exchange(entries_, list_.read()).empty();
+    Result<std::vector<Entry>> listed = list_.load();
+    if (!listed) {
+        jobsLog.error("The jobs cannot be read: %{public}@", listed.error());
+        return readAgain_.arm(pauseAfterFailure);
+    }
+    readAgain_.cancel();
+    const bool hadNone = std::exchange(entries_, *std::move(listed)).empty();
     if (!hadNone || !entries_.empty()) review();
 }
 

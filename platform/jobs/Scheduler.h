@@ -2,6 +2,7 @@
 
 #include "platform/jobs/JobList.h"
 #include "platform/launch/Launcher.h"
+#include "platform/queues/Timer.h"
 #include "platform/queues/WallClockTimer.h"
 
 namespace jobs {
@@ -30,6 +31,7 @@ private:
     std::vector<Entry> entries_, due_;
     std::map<Entry::RunID, Chance> chances_;
     WallClockTimer timer_;
+    Timer readAgain_;  // after a failure
 };
 
 }  // namespace jobs
