@@ -110,7 +110,7 @@ class Pairing(Neighbours):
         self.assertIn(pairing_id, watch.tool("pair", "list"))
         self.air("distance", "Phone", "Watch", 2)
         on_watch.expect("DeviceDidUnpair Phone 0", "StatusDidChange Phone 0")
-        self.assertEqual(watch.tool("pair", "list"), "")
+        self.assertEqual(watch.tool("pair", "list"), "Nothing is paired.")
         wait_for(lambda: not watch.process("com.velmar.courierd"), "the end of the watch's courierd")
 
         # A device that stops takes the tool's line with it.
