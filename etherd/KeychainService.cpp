@@ -19,7 +19,7 @@ void KeychainService::received(Caller& caller, const Frame& frame) {
     if (!exchange) return;
     awaitingNudge_[caller.number] = &caller;
     if (!hasRoute(caller.device, exchange->position)) return caller.send(Answer{Answer::Outcome::noRoute});
-    if (const auto looked = items_.renewIfBehind(exchange->position, neighbourhood_.random.uuid().text()); !looked)
+    if (const auto looked = items_.renewIfIncomplete(exchange->position, neighbourhood_.random.uuid().text()); !looked)
         return fail(caller, looked.error());
     if (exchange->position.epoch != items_.epoch())
         return caller.send(Answer{Answer::Outcome::otherEpoch, items_.epoch()});

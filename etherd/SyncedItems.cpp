@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "etherd/EtherdLog.h"
 #include "platform/queues/Random.h"
 #include "platform/values/Binary.h"
 
@@ -57,8 +58,9 @@ Result<SyncedItems> SyncedItems::open(ether::Storage& storage, Random& random) {
     return SyncedItems(storage, std::move(database), std::move(epoch));
 }
 
-Result<void> SyncedItems::renewIfBehind(const Position& applied, const std::string& newEpoch) {
-    if (applied.epoch != epoch_ || wasRenewed_ || applied.applied <= TRY(latest(applied))) return {};
+Result<void> SyncedItems::renewIfIncomplete(const Position& applied, const std::string& newEpoch) {
+    if (applied.epoch != epoch_ || wasRenewed_) return {};
+    if (!isDamaged_ && applied.applied <= TRY(latest(applied))) return {};
     TRY(database_.run("UPDATE epoch SET epoch = ?", {newEpoch}));
     epoch_ = newEpoch;
     wasRenewed_ = true;
@@ -145,9 +147,12 @@ Result<void> SyncedItems::each(const Position& position, const std::string& cond
                                const std::function<bool(Stored)>& wantsMore) {
     return database_.run("SELECT number, sender, key, sealed FROM items WHERE account = ? AND " + condition,
                          {accountKeyOf(position), argument}, [&](const sql::Statement& row) -> Result<bool> {
-                             const Bytes change =
-                                 TRY(storage_->unseal(row.bytes(3), sealingPlaceOf(position, row.bytes(2))));
-                             return wantsMore({row.integer(0), row.text(1), storedRecord<Change>(change)});
+                             const auto change = storage_->unseal(row.bytes(3), sealingPlaceOf(position, row.bytes(2)));
+                             if (change) return wantsMore({row.integer(0), row.text(1), storedRecord<Change>(*change)});
+                             if (!change.error().is(posix::domain, posix::badMessage)) return change.error();
+                             // It counts as missing, and holds up no other.
+                             etherdLog.error("An item of a keychain is damaged: %{public}@", change.error());
+                             return isDamaged_ = true;
                          });
 }
 

@@ -21,10 +21,10 @@ public:
 
     static Result<SyncedItems> open(ether::Storage& storage, Random& random);
 
-    // All devices offer their items anew in a new epoch if this one has applied more changes than there are: then an
-    // older copy of the file was put back. Once in etherd's life is enough, and bounds what a device that lies can
-    // cause.
-    Result<void> renewIfBehind(const keychain::Position& applied, const std::string& newEpoch);
+    // All devices offer their items anew in a new epoch if one here is damaged, or if this device has applied more
+    // changes than there are: then an older copy of the file was put back. Once in etherd's life is enough, and bounds
+    // what a device that lies can cause.
+    Result<void> renewIfIncomplete(const keychain::Position& applied, const std::string& newEpoch);
     const std::string& epoch() const { return epoch_; }
     Result<void> transaction(const std::function<Result<void>()>& body);
 
@@ -51,7 +51,7 @@ private:
     ether::Storage* storage_;
     sql::Database database_;
     std::string epoch_;
-    bool wasRenewed_ = false;
+    bool wasRenewed_ = false, isDamaged_ = false;
 };
 
 }  // namespace etherd
