@@ -1,11 +1,14 @@
 #include "platform/ether/PeerList.h"
 
+#include "platform/log/Log.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/SettingsFile.h"
 
 namespace ether {
 
 namespace {
+
+constexpr Log peerListLog{"ether"};
 
 // The one in the run folder is the whole truth while it is there; the other is without what a restart ends.
 SettingsFile presentFile(const Device& device) {
@@ -22,8 +25,15 @@ Result<void> writeList(const SettingsFile& file, const PeerList& list) {
 }  // namespace
 
 PeerList PeerList::read(const Device& device) {
-    Dictionary stored = presentFile(device).read();
-    if (stored.empty()) stored = lastingFile(device).read();
+    Result<PeerList> list = load(device);
+    if (!list) peerListLog.error("The device's peers cannot be read: %{public}@", list.error());
+    return std::move(list).valueOr({});
+}
+
+Result<PeerList> PeerList::load(const Device& device) {
+    Dictionary stored = TRY(presentFile(device).load());
+    if (stored.empty()) stored = TRY(lastingFile(device).load());
+    TRY(Facts(device).check());  // without the account nobody would be own
     auto list = recordFields::decode<PeerList>(stored);
     list.keepOwnAndPaired(device);
     return list;

@@ -29,7 +29,8 @@ struct PeerList {
     bool online = false;
 
     // Who is own follows the device's account as it is now. Near, local and online do not outlast a restart.
-    static PeerList read(const Device& device);
+    static Result<PeerList> load(const Device& device);
+    static PeerList read(const Device& device);  // empty when that fails
     Result<void> write(const Device& device) const;
 
     void keepOwnAndPaired(const Device& device);

@@ -9,7 +9,8 @@
 
 namespace qdn {
 
-// The device's peers and its account, read from their files only when they have changed. For any thread.
+// The device's peers and its account, read from their files only when they have changed. While that fails the last ones
+// count, and whoever watches the peers looks again some time later. For any thread.
 class Roster {
 public:
     explicit Roster(const Device& device);
@@ -21,12 +22,14 @@ public:
 
 private:
     void refreshLocked();
+    void lookAgainLaterLocked();
 
     const Device& device_;
     const NotifyName peerChanges_, accountChanges_;
 
     std::mutex mutex_;
     std::optional<std::pair<std::uint64_t, std::uint64_t>> readAt_;
+    Instant looksAgainAt_{};
     ether::PeerList peers_;
     std::optional<QDNAccount> account_;
 };

@@ -164,12 +164,12 @@ std::vector<Dictionary> TestScreen::alerts() { return list(&plinthos::ViewerRequ
 std::vector<Dictionary> TestScreen::notifications() { return list(&plinthos::ViewerRequests::notifications); }
 
 std::vector<Dictionary> TestScreen::list(void (plinthos::ViewerRequests::*question)(plinthos::ViewerRequests::Listed)) {
-    std::vector<Dictionary> listed;
-    *perform([&](auto& requests, auto done) {
-        (requests.*question)([&listed, done](std::vector<Dictionary> all, const Error& error) {
-            listed = std::move(all);
+    const auto listed = std::make_shared<std::vector<Dictionary>>();  // the answer may come late
+    (void)perform([&](auto& requests, auto done) {
+        (requests.*question)([listed, done](std::vector<Dictionary> all, const Error& error) {
+            *listed = std::move(all);
             done(error);
         });
     });
-    return listed;
+    return *listed;
 }
