@@ -211,8 +211,9 @@ std::vector<std::string> UnlockHome::leftovers() {
             note(parts.attempts.attemptsWithSessions() > 0, "an attempt");
             note(parts.keySessions.count() + parts.keyPairings.count() + parts.lockPairings.count() > 0, "a session");
             note(!PowerAssertions::current()->held().empty(), "a power assertion");
-            const Value flags = DynamicStore().copy(SFAutoUnlockDynamicStoreSharingDomainKey);
-            note(flags.as<Dictionary>()->get(SFAutoUnlockDynamicStoreInProgressKey, true), "the flag of an attempt");
+            const Value stored = DynamicStore().copy(SFAutoUnlockDynamicStoreSharingDomainKey);
+            const auto* flags = stored.as<Dictionary>();  // a phone whose disk was full when it started has none
+            note(flags && flags->get(SFAutoUnlockDynamicStoreInProgressKey, true), "the flag of an attempt");
         });
         withAgent(*device, [&](auto& agent) { note(!agent.sessions()->connections.peers().empty(), "a connection"); });
         note(device->log->count("Starting ZPLK") >
