@@ -19,7 +19,7 @@ constexpr std::string_view milestoneNames[] = {"begun",   "connected", "asked", 
 constexpr std::string_view mishapNames[] = {
     "sender cancels", "receiver cancels",    "connections reset", "connections fall silent",
     "link down",      "connections refused", "wireless off",      "screen off",
-    "daemon killed",  "daemon terminated",   "app killed"};
+    "daemon killed",  "daemon terminated",   "app killed",        "misfortune"};
 
 // More than a connection and the pipes on both sides hold, so that the upload takes several round trips.
 constexpr std::size_t largeFileSize = 600'000;
@@ -47,7 +47,7 @@ struct Dice {
 // Whole multiples of the latency meet what is on its way; the longer ones meet the pauses and the time-outs.
 Plan::Disturbance anyDisturbance(Dice& dice, Duration latency) {
     constexpr std::uint64_t turnsMax = 30;
-    return {.mishap = dice.any<Plan::Mishap>(mishapNames),
+    return {.mishap = dice.oneIn(3) ? Plan::Mishap::misfortune : dice.any<Plan::Mishap>(mishapNames),
             .atSender = dice.oneIn(2),
             .after = dice.any<Plan::Milestone>(milestoneNames),
             .delay = dice.oneIn(4) ? dice.among<Duration>({100ms, 500ms, 950ms, 1s, 3s, 120s})

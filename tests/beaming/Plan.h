@@ -33,6 +33,7 @@ struct Plan {
         daemonKilled,
         daemonTerminated,
         appKilled,
+        misfortune,
     };
 
     struct Disturbance {

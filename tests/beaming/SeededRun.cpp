@@ -9,6 +9,7 @@
 #include "platform/conversion/FakeConverter.h"
 #include "platform/conversion/MediaFacts.h"
 #include "platform/libraries/Library.h"
+#include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/values/Text.h"
@@ -99,6 +100,9 @@ void SeededRun::prepareDevices() {
     both_.desk.start(kSFOperationDiscoverableModeOff);
     both_.sofa.start(kSFOperationDiscoverableModeEveryone);
 
+    misfortunes_.emplace(world_, std::vector{facts::radioTopic, facts::managedTopic, facts::screenTopic});
+    misfortunes_->alsoHit(both_.ether.stateFolder, [this] { both_.ether.kill(); });
+
     sender_.emplace(both_.desk);
     receiver_.emplace(both_.sofa);
     receiver_->answer = plan_.answer;
@@ -171,12 +175,25 @@ void SeededRun::disturb(const Plan::Disturbance& disturbance) {
             if (!disturbance.atSender) noteLossOnSofa();
             hit.daemon().signal(disturbance.mishap == Mishap::daemonKilled ? SIGKILL : SIGTERM);
             return mends_.push_back([&hit] { hit.daemon().start(); });
+        case Mishap::misfortune: return strike();
         case Mishap::appKilled:
             senderLeft_ |= disturbance.atSender;
             TestProgram& app = disturbance.atSender ? sender_->app : receiver_->app;
             app.kill();
             return mends_.push_back([&app] { app.start(); });
     }
+}
+
+void SeededRun::strike() {
+    noteLossOnSofa();
+    misfortunes_->strike();
+    for (const auto& [what, times] : misfortunes_->counts) course += formatText(" %s", what);
+    senderLeft_ |= !sender_->app.running();
+    mends_.push_back([this] {
+        misfortunes_->endAll();
+        for (TestProgram* program : {&both_.desk.daemon(), &both_.sofa.daemon(), &sender_->app, &receiver_->app})
+            program->start();
+    });
 }
 
 // Links come with the question, and are kept nowhere until they are opened. Files have no such excuse.

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "platform/queues/Semaphore.h"
+#include "platform/testing/Misfortunes.h"
 #include "tests/beaming/Plan.h"
 #include "tests/beaming/SendingUser.h"
 
@@ -24,6 +25,7 @@ private:
     bool hasPassed(Plan::Milestone milestone) const;
     void waitFor(const Plan::Disturbance& disturbance);
     void disturb(const Plan::Disturbance& disturbance);
+    void strike();
     void noteLossOnSofa();
     void mendAll();
     void awaitBothEnds();
@@ -43,6 +45,7 @@ private:
     std::optional<SendingUser> sender_;
     std::optional<ReceivingUser> receiver_;
 
+    std::optional<Misfortunes> misfortunes_;
     std::vector<Task> mends_;
     bool senderLeft_ = false;         // its app cancelled or was killed, and so hears of no end
     bool receiverLostLinks_ = false;  // Sofa had them when its user threw them away or its daemon was ended
