@@ -96,6 +96,15 @@ int sync(int descriptor) {
     return 0;
 }
 
+// All devices of a world share one volume.
+int syncAll(int descriptor) {
+    struct stat status {};
+    if (fstat(descriptor, &status) != 0) return -1;
+    const std::lock_guard lock(disk().mutex);
+    std::erase_if(disk().unsynced, [&](const auto& file) { return file.first.first == status.st_dev; });
+    return 0;
+}
+
 int openUnlessTroubled(const char* path, int flags, unsigned mode) {
     if (!Trouble::befalls(path, Trouble::noDescriptor))
         return static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
@@ -180,6 +189,7 @@ using namespace testDisk;
 extern "C" {
 int fsync(int descriptor) { return sync(descriptor); }
 int fdatasync(int descriptor) { return sync(descriptor); }
+int syncfs(int descriptor) noexcept { return syncAll(descriptor); }
 int ftruncate(int descriptor, off_t size) noexcept { return truncate(descriptor, size); }
 int ftruncate64(int descriptor, off64_t size) noexcept { return truncate(descriptor, size); }
 int open(const char* path, int flags, ...) {

@@ -118,9 +118,9 @@ void TestDevice::Host::end(TestProcess& process, int status) {
 
     // On a queue of its own, since freeing a program waits for its running tasks. The launcher hears of the end only
     // then: a dead process holds no lock any more.
-    launcher_->background([this, ended = process.shared_from_this(), status] {
+    launcher_->background([this, launcher = launcher_.get(), ended = process.shared_from_this(), status] {
         std::erase(processes_, ended);
         ended->program.reset();
-        if (ended->exited) launcher_->mainQueue->async([exited = ended->exited, status] { exited(status); });
+        if (ended->exited) launcher->mainQueue->async([exited = ended->exited, status] { exited(status); });
     });
 }

@@ -44,6 +44,7 @@ void ConversationRun::play() {
             ++reached_["deleted"];
         }
         EXPECT_FALSE(hasStandingJob(*device)) << device->name;
+        EXPECT_FALSE(device->log->contains("database is locked")) << device->name;
         for (const auto& [identifier, helper] : helpersOf(*device)) EXPECT_FALSE(helper->running()) << identifier;
         EXPECT_FALSE(unprotectedDatabaseExists(device->device)) << device->name;
         reached_["switched store"] += device->log->contains("notifying parleyd to rebuild chats");
@@ -106,7 +107,8 @@ void ConversationRun::send() {
     if (!repeats) said_.push_back(said);
     IMItem message{.text = said.guid};
     if (!said.file.empty()) attach(*listener, message.fileTransferGUIDs.emplace_back(said.file), said.file);
-    listener->post(sendRequest, sendArguments(*said.from, said.to, message, said.service));
+    const Task post = [&] { listener->post(sendRequest, sendArguments(*said.from, said.to, message, said.service)); };
+    chance(30) ? whileStoreIsHeld(*said.from, post) : post();
     letSomeTasksRun();
     if (chance(20)) kill();
     if (!said.file.empty() && chance(40)) killHelpers();
@@ -121,7 +123,7 @@ void ConversationRun::readOrDelete() {
         listener->post("markReadForMessageGUID:", {guid});
     } else {
         askedToDelete_[accountOf(device)].insert(guid);
-        listener->post("deleteMessageWithGUIDs:queryID:", {Array{guid}, {}});
+        whileStoreIsHeld(device, [&] { listener->post("deleteMessageWithGUIDs:queryID:", {Array{guid}, {}}); });
     }
     letSomeTasksRun();
 }
@@ -184,6 +186,18 @@ void ConversationRun::strike() {
         if (!Facts(device->device).wasUnlockedSinceBoot()) ++lockedStarts_[device->name];
 }
 
+// Another program may have the lock for a moment. Then all others wait for it, and nothing is refused.
+void ConversationRun::whileStoreIsHeld(const TestDevice& device, const Task& action) {
+    const Path file = StoreFile::pathOn(device.device);
+    if (!exists(file)) return action();
+    const testDisk::Spared spared;
+    *sql::Database::open(file, {})->transaction(sql::Database::Access::write, [&]() -> Result<void> {
+        action();
+        world.advance(100ms);
+        return {};
+    });
+}
+
 void ConversationRun::killHelpers() {
     TestDevice& device = anyDevice();
     for (const auto& [identifier, helper] : helpersOf(device)) {
@@ -228,6 +242,7 @@ void ConversationRun::judge(const Said& said) {
     SCOPED_TRACE("message " + said.guid + " of " + said.from->name + " to " + said.to);
     const IMItem own = stored(*said.from, said.guid);
     const bool wasTaken = !own.guid.empty(), wasToldAsSent = toldAsSent_.contains(said.guid);
+    if (own.error == SendError::attachment) return void(++reached_["file failed"]);  // it is the user's to send again
     if (wasTaken) EXPECT_TRUE(own.isSent()) << own.description();
     if (!wasTaken && mayBeDeleted(*said.from, said.guid) && !wasToldAsSent) return;
     ++reached_[!wasTaken && !wasToldAsSent ? "never taken" : wasToldAsSent ? "told as sent" : "sent by itself"];

@@ -31,6 +31,7 @@ private:
     void kill();
     void startLockedOrUnlock();
     void strike();
+    void whileStoreIsHeld(const TestDevice& device, const Task& action);
     void killHelpers();
     void letSomeTasksRun();
     void mend();

@@ -1,5 +1,8 @@
 #include "Daemon/flicket/archive/ExtractionJob.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/status/FileHelpers.h"
 #include "vuvidir/Logs.h"
@@ -10,6 +13,12 @@ namespace {
 std::int64_t mostFor(std::int64_t announcedBytes) {
     constexpr std::int64_t growth = 64 << 10, share = 4;
     return std::min(announcedBytes, INT64_MAX / 2) / share * (share + 1) + growth;
+}
+
+// The sender may throw its own away as soon as it hears that all has arrived.
+Result<void> keepThroughPowerCut(const Path& folder) {
+    const Descriptor volume = TRY(openFile(folder, O_RDONLY | O_DIRECTORY));
+    return syncfs(volume.get()) == 0 ? Error() : errnoError(errno, folder.native());
 }
 
 }  // namespace
@@ -52,6 +61,7 @@ Result<std::vector<Path>> ExtractionJob::receive(const Path& tempFolder) {
     TRY(checkSize());
     std::vector<Path> items = TRY(items_->moveFilesToDestination(tempFolder));
     if (items.empty()) return noFilesWereFound();
+    TRY(keepThroughPowerCut(order_.destination));
     leftOut_ = items_->missingItems();
     return items;
 }
