@@ -55,6 +55,7 @@ private:
         misfortunes_.endAll();
         joinAll();
         world.advance(15s);
+        hearDeskIfItHasRestarted();
         desk.setFact(facts::lidClosed, false);
         lock(desk);
         unlock(desk);
@@ -110,9 +111,13 @@ private:
         });
     }
 
+    void hearDeskIfItHasRestarted() {
+        const int life = conveydOf(desk).starts();
+        if (std::exchange(deskLife_, life) != life) hearDeskAgain();
+    }
+
     std::int64_t playAttempt(bool disturbed = true) {
-        if (conveydOf(desk).starts() != deskLife_) hearDeskAgain();
-        deskLife_ = conveydOf(desk).starts();
+        hearDeskIfItHasRestarted();
         lock(desk);
         for (Key& key : keys_) key.hasFit = false;
         noteWhoFits();
