@@ -24,16 +24,20 @@ bool isCurrent(const std::weak_ptr<Request>& request, const std::shared_ptr<Requ
 
 }  // namespace
 
-void SDVelmarIDAgent::startServerStep(ServerStep step, const SFVelmarIDAccount& account, StepsDone done) {
+void SDVelmarIDAgent::startServerStep(AccountStep step, const SFVelmarIDAccount& account) {
     if (!AccountServerBag().namesServer()) return account_log.info("This device has no account server");
-    if (!done.insert(step).second) return retryWhatCameAlreadyDue();
-    step == ServerStep::identity ? requestIdentity(account, done) : requestInfo(account, done);
+    if (answeredSteps_.contains(step)) {
+        account_log.error("### What the server has just sent is due again, will try later");
+        return ensureThrottledRetryTimerStarted({});
+    }
+    step == AccountStep::requestIdentity ? requestIdentity(account) : requestInfo(account);
 }
 
-void SDVelmarIDAgent::requestIdentity(const SFVelmarIDAccount& account, const StepsDone& done) {
+void SDVelmarIDAgent::requestIdentity(const SFVelmarIDAccount& account) {
     if (identityRequest_) {
         account_log.info("Identity request already in progress");
-        return handleServerTaskCompletion(SFStatusError(velmarIDStatus::identityRequestInProgress), done);
+        return handleServerTaskCompletion(AccountStep::requestIdentity,
+                                          SFStatusError(velmarIDStatus::identityRequestInProgress));
     }
     account_log.info("Request identity for %@, certificate token %{public}s, private key persistent ref %{public}s",
                      account.velmarID, yesOrNo(!account.certificateToken.empty()),
@@ -50,9 +54,10 @@ void SDVelmarIDAgent::requestIdentity(const SFVelmarIDAccount& account, const St
             self.state_.dbManager->discardKeychainItems({privateKey});
         });
     identityRequest_->responseHandler =
-        weakly(this, [request, done](SDVelmarIDAgent& self, const Result<SFVelmarIDIdentity>& identity) {
+        weakly(this, [request](SDVelmarIDAgent& self, const Result<SFVelmarIDIdentity>& identity) {
             if (isCurrent(request, self.identityRequest_))
-                return self.handleServerTaskCompletion(self.handleReceivedIdentity(identity).error(), done);
+                return self.handleServerTaskCompletion(AccountStep::requestIdentity,
+                                                       self.handleReceivedIdentity(identity).error());
             account_log.error("Outdated identity request received, ignoring");
             if (identity) self.state_.dbManager->discardKeychainItems(identity->keychainItems());
         });
@@ -77,24 +82,24 @@ void SDVelmarIDAgent::dropIdentityRequest() {
     update(&Snapshot::identityRequestRunning, false);
 }
 
-void SDVelmarIDAgent::requestInfo(const SFVelmarIDAccount& account, const StepsDone& done) {
+void SDVelmarIDAgent::requestInfo(const SFVelmarIDAccount& account) {
     if (infoRequest_) {
         account_log.info("Info request already in progress");
-        return handleServerTaskCompletion(statusError(velmarIDStatus::infoRequestInProgress), done);
+        return handleServerTaskCompletion(AccountStep::requestInfo, statusError(velmarIDStatus::infoRequestInProgress));
     }
     account_log.info("Request info for %@", account.velmarID);
     const std::string serialNumber = account.identity ? account.identity->serialNumber : "";
     infoRequest_ = std::make_shared<SDVelmarIDServerTask>(
         SDVelmarIDServerTask::Type::getMyInfo, account.velmarID,
         getMyInfoBody(serialNumber, account.validationRecord ? account.validationRecord->identifier : ""));
-    infoRequest_->responseHandler = weakly(this, [request = std::weak_ptr(infoRequest_), serialNumber, done](
+    infoRequest_->responseHandler = weakly(this, [request = std::weak_ptr(infoRequest_), serialNumber](
                                                      SDVelmarIDAgent& self, const Result<Dictionary>& response) {
         if (!isCurrent(request, self.infoRequest_))
             return account_log.error("Outdated info request received, ignoring");
         self.dropInfoRequest();
         const Error error = self.handleInfoResponse(response, serialNumber).error();
         if (error) account_log.fault("### Info request failed with error %@", error);
-        self.handleServerTaskCompletion(error, done);
+        self.handleServerTaskCompletion(AccountStep::requestInfo, error);
     });
     infoRequest_->activate();
 }
@@ -139,48 +144,25 @@ void SDVelmarIDAgent::dropInfoRequest() {
     if (const auto request = std::exchange(infoRequest_, nullptr)) request->invalidate();
 }
 
-void SDVelmarIDAgent::handleServerTaskCompletion(const Error& error, const StepsDone& done) {
+void SDVelmarIDAgent::handleServerTaskCompletion(AccountStep step, const Error& error) {
     state_.dbManager->setLastConnectionDate(now());
     if (!error) {
         state_.dbManager->setLastSuccessfulConnectionDate(now());
         SDVelmarIDThrottleReset();
-        return verifyState(done);
+        answeredSteps_.insert(step);
+        return takeNextStep();
     }
     account_log.error("### Server task failed with error %@", error);
     if (!startsRetry(error.code)) return;
     if (error.code == velmarIDStatus::authenticationRequired) SDVelmarIDClearPNQTokenCache(state_.velmarID);
-    ensureThrottledRetryTimerStarted(error.userInfo.get(SFVelmarIDErrorUserInfoRetryDelaySecondsKey, std::uint64_t{0}));
+    ensureThrottledRetryTimerStarted(error);
 }
 
-void SDVelmarIDAgent::ensureThrottledRetryTimerStarted(std::uint64_t suggestedSeconds) {
-    if (!mayStartThrottledRetryTimer()) return;
-    std::uint64_t seconds = suggestedSeconds;
-    if (seconds > 0) {
-        account_log.info("Using server suggested delay of %d seconds", seconds);
-    } else {
-        SDVelmarIDThrottleUpdate();
-        seconds = metrics::clampTo<std::uint64_t>(SDVelmarIDThrottleCopyNextDate().secondsSince(now()));
-    }
-    startThrottledRetryTimer(seconds == 0 ? retrySecondsWithoutBackOff : seconds);
-}
-
-// With a wrong clock this goes on for ever. It has a back-off of its own, since each round's success resets the
-// throttle.
-void SDVelmarIDAgent::retryWhatCameAlreadyDue() {
-    account_log.error("### What the server has just sent is due again, will try later");
-    if (!mayStartThrottledRetryTimer()) return;
-    dueAgainSeconds_ = std::clamp(2 * dueAgainSeconds_, throttleSecondsMin, throttleSecondsMax);
-    startThrottledRetryTimer(dueAgainSeconds_);
-}
-
-bool SDVelmarIDAgent::mayStartThrottledRetryTimer() const {
-    if (!throttledRetryTimer_ && state_.agentEnabled) return true;
-    account_log.info(throttledRetryTimer_ ? "Throttled retry already scheduled" : "VXA disabled");
-    return false;
-}
-
-void SDVelmarIDAgent::startThrottledRetryTimer(std::uint64_t seconds) {
-    seconds = std::clamp<std::uint64_t>(seconds, throttleSecondsMin, throttleSecondsMax);
+// Without a failure the server has answered, but with what is due again.
+void SDVelmarIDAgent::ensureThrottledRetryTimerStarted(const Error& failure) {
+    if (throttledRetryTimer_) return account_log.info("Throttled retry already scheduled");
+    if (!state_.agentEnabled) return account_log.info("VXA disabled");
+    const auto seconds = std::clamp<std::uint64_t>(secondsUntilRetry(failure), throttleSecondsMin, throttleSecondsMax);
     throttledRetryTimer_.emplace(dispatchQueue_, weakly(this, [](SDVelmarIDAgent& self) {
                                      account_log.info("Throttled retry timer fired");
                                      self.ensureThrottledRetryTimerStopped();
@@ -188,6 +170,18 @@ void SDVelmarIDAgent::startThrottledRetryTimer(std::uint64_t seconds) {
                                  }));
     throttledRetryTimer_->arm(std::chrono::seconds(seconds));
     account_log.info("Started throttled retry timer with delay: %d seconds", seconds);
+}
+
+std::uint64_t SDVelmarIDAgent::secondsUntilRetry(const Error& failure) {
+    // With a wrong clock this goes on for ever, and each answer resets the throttle. So it has a count of its own.
+    if (!failure) return dueAgainSeconds_ = throttleSecondsAfter(dueAgainSeconds_);
+    if (const auto suggested = failure.userInfo.get(SFVelmarIDErrorUserInfoRetryDelaySecondsKey, std::uint64_t{0})) {
+        account_log.info("Using server suggested delay of %d seconds", suggested);
+        return suggested;
+    }
+    SDVelmarIDThrottleUpdate();
+    const auto seconds = metrics::clampTo<std::uint64_t>(SDVelmarIDThrottleCopyNextDate().secondsSince(now()));
+    return seconds == 0 ? retrySecondsWithoutBackOff : seconds;
 }
 
 void SDVelmarIDAgent::ensureThrottledRetryTimerStopped() {

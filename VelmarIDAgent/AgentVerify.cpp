@@ -1,12 +1,9 @@
-#include <algorithm>
-
 #include "Daemon/status/AccountLog.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "VelmarIDAgent/KeychainUpkeep.h"
 #include "VelmarIDAgent/SDVelmarIDAgent.h"
 #include "VelmarIDAgent/SDVelmarIDThrottle.h"
 #include "platform/accounts/AccountServerBag.h"
-#include "vuvidir/SFVelmarIDTrust.h"
 
 namespace {
 
@@ -16,17 +13,16 @@ constexpr double keyVerificationInterval = Date::secondsPerDay, keychainCountInt
 
 bool wasUnlockedOnce() { return SDStatusMonitor::sharedMonitor()->deviceWasUnlockedOnce(); }
 
-Result<CertificateChain> chainOf(const SFVelmarIDIdentity& identity) {
-    const auto certificate = identity.copyCertificate(), intermediate = identity.copyIntermediateCertificate();
-    if (!certificate) return SFStatusError(velmarIDStatus::noCertificate);
-    if (!intermediate) return SFStatusError(velmarIDStatus::noIntermediateCertificate);
-    return CertificateChain{*certificate, *intermediate};
-}
-
 }  // namespace
 
-// Takes the first step that the account lacks. Each step that succeeds ends in the next pass.
-void SDVelmarIDAgent::verifyState(const StepsDone& done) {
+// Begins to look. A request that runs belongs to an earlier look, which its answer will go on with.
+void SDVelmarIDAgent::verifyState() {
+    if (!identityRequest_ && !infoRequest_) answeredSteps_.clear();
+    takeNextStep();
+}
+
+// The first that the account lacks. Each step that succeeds ends here again.
+void SDVelmarIDAgent::takeNextStep() {
     dispatchQueue_->assertCurrent();
     if (!state_.agentEnabled) return;
     account_log.info("Verifying state");
@@ -38,7 +34,7 @@ void SDVelmarIDAgent::verifyState(const StepsDone& done) {
     if (state_.velmarID.empty()) return account_log.info("My VelmarID is nil, user probably not signed in");
     state_.dbManager->addVelmarID(state_.velmarID);
     cleanUpAccount(*state_.account(state_.velmarID));
-    verifyAccount(*state_.account(state_.velmarID), done);
+    verifyAccount(*state_.account(state_.velmarID));
 }
 
 // We go on from the stored account, so that it is cleared like any other if it has signed out since.
@@ -47,53 +43,23 @@ void SDVelmarIDAgent::attachDatabase() {
     if (const auto stored = state_.dbManager->storedVelmarID()) update(&Snapshot::velmarID, *stored);
 }
 
-void SDVelmarIDAgent::verifyAccount(const SFVelmarIDAccount& account, const StepsDone& done) {
-    const auto& identity = account.identity;
-    if (!identity || identity->isInvalid() || identity->needsRenewal()) {
-        account_log.info(identity ? "Identity is invalid or needs renewal" : "Account doesn't have an identity object");
-        return startServerStep(ServerStep::identity, account, done);
+void SDVelmarIDAgent::verifyAccount(const SFVelmarIDAccount& account) {
+    if (!needsIdentity(account)) {
+        if (!performKeyVerificationForIdentity(*account.identity)) {
+            account_log.info("Key verificatin failed");
+            account_log.info("Handling key verification failure");
+            return startOver();
+        }
+        performKeychainCount();
     }
-    if (!performKeyVerificationForIdentity(*identity)) {
-        account_log.info("Key verificatin failed");
-        account_log.info("Handling key verification failure");
-        return startOver();
+    switch (const AccountStep step = nextStep(account)) {
+        case AccountStep::requestIdentity:
+        case AccountStep::requestInfo: return startServerStep(step, account);
+        case AccountStep::replaceIdentity: state_.dbManager->setIdentity({}, state_.velmarID); return takeNextStep();
+        case AccountStep::startOver: return startOver();
+        case AccountStep::wait: return;
+        case AccountStep::none: dueAgainSeconds_ = 0; return setMetaInfoValue(now(), metaKey::lastAllGoodDate);
     }
-    performKeychainCount();
-
-    const auto& record = account.validationRecord;
-    if (!record || record->needsUpdate() || record->isInvalid()) {
-        account_log.info(record ? "Validation Record needs update or is invalid"
-                                : "Account doesn't have a validation record");
-        return startServerStep(ServerStep::info, account, done);
-    }
-    if (record->altQSID.empty() || !identity->accountIdentifier.ends_with(record->altQSID)) {
-        account_log.error("### Certificate account identifier does not match altQSID in the validation record");
-        return startOver();
-    }
-    if (const Error error = SFVelmarIDParseValidationRecordData(record->data).error()) {
-        account_log.error("### SFVelmarIDParseValidationRecordData failed with error %d", error.code);
-        return startServerStep(ServerStep::info, account, done);
-    }
-    account_log.info("Validation record for %@ is valid", identity->velmarID);
-    verifyCertificateChain(*identity, done);
-}
-
-void SDVelmarIDAgent::verifyCertificateChain(const SFVelmarIDIdentity& identity, const StepsDone& done) {
-    const Result<CertificateChain> chain = chainOf(identity);
-    const Error error = chain ? SFVelmarIDVerifyCertificateChainSync(*chain).error() : chain.error();
-    if (!error) {
-        account_log.info("Certificate chain for %@ is trusted", identity.velmarID);
-        account_log.info("Agent state: all good.");
-        dueAgainSeconds_ = 0;
-        return setMetaInfoValue(now(), metaKey::lastAllGoodDate);
-    }
-    account_log.error("### Invalid certificate chain for %@, error %d", identity.velmarID, error.code);
-
-    // A missing anchor, an item that cannot be read just now or a clock that is behind is no reason to destroy a key.
-    const auto liesAhead = [this](const Certificate& certificate) { return certificate.notBefore() > now(); };
-    if (error.code != velmarIDStatus::notTrusted || std::ranges::any_of(*chain, liesAhead)) return;
-    state_.dbManager->setIdentity({}, state_.velmarID);
-    verifyState(done);
 }
 
 void SDVelmarIDAgent::verifyStateWithDelay(Duration delay) {
@@ -128,6 +94,7 @@ void SDVelmarIDAgent::clearAccount() {
     SDVelmarIDClearPNQTokenCache({});
     ensureThrottledRetryTimerStopped();
     SDVelmarIDThrottleReset();
+    answeredSteps_.clear();
     dueAgainSeconds_ = 0;
 }
 

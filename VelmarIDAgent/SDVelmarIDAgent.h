@@ -4,6 +4,7 @@
 
 #include "Daemon/status/AccountChange.h"
 #include "Daemon/status/SDVelmarIDVerifiedIdentity.h"
+#include "VelmarIDAgent/AccountStep.h"
 #include "VelmarIDAgent/PersonLookups.h"
 #include "VelmarIDAgent/SDVelmarIDIdentityRequest.h"
 #include "VelmarIDAgent/ServerAnswers.h"
@@ -77,9 +78,6 @@ private:
         SFVelmarIDAccountState accountState() const;
     };
 
-    enum class ServerStep { identity, info };
-    using StepsDone = std::set<ServerStep>;  // those that have just succeeded, one after the other
-
     // SDVelmarIDAgent.cpp
     Snapshot snapshot() const;
     template <class T>
@@ -108,10 +106,10 @@ private:
     Result<void> performOtherTask(const std::string& requestType, const Dictionary& info);
 
     // AgentVerify.cpp
-    void verifyState(const StepsDone& done = {});
+    void verifyState();
+    void takeNextStep();
     void attachDatabase();
-    void verifyAccount(const SFVelmarIDAccount& account, const StepsDone& done);
-    void verifyCertificateChain(const SFVelmarIDIdentity& identity, const StepsDone& done);
+    void verifyAccount(const SFVelmarIDAccount& account);
     void verifyStateWithDelay(Duration delay);
     void updateVelmarID();
     void cleanUpAccount(const SFVelmarIDAccount& account);
@@ -130,20 +128,18 @@ private:
     void handlePeriodicVerifyTimerFired();
 
     // AgentServerSteps.cpp
-    void startServerStep(ServerStep step, const SFVelmarIDAccount& account, StepsDone done);
-    void requestIdentity(const SFVelmarIDAccount& account, const StepsDone& done);
+    void startServerStep(AccountStep step, const SFVelmarIDAccount& account);
+    void requestIdentity(const SFVelmarIDAccount& account);
     void handleReceivedCertificateToken(const std::string& token, const Keychain::Reference& privateKey);
     Result<void> handleReceivedIdentity(const Result<SFVelmarIDIdentity>& identity);
     void dropIdentityRequest();
-    void requestInfo(const SFVelmarIDAccount& account, const StepsDone& done);
+    void requestInfo(const SFVelmarIDAccount& account);
     Result<void> handleInfoResponse(const Result<Dictionary>& response, const std::string& serialNumber);
     void handleCertificateStatusUpdate(CertificateStatus status);
     void dropInfoRequest();
-    void handleServerTaskCompletion(const Error& error, const StepsDone& done);
-    void ensureThrottledRetryTimerStarted(std::uint64_t suggestedSeconds);
-    void retryWhatCameAlreadyDue();
-    bool mayStartThrottledRetryTimer() const;
-    void startThrottledRetryTimer(std::uint64_t seconds);
+    void handleServerTaskCompletion(AccountStep step, const Error& error);
+    void ensureThrottledRetryTimerStarted(const Error& failure);
+    std::uint64_t secondsUntilRetry(const Error& failure);
     void ensureThrottledRetryTimerStopped();
 
     const std::shared_ptr<Queue> dispatchQueue_ = SFMainQueue();
@@ -156,7 +152,8 @@ private:
     Snapshot state_;
 
     bool linkIdentityEnabled_ = false;
-    int dueAgainSeconds_ = 0;  // the last wait after an answer that was due as it came; 0 once all is good
+    std::set<AccountStep> answeredSteps_;  // those that the server has answered since the agent last began to look
+    int dueAgainSeconds_ = 0;              // the last wait after an answer that was due as it came; 0 once all is good
     std::shared_ptr<SDVelmarIDIdentityRequest> identityRequest_, testIdentityRequest_;
     std::shared_ptr<SDVelmarIDServerTask> infoRequest_, task_;
     std::optional<PXSConnection> pushConnection_;

@@ -1,6 +1,5 @@
 #include "VelmarIDAgent/SDVelmarIDThrottle.h"
 
-#include <algorithm>
 #include <mutex>
 
 #include "Daemon/status/AccountLog.h"
@@ -31,7 +30,7 @@ auto withThrottle(Function function) {
 void SDVelmarIDThrottleUpdate() {
     const auto [before, after] = withThrottle([](Throttle& throttle) {
         const int old = throttle.counter;
-        throttle.backOff(std::clamp(2 * old, throttleSecondsMin, throttleSecondsMax));
+        throttle.backOff(throttleSecondsAfter(old));
         return std::pair(old, throttle.counter);
     });
     account_log.info("Updated throttle: %ld -> %ld seconds", before, after);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <optional>
 
 #include "platform/values/Date.h"
@@ -7,6 +8,9 @@
 // The program's back-off towards the account server: 16 s, doubling up to a day. For any queue.
 
 inline constexpr int throttleSecondsMin = 16, throttleSecondsMax = 86400;
+constexpr int throttleSecondsAfter(int seconds) {  // the wait after one of so many seconds; 0: the first
+    return std::clamp(2 * seconds, throttleSecondsMin, throttleSecondsMax);
+}
 
 void SDVelmarIDThrottleUpdate();
 void SDVelmarIDThrottleForceMax();
