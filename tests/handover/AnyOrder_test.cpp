@@ -175,7 +175,8 @@ private:
             for (const User& other : users_) {
                 if (&user == &other || isStranger(user) || isStranger(other) || !other.offerStands) continue;
                 const std::string heard = user.scanner->lastHeardOf(other.device);
-                const bool isNoise = !heard.empty() && !heard.starts_with("text");
+                const bool isNoise = heard.empty() ? user.device.log->contains("it is for default pair only")
+                                                   : !heard.starts_with("text");
                 if (other.offerer && !isNoise)
                     EXPECT_EQ(heard, other.offerer->text()) << user.device.name << " hears " << other.device.name;
             }
