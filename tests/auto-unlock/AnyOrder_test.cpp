@@ -82,7 +82,7 @@ private:
         if (what == 0) return joinAll();
         if (what == 1) return desk.setFact(facts::lidClosed, choice != 0);
         if (what == 2) return stall(keys_[choice % 2].device);
-        if (what > 12) return misfortunes_.strike();
+        if (what > 12) return strike();
         for (Key& key : keys_) {
             if (&key - keys_ == static_cast<int>(spared)) continue;
             switch (what) {
@@ -109,6 +109,14 @@ private:
             queue->suspend();
             queue->program.mainQueue->after(delay, [queue] { queue->resume(); });
         });
+    }
+
+    // A power cut can take the neighbourhood back to older distances.
+    void strike() {
+        const int powerCuts = misfortunes_.counts["power cut"];
+        misfortunes_.strike();
+        if (misfortunes_.counts["power cut"] == powerCuts) return;
+        for (Key& key : keys_) place(key, key.metres);
     }
 
     void hearDeskIfItHasRestarted() {
