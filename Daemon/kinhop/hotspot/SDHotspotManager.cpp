@@ -77,9 +77,11 @@ void SDHotspotManager::start(Task tetheringSupportChanged) {
         tethering_log.notice("Personal hotspot settings changed");
         self.onqueue_updateTetheringSupported();
     });
-    observers_.push_back(
-        Facts().observe(facts::supportsTethering, workQueue_,
-                        weakly(this, std::mem_fn(&SDHotspotManager::onqueue_updateTetheringSupported))));
+    // The tethering service's word of the last two may come late.
+    for (const FactInfo* fact :
+         std::initializer_list<const FactInfo*>{&facts::supportsTethering, &facts::cellularData, &facts::airplaneMode})
+        observers_.push_back(Facts().observe(
+            *fact, workQueue_, weakly(this, std::mem_fn(&SDHotspotManager::onqueue_updateTetheringSupported))));
 
     onQueue([](SDHotspotManager& self) {
         self.onqueue_updateTetheringSupported();
