@@ -73,8 +73,7 @@ TEST_F(PINPair, TestModeTakesASecondForEachStep) {
 TEST_F(PINPair, TheBoxesTakeWhatFitsAndNothingWhileChecking) {
     reachCodePageInTestMode("1");
     *screen.type("éa");
-    EXPECT_EQ(textOf("pinEntryView"), "ÉA");
-    for (int count = 0; count < 4; ++count) *screen.pressBackspace();
+    EXPECT_EQ(textOf("pinEntryView"), "");
 
     *screen.type("7");
     *screen.type("3159");

@@ -44,7 +44,8 @@ TEST_F(PowerCut, ADeviceThatIsAheadOfItsServiceBeginsAgain) {
     copy(ether.stateFolder, other, std::filesystem::copy_options::recursive);
     {
         sql::Database albums = *sql::Database::open(other / "albums.sqlite", {});
-        ASSERT_TRUE(albums.run("DROP TABLE deed") && albums.run("PRAGMA user_version = 0"));
+        for (const char* change : {"DROP INDEX holders", "DROP TABLE deed", "PRAGMA user_version = 0"})
+            ASSERT_TRUE(albums.run(change)) << change;
     }
     world.advance(1min);
     for (int photos = 0; photos < 3; ++photos) ASSERT_TRUE(bob.find(ann.addPhoto(album)));

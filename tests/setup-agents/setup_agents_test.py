@@ -171,7 +171,7 @@ class SetupAgents(AmongThings):
             wait_for(lambda: [line.split()[:2] for line in self.phone.tool("power").splitlines()[1:]]
                      == ([["Watch", f"{percent}%"]] if percent else []), f"the watch at {percent}")
 
-        self.phone.wait_for_log("Paired watch lock state changed: 0")
+        self.phone.wait_for_log("Paired watch lock state changed: 3")
         shows(64)
         self.phone.wait_for_log("Paired watch wrist state changed: On")
         watch.set_fact("wrist", "off")
@@ -188,7 +188,7 @@ class SetupAgents(AmongThings):
         self.phone.wait_for_log("Paired watch lock state changed: -1")
         shows(None)
         self.phone.run("air", "join")
-        self.phone.wait_for_log("Paired watch lock state changed: 0", 2)
+        self.phone.wait_for_log("Paired watch lock state changed: 3", 2)
         shows(64)
 
 
