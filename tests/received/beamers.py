@@ -34,7 +34,8 @@ class Beamers(unittest.TestCase):
 
 
 def names_in(folder, pattern="*"):
-    return sorted(path.name for path in folder.glob(pattern))
+    """Without the folder of transfers, which goes a moment after the last one."""
+    return sorted(path.name for path in folder.glob(pattern) if path.name != "com.velmar.Flicket")
 
 
 def start_receiving(device, *options):
