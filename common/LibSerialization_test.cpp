@@ -53,8 +53,7 @@ struct Records : testing::Test, drivex::RecordingProgram {
     void expectRefusal(std::string_view check, const std::function<VCMStatus()>& call) {
         log->clear();
         run([&] { EXPECT_EQ(call(), kVCMErrorBadParameter) << check; });
-        EXPECT_TRUE(log->contains("VCM: CheckFailed: " + std::string(check) + " (value: 0x0),  file: "))
-            << log->text();
+        EXPECT_TRUE(log->contains("VCM: CheckFailed: " + std::string(check) + " (value: 0x0),  file: ")) << log->text();
     }
 
     Bytes room = Bytes(4096);

@@ -28,6 +28,11 @@ bool isAddressee(const ether::Resident& resident, const ether::Letter& letter) {
     return resident.info.id != letter.from && resident.info.hasAddress(letter.toAddress);
 }
 
+// Whether one more, of that size, may join those that wait like it.
+bool fitsLane(const ether::Spool::Load& load, std::size_t size) {
+    return load.letters < laneLettersMax && load.bytes + size <= laneBytesMax;
+}
+
 }  // namespace
 
 Result<std::unique_ptr<Service>> MessageService::open(Neighbourhood& neighbourhood) {
@@ -181,8 +186,7 @@ std::vector<ether::Letter> MessageService::copiesOf(const Letter& letter) const 
 }
 
 bool MessageService::hasRoomFor(const Letter& letter, std::size_t size) const {
-    const ether::Spool::Load load = spool_->loadLike(letter);
-    return load.letters < laneLettersMax && load.bytes + size <= laneBytesMax;
+    return fitsLane(spool_->loadLike(letter), size);
 }
 
 // The oldest that wait like this one give way to it: their receiver has been away for long.
@@ -193,7 +197,7 @@ void MessageService::makeRoomFor(const Letter& letter, std::size_t size, Changes
     };
     ether::Spool::Load load = spool_->loadLike(letter);
     for (const Letter* older : spool_->where(isInItsLane)) {
-        if (load.letters < laneLettersMax && load.bytes + size <= laneBytesMax) return;
+        if (fitsLane(load, size)) return;
         changes.remove(*older);
         --load.letters;
         load.bytes -= older->size;

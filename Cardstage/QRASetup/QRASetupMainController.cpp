@@ -1,7 +1,5 @@
 #include "Cardstage/QRASetup/QRASetupMainController.h"
 
-#include <algorithm>
-
 #include "Cardstage/common/setup/HomeSetupMainController.h"
 #include "Cardstage/common/setup/SetupCards.h"
 #include "Cardstage/common/setup/UsageRecords.h"
@@ -66,8 +64,7 @@ std::vector<ResultRow> results() {
                    "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE/com.velmar.Datakind.KeychainSync"),
         accountRow(kSFSetupStatusAccountMismatch, "NimbrelMismatch", "NimbrelIcon.png", cloudSettings),
     };
-    std::ranges::move(otherFailureRows("DoneUI", "SETUP_FAILED_FORMAT", "SETUP_FAILED_DETAIL_QRA"),
-                      std::back_inserter(rows));
+    addOtherFailureRows(rows, "DoneUI", "SETUP_FAILED_FORMAT", "SETUP_FAILED_DETAIL_QRA");
     return rows;
 }
 

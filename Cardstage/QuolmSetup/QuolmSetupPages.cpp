@@ -1,7 +1,5 @@
 #include "Cardstage/QuolmSetup/QuolmSetupPages.h"
 
-#include <algorithm>
-
 #include "Cardstage/common/UnlockRequest.h"
 #include "Cardstage/common/setup/SetupCards.h"
 #include "Cardstage/kit/CSGDeviceInfo.h"
@@ -43,8 +41,7 @@ std::vector<ResultRow> phoneSetupResults() {
          .image = ResultPage::failureSign(),
          .showsInternals = true},
     };
-    std::ranges::move(otherFailureRows("Done", "SETUP_FAILED_FORMAT", "QUOLM_SETUP_FAILED_INFO"),
-                      std::back_inserter(rows));
+    addOtherFailureRows(rows, "Done", "SETUP_FAILED_FORMAT", "QUOLM_SETUP_FAILED_INFO");
     return rows;
 }
 

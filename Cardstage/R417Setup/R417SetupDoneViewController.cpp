@@ -1,7 +1,5 @@
 #include "Cardstage/R417Setup/R417SetupDoneViewController.h"
 
-#include <algorithm>
-
 #include "Cardstage/R417Setup/SpeakerPicture.h"
 #include "Cardstage/common/privacy/PrivacySplash.h"
 #include "Cardstage/common/setup/SetupCards.h"
@@ -58,8 +56,7 @@ std::vector<ResultRow> speakerResults() {
         {.statuses = {kSFSetupStatusNoHomeCloud, kSFSetupStatusNoLocation, kSFSetupStatusNoVoiceAssistant},
          .swipeDismissible = false},
     };
-    std::ranges::move(otherFailureRows("DoneUI", "SETUP_FAILED_FORMAT", "SETUP_FAILED_SPEAKER_INFO"),
-                      std::back_inserter(rows));
+    addOtherFailureRows(rows, "DoneUI", "SETUP_FAILED_FORMAT", "SETUP_FAILED_SPEAKER_INFO");
     return rows;
 }
 

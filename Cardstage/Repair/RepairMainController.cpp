@@ -1,7 +1,5 @@
 #include "Cardstage/Repair/RepairMainController.h"
 
-#include <algorithm>
-
 #include "Cardstage/common/setup/ProgressPage.h"
 #include "Cardstage/common/setup/SetupCards.h"
 #include "Cardstage/common/setup/UsageRecords.h"
@@ -106,8 +104,7 @@ private:
                                          .button = "OK_BUTTON_TITLE",
                                          .image = ResultPage::failureSign(),
                                          .showsInternals = true}};
-            std::ranges::move(otherFailureRows("Done", "REPAIR_FAILED_TITLE_FORMAT", "REPAIR_FAILED_INFO"),
-                              std::back_inserter(rows));
+            addOtherFailureRows(rows, "Done", "REPAIR_FAILED_TITLE_FORMAT", "REPAIR_FAILED_INFO");
             const auto done = pageNamed<ResultPage>(resultRowFor(error.code, rows).page, rows,
                                                     setupProblemReport("TTF: Failed", "1002"));
             done->setError(error);

@@ -1,7 +1,5 @@
 #include "Cardstage/TelvaneSetup/TelvaneSetupMainController.h"
 
-#include <algorithm>
-
 #include "Cardstage/common/setup/HomeSetupMainController.h"
 #include "Cardstage/common/setup/SetupCards.h"
 #include "Cardstage/kit/StartPage.h"
@@ -52,8 +50,7 @@ std::vector<ResultRow> results() {
          .opens = Facts().get(facts::quorlin) ? "settings:page=Quorlin"
                                               : "settings:page=PRINTSEAL_PASSCODE&path=PRINTSEAL_PASSCODE"},
     };
-    std::ranges::move(otherFailureRows("Done", "SETUP_FAILED_FORMAT", "SETUP_FAILED_DETAIL_TELVANE"),
-                      std::back_inserter(rows));
+    addOtherFailureRows(rows, "Done", "SETUP_FAILED_FORMAT", "SETUP_FAILED_DETAIL_TELVANE");
     return rows;
 }
 

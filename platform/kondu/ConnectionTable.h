@@ -6,8 +6,8 @@
 
 namespace kondu {
 
-// A program's connections that are not yet invalid. It keeps the accepted ones alive, and at the program's end takes all
-// apart, so that no cycle through a connection outlives it. For any thread.
+// A program's connections that are not yet invalid. It keeps the accepted ones alive, and at the program's end takes
+// all apart, so that no cycle through a connection outlives it. For any thread.
 class ConnectionTable {
 public:
     ~ConnectionTable();

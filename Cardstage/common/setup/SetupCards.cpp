@@ -38,8 +38,9 @@ ResultRow wifiIncompatibleRow(std::string_view detailKey) {
     return wifiRow(kSFSetupStatusWiFiIncompatible, "WIFI_INCOMPATIBLE_TITLE", detailKey);
 }
 
-std::vector<ResultRow> otherFailureRows(std::string_view page, std::string_view title, std::string_view info) {
-    std::vector<ResultRow> rows{
+void addOtherFailureRows(std::vector<ResultRow>& rows, std::string_view page, std::string_view title,
+                         std::string_view info) {
+    std::vector<ResultRow> others{
         {.statuses = {kSFSetupStatusNotHomeOwner},
          .title = "SETUP_NOT_HOME_OWNER_TITLE",
          .info = "SETUP_NOT_HOME_OWNER_DETAIL"},
@@ -53,13 +54,13 @@ std::vector<ResultRow> otherFailureRows(std::string_view page, std::string_view 
         {.statuses = {kSFStatusNoConnection, kSFStatusEnded}, .title = "SETUP_CONNECTION_LOST_TITLE", .info = info},
         {.title = title, .info = info},
     };
-    for (ResultRow& row : rows) {
+    for (ResultRow& row : others) {
         row.page = page;
         row.button = "OK_BUTTON_TITLE";
         row.image = ResultPage::failureSign();
         row.showsInternals = true;
+        rows.push_back(std::move(row));
     }
-    return rows;
 }
 
 std::string currentNetworkName() {

@@ -15,7 +15,8 @@ ResultRow wifiIncompatibleRow(std::string_view detailKey);
 
 // Every failure that a card has no row of its own for, on that page. `title` and `info` are for those of which nothing
 // is known; `info` also says what to do when the two devices have lost each other.
-std::vector<ResultRow> otherFailureRows(std::string_view page, std::string_view title, std::string_view info);
+void addOtherFailureRows(std::vector<ResultRow>& rows, std::string_view page, std::string_view title,
+                         std::string_view info);
 
 std::string currentNetworkName();  // "?": there is none
 

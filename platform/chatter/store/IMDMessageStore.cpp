@@ -327,7 +327,8 @@ Result<GUIDs> IMDMessageStore::markMessagesAsRead(const Conversation& conversati
 Result<Items> IMDMessageStore::bringBackFromFuture(MessageTime now) {
     Items changed;
     TRY(file_.write([&]() -> Result<void> {
-        Items ahead = TRY(itemsFrom("message m INDEXED BY unsent WHERE " + schema::unsent + " AND m.dateSent > ?", {now}));
+        Items ahead =
+            TRY(itemsFrom("message m INDEXED BY unsent WHERE " + schema::unsent + " AND m.dateSent > ?", {now}));
         for (IMItem& undelivered : TRY(itemsFrom(
                  "message m INDEXED BY undelivered WHERE " + schema::undelivered + " AND m.dateSent > ?", {now})))
             ahead.push_back(std::move(undelivered));
