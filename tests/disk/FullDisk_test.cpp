@@ -15,14 +15,14 @@ namespace {
 using Texts = std::vector<std::string>;
 using Kind = TestCorrespondent::Event::Kind;
 
-// Until the clock that dates files has moved on.
+// Until the coarse clock has passed whatever a file may be dated by now.
 void awaitTick() {
-    const auto now = [] {
+    const auto read = [](clockid_t clock) {
         timespec time;
-        clock_gettime(CLOCK_REALTIME_COARSE, &time);
-        return time.tv_nsec;
+        clock_gettime(clock, &time);
+        return std::pair(time.tv_sec, time.tv_nsec);
     };
-    for (const auto start = now(); now() == start;) continue;
+    for (const auto start = read(CLOCK_REALTIME); read(CLOCK_REALTIME_COARSE) <= start;) continue;
 }
 
 struct FullDisk : testing::Test, TestNeighbourhood {
