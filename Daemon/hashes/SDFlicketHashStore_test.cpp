@@ -163,12 +163,12 @@ TEST_F(FileStore, AFailedWriteLosesNeitherChangesNorHistory) {
         *store.stageDeletingAllEntriesForContactID("a");
         store.addAnchorToConsumeOnPersist(history().latestChangeAnchor);
 
-        const Path inTheWay = location.file.native() + ".new";
-        create_directory(inTheWay);
+        remove(location.file);
+        create_directory(location.file);
         EXPECT_FALSE(store.persistNowIfNeeded());
         EXPECT_EQ(history().changes.size(), 1u);
 
-        remove(inTheWay);
+        remove(location.file);
         expectThroughTheWrite(store, {{"a@x", ""}, {"b@x", "b"}});
         EXPECT_TRUE(history().changes.empty());
     });

@@ -3,6 +3,8 @@
 #include <cdb.h>
 #include <fcntl.h>
 
+#include "platform/values/NewFile.h"
+
 namespace keyValueFile {
 namespace {
 
@@ -24,8 +26,11 @@ bool tablesFill(const cdb& database, std::uint64_t fileSize) {
     return position == fileSize;
 }
 
-Result<void> writeSynced(const Path& file, std::span<const Record> records) {
-    const Descriptor descriptor = TRY(openFile(file, O_RDWR | O_CREAT | O_TRUNC | O_NOFOLLOW));
+}  // namespace
+
+Result<void> write(const Path& file, std::span<const Record> records) {
+    NewFile written = TRY(NewFile::create(file));
+    const Descriptor descriptor = TRY(written.descriptor());
     cdb_make maker{};
     cdb_make_start(&maker, descriptor.get());
     int failure = 0;
@@ -33,19 +38,7 @@ Result<void> writeSynced(const Path& file, std::span<const Record> records) {
         if (failure == 0 && cdb_make_add(&maker, key.data(), key.size(), value.data(), value.size()) < 0)
             failure = errno;
     if (cdb_make_finish(&maker) < 0 && failure == 0) failure = errno;  // also frees the maker
-    if (failure == 0 && fsync(descriptor.get()) != 0) failure = errno;
-    return failure == 0 ? Error{} : errnoError(failure, file.native());
-}
-
-}  // namespace
-
-Result<void> write(const Path& file, std::span<const Record> records) {
-    const Path beside = file.native() + ".new";
-    Result<void> written = writeSynced(beside, records);
-    if (written && rename(beside.c_str(), file.c_str()) != 0) written = errnoError(errno, file.native());
-    if (written) return syncFolder(file.parent_path());
-    unlink(beside.c_str());
-    return written;
+    return failure == 0 ? written.putInPlace() : errnoError(failure, file.native());
 }
 
 Result<Reader> Reader::open(const Path& file) {

@@ -57,7 +57,7 @@ TEST_F(KeyValueFile, AMissingOrDamagedFileDoesNotOpen) {
 }
 
 // The limit on the size of files stops the writer at the very byte; the last limit lets it finish.
-TEST_F(KeyValueFile, AWriterThatIsKilledAnywhereLeavesTheOldContent) {
+TEST_F(KeyValueFile, AWriterThatIsKilledAnywhereLeavesNothingButTheOldContent) {
     constexpr rlim_t places = 30;
     const std::vector<Record> many(2000, record("a", "new"));
     ASSERT_TRUE(write(file, many));
@@ -75,6 +75,7 @@ TEST_F(KeyValueFile, AWriterThatIsKilledAnywhereLeavesTheOldContent) {
         int status = 0;
         waitpid(writer, &status, 0);
         EXPECT_EQ(status, place < places ? SIGKILL : 0) << place;
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 1) << "nothing is left beside";
         Reader reader = *Reader::open(file);
         EXPECT_EQ(valuesOf(reader, "a"), place < places ? (Texts{"1", "3"}) : Texts(many.size(), "new")) << place;
     }

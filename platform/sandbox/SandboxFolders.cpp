@@ -58,23 +58,6 @@ Result<void> OpenFile::readInPieces(std::uint64_t count, const std::function<Res
     return {};
 }
 
-NewFile::~NewFile() {
-    if (file_) unlinkat(folder_.get(), name_.c_str(), 0);
-}
-
-Result<Descriptor> NewFile::descriptor() const {
-    Descriptor further(fcntl(file_.get(), F_DUPFD_CLOEXEC, 0));
-    if (!further) return errnoError(errno);
-    return further;
-}
-
-Result<void> NewFile::putInPlace() {
-    if (fdatasync(file_.get()) || renameat(folder_.get(), name_.c_str(), folder_.get(), path.filename().c_str()))
-        return errnoError(errno, path.native());
-    file_ = {};
-    return fsync(folder_.get()) ? errnoError(errno, path.native()) : Error();
-}
-
 Result<Descriptor> SandboxFolders::openParent(const Path& path, Missing missing) const {
     if (path.native().find('\0') != std::string::npos) return outsideSandbox();
     const Path parent = path.parent_path();
@@ -107,13 +90,7 @@ Result<OpenFile> SandboxFolders::open(const Path& path) const {
 }
 
 Result<NewFile> SandboxFolders::create(const Path& path) const {
-    Descriptor parent = TRY(openParent(path, Missing::make));
-    for (int number = 1;; ++number) {
-        const std::string name = ".partial-" + std::to_string(getpid()) + "-" + std::to_string(number);
-        Result<Descriptor> file = openBeneath(parent, name, O_WRONLY | O_CREAT | O_EXCL, ownerOnlyFile);
-        if (!file.error().is(posix::domain, posix::exists))
-            return NewFile(path, std::move(parent), name, TRY(std::move(file)));
-    }
+    return NewFile::create(TRY(openParent(path, Missing::make)), path);
 }
 
 Result<void> SandboxFolders::remove(const Path& path) const {

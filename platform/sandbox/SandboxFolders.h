@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "platform/values/Files.h"
+#include "platform/values/NewFile.h"
 
 // A regular file that is open for reading. Its path is for logs and replies: work goes on with the descriptor.
 struct OpenFile {
@@ -14,28 +14,6 @@ struct OpenFile {
     Result<Bytes> readAll(std::size_t sizeMax) const;                   // POSIX 27 for a larger one
     // Hands on its first `count` bytes, a piece at a time. POSIX 5 if it has fewer.
     Result<void> readInPieces(std::uint64_t count, const std::function<Result<void>(Bytes& piece)>& take) const;
-};
-
-// A file that is being written beside its place. It goes with this object, unless it was put in place.
-class NewFile {
-public:
-    NewFile(NewFile&&) = default;
-    ~NewFile();
-
-    Result<void> write(ByteView data) const { return writeAll(file_.get(), data); }
-    Result<Descriptor> descriptor() const;  // a further one
-    Result<void> putInPlace();              // syncs, and replaces what is there
-
-    const Path path;
-
-private:
-    friend class SandboxFolders;
-    NewFile(Path path, Descriptor folder, std::string name, Descriptor file)
-        : path(std::move(path)), folder_(std::move(folder)), name_(std::move(name)), file_(std::move(file)) {}
-
-    Descriptor folder_;
-    std::string name_;
-    Descriptor file_;
 };
 
 // The folders of a sandbox profile: the only way to a file whose path a client has named. A path that does not lead

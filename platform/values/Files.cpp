@@ -7,6 +7,8 @@
 #include <cerrno>
 #include <cstdlib>
 
+#include "platform/values/NewFile.h"
+
 Result<Descriptor> openFile(const Path& path, int flags, unsigned mode) {
     Descriptor file(::open(path.c_str(), flags | O_CLOEXEC, mode));
     if (!file) return errnoError(errno, path.native());
@@ -39,62 +41,16 @@ Result<void> writeAll(int descriptor, ByteView data) {
     return {};
 }
 
-namespace {
-
-Result<void> fill(const Descriptor& file, ByteView data, unsigned mode, const Path& path) {
-    TRY(writeAll(file.get(), data));
-    if (fchmod(file.get(), mode) || fsync(file.get())) return errnoError(errno, path.native());
-    return {};
-}
-
-// The file gets its name only when it is whole, so a killed writer leaves nothing half-written. A whole one under the
-// passing name is another writer's, living or killed, and is put in place ahead of ours. False: the file system, or
-// the length of the name, does not allow this way.
-Result<bool> replaceByNamelessFile(const Path& folder, const Path& path, ByteView data, unsigned mode) {
-    const auto file = openFile(folder, O_TMPFILE | O_WRONLY);
-    if (!file) return false;
-    TRY(fill(*file, data, mode, path));
-
-    const std::string nameless = "/proc/self/fd/" + std::to_string(file->get());
-    const Path passing = folder / ("." + path.filename().native() + ".replacing");
-    const auto putInPlace = [&] { return rename(passing.c_str(), path.c_str()) == 0 || errno == ENOENT; };
-    while (linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, passing.c_str(), AT_SYMLINK_FOLLOW))
-        if (errno != EEXIST || !putInPlace()) return false;
-    if (putInPlace()) return true;
-    const Error error = errnoError(errno, path.native());
-    unlink(passing.c_str());
-    return error;
-}
-
-Result<void> replaceByNamedFile(const Path& folder, const Path& path, ByteView data, unsigned mode) {
-    constexpr std::size_t keptOfName = 200;
-    std::string beside = folder / ("." + path.filename().native().substr(0, keptOfName) + ".XXXXXX");
-    const Descriptor file(mkostemp(beside.data(), O_CLOEXEC));
-    if (!file) return errnoError(errno, path.native());
-
-    Result<void> written = fill(file, data, mode, path);
-    if (written && rename(beside.c_str(), path.c_str())) written = errnoError(errno, path.native());
-    if (!written) unlink(beside.c_str());
-    return written;
-}
-
-Result<Descriptor> openFolder(const Path& folder) { return openFile(folder, O_RDONLY | O_DIRECTORY); }
-
-Result<void> syncOpened(const Descriptor& file, const Path& path) {
-    if (fsync(file.get())) return errnoError(errno, path.native());
-    return {};
-}
-
-}  // namespace
-
 Result<void> replaceFile(const Path& path, ByteView data, unsigned mode) {
-    const Path folder = path.has_parent_path() ? path.parent_path() : ".";
-    const Descriptor opened = TRY(openFolder(folder));  // now: a change that has been made must not count as failed
-    if (!TRY(replaceByNamelessFile(folder, path, data, mode))) TRY(replaceByNamedFile(folder, path, data, mode));
-    return syncOpened(opened, folder);
+    NewFile file = TRY(NewFile::create(path, mode));
+    TRY(file.write(data));
+    return file.putInPlace();
 }
 
-Result<void> syncFolder(const Path& folder) { return syncOpened(TRY(openFolder(folder)), folder); }
+Result<void> syncFolder(const Path& folder) {
+    const Descriptor opened = TRY(openFile(folder, O_RDONLY | O_DIRECTORY));
+    return fsync(opened.get()) ? errnoError(errno, folder.native()) : Error();
+}
 
 Result<void> makeFolders(const Path& folder, unsigned mode) {
     std::error_code ignored;

@@ -5,6 +5,8 @@
 #include <climits>
 #include <thread>
 
+#include "platform/values/NewFile.h"
+
 namespace {
 
 TEST(Files, ReplacingLeavesTheNewContentOrNothingNew) {
@@ -23,6 +25,27 @@ TEST(Files, ReplacingLeavesTheNewContentOrNothingNew) {
     const Path longest = inner / std::string(NAME_MAX, 'n');
     ASSERT_TRUE(replaceFile(longest, asBytes("long")));
     EXPECT_EQ(*readFile(longest), toBytes("long"));
+}
+
+TEST(Files, ANewFileIsNotThereUntilItIsWhole) {
+    const TemporaryFolder folder;
+    const auto names = [&] { return std::distance(std::filesystem::directory_iterator(folder.path()), {}); };
+    const std::pair<std::string, int> cases[] = {{"file", 0}, {std::string(NAME_MAX, 'n'), 1}};
+    for (const auto& [name, namesMeanwhile] : cases) {
+        const Path path = folder.path() / name;
+        {
+            const NewFile givenUp = *NewFile::create(path);
+            ASSERT_TRUE(givenUp.write(asBytes("half")));
+            EXPECT_EQ(names(), namesMeanwhile);
+        }
+        EXPECT_EQ(names(), 0);
+        NewFile file = *NewFile::create(path);
+        ASSERT_TRUE(file.write(asBytes("wh")) && writeAll(file.descriptor()->get(), asBytes("ole")) &&
+                    file.putInPlace());
+        EXPECT_EQ(*readFile(path), toBytes("whole"));
+        std::filesystem::remove(path);
+    }
+    EXPECT_EQ(NewFile::create(folder.path() / "").error().code, posix::isDirectory);
 }
 
 TEST(Files, WritersThatMeetAllSucceedAndTidyUpAfterAKilledOne) {
