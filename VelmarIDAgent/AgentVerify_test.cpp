@@ -7,6 +7,7 @@
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/ScreenFacts.h"
+#include "platform/testing/TestDisk.h"
 #include "platform/values/Text.h"
 #include "vuvidir/OperationKeys.h"
 
@@ -162,6 +163,26 @@ TEST_F(AgentVerify, ASignedInAccountHasItsOwnersFirstName) {
     *directory.set(holder, password);
     phone.run([] { *signInAccount(bob, password); });
     EXPECT_EQ(phone.run([] { return AccountStore().primaryAccount()->firstName; }), "Bob");
+}
+
+TEST_F(AgentVerify, AChangeOfAccountThatFailsAnywhereLeavesTheFormerOne) {
+    const AccountStore accounts(phone.device);
+    phone.run([] { *signInAccount(ann, password); });
+    const auto anns = accounts.primaryAccount();
+    {
+        const testDisk::Trouble trouble(phone.device.libraryFolder() / "Keychain", testDisk::Trouble::full);
+        EXPECT_FALSE(phone.run([] { return signInAccount(bob, password); }));
+    }
+    EXPECT_EQ(accounts.primaryAccount(), anns);
+
+    int failures = 0;
+    const auto changes = [&] {
+        const testDisk::Trouble full(phone.folder, testDisk::Trouble::full, 100 * failures);
+        return accounts.setPrimaryAccount(Account{bob, "1", "alt", {bob}}).error() == Error();
+    };
+    for (; !changes(); ++failures) ASSERT_EQ(accounts.primaryAccount(), anns);
+    EXPECT_GT(failures, 2);
+    EXPECT_EQ(accounts.primaryAccount()->username, bob);
 }
 
 TEST_F(AgentVerify, SigningInAgainAfterANewPasswordTakesEffectAtOnce) {

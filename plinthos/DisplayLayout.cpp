@@ -40,18 +40,19 @@ Result<void> DisplayLayout::store() {
 
     const Facts state(program_.device);
     const Dictionary stored = TRY(state.file(facts::displayLayout.lasts).load());
-    std::vector<std::string> layout = textsIn(stored.at(facts::displayLayout.name));
-    for (const std::string& element : *own_)
-        if (!wanted_.contains(element)) std::erase(layout, element);
-    for (const std::string& element : wanted_) {
-        if (std::ranges::count(layout, element)) continue;
-        layout.push_back(element);
-        own_->push_back(element);
-    }
+    const std::vector<std::string> layout = textsIn(stored.at(facts::displayLayout.name));
+    for (const std::string& element : wanted_)
+        if (!std::ranges::count(layout, element)) own_->push_back(element);
 
     // An element is noted for as long as it may be in the fact.
     TRY(notes_.set(ownElementsKey, toArray(*own_)));
-    TRY(state.set(facts::displayLayout, toArray(layout)));
+    TRY(state.update(facts::displayLayout, [this](Array& shown) {
+        for (const std::string& element : *own_)
+            if (!wanted_.contains(element))
+                std::erase(shown, Value(element));
+            else if (!std::ranges::count(shown, Value(element)))
+                shown.push_back(element);
+    }));
     std::erase_if(*own_, [this](const std::string& element) { return !wanted_.contains(element); });
     return notes_.set(ownElementsKey, toArray(*own_));
 }

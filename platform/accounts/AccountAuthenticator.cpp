@@ -52,6 +52,12 @@ Result<AuthenticationResults> keepToken(const AuthenticationContext& context, co
     return results;
 }
 
+Result<void> removeSecretsOf(const std::string& username) {
+    using enum Keychain::Kind;
+    for (const auto kind : {token, privateKey, certificate}) TRY(Keychain().removeAll(kind, username));
+    return {};
+}
+
 class ServerAuthenticator final : public AccountAuthenticator {
 public:
     void authenticate(const AuthenticationContext& context, Completion completion) override {
@@ -100,18 +106,16 @@ Result<void> signInAccount(const std::string& typedName, std::string_view passwo
     const std::string token = answer.get("accountToken", "");
     if (account.altQSID.empty() || token.empty())
         return failure(authenticationError::badAnswer, "the account server's answer is incomplete");
-    if (const auto former = AccountStore().primaryAccount(); former && former->username != username)
-        TRY(signOutAccount());
     TRY(Keychain().removeAll(Keychain::Kind::token, username));
     TRY(Keychain().setToken(username, accountTokenService, token));
-    return AccountStore().setPrimaryAccount(account);
+    const auto former = AccountStore().primaryAccount();
+    TRY(AccountStore().setPrimaryAccount(account));
+    return former && former->username != username ? removeSecretsOf(former->username) : Result<void>();
 }
 
 Result<void> signOutAccount() {
     const auto account = AccountStore().primaryAccount();
     if (!account) return {};
     TRY(AccountStore().setPrimaryAccount({}));
-    using enum Keychain::Kind;
-    for (const auto kind : {token, privateKey, certificate}) TRY(Keychain().removeAll(kind, account->username));
-    return {};
+    return removeSecretsOf(account->username);
 }

@@ -21,7 +21,7 @@ public:
     explicit AccountStore(const Device& device = Device::current()) : facts_(device) {}
 
     std::optional<Account> primaryAccount() const;
-    // Nothing signs out. Whoever reads meanwhile may find nobody signed in, but never a mixture of two accounts.
+    // Nothing signs out. Whoever reads meanwhile finds the account from before or this one.
     Result<void> setPrimaryAccount(const std::optional<Account>& account) const;
 
     // The handler comes on the queue whenever the primary account differs from the one before.

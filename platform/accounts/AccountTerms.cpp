@@ -24,8 +24,9 @@ HttpClientRequest jsonRequest(const HttpUrl& url, const Dictionary& body) {
 Result<void> noteAgreement(const Result<AccountServerAnswer>& answered, const Account& account) {
     const AccountServerAnswer answer = TRY(answered);
     TRY(answer.check());
-    if (Facts().get(facts::accountName) != account.username) return {};
-    return Facts().set(facts::accountMustAcceptTerms, false);
+    return Facts().update(facts::accountMustAcceptTerms, [&](bool& must) {
+        if (Facts().get(facts::accountName) == account.username) must = false;
+    });
 }
 
 }  // namespace

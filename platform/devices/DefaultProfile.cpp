@@ -33,6 +33,6 @@ Result<void> applyDefaultProfile(const Device& device) {
     }));
     std::error_code absent;
     if (!equivalent(device.folder, launch::deviceFolder(launch::ownDeviceName).valueOr({}), absent)) return {};
-    TRY(Facts(device).set(facts::keepAwake, true));
-    return Facts(device).set(facts::downloadsFolder, TRY(usersDownloadsFolder()).native());
+    return Facts(device).change(
+        {{&facts::keepAwake, true}, {&facts::downloadsFolder, TRY(usersDownloadsFolder()).native()}});
 }

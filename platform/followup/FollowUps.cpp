@@ -20,8 +20,7 @@ void NWLFollowUpController::pendingFollowUpItemsWithCompletion(Completion comple
 Result<void> QDPFollowUpController::postFollowUpWithContext(const QDPFollowUpContext& context) const {
     followUpLog.notice("Follow-up %{public}s (notify: %d, force: %d)", context.identifier, context.shouldNotify,
                        context.force);
-    Array items = Facts().get(facts::followUpItems);
-    if (std::ranges::count(items, Value(context.identifier)) > 0) return {};
-    items.push_back(context.identifier);
-    return Facts().set(facts::followUpItems, std::move(items));
+    return Facts().update(facts::followUpItems, [&](Array& items) {
+        if (std::ranges::count(items, Value(context.identifier)) == 0) items.push_back(context.identifier);
+    });
 }

@@ -37,11 +37,10 @@ struct StoredAccount {
     }
 };
 
-// The accounts as they are now, to look at or to change and save.
-class Ledger {
-public:
-    explicit Ledger(const Device& device) : facts_(device) {
-        for (const Value& entry : facts_.get(facts::paymentAccounts))
+// The accounts that are in the fact.
+struct Ledger {
+    explicit Ledger(const Array& entries = Facts().get(facts::paymentAccounts)) {
+        for (const Value& entry : entries)
             if (const Dictionary* fields = entry.as<Dictionary>())
                 accounts.push_back(recordFields::decode<StoredAccount>(*fields));
     }
@@ -63,29 +62,26 @@ public:
         return accounts.emplace_back(StoredAccount{WalletFeature::card, WalletAccount::State::valid});
     }
 
-    Result<void> save() const {
+    Array entries() const {
         Array entries;
         for (const StoredAccount& account : accounts) entries.emplace_back(recordFields::encode(account));
-        return facts_.set(facts::paymentAccounts, std::move(entries));
+        return entries;
     }
 
     std::vector<StoredAccount> accounts;
-
-private:
-    const Facts facts_;
 };
 
-WalletActivationResult activateCard(const std::string& identifier, std::string_view code, WalletFeature feature) {
+WalletActivationResult activateCard(Ledger& ledger, const std::string& identifier, std::string_view code,
+                                    WalletFeature feature) {
     using enum WalletActivationResult;
     using State = WalletPhysicalCard::State;
-    Ledger ledger(Device::current());
     StoredCard* card = ledger.firstCard(feature, [&](const StoredCard& each) { return each.identifier == identifier; });
     if (!card || card->state < State::issued || card->state > State::replaced) return noPhysicalCard;
     if (card->state != State::issued) return alreadyActivated;
     if (card->hashOf(code) != card->codeHash) return incorrectActivationCode;
     if (const std::int64_t answer = Facts().get(facts::cardActivationResult)) return WalletActivationResult{answer};
     card->state = State::activated;
-    return ledger.save() ? success : unknownError;
+    return success;
 }
 
 const char* nameOfState(auto state, std::initializer_list<const char*> names) {
@@ -116,7 +112,7 @@ WalletAccountService::WalletAccountService() : queue_(Program::current().makeQue
 
 void WalletAccountService::accountsWithCompletion(std::function<void(std::vector<WalletAccount>)> completion) {
     queue_->async([completion = std::move(completion)] {
-        const Ledger ledger(Device::current());
+        const Ledger ledger;
         std::vector<WalletAccount> accounts;
         for (const StoredAccount& account : ledger.accounts) accounts.push_back(account.shown());
         completion(std::move(accounts));
@@ -126,7 +122,7 @@ void WalletAccountService::accountsWithCompletion(std::function<void(std::vector
 void WalletAccountService::defaultAccountForFeature(WalletFeature feature,
                                                     std::function<void(WalletAccount, Error)> completion) {
     queue_->async([feature, completion = std::move(completion)] {
-        Ledger ledger(Device::current());
+        Ledger ledger;
         const StoredAccount* account = ledger.accountFor(feature);
         if (!account) return completion({feature}, posixError(posix::noSuchFile, "there is no such account"));
         completion(account->shown(), {});
@@ -136,7 +132,7 @@ void WalletAccountService::defaultAccountForFeature(WalletFeature feature,
 void WalletAccountService::inactivePhysicalCardForFeatureIdentifier(
     WalletFeature feature, std::function<void(std::optional<WalletPhysicalCard>)> completion) {
     queue_->async([feature, completion = std::move(completion)] {
-        Ledger ledger(Device::current());
+        Ledger ledger;
         const StoredCard* card =
             ledger.firstCard(feature, [](const auto& each) { return each.state == WalletPhysicalCard::State::issued; });
         if (!card) card = ledger.firstCard(feature, [](const auto&) { return true; });
@@ -147,20 +143,32 @@ void WalletAccountService::inactivePhysicalCardForFeatureIdentifier(
 void WalletAccountService::activatePhysicalCard(WalletPhysicalCard card, std::string activationCode,
                                                 WalletFeature feature,
                                                 std::function<void(WalletActivationResult)> completion) {
-    queue_->async([=, code = std::move(activationCode)] { completion(activateCard(card.identifier, code, feature)); });
+    queue_->async([=, code = std::move(activationCode)] {
+        WalletActivationResult result{};
+        const auto stored = Facts().update(facts::paymentAccounts, [&](Array& entries) {
+            Ledger ledger(entries);
+            result = activateCard(ledger, card.identifier, code, feature);
+            if (result == WalletActivationResult::success) entries = ledger.entries();
+        });
+        completion(stored ? result : WalletActivationResult::unknownError);
+    });
 }
 
 Result<void> openCardAccount(Device& device) {
-    Ledger ledger(device);
-    ledger.cardAccount();
-    return ledger.save();
+    return Facts(device).update(facts::paymentAccounts, [](Array& entries) {
+        Ledger ledger(entries);
+        ledger.cardAccount();
+        entries = ledger.entries();
+    });
 }
 
 Result<void> issuePhysicalCard(Device& device, std::string nameOnCard, std::string_view activationCode) {
-    Ledger ledger(device);
     StoredCard card{{device.random.uuid().text(), std::move(nameOnCard), WalletPhysicalCard::State::issued},
                     toHex(device.random.bytes(codeSaltSize))};
     card.codeHash = card.hashOf(activationCode);
-    ledger.cardAccount().cards.push_back(std::move(card));
-    return ledger.save();
+    return Facts(device).update(facts::paymentAccounts, [&](Array& entries) {
+        Ledger ledger(entries);
+        ledger.cardAccount().cards.push_back(std::move(card));
+        entries = ledger.entries();
+    });
 }

@@ -13,7 +13,7 @@ namespace {
 
 struct DeviceClass {
     std::string_view name;
-    std::vector<std::pair<const FactInfo*, Value>> facts;
+    FactValues facts;
 };
 
 std::vector<DeviceClass> deviceClasses() {
@@ -45,9 +45,10 @@ Result<void> applyDeviceClass(const Device& device, std::string_view name) {
     const auto classes = deviceClasses();
     const auto row = std::ranges::find(classes, name, &DeviceClass::name);
     if (row == classes.end()) return posixError(posix::invalidArgument, "there is no class " + std::string(name));
-    for (const auto& [fact, value] : row->facts) TRY(Facts(device).set(*fact, value));
     if (name == "tablet") TRY(Defaults(firstRunSetupDomain, device).set("SetupDone", true));
-    return Facts(device).set(facts::deviceClass, name);
+    FactValues facts = row->facts;
+    facts.emplace_back(&facts::deviceClass, name);
+    return Facts(device).change(facts);
 }
 
 Result<void> drawDeviceIdentifiers(Device& device) {

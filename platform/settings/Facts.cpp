@@ -29,6 +29,25 @@ bool fits(const FactInfo& fact, const Value& value) {
     return areBothOneOf<bool, std::int64_t, std::string, Array, Dictionary>(fact.fallback(), value);
 }
 
+Result<void> checkKind(const FactInfo& fact, const Value& value) {
+    if (value.isNull() || fits(fact, value)) return {};
+    return posixError(posix::invalidArgument, "the fact " + std::string(fact.name) + " is of another kind");
+}
+
+Value valueIn(const Dictionary& stored, const FactInfo& fact) {
+    const Value& value = stored.at(fact.name);
+    return fits(fact, value) ? value : fact.fallback();
+}
+
+void announceChange(const std::vector<const FactInfo*>& changed) {
+    const auto includes = [&](const FactInfo& fact) { return std::ranges::count(changed, &fact) > 0; };
+    const auto isOfAccount = [](const FactInfo* fact) { return fact->name.starts_with(facts::accountName.name); };
+    announce(factsChangedName);
+    if (std::ranges::any_of(changed, isOfAccount)) announce(facts::accountChangedName);
+    if (includes(facts::phoneNumber)) announce(facts::phoneNumberChangedName);
+    if (includes(facts::followUpItems)) announce(kNudgewellItemsChangedName);
+}
+
 }  // namespace
 
 SettingsFile Facts::file(FactInfo::Lasts lasts) const {
@@ -61,7 +80,7 @@ Value Facts::value(const FactInfo& fact) const {
     // No assertion outlives a restart, so a lock that was still deferred then has happened.
     if (&fact == &facts::lockState && stored.get(facts::lockDeferred.name, false) && !get(facts::unlockedSinceBoot))
         return facts::bagLocked;
-    return fits(fact, stored.at(fact.name)) ? stored.at(fact.name) : fact.fallback();
+    return valueIn(stored, fact);
 }
 
 Facts Facts::snapshot() const {
@@ -71,8 +90,7 @@ Facts Facts::snapshot() const {
 }
 
 Result<void> Facts::set(const FactInfo& fact, Value value) const {
-    if (!value.isNull() && !fits(fact, value))
-        return posixError(posix::invalidArgument, "the fact " + std::string(fact.name) + " is of another kind");
+    TRY(checkKind(fact, value));
     const auto lockStatus = [&] { return std::pair(get(facts::lockState), wasUnlockedSinceBoot()); };
     const bool ofKeyBag = isOfKeyBag(fact);
     const auto before = ofKeyBag ? lockStatus() : std::pair<std::int64_t, bool>();
@@ -81,14 +99,44 @@ Result<void> Facts::set(const FactInfo& fact, Value value) const {
     TRY(&fact == &facts::lockState ? setLockState(std::move(value))
         : isUrgent(fact)           ? urgent(fact.lasts).set({{fact.name, std::move(value)}})
                                    : file(fact.lasts).set(fact.name, std::move(value)));
-    announce(factsChangedName);
-    if (fact.name.starts_with(facts::accountName.name)) announce(facts::accountChangedName);
-    if (&fact == &facts::phoneNumber) announce(facts::phoneNumberChangedName);
-    if (&fact == &facts::followUpItems) announce(kNudgewellItemsChangedName);
+    announceChange({&fact});
     if (!ofKeyBag) return {};
     const auto now = lockStatus();
     if (now != before) announce(kVaultineLockStatusNotifyToken);
     if (now.second && !before.second) announce(kVaultineFirstUnlockNotifyToken);
+    return {};
+}
+
+Result<void> Facts::change(const FactValues& values) const {
+    const FactInfo::Lasts lasts = values.front().first->lasts;
+    std::vector<const FactInfo*> changed;
+    for (const auto& [fact, value] : values) {
+        CHECK(fact->lasts == lasts && !isUrgent(*fact));
+        TRY(checkKind(*fact, value));
+        changed.push_back(fact);
+    }
+    TRY(file(lasts).update([&](Dictionary& stored) {
+        for (const auto& [fact, value] : values)
+            if (value.isNull())
+                stored.erase(fact->name);
+            else
+                stored[fact->name] = value;
+    }));
+    announceChange(changed);
+    return {};
+}
+
+Result<void> Facts::updateValue(const FactInfo& fact, const std::function<void(Value&)>& change) const {
+    CHECK(!isUrgent(fact));
+    bool differs = false;
+    TRY(file(fact.lasts).update([&](Dictionary& stored) {
+        const Value before = valueIn(stored, fact);
+        Value value = before;
+        change(value);
+        differs = value != before;
+        if (differs) stored[fact.name] = std::move(value);
+    }));
+    if (differs) announceChange({&fact});
     return {};
 }
 

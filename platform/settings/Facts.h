@@ -22,6 +22,8 @@ struct FactInfo {
 template <class T>
 struct Fact : FactInfo {};
 
+using FactValues = std::vector<std::pair<const FactInfo*, Value>>;
+
 struct FactTopic {
     std::string_view title;
     std::span<const FactInfo* const> facts;
@@ -62,6 +64,13 @@ public:
     // Null goes back to the default; a value of another kind is refused. On a queue of a program that has a line to
     // the launcher the observers are told.
     Result<void> set(const FactInfo& fact, Value value) const;
+    // Several that last equally long, in one write: nobody ever finds some of them changed and others not.
+    Result<void> change(const FactValues& values) const;
+    // Reads, changes and writes with no other writer in between. The change must neither wait nor write to facts.
+    template <class T>
+    Result<void> update(const Fact<T>& fact, const std::type_identity_t<std::function<void(T&)>>& change) const {
+        return updateValue(fact, [&](Value& value) { change(*value.template as<T>()); });
+    }
 
     // The handler comes on the queue whenever the value differs from the one before; quick changes may merge.
     Subscription observe(const FactInfo& fact, std::shared_ptr<Queue> queue, Task changed) const;
@@ -77,6 +86,7 @@ private:
     UrgentFacts urgent(FactInfo::Lasts lasts) const;
     std::shared_ptr<const Dictionary> withUrgent(FactInfo::Lasts lasts) const;
     Result<void> setLockState(Value state) const;
+    Result<void> updateValue(const FactInfo& fact, const std::function<void(Value&)>& change) const;
 
     const Device& device_;
     std::optional<Dictionary> lasting_;  // of a snapshot

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "platform/settings/DeviceFacts.h"
+#include "platform/settings/FollowUpFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/testing/TestWorld.h"
 
@@ -27,6 +30,22 @@ TEST(Facts, observersHearRealChangesOfTheirFactOnTheirDevice) {
     observing.cancel();
     phone.setFact(facts::deviceClass, "computer");
     EXPECT_EQ(heard, (std::vector<std::string>{"tablet", "phone"}));
+}
+
+TEST(Facts, twoWritersLoseNoChange) {
+    constexpr std::ptrdiff_t rounds = 20;
+    TestWorld world;
+    const Device& phone = world.addDevice().device;
+    const auto add = [&](int number) {
+        for (int round = 0; round < rounds; ++round)
+            EXPECT_TRUE(Facts(phone).update(facts::followUpItems, [&](Array& items) { items.push_back(number); }));
+    };
+    std::thread rival(add, 1);
+    add(2);
+    rival.join();
+    const Array items = Facts(phone).get(facts::followUpItems);
+    EXPECT_EQ(std::pair(std::ranges::count(items, Value(1)), std::ranges::count(items, Value(2))),
+              std::pair(rounds, rounds));
 }
 
 TEST(Facts, anUnlockIsRememberedUntilTheDeviceRestarts) {

@@ -28,7 +28,10 @@ Error joinError(int code) {
 void clearJoinedNetwork() {
     const Value joined = DynamicStore().copy(joinedNetworkKey);
     if (joined.isNull()) return;
-    Error error = Facts().value(facts::wifiNetwork) == joined ? Facts().set(facts::wifiNetwork, {}).error() : Error();
+    const auto clearIfJoined = [&](std::string& network) {
+        if (Value(network) == joined) network.clear();
+    };
+    Error error = Facts().update(facts::wifiNetwork, clearIfJoined).error();
     if (!error) error = DynamicStore().remove(joinedNetworkKey).error();
     if (error) wifi_log.error("The network cannot be cleared: %{public}@", error);
 }

@@ -50,6 +50,22 @@ std::vector<StoredHome> namedHomesIn(const Array& entries) {
     return homes;
 }
 
+void addRoom(std::vector<StoredHome>& homes, const SFHome& chosen, const std::string& name,
+             const std::optional<SFHomeAccessory>& speaker) {
+    auto home = std::ranges::find_if(
+        homes, [&](const StoredHome& each) { return each.name == chosen.name && each.owner == chosen.owner; });
+    if (home == homes.end()) home = homes.insert(home, {chosen.name, chosen.owner});
+    auto room = std::ranges::find(home->rooms, name, &StoredRoom::name);
+    if (room == home->rooms.end()) room = home->rooms.insert(room, {name});
+    if (!speaker) return;
+    for (StoredHome& each : homes)
+        for (StoredRoom& other : each.rooms)
+            std::erase_if(other.speakers, [&](const StoredSpeaker& stored) {
+                return Uuid::parse(stored.identifier) == speaker->uniqueIdentifier;
+            });
+    room->speakers.push_back({speaker->name, speaker->uniqueIdentifier.text(), speaker->colorCode});
+}
+
 }  // namespace
 
 std::vector<SFHomeAccessory> SFHome::speakersIn(std::string_view room) const {
@@ -84,21 +100,10 @@ std::vector<SFHome> SFHomes() {
 
 Result<void> SFHomeAddRoom(const SFHome& chosen, const std::string& name,
                            const std::optional<SFHomeAccessory>& speaker) {
-    std::vector<StoredHome> homes = namedHomesIn(Facts().get(facts::homes));
-    auto home = std::ranges::find_if(
-        homes, [&](const StoredHome& each) { return each.name == chosen.name && each.owner == chosen.owner; });
-    if (home == homes.end()) home = homes.insert(home, {chosen.name, chosen.owner});
-    auto room = std::ranges::find(home->rooms, name, &StoredRoom::name);
-    if (room == home->rooms.end()) room = home->rooms.insert(room, {name});
-    if (speaker) {
-        for (StoredHome& each : homes)
-            for (StoredRoom& other : each.rooms)
-                std::erase_if(other.speakers, [&](const StoredSpeaker& stored) {
-                    return Uuid::parse(stored.identifier) == speaker->uniqueIdentifier;
-                });
-        room->speakers.push_back({speaker->name, speaker->uniqueIdentifier.text(), speaker->colorCode});
-    }
-    Array entries;
-    for (const StoredHome& each : homes) entries.push_back(recordFields::encode(each));
-    return Facts().set(facts::homes, entries);
+    return Facts().update(facts::homes, [&](Array& entries) {
+        std::vector<StoredHome> homes = namedHomesIn(entries);
+        addRoom(homes, chosen, name, speaker);
+        entries.clear();
+        for (const StoredHome& home : homes) entries.push_back(recordFields::encode(home));
+    });
 }
