@@ -14,14 +14,15 @@ using Texts = std::vector<std::string>;
 
 struct Clients : testing::Test, TestNeighbourhood {
     // Asks for the directory at each connection.
-    std::unique_ptr<ether::Client>& addClient(const std::string& name) {
+    std::unique_ptr<ether::Client>& addClient(const std::string& name,
+                                              ether::ServiceID service = ether::ServiceID::directory) {
         auto& client = program.keep(std::unique_ptr<ether::Client>());
         const auto note = [this, name, began = world.engine.now()](const std::string& what) {
             events.push_back(name + " " + what + " " + std::to_string((world.engine.now() - began) / 1ms));
         };
         program.run([&] {
             client = std::make_unique<ether::Client>(
-                ether::ServiceID::directory, Program::current().mainQueue,
+                service, Program::current().mainQueue,
                 ether::Client::Handlers{[&client] { client->send(ether::directory::List{}); },
                                         [note](const ether::Frame&) { note("answered"); },
                                         [note](const Error&) { note("lost"); }});
@@ -62,6 +63,17 @@ TEST_F(Clients, ConnectAgainEverMoreSlowlyAndQuicklyAfterASuccess) {
     for (const int at : {0, 100, 300, 700, 1500, 3100, 6300, 12700, 25500, 51100, 81100})
         expected.push_back("a lost " + std::to_string(at));
     expected.insert(expected.end(), {"a answered 111100", "a lost 120000", "a answered 120100"});
+    EXPECT_EQ(events, expected);
+}
+
+TEST_F(Clients, ConnectAgainEverMoreSlowlyWhileTheirServiceCannotStart) {
+    ether.kill();
+    remove(ether.stateFolder / "messages.sqlite");
+    create_directories(ether.stateFolder / "messages.sqlite");
+    addClient("a", ether::ServiceID::messages);
+    world.advance(2s);
+    Texts expected;
+    for (const int at : {0, 100, 300, 700, 1500}) expected.push_back("a lost " + std::to_string(at));
     EXPECT_EQ(events, expected);
 }
 

@@ -100,9 +100,9 @@ void ProgramLine::received(Frame frame) {
         if (channel && channel->handlers.received)
             channel->post([frame = std::move(frame)](Client::Channel& self) { self.handlers.received(frame); });
     } else if (const auto refusal = frame.as<Refusal>()) {
+        wasRefused_ = true;
         line_->close(posixError(posix::connectionRefused, "the neighbourhood says: " + refusal->reason));
     } else if (frame.as<Welcome>() && !std::exchange(welcomed_, true)) {
-        retryDelay_ = retryDelayMin;
         for (const auto& [number, channel] : channels_) tellConnected(channel);
     }
 }
@@ -118,6 +118,8 @@ void ProgramLine::tellConnected(const std::weak_ptr<Client::Channel>& channel) c
 }
 
 void ProgramLine::lost(const Error& error) {
+    const bool wasRefused = std::exchange(wasRefused_, false);
+    if (welcomed_ && !wasRefused) retryDelay_ = retryDelayMin;
     if (retryDelay_ == retryDelayMin) lineLog.notice("The neighbourhood is out of reach: %{public}@", error);
     line_.reset();
     facts_.cancel();

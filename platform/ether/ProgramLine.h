@@ -57,7 +57,7 @@ private:
     std::shared_ptr<Line> line_;
     std::uint64_t attempt_ = 0;                                 // numbers line_
     std::map<std::uint64_t, std::shared_ptr<Line>> finishing_;  // earlier ones whose last words are under way
-    bool welcomed_ = false;
+    bool welcomed_ = false, wasRefused_ = false;
     std::optional<Hello> described_;
     Subscription facts_;
     Duration retryDelay_ = retryDelayMin;
