@@ -32,6 +32,7 @@ Misfortunes::Misfortunes(TestWorld& world, std::vector<FactTopic> conditions, st
       random_(Random(world.seed + 1).number()),
       conditions_(std::move(conditions)),
       permissions_(std::move(permissions)) {
+    testDisk::writeAllBack();
     for (const auto& device : world.devices()) {
         device->clock.setAhead(disagreementMax * random_.below(1000) / 1000);
         Facts(device->device).makeRoomForLock();
@@ -48,6 +49,12 @@ void Misfortunes::alsoHit(const Path& folder, Task kill) {
         whileOff();
     };
     machines_.push_back({folder.filename(), folder, restart, nullptr});
+}
+
+void Misfortunes::waitForDisks() {
+    constexpr int triesMax = 10;  // somebody may write again and again
+    for (int tries = 0; tries < triesMax && !testDisk::isAllWrittenBack(world_.engine.now()); ++tries)
+        world_.advance(testDisk::writeBackTime);
 }
 
 void Misfortunes::strike() {

@@ -30,6 +30,8 @@ public:
 
     void alsoHit(const Path& folder, Task kill);  // a machine that is no device; it starts again by itself
 
+    // Until all is written back, for a world in which a power cut may take what was said in the last moment.
+    void waitForDisks();
     void strike();  // ends what has lasted long enough, and lets one more thing happen
     void endAll();  // from then on only the clocks disagree a little
 

@@ -144,6 +144,18 @@ void copyAttributes(const Path& from, const Path& to) {
 
 }  // namespace
 
+bool isAllWrittenBack(Instant now) {
+    const std::lock_guard lock(disk().mutex);
+    return std::ranges::all_of(disk().unsynced, [&](const auto& file) {
+        return file.second.empty() || file.second.back().time <= now - writeBackTime;
+    });
+}
+
+void writeAllBack() {
+    const std::lock_guard lock(disk().mutex);
+    disk().unsynced.clear();
+}
+
 void copySynced(const Path& folder, const Path& copy, PowerCut* cut) {
     const Spared spared;
     fs::create_directory(copy, folder);

@@ -10,6 +10,9 @@ namespace testDisk {
 // The system writes all back after this time, synced or not.
 inline constexpr Duration writeBackTime = 35s;
 
+bool isAllWrittenBack(Instant now);
+void writeAllBack();  // at once; also forgets what an earlier world has left
+
 struct PowerCut {
     Instant now;
     Random& random;

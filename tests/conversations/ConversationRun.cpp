@@ -178,7 +178,7 @@ void ConversationRun::startLockedOrUnlock() {
 
 // A message that was sent in the last moment may be lost with the power.
 void ConversationRun::strike() {
-    world.advance(testDisk::writeBackTime);
+    misfortunes_.waitForDisks();
     const int powerCuts = misfortunes_.counts["power cut"];
     misfortunes_.strike();
     if (misfortunes_.counts["power cut"] == powerCuts) return;

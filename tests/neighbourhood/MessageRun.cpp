@@ -165,7 +165,7 @@ void MessageRun::kill() {
 // What was sent or heard in the last moment may be lost with the power.
 void MessageRun::strike() {
     for (const TestDevice* device : devices_) courierOf(*device).start();
-    world.advance(testDisk::writeBackTime);
+    misfortunes_->waitForDisks();
     noteDisturbance();
     misfortunes_->strike();
 }
