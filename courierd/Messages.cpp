@@ -25,7 +25,8 @@ public:
         for (const qdn::Deed& deed : greeting.deeds) follow(deed);
         owner_.handout_.greeted(program_, greeting.claimed);
         serve(std::move(greeting.topics));
-        client_->handled(1);
+        ++unconfirmed_;
+        confirm();
     }
 
     void serve(std::vector<std::string> topics) override {
@@ -53,12 +54,17 @@ public:
 
 private:
     void confirmSoon() {
-        if (unconfirmed_++ > 0) return;
-        untilConfirmed_ = kondu::LauncherLine::current()->beginTransaction();
-        confirming_.arm(tidyingDelay);
+        if (unconfirmed_++ == 0) beginConfirming(tidyingDelay);
     }
 
+    void beginConfirming(Duration delay) {
+        if (!untilConfirmed_) untilConfirmed_ = kondu::LauncherLine::current()->beginTransaction();
+        confirming_.arm(delay);
+    }
+
+    // What the disk has not taken yet the program says again, should courierd die.
     void confirm() {
+        if (!owner_.undone_.empty()) return beginConfirming(pauseAfterFailure);
         client_->handled(std::exchange(unconfirmed_, 0));
         untilConfirmed_.cancel();
     }
