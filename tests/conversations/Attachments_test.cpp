@@ -8,6 +8,7 @@
 #include "platform/qdn/Topics.h"
 #include "platform/queues/FreeSpace.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/testing/TestDisk.h"
 #include "tests/conversations/TestConversations.h"
 
 using testing::ElementsAre;
@@ -82,6 +83,23 @@ TEST_F(Attachments, WithoutTheStorageAFileWaitsAndSoDoesWhatFollowsIt) {
     world.advance(2min);
     EXPECT_EQ(fileOf(bob, "1"), "content");
     EXPECT_FALSE(hasStandingJob(bob));
+}
+
+TEST_F(Attachments, AStorageThatIsOutOfDescriptorsForAMomentCostsNoFile) {
+    sendFile("1", "content");
+    world.advance(1min);
+    for (const std::string text : {"2", "3"}) {
+        cut(text == "2" ? ann : bob, ether::ServiceID::storage);
+        sendFile(text, "content");
+        world.advance(10s);
+        {
+            const testDisk::Trouble trouble(ether.stateFolder / "files", testDisk::Trouble::noDescriptor);
+            joinAll();
+            world.advance(1min);
+        }
+        world.advance(2min);
+        EXPECT_EQ(fileOf(bob, text), "content") << text;
+    }
 }
 
 TEST_F(Attachments, AStoppedOrLostFileFailsItsMessageAndNoOther) {

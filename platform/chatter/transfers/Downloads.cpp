@@ -7,7 +7,6 @@
 #include "platform/ether/DeviceInfo.h"
 #include "platform/ether/Envelope.h"
 #include "platform/filetypes/Types.h"
-#include "platform/kondu/Interface.h"
 #include "platform/queues/FreeSpace.h"
 #include "platform/queues/Program.h"
 
@@ -24,13 +23,6 @@ std::uint64_t bytesIn(const Parcels& parcels) {
 
 // It lies there twice while it is decrypted.
 std::int64_t roomFor(const IMFileTransfer& transfer) { return 2 * transfer.size; }
-
-// The message is acknowledged, so a file is given up only for what cannot get better.
-bool mayWorkLater(const Error& error) {
-    for (const posix::Code code : {posix::networkDown, posix::noSpace, posix::quotaExceeded, posix::busy})
-        if (error.is(posix::domain, code)) return true;
-    return kondu::isFailure(error, kondu::Failure::interrupted);
-}
 
 // What attempts have left that were cut short.
 void removeAllBeside(const Path& file) {
@@ -141,9 +133,9 @@ void Downloads::begin(const IMFileTransfer& transfer, std::int64_t& room) {
 void Downloads::downloaded(const IMFileTransfer& transfer, const Error& error) {
     if (!error) return inspect(transfer);
     warning_log.warning("Could not download transfer %@: %@", transfer.guid, error);
-    const bool isPassing = mayWorkLater(error);
     removeFiles(transfer);
-    isPassing ? rest(transfer.guid) : end(transfer, error);
+    // The message is acknowledged, so a file is given up only for what cannot get better.
+    Hauldock::mayWorkLater(error) ? rest(transfer.guid) : end(transfer, error);
 }
 
 void Downloads::inspect(const IMFileTransfer& transfer) {

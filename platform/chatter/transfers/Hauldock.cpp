@@ -1,6 +1,9 @@
 #include "platform/chatter/transfers/Hauldock.h"
 
+#include <cerrno>
+
 #include "platform/chatter/AgentRequest.h"
+#include "platform/kondu/Interface.h"
 #include "platform/qdn/Topics.h"
 #include "platform/queues/Device.h"
 
@@ -62,6 +65,12 @@ Subscription download(const StoredFile& stored, const Path& file, Progressed pro
                                    [done](const Result<ReceiveReply>& reply) { done(reply.error()); })] {});
 }
 
-bool isLackOfNetwork(const Error& error) { return error.is(posix::domain, posix::networkDown); }
+bool mayWorkLater(const Error& error) {
+    for (const posix::Code code :
+         {posix::networkDown, posix::noSpace, posix::quotaExceeded, posix::busy, posix::inputOutput, posix::noMemory,
+          posix::fromErrno(EMFILE), posix::fromErrno(ENFILE)})
+        if (error.is(posix::domain, code)) return true;
+    return kondu::isFailure(error, kondu::Failure::interrupted);
+}
 
 }  // namespace Hauldock

@@ -16,6 +16,7 @@ Subscription upload(const Path& file, Progressed progressed, std::function<void(
 Subscription download(const StoredFile& stored, const Path& file, Progressed progressed,
                       std::function<void(Result<void>)> done);
 
-bool isLackOfNetwork(const Error& error);
+// Whether the same transfer may work in a while: it has lacked a network, room, descriptors or memory.
+bool mayWorkLater(const Error& error);
 
 }  // namespace Hauldock

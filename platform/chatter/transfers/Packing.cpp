@@ -65,7 +65,7 @@ private:
     // What was uploaded for another message is not used again: the storage may be about to drop it.
     void pack(const IMFileTransfer& transfer) override {
         const auto uploaded = [this, transfer](const Result<StoredFile>& stored) {
-            if (Hauldock::isLackOfNetwork(stored.error())) return postponed();
+            if (Hauldock::mayWorkLater(stored.error())) return postponed();
             if (!stored) return failed(stored.error(), SendError::attachment);
             Parcel parcel = Parcel::describing(transfer);
             parcel.stored = *stored;
