@@ -29,6 +29,11 @@ MessageTime Chatterhub::currentServerTime() {
     return nanoseconds(program.engine.wallTime());
 }
 
+MessageTime Chatterhub::latestTime() {
+    followClock();
+    return clock_.latestNow();
+}
+
 std::string Chatterhub::stringGUID() const { return program.device.random.uuid().text(); }
 
 void Chatterhub::reportInconsistency() {

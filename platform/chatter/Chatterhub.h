@@ -26,6 +26,8 @@ public:
     Chatterhub(const Chatterhub&) = delete;
 
     MessageTime currentServerTime();  // what is stored is dated by it
+    // What is dated later was dated by a clock that has been wrong before the device started.
+    MessageTime latestTime();
     std::string stringGUID() const;
     void reportInconsistency();  // the handler is called later
 

@@ -56,7 +56,7 @@ void Relaymoor::check() {
     if (checksAgain_) return;
 
     callBack_.reset();
-    for (const IMItem& item : orEmpty(hub_.store.messages.bringBackFromFuture(hub_.currentServerTime())))
+    for (const IMItem& item : orEmpty(hub_.store.messages.bringBackFromFuture(hub_.latestTime())))
         if (const auto chat = orEmpty(hub_.store.messages.chatForMessageGUID(item.guid)))
             hub_.herald.updated(item, *chat);
     for (const Command& command : commands) {

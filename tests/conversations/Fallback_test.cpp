@@ -87,6 +87,25 @@ TEST_F(Fallback, AClockThatIsBehindForAMomentRedatesNothingThatHasArrived) {
     EXPECT_EQ(stored(ann, "early").time, sent);
 }
 
+TEST_F(Fallback, AClockThatIsSetGivesNoMessageUp) {
+    for (const int days : {0, 1, -1, 365, -365}) {
+        const std::string text = "before " + std::to_string(days), later = "after " + std::to_string(days);
+        cut(ann);
+        say(ann, bobsAddress, text);
+        ann.clock.setAhead(days * Date::secondsPerDay);
+        say(ann, bobsAddress, later);
+        world.advance(2min);
+        ann.clock.setAhead(0);
+        world.advance(2min);
+        joinAll();
+        world.advance(2min);
+        for (const std::string& each : {text, later}) {
+            EXPECT_EQ(stored(bob, each).text, each);
+            EXPECT_THAT(errorsToldOf(each), testing::IsEmpty()) << each;
+        }
+    }
+}
+
 TEST_F(Fallback, WhatAClockHasDatedThatWasWrongForAWhileMovesWithItAndIsNotDeletedAsOld) {
     say(ann, bobsAddress, "early");
     ann.setPreference(kCHBTextAppBundleIdentifier, keepMessageForDaysKey, 30);

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "messaging/agents/Postwright/PostwrightLog.h"
-#include "platform/queues/Device.h"
 #include "platform/values/Text.h"
 
 namespace {
@@ -61,8 +60,8 @@ std::optional<PWTMessage> PWTMessage::initWithMessage(const std::optional<IMItem
     return snapshot;
 }
 
-double PWTMessage::timeSinceSent() const {
-    return Device::current().engine.wallTime().secondsSince(date.value_or(Date()));
+double PWTMessage::timeSinceSent(const StoreClock& clock) const {
+    return clock.secondsSince(date ? nanoseconds(*date) : 0);
 }
 
 std::string PWTMessage::description() const {

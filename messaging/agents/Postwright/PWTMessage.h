@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/chatter/store/Chatterstore.h"
+#include "platform/chatter/store/StoreClock.h"
 
 inline constexpr std::string_view IMBalloonPluginIdentifierRichLinks = "IMBalloonPluginIdentifierRichLinks";
 
@@ -29,7 +30,7 @@ struct PWTMessage {
     static std::optional<PWTMessage> initWithMessage(const std::optional<IMItem>& message,
                                                      const std::optional<IMDChat>& inChat, IMDAttachmentStore& store);
 
-    double timeSinceSent() const;  // without a date, since 1970
+    double timeSinceSent(const StoreClock& clock) const;  // without a date, since 2001
     std::string description() const;
 };
 

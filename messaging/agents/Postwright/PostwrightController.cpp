@@ -13,13 +13,14 @@ Dictionary _routingDictionaryForService(const char* service, std::uint64_t extra
     return recordFields::encode(RouteEntry{service, static_cast<std::int32_t>(extraFlags), updateProperties});
 }
 
-TimeRule expireRule() {
-    return [now = Program::current().engine.wallTime()](const IMItem& each) { return computeExpireState(each, now); };
+TimeRule expireRule(StoreFile& file) {
+    return [clock = StoreClock(Device::current(), file), now = Program::current().engine.wallTime()](
+               const IMItem& each) { return computeExpireState(each, clock, now); };
 }
 
-TimeRule watchdogRule() {
-    return [now = Program::current().engine.wallTime(), duration = static_cast<double>(messageWatchdogDuration())](
-               const IMItem& each) { return computeWatchdogState(each, now, duration); };
+TimeRule watchdogRule(StoreFile& file) {
+    return [clock = StoreClock(Device::current(), file), duration = static_cast<double>(messageWatchdogDuration())](
+               const IMItem& each) { return computeWatchdogState(each, clock, duration); };
 }
 
 // The queries skip no row for the watermark: an older row may become due after a newer one.
@@ -112,22 +113,26 @@ void PostwrightController::checkForPendingRoutingWithHandler(Handler handler) {
 
 void PostwrightController::checkExpireStateForMessage(const std::string& guid, Handler handler) {
     postwright_log.info("Check expire state for message: %@", guid);
-    checkTimes("expire state", store_.messages.messagesWithGUIDs({guid}), expireRule(), nullptr, std::move(handler));
+    checkTimes("expire state", store_.messages.messagesWithGUIDs({guid}), expireRule(store_.file), nullptr,
+               std::move(handler));
 }
 
 void PostwrightController::checkExpireStateWithHandler(Handler handler) {
     postwright_log.info("Check expire state for messages");
     expireWatermark_.read(store_.messages);
-    checkTimes("expire state", store_.messages.expiringMessages(), expireRule(), &expireWatermark_, std::move(handler));
+    checkTimes("expire state", store_.messages.expiringMessages(), expireRule(store_.file), &expireWatermark_,
+               std::move(handler));
 }
 
 void PostwrightController::checkWatchdogForMessage(const std::string& guid, Handler handler) {
     postwright_log.info("Check watchdog for message: %@", guid);
-    checkTimes("watchdog", store_.messages.messagesWithGUIDs({guid}), watchdogRule(), nullptr, std::move(handler));
+    checkTimes("watchdog", store_.messages.messagesWithGUIDs({guid}), watchdogRule(store_.file), nullptr,
+               std::move(handler));
 }
 
 void PostwrightController::checkWatchdogWithHandler(Handler handler) {
     postwright_log.info("Check watchdog for messages");
     watchdogWatermark_.read(store_.messages);
-    checkTimes("watchdog", store_.messages.unsentMessages(), watchdogRule(), &watchdogWatermark_, std::move(handler));
+    checkTimes("watchdog", store_.messages.unsentMessages(), watchdogRule(store_.file), &watchdogWatermark_,
+               std::move(handler));
 }

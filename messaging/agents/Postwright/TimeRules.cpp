@@ -1,19 +1,22 @@
 #include "messaging/agents/Postwright/TimeRules.h"
 
+#include <algorithm>
+
 #include "platform/chatterbase/RelaymoorProtocol.h"
 
 namespace {
 
-double timeSinceStartedExpiring(const IMItem& message, Date now) {
+// What is to disappear does so on time: a sleep counts, although nothing tells it from a clock that was set ahead.
+double timeSinceStartedExpiring(const IMItem& message, const StoreClock& clock, Date now) {
     const MessageTime start = message.isFromMe() ? message.time : message.expiryReferenceTime;
-    return start == 0 ? 0 : now.secondsSince(dateFromNanoseconds(start));
+    return start == 0 ? 0 : std::max(clock.secondsSince(start), now.secondsSince(dateFromNanoseconds(start)));
 }
 
 }  // namespace
 
-TimeVerdict computeExpireState(const IMItem& message, Date now) {
+TimeVerdict computeExpireState(const IMItem& message, const StoreClock& clock, Date now) {
     if (message.expireState > IMItem::expiredState) return {};
-    const double time = timeSinceStartedExpiring(message, now);
+    const double time = timeSinceStartedExpiring(message, clock, now);
     if (time <= IMMessageItemExpireStateExpiringDuration)
         return {.interval = IMMessageItemExpireStateExpiringDuration - time};
 
@@ -24,9 +27,9 @@ TimeVerdict computeExpireState(const IMItem& message, Date now) {
     return verdict;
 }
 
-TimeVerdict computeWatchdogState(const IMItem& message, Date now, double duration) {
+TimeVerdict computeWatchdogState(const IMItem& message, const StoreClock& clock, double duration) {
     if (message.time == 0) return {};
-    const double age = now.secondsSince(dateFromNanoseconds(message.time));
+    const double age = clock.secondsSince(message.time);
     if (age <= duration) return {.interval = duration - age};
     return {.entry = recordFields::encode(WatchdogEntry{.shouldFailSend = true}), .isFinal = true};
 }

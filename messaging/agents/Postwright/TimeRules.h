@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/chatter/IMItem.h"
+#include "platform/chatter/store/StoreClock.h"
 
 inline constexpr double IMMessageItemExpireStateExpiringDuration = 120, IMMessageItemExpireStateExpiredDuration = 180;
 
@@ -11,5 +11,5 @@ struct TimeVerdict {
     double interval = 0;              // the seconds until its next change; 0: none
 };
 
-TimeVerdict computeExpireState(const IMItem& message, Date now);
-TimeVerdict computeWatchdogState(const IMItem& message, Date now, double duration);
+TimeVerdict computeExpireState(const IMItem& message, const StoreClock& clock, Date now);
+TimeVerdict computeWatchdogState(const IMItem& message, const StoreClock& clock, double duration);

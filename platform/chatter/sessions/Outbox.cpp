@@ -187,8 +187,10 @@ void Outbox::pack(Flight& flight) {
 
 void Outbox::noteFailure(Flight& flight, const std::string& address, const Error& error) {
     chatter_log.notice("%{public}@ was not taken for %@: %{public}@", flight.item, address, error);
-    if (const SendError failure = sendErrorFor(error);
-        failure == SendError::noSuchRecipient && !session_.isOwnAddress(address)) {
+    SendError failure = sendErrorFor(error);
+    // A message is given up long before QDN's time is over, unless the clock was set.
+    if (failure == SendError::timedOut && isStillUnsent(flight.item)) failure = SendError::none;
+    if (failure == SendError::noSuchRecipient && !session_.isOwnAddress(address)) {
         leaveOut(flight, address);
     } else if (failure != SendError::none) {
         flight.error = failure;
@@ -196,6 +198,11 @@ void Outbox::noteFailure(Flight& flight, const std::string& address, const Error
         flight.due.push_back(address);
         tryAgainLater();
     }
+}
+
+bool Outbox::isStillUnsent(const IMItem& item) const {
+    const std::optional<IMItem> stored = orEmpty(hub_.store.messages.itemWithGUID(item.guid));
+    return stored && stored->isUnsent();
 }
 
 bool Outbox::reported(const Posting& posting, const Error& error) {

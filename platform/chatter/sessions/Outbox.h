@@ -64,6 +64,7 @@ private:
     void postDue(Flight& flight);
     void pack(Flight& flight);
     void noteFailure(Flight& flight, const std::string& address, const Error& error);
+    bool isStillUnsent(const IMItem& item) const;
     bool waitsForRoute(Flight& flight);
     Result<void> finish(const Flight& flight);
     void tryAgainLater();

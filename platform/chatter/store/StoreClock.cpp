@@ -71,15 +71,20 @@ Result<bool> StoreClock::follow() {
         keep();
         return false;
     }
-    const std::vector<Reading> wrong(known + 1, readings_.end());
+    const std::vector<Reading> before = readings_, wrong(known + 1, readings_.end());
     readings_.erase(known + 1, readings_.end());
     keep();  // first: nothing may move twice
-    TRY(file_.write([&]() -> Result<void> {
+    const Result<void> moved = file_.write([&]() -> Result<void> {
         for (std::size_t index = 0; index < wrong.size(); ++index)
             TRY(moveDates(wrong[index], index + 1 < wrong.size() ? wrong[index + 1].firstRow : nextRow,
                           now - wrong[index].ahead));
         return {};
-    }));
+    });
+    if (!moved) {  // it is tried again
+        readings_ = before;
+        keep();
+        return moved.error();
+    }
     return !wrong.empty();
 }
 
@@ -97,10 +102,21 @@ Result<void> StoreClock::moveDates(const Reading& wrong, std::int64_t endRow, st
         {wrong.firstRow, endRow});
 }
 
-MessageTime StoreClock::earliestNow() const {
-    std::int64_t least = ahead();
-    for (const Reading& reading : readings_) least = std::min(least, reading.ahead);
-    return steadyTime() + least;
+std::vector<MessageTime> StoreClock::possibleNows() const {
+    std::vector<MessageTime> nows{steadyTime() + ahead()};
+    for (const Reading& reading : readings_) nows.push_back(steadyTime() + reading.ahead);
+    return nows;
 }
+
+double StoreClock::secondsSince(MessageTime date) const {
+    std::vector<MessageTime> nows = possibleNows();
+    std::ranges::sort(nows);
+    const auto first = std::ranges::lower_bound(nows, date);
+    return static_cast<double>((first == nows.end() ? nows.back() : *first) - date) / 1e9;
+}
+
+MessageTime StoreClock::latestNow() const { return std::ranges::max(possibleNows()); }
+
+MessageTime StoreClock::earliestNow() const { return std::ranges::min(possibleNows()); }
 
 std::int64_t StoreClock::firstRowInDoubt() const { return readings_.size() < 2 ? INT64_MAX : readings_[1].firstRow; }

@@ -13,6 +13,10 @@ public:
     // Before anything is dated. True: dates have changed.
     Result<bool> follow();
 
+    // For whoever counts time from a date: of all readings the one by which the least has passed since then. Below
+    // zero: the date lies in the future by each of them.
+    double secondsSince(MessageTime date) const;
+    MessageTime latestNow() const;
     // For whoever deletes what is old: the earliest that it may be now, and the first row whose date is in doubt.
     MessageTime earliestNow() const;
     std::int64_t firstRowInDoubt() const;
@@ -31,6 +35,7 @@ private:
 
     std::int64_t steadyTime() const;
     std::int64_t ahead() const;
+    std::vector<MessageTime> possibleNows() const;
     void load();
     bool believeWhatHasHeld();
     void keep() const;
