@@ -16,8 +16,9 @@ struct FakeConverter final : MediaConversionManager {
         const auto queue = Program::current().mainQueue;
         const Queue::Delayed due = queue->after(duration, [=] {
             const Path output = folder / source.file.filename().replace_extension(".jpg");
-            copy_file(source.file, output);
-            done(output);
+            std::error_code problem;
+            copy_file(source.file, output, problem);
+            done(problem ? Result<Path>(errnoError(problem.value())) : output);
         });
         return Subscription([queue, due] { queue->cancel(due); });
     }

@@ -79,8 +79,7 @@ void SeededRun::play() {
     checkReceiver();
     checkItems();
     checkLibrary();
-    checkAllIsReleased();
-    checkRetry();
+    EXPECT_EQ(afterwards(), afterwardsInAKindWorld());
 }
 
 // Playing
@@ -298,7 +297,8 @@ void SeededRun::checkLibrary() {
     if (plan_.disturbances.empty()) EXPECT_EQ(imported == arrived, plan_.library != Plan::Library::failing);
 }
 
-void SeededRun::checkAllIsReleased() {
+// What is held once all have let go, and how one more send goes.
+std::vector<std::string> SeededRun::afterwards() {
     sender_->cancel();
     sender_->stopBrowsing();
     receiver_->dismissAll();
@@ -306,25 +306,41 @@ void SeededRun::checkAllIsReleased() {
     receiver_->app.kill();
     world_.advanceUntil([this] { return both_.network.connectionsOpen() == 0; }, receiverEndTimeMax);
     world_.advance(releaseTimeMax);
-
+    std::vector<std::string> seen{formatText("%d connections, %d lookups, %d advertisements",
+                                             both_.network.connectionsOpen(), both_.discovery.lookupCount(),
+                                             both_.ether.advertisements().size())};
     for (const BeamingDevice* device : {&both_.desk, &both_.sofa})
-        EXPECT_EQ(join(device->stillHeld(), ", "), "") << "is still held";
-    EXPECT_EQ(both_.network.connectionsOpen(), 0);
-    EXPECT_EQ(both_.discovery.lookupCount(), 0u);
-    EXPECT_EQ(both_.ether.advertisements().size(), 0u);
-}
+        std::ranges::move(device->stillHeld(), std::back_inserter(seen));
 
-void SeededRun::checkRetry() {
-    if (plan_.diskFull) both_.sofa.device.setPreference("TestDiskFull", false);
+    both_.sofa.device.setPreference("TestDiskFull", false);
     receiver_->answer = Answer::accept;
     receiver_->thinkingTime = {};
     receiver_->app.start();
-    const Items again{{{"again.txt", "Once more"}}};
-
+    const Items before = both_.sofa.arrived();
     const SFNodeRef sofa = sender_->find();
-    ASSERT_TRUE(sofa) << "Desk does not find Sofa again";
-    sender_->send(sofa, again);
+    if (!sofa) {
+        seen.emplace_back("Desk does not find Sofa");
+        return seen;
+    }
+    sender_->send(sofa, {{{"again.txt", "Once more"}}});
     sender_->awaitEnd(senderPatience);
-    EXPECT_TRUE(sender_->saw(kSFOperationEventFinished)) << "the retry ends " << sender_->eventsText();
-    EXPECT_TRUE(both_.sofa.arrived().files.contains("again.txt"));
+    seen.push_back(endOf(*sender_));
+    Items more = both_.sofa.arrived();
+    std::erase_if(more.files, [&](const auto& file) { return before.files.contains(file.first); });
+    more.links.erase(more.links.begin(), more.links.begin() + before.links.size());
+    std::ranges::move(namesOf(more), std::back_inserter(seen));
+    return seen;
+}
+
+const std::vector<std::string>& SeededRun::afterwardsInAKindWorld() const {
+    static std::map<TwoDevices::Profile, std::vector<std::string>> known;
+    std::vector<std::string>& seen = known[plan_.profile];
+    if (seen.empty()) {
+        Plan plan(0);
+        plan.profile = plan_.profile;
+        SeededRun kind(std::move(plan));
+        kind.prepareDevices();
+        seen = kind.afterwards();
+    }
+    return seen;
 }

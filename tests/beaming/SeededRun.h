@@ -34,8 +34,8 @@ private:
     void checkReceiver();
     void checkItems();
     void checkLibrary();
-    void checkAllIsReleased();
-    void checkRetry();
+    std::vector<std::string> afterwards();
+    const std::vector<std::string>& afterwardsInAKindWorld() const;
 
     const Plan plan_;
     const Items items_ = plan_.itemsAsTheyArrive();

@@ -40,6 +40,17 @@ TestDevice& TestNeighbourhood::addDevice(const std::string& name, const Profile&
     return device;
 }
 
+TestDevice& TestNeighbourhood::startCopy(const TestDevice& device) {
+    using enum std::filesystem::copy_options;
+    TestDevice& copy = world.addDevice("Copy");
+    remove_all(copy.folder);
+    std::filesystem::copy(device.folder, copy.folder, recursive | copy_symlinks);
+    copy.publishInEachProgram<Ether>(ether.entrance());
+    copy.install(builtManifest("com.velmar.courierd"), courierd::startCourierd);
+    world.settle();
+    return copy;
+}
+
 ether::DeviceID TestNeighbourhood::idOf(const TestDevice& device) { return Facts(device.device).get(facts::deviceID); }
 
 Uuid TestNeighbourhood::bluetoothIDOf(const TestDevice& device) {

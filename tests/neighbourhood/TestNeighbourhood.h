@@ -27,6 +27,8 @@ public:
     explicit TestNeighbourhood(std::uint64_t seed = 0) : world(seed) {}
 
     TestDevice& addDevice(const std::string& name, const Profile& profile = {});
+    // A copy of the device's folder runs beside it, with its courierd alone: both are the same device to the others.
+    TestDevice& startCopy(const TestDevice& device);
     TestProgram& courierOf(const TestDevice& device) const { return *couriers_.at(device.name); }
     static ether::DeviceID idOf(const TestDevice& device);
     static Uuid bluetoothIDOf(const TestDevice& device);

@@ -63,13 +63,14 @@ void AgentDevice::turnScreenOffAndOn() {
 }
 
 Error AgentDevice::ask(TestProgram& from, const Request& request) {
-    Error answer = posixError(posix::inProgress);
+    constexpr Duration answerTimeMax = 1min;  // of a device that has no threads for a while
+    const auto answer = std::make_shared<std::optional<Error>>();
     from.run([&] {
         const auto client = std::make_shared<SFClient>();
-        request(*client, [&answer, client](const Error& error) { answer = error; });
+        request(*client, [answer, client](const Error& error) { *answer = error; });
     });
-    from.device.world.settle();
-    return answer;
+    from.device.world.advanceUntil([&] { return answer->has_value(); }, answerTimeMax);
+    return answer->value_or(posixError(posix::inProgress));
 }
 
 Error AgentDevice::diagnose(const std::string& command) {

@@ -48,13 +48,16 @@ const Arguments allThings[] = {
     {"earbuds"},   {"earbuds", "--paired", "--name", "Own"},
 };
 
+using Texts = std::vector<std::string>;
+
 class AgentRun : RemoteWorld {
 public:
     AgentRun(std::uint64_t seed, std::map<std::string, int>& counts)
-        : RemoteWorld(seed), random_(seed), counts_(counts) {}
+        : RemoteWorld(seed), random_(seed), counts_(counts) {
+        EXPECT_FALSE(pair(phone_.device, watch_.device));
+    }
 
     void play() {
-        ASSERT_FALSE(pair(phone_.device, watch_.device));
         const std::function<void()> moves[] = {
             [&] { toggleThing(); },  [&] { toggleThing(); },      [&] { toggleThing(); },
             [&] { disturbThing(); }, [&] { phone_.takeCards(); }, [&] { phone_.takeCards(); },
@@ -67,7 +70,12 @@ public:
             world.advance(random_.below(2000) * 1ms);
             look();
         }
-        takeAllAway();
+        calmDown();
+        static const Texts inAKindWorld = [] {
+            std::map<std::string, int> uncounted;
+            return AgentRun(0, uncounted).afterwards();
+        }();
+        EXPECT_EQ(afterwards(), inAKindWorld);
     }
 
 private:
@@ -114,11 +122,14 @@ private:
     }
 
     void killSomething() {
-        switch (random_.below(6)) {
+        switch (random_.below(7)) {
             case 0: return phone_.conveyd.restart();
             case 1: return watch_.conveyd.restart();
             case 2: return phone_.screen.home.kill();
             case 3: ether.kill(); return world.advance(1s);  // until the things are back
+            case 4:
+                if (copy_) return std::exchange(copy_, nullptr)->stop();
+                copy_ = &startCopy((oneIn(2) ? phone_ : watch_).device);
         }
     }
 
@@ -140,27 +151,44 @@ private:
         }
     }
 
-    // Nothing outlives its device, and whatever has happened, the next thing gets its card.
-    void takeAllAway() {
+    void calmDown() {
+        if (copy_) copy_->stop();
         misfortunes_.endAll();
         for (const auto& [index, thing] : things_) thing.program.kill();
         if (holder_) holder_->kill();
-        cut(watch_.device);
+        joinAll();
         boxes_.takeAllAway();
-        world.advance(45s);
-        boxes_.expectNothingLeft();
-        EXPECT_EQ(phone_.accessoryPowerSources().size(), 0u);
-        EXPECT_EQ(phone_.conveyd.run([] { return SDStatusMonitor::sharedMonitor()->pairedWatchLockState(); }), -1);
+    }
 
-        phone_.takeCards();
+    // The phone knows its watch until that goes, and the next things get their cards.
+    Texts afterwards() {
         phone_.device.setFact(facts::uiLocked, false);
         phone_.device.setFact(facts::bluetooth, true);
+        watch_.device.setFact(facts::batteryLevel, 42);
+        world.advance(45s);
+        boxes_.expectNothingLeft();
+        Texts seen = accessories();
+        cut(watch_.device);
+        world.advance(10s);
+        std::ranges::move(accessories(), std::back_inserter(seen));
+
+        phone_.takeCards();
         phone_.turnScreenOffAndOn();
         for (const char* kind : {"home-audio", "headphones"}) {
             simulate(phone_, {kind});
             letSightingsCome();
-            EXPECT_EQ(phone_.takeCards().size(), 1u) << kind;
+            std::ranges::move(phone_.takeCards(), std::back_inserter(seen));
         }
+        return seen;
+    }
+
+    Texts accessories() {
+        const int lockState =
+            phone_.conveyd.run([] { return SDStatusMonitor::sharedMonitor()->pairedWatchLockState(); });
+        Texts all{formatText("the watch's lock: %d", lockState)};
+        for (const SFPowerSource& source : phone_.accessoryPowerSources())
+            all.push_back(formatText("%s %.2f", source.name, source.chargeLevel));
+        return all;
     }
 
     Random random_;
@@ -169,6 +197,7 @@ private:
     AgentDevice& watch_ = addAgents("Watch", {"watch", kim});
     std::map<std::size_t, SimulatedThing> things_;  // those of allThings that are there
     TestProgram* holder_ = nullptr;
+    TestDevice* copy_ = nullptr;  // of the phone or the watch
     Misfortunes misfortunes_{world, {facts::managedTopic, facts::radioTopic, facts::screenTopic}};
     RemoteActors boxes_{*this, random_, counts_};
 };

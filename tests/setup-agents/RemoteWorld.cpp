@@ -64,7 +64,9 @@ RemoteWorld::Keyboard RemoteWorld::addKeyboard(TestDevice& device, const TestDev
         };
         session.textSessionDidEnd = [=](const auto&) { events->push_back("ended"); };
         session.errorHandler = [=](const Error& error) { events->push_back(formatText("error %d", error.code)); };
-        session.activateWithCompletion();
+        session.activateWithCompletion([lost = session.errorHandler](const Error& error) {
+            if (error) lost(error);
+        });
     });
     return app;
 }
