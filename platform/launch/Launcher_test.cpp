@@ -7,6 +7,7 @@
 #include "platform/launch/LaunchEvents.h"
 #include "platform/launch/Supervisor.h"
 #include "platform/queues/Signals.h"
+#include "platform/queues/ThreadShortage.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {
@@ -157,6 +158,21 @@ TEST_F(LauncherTest, restartsByHowTheLifeEnded) {
         world.advance(fromSeconds(c.starts.back()));
         EXPECT_EQ(std::exchange(startTimes, {}), c.starts);
         device.stop();
+    }
+}
+
+TEST_F(LauncherTest, triesAgainIfTheSystemHasNoProcessAtFirst) {
+    TestDevice& device = world.addDevice();
+    std::optional<ThreadShortage> shortage(device.device);
+    const TestProgram* programs[] = {&device.install({.identifier = "loaded", .runAtLoad = true}),
+                                     &device.install({.identifier = "kept", .keepAlive = true}),
+                                     &device.install({.identifier = "woken", .notifyNames = {"wake"}})};
+    device.post("wake");
+    for (const bool isLater : {false, true}) {
+        for (const TestProgram* program : programs)
+            EXPECT_EQ(program->running(), isLater) << program->manifest.identifier;
+        shortage.reset();
+        world.advance(1s);
     }
 }
 

@@ -53,8 +53,8 @@ void Supervisor::confirmed(std::uint64_t number) {
 }
 
 void Supervisor::startIfNeeded() {
-    const bool needed =
-        manifest.keepAlive || (manifest.restartAfterCrash && crashed_) || !waiting_.empty() || isWanted_();
+    const bool needed = manifest.keepAlive || (manifest.runAtLoad && !hasStarted_) ||
+                        (manifest.restartAfterCrash && crashed_) || !waiting_.empty() || isWanted_();
     if (needed && !delayTimer_.armed()) startNow();
 }
 
@@ -72,6 +72,7 @@ void Supervisor::attach(Member& member) {
     member_ = &member;
     member.supervisor = this;
     startedAt_ = queue_->engine.now();
+    hasStarted_ = true;
     hasServed_ = false;
     delayTimer_.cancel();
     member.welcome();

@@ -45,7 +45,7 @@ private:
     std::uint64_t lastWork_ = 0;
 
     Instant startedAt_;
-    bool hasServed_ = false, crashed_ = false, stopped_ = false;
+    bool hasStarted_ = false, hasServed_ = false, crashed_ = false, stopped_ = false;
     int shortLives_ = 0;
     Duration delay_{};
     Timer delayTimer_;

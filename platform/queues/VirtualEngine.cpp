@@ -2,14 +2,16 @@
 
 #include <poll.h>
 
+#include <algorithm>
 #include <deque>
 #include <list>
 #include <map>
 #include <thread>
 
-#include "platform/queues/Queue.h"
+#include "platform/queues/Program.h"
 #include "platform/queues/Random.h"
 #include "platform/queues/SemaphoreState.h"
+#include "platform/queues/ThreadShortage.h"
 #include "platform/values/Check.h"
 
 namespace {
@@ -19,6 +21,9 @@ constexpr Date wallTimeAtStart{1767225600};  // 2026-01-01
 
 // A wait that is still open by then is only kept going by periodic timers.
 constexpr Instant endOfTime = start + 24h * 365 * 30;
+
+// What the engine of real programs has when the system gives it no more.
+constexpr int threadsOfAProgram = 2;
 
 // How long, in real time, a wait without limit gives the descriptors before it counts as a deadlock.
 constexpr int descriptorPatienceMs = 20'000;
@@ -83,6 +88,10 @@ public:
         Instant earliest = alarms.empty() ? Instant::max() : alarms.begin()->first.when;
         for (const Seat* waiter : waiters_) earliest = std::min(earliest, waiter->deadline);
         return earliest;
+    }
+
+    bool hasWork() const {
+        return std::ranges::any_of(ready, [this](const auto& queue) { return hasThreadFor(*queue); });
     }
 
     std::mutex mutex;
@@ -150,11 +159,23 @@ private:
     Task nextJob() {
         if (!alarms.empty() && alarms.begin()->first.when <= now.load())
             return std::move(alarms.extract(alarms.begin()).mapped());
-        if (ready.empty()) return descriptorJob(0);
-        const auto place = ready.begin() + static_cast<int>(shuffled_ ? random_.below(ready.size()) : 0);
+        const auto isAble = [this](const auto& queue) { return hasThreadFor(*queue); };
+        const std::size_t able = std::ranges::count_if(ready, isAble);
+        if (able == 0) return descriptorJob(0);
+        std::size_t skipped = shuffled_ ? random_.below(able) : 0;
+        const auto place =
+            std::ranges::find_if(ready, [&](const auto& queue) { return isAble(queue) && skipped-- == 0; });
         Task job = [queue = std::move(*place)] { queue->runTurn(1); };
         ready.erase(place);
         return job;
+    }
+
+    bool hasThreadFor(const Queue& queue) const {
+        const Program& program = queue.program;
+        if (!ThreadShortage::befalls(program.device) || program.ended()) return true;
+        return std::ranges::count_if(waiters_, [&](const Seat* waiter) {
+                   return waiter->queue && &waiter->queue->program == &program;
+               }) < threadsOfAProgram;
     }
 
     Task descriptorJob(int timeoutMs) {
@@ -227,7 +248,7 @@ bool VirtualEngine::advanceUntil(const std::function<bool()>& holds, Duration li
     for (runUntilIdle(); !holds();) {
         if (now() >= end) return false;
         Scheduler::Lock lock(scheduler_->mutex);
-        const Instant step = scheduler_->ready.empty() ? std::min(end, scheduler_->nextDeadline()) : now();
+        const Instant step = scheduler_->hasWork() ? now() : std::min(end, scheduler_->nextDeadline());
         scheduler_->settle(lock, std::max(step, now()));
     }
     return true;

@@ -5,6 +5,7 @@
 #include "platform/jobs/Scheduler.h"
 #include "platform/launch/Line.h"
 #include "platform/queues/Signals.h"
+#include "platform/queues/ThreadShortage.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {
@@ -16,8 +17,11 @@ TestDevice::Host::Host(TestDevice& device)
     launcher_->publish<LogSink>(device.log);
     launcher_->mainQueue->sync([this] {
         launcher_->publish<launch::Launcher>(std::make_shared<launch::Launcher>(
-            [this](const Manifest& manifest, std::function<void(int)> exited) {
-                return spawn(*installed_.at(manifest.identifier), std::move(exited));
+            [this](const Manifest& manifest, std::function<void(int)> exited) -> Result<launch::Process> {
+                TestProgram& program = *installed_.at(manifest.identifier);
+                if (&program != startedByTest_ && ThreadShortage::befalls(device_.device))
+                    return errnoError(EAGAIN, manifest.identifier);
+                return spawn(program, std::move(exited));
             },
             [this] { stopped_ = true; }));
         launcher_->publish<jobs::Scheduler>(std::make_shared<jobs::Scheduler>(*launcher_->find<launch::Launcher>()));
@@ -48,10 +52,12 @@ void TestDevice::Host::start(TestProgram& program) {
     if (stopped_) fatal(device_.name + " has stopped");
     if (!program.process_) {
         onLauncher([&](launch::Launcher& launcher) {
+            startedByTest_ = &program;
             if (program.installed_)
                 launcher.startNow(program.manifest.identifier);
             else
                 launcher.admit(spawn(program, {}), program.manifest);
+            startedByTest_ = nullptr;
         });
     }
     TestProcess* process = program.process_;

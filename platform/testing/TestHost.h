@@ -43,5 +43,6 @@ private:
     std::unique_ptr<Program> launcher_;
     std::map<std::string, TestProgram*> installed_;
     std::vector<std::shared_ptr<TestProcess>> processes_;  // also those that have ended and are not freed yet
+    const TestProgram* startedByTest_ = nullptr;           // now, which always succeeds
     bool stopped_ = false;
 };
