@@ -1,14 +1,30 @@
 #pragma once
 
+#include "Daemon/kinhop/KinhopMessages.h"
 #include "platform/affinor/AffinorLinkClient.h"
+#include "platform/qdn/QDNDevice.h"
 #include "platform/queues/Timer.h"
 
 // One request to another device, until it is answered, fails or times out. Its timer and its link client end with it.
+// Each kind of request is a subclass.
 struct SDActivityRequestRecord {
     using Completion = std::function<void(std::optional<Bytes> result, const Error& error)>;
 
+    // What a kind is called on its way, and what the log says about it.
+    struct Kind {
+        std::string_view requestID;  // on the companion link
+        kinhop::MessageType type;    // over QDN
+        std::string_view dashboardType, noDestinationText;
+        std::string_view notOnLink, failedOnLink, receivedOnLink, unknownDevice, oneOfSeveral;
+    };
+
+    explicit SDActivityRequestRecord(const Kind& kind) : kind(kind) {}
     virtual ~SDActivityRequestRecord() = default;
     virtual std::string description() const = 0;
+    virtual void logSendingOnLink(const AffinorDevice& device, std::int64_t timeout) const = 0;
+    virtual void logSendingOverQDN(const QDNDevice& device, double timeout, const std::string& destination) const = 0;
+
+    const Kind& kind;
 
     Instant requestCreated;  // set again when it falls back to QDN
     Date requestCreatedDate;
@@ -26,13 +42,19 @@ protected:
 };
 
 struct SDActivityEncryptionKeyRequestRecord final : SDActivityRequestRecord {
+    SDActivityEncryptionKeyRequestRecord();
     std::string description() const override;
+    void logSendingOnLink(const AffinorDevice& device, std::int64_t timeout) const override;
+    void logSendingOverQDN(const QDNDevice& device, double timeout, const std::string& destination) const override;
 
     std::optional<Uuid> previousKeyIdentifier;
 };
 
 struct SDActivityPayloadRequestRecord final : SDActivityRequestRecord {
+    SDActivityPayloadRequestRecord();
     std::string description() const override;
+    void logSendingOnLink(const AffinorDevice& device, std::int64_t timeout) const override;
+    void logSendingOverQDN(const QDNDevice& device, double timeout, const std::string& destination) const override;
 
     Bytes advertisementPayload;
     std::optional<std::string> command;

@@ -12,43 +12,9 @@
 
 using namespace kinhop;
 
-// All in which the two kinds of request differ, most of it what the log says.
-struct ActivityRequests::Kind {
-    std::string_view requestID;
-    MessageType type;
-    std::string_view dashboardType, noDestinationText;
-    std::string_view notOnLink, sendingOnLink, failedOnLink, unknownDevice, oneOfSeveral;
-};
-
-const ActivityRequests::Kind ActivityRequests::keyKind{
-    keyRequestID,
-    keyRequestType,
-    "EncryptionKey",
-    "Failed to find device to request encryption key from",
-    "Cannot send Kinhop encryption key request %@ via Affinor as we found no devices in %@",
-    "Sending encryption key request via Affinor %@",
-    "Encryption key request %@ with xid %@ via Affinor (%{public}s) failed with error %@",
-    "Encryption key: No device found for identifier %@ (Devices: %@)",
-    "Sending encryption key request to single of multiple possible destinations."};
-
-const ActivityRequests::Kind ActivityRequests::payloadKind{
-    payloadRequestID,
-    payloadRequestType,
-    "Request",
-    "Failed to find device to request activity payload from",
-    "Cannot send Kinhop payload request %@ via Affinor as we found no devices in %@",
-    "Sending payload request via Affinor %@",
-    "Kinhop payload request %@ with xid %@ via Affinor (%{public}s) failed with error %@",
-    "No device found for identifier %@ (Devices: %@)",
-    "Sending kinhop payload request via QDN to single of multiple possible destinations."};
-
 namespace {
 
-constexpr std::uint32_t payloadRequestSentTrace = 1, payloadReceivedTrace = 2;
-
-std::string advertisementPayloadIn(const Dictionary& message) {
-    return SFHexStringForData(message.get(key::advertisementPayload, Bytes()));
-}
+constexpr std::uint32_t payloadReceivedTrace = 2;
 
 std::optional<std::string> nameOf(const std::optional<QDNDevice>& device) {
     return device ? std::optional(device->name) : std::nullopt;
@@ -65,18 +31,15 @@ ActivityRequests::ActivityRequests(Transports& transports, SDActivityEncryptionM
     systemMonitor_.activateWithCompletion();
 }
 
-ActivityRequests::Table& ActivityRequests::tableOf(const Kind& kind) {
-    return &kind == &keyKind ? messageIdentifierToKeyRequestRecords_ : messageIdentifierToRequestRecords_;
+ActivityRequests::Record ActivityRequests::take(Table& table, const std::optional<Uuid>& identifier) {
+    auto taken = identifier ? table.extract(*identifier) : Table::node_type();
+    return taken ? std::move(taken.mapped()) : nullptr;
 }
 
-SDActivityRequestRecord* ActivityRequests::find(const Kind& kind, const Uuid& identifier) {
-    const auto found = tableOf(kind).find(identifier);
-    return found == tableOf(kind).end() ? nullptr : found->second.get();
-}
-
-ActivityRequests::Record ActivityRequests::take(const Kind& kind, const std::optional<Uuid>& identifier) {
-    if (!identifier || !find(kind, *identifier)) return nullptr;
-    return std::move(tableOf(kind).extract(*identifier).mapped());
+SDActivityRequestRecord* ActivityRequests::find(const Uuid& identifier) const {
+    for (const Table* table : {&messageIdentifierToRequestRecords_, &messageIdentifierToKeyRequestRecords_})
+        if (const auto found = table->find(identifier); found != table->end()) return found->second.get();
+    return nullptr;
 }
 
 double ActivityRequests::secondsSince(const SDActivityRequestRecord& record) const {
@@ -103,7 +66,7 @@ void ActivityRequests::requestKey(const std::string& device, std::optional<Uuid>
                        {key::localOnly, true}};
     if (auto ownKey = keys_.dataRepresentationForCurrentEncryptionKey()) record->message[key::keyData] = *ownKey;
     record->requestIdentifier = Device::current().random.uuid();
-    begin(keyKind, std::move(record), device, keyTimeoutSeconds, std::move(completion));
+    begin(messageIdentifierToKeyRequestRecords_, std::move(record), device, keyTimeoutSeconds, std::move(completion));
 }
 
 void ActivityRequests::requestPayload(const std::string& device, Bytes advertisementPayload,
@@ -116,10 +79,10 @@ void ActivityRequests::requestPayload(const std::string& device, Bytes advertise
     if (command) record->message[key::command] = *command;
     record->advertisementPayload = std::move(advertisementPayload);
     record->command = std::move(command);
-    begin(payloadKind, std::move(record), device, timeoutSeconds, std::move(completion));
+    begin(messageIdentifierToRequestRecords_, std::move(record), device, timeoutSeconds, std::move(completion));
 }
 
-void ActivityRequests::begin(const Kind& kind, Record record, const std::string& device, std::int64_t timeoutSeconds,
+void ActivityRequests::begin(Table& table, Record record, const std::string& device, std::int64_t timeoutSeconds,
                              Completion completion) {
     queue_->assertCurrent();
     const Uuid identifier = record->requestIdentifier;
@@ -128,123 +91,101 @@ void ActivityRequests::begin(const Kind& kind, Record record, const std::string&
     record->deviceIdentifier = device;
     record->completionHandler = std::move(completion);
     record->timeoutTimeInterval = timeoutSeconds;
-    record->timeoutTimer.emplace(queue_, [this, &kind, identifier] { requestTimedOut(kind, identifier); })
+    record->timeoutTimer.emplace(queue_, [this, identifier] { requestTimedOut(identifier); })
         .arm(fromSeconds(static_cast<double>(timeoutSeconds) + 1));
-    sendOverAffinor(kind, *(tableOf(kind)[identifier] = std::move(record)));
+    sendOverAffinor(*(table[identifier] = std::move(record)));
 }
 
 // The record owns its link client, so no callback comes after the record has gone.
-void ActivityRequests::sendOverAffinor(const Kind& kind, SDActivityRequestRecord& record) {
-    if (!transports_.affinorDiscoveryClient) return fallBackToQDN(kind, record);
+void ActivityRequests::sendOverAffinor(SDActivityRequestRecord& record) {
+    if (!transports_.affinorDiscoveryClient) return fallBackToQDN(record);
     const std::vector<AffinorDevice>& active = transports_.affinorDiscoveryClient->activeDevices();
     const auto device = std::ranges::find(active, record.deviceIdentifier, &AffinorDevice::qdnDeviceIdentifier);
     if (device == active.end()) {
-        kinhop_log.notice(kind.notOnLink, record, listOf(active, &AffinorDevice::description));
-        return fallBackToQDN(kind, record);
+        kinhop_log.notice(record.kind.notOnLink, record, listOf(active, &AffinorDevice::description));
+        return fallBackToQDN(record);
     }
 
     const std::int64_t timeout = std::min(record.timeoutTimeInterval, linkTimeoutSecondsMax);
-    if (&kind == &keyKind)
-        kinhop_log.notice("Requesting Encryption key via Affinor from \"%@\" %@ with message GUID: %@ and timeout: %d",
-                          device->name, record.deviceIdentifier, record.requestIdentifier, timeout);
-    else
-        kinhop_log.notice("Requesting Kinhop payload via Affinor for %@ with message GUID: %@ and timeout: %d",
-                          advertisementPayloadIn(record.message), record.requestIdentifier, timeout);
-    kinhop_log.debug(kind.sendingOnLink, record);
-
+    record.logSendingOnLink(*device, timeout);
     record.linkClient = createAffinorClientWithDestinationDevice(*device);
-    record.linkClient->activateWithCompletion([this, &kind, &record, timeout, device = *device](const Error& error) {
+    record.linkClient->activateWithCompletion([this, &record, timeout, device = *device](const Error& error) {
         if (error)
             return kinhop_log.error("failed to activate link client for destination device: %@ (%@)", device, error);
         record.linkClient->sendRequestID(
-            kind.requestID, record.message, AffinorDestinationIdentifierDirectPeer,
+            record.kind.requestID, record.message, AffinorDestinationIdentifierDirectPeer,
             {{AffinorOptionTimeoutSeconds, timeout}},
-            [this, &kind, &record](const auto& reply, const Dictionary& options, const Error& failure) {
-                handleAffinorResponse(kind, record, reply, options, failure);
+            [this, &record](const auto& reply, const Dictionary& options, const Error& failure) {
+                handleAffinorResponse(record, reply, options, failure);
             });
         messageWithIdentifierDidSend(record.requestIdentifier, {});
     });
 }
 
-void ActivityRequests::handleAffinorResponse(const Kind& kind, SDActivityRequestRecord& record,
-                                             const std::optional<Dictionary>& reply, const Dictionary& options,
-                                             const Error& error) {
+void ActivityRequests::handleAffinorResponse(SDActivityRequestRecord& record, const std::optional<Dictionary>& reply,
+                                             const Dictionary& options, const Error& error) {
     const auto finishedClient = std::move(record.linkClient);
     const int linkType = options.get(AffinorOptionDataLinkType, 0);
     const Value& xid = options.at(AffinorOptionXID);
     if (error) {
-        kinhop_log.error(kind.failedOnLink, record, xid, linkTypeName(linkType), error);
+        kinhop_log.error(record.kind.failedOnLink, record, xid, linkTypeName(linkType), error);
         if (error.code != AffinorStatusNoHandler)
-            logDashboardKinhopRequestViaTransportLinkType(linkType, kind, false, record);
-        return fallBackToQDN(kind, record);
+            logDashboardKinhopRequestViaTransportLinkType(linkType, false, record);
+        return fallBackToQDN(record);
     }
 
     const auto device = qdnDeviceWithUniqueID(record.deviceIdentifier, transports_.activityService);
-    const bool isKey = &kind == &keyKind;
-    kinhop_log.notice(
-        isKey ? "Received a new Kinhop encryption key from \"%@\" via Affinor (%{public}s) with requestIdentifier %@, "
-                "xid %@"
-              : "Received Kinhop payload reply from \"%@\" via Affinor (%{public}s) with requestIdentifier %@, xid %@",
-        nameOf(device), linkTypeName(linkType), record.requestIdentifier, xid);
-    if (isKey)
+    kinhop_log.notice(record.kind.receivedOnLink, nameOf(device), linkTypeName(linkType), record.requestIdentifier,
+                      xid);
+    if (record.kind.type == keyRequestType)
         handleEncryptionKeyReply(reply, record.requestIdentifier, device, linkType);
     else
         handlePayloadReply(reply, record.requestIdentifier, device, linkType);
 }
 
-void ActivityRequests::fallBackToQDN(const Kind& kind, SDActivityRequestRecord& record) {
+void ActivityRequests::fallBackToQDN(SDActivityRequestRecord& record) {
     const double remaining = static_cast<double>(record.timeoutTimeInterval) - secondsSince(record);
     record.requestCreated = queue_->engine.now();
     record.requestCreatedDate = queue_->engine.wallTime();
     record.timeoutTimeInterval = metrics::clampTo<std::int64_t>(remaining);
 
-    const bool isKey = &kind == &keyKind;
     const Uuid identifier = record.requestIdentifier;
-    const QDNService& service = isKey ? transports_.encryptionService : transports_.activityService;
+    const QDNService& service = transports_.serviceFor(record.kind.type);
     const auto device = qdnDeviceWithUniqueID(record.deviceIdentifier, service);
-    if (!device) kinhop_log.error(kind.unknownDevice, record.deviceIdentifier, uniqueIDsOf(service.devices()));
+    if (!device) kinhop_log.error(record.kind.unknownDevice, record.deviceIdentifier, uniqueIDsOf(service.devices()));
     const auto entries =
         device && device->bluetoothUUID ? service.devicesForBTUUID(*device->bluetoothUUID) : std::vector<QDNDevice>();
     if (entries.empty())
-        return messageWithIdentifierDidSend(identifier,
-                                            posixError(posix::hostUnreachable, std::string(kind.noDestinationText)));
-    if (entries.size() > 1) kinhop_log.notice(kind.oneOfSeveral);
+        return messageWithIdentifierDidSend(
+            identifier, posixError(posix::hostUnreachable, std::string(record.kind.noDestinationText)));
+    if (entries.size() > 1) kinhop_log.notice(record.kind.oneOfSeveral);
 
     const std::string destination = QDNCopyForDevice(entries.front());
-    if (isKey) {
-        kinhop_log.notice("Requesting Encryption key via QDN from \"%@\" %@ with message GUID: %@ and timeout: %f",
-                          device->name, record.deviceIdentifier, identifier, remaining);
-        kinhop_log.debug("Sending encryption key request via QDN %@", record);
-    } else {
-        kinhop_log.notice("Requesting Kinhop payload via QDN for %@ with message GUID: %@ and timeout: %d",
-                          advertisementPayloadIn(record.message), identifier, record.timeoutTimeInterval);
-        kinhop_log.debug("Sending payload request via QDN %@ to %@", record, destination);
-        tracePoint(payloadRequestSentTrace);
-    }
+    record.logSendingOverQDN(*device, remaining, destination);
     const Dictionary options{{QDNSendMessageOptionExpectsPeerResponseKey, true},
                              {QDNSendMessageOptionTimeoutKey, remaining}};
-    messageWithIdentifierDidSend(identifier,
-                                 transports_.send(kind.type, record.message, {destination}, identifier, options));
+    messageWithIdentifierDidSend(
+        identifier, transports_.send(record.kind.type, record.message, {destination}, identifier, options));
 }
 
 void ActivityRequests::messageWithIdentifierDidSend(const Uuid& identifier, const Error& error) {
-    const Kind& kind = find(payloadKind, identifier) ? payloadKind : keyKind;
-    SDActivityRequestRecord* record = find(kind, identifier);
+    SDActivityRequestRecord* record = find(identifier);
     kinhop_log.notice("%@ %{public}@ (%@)", record ? record->description() : identifier.text(), yesOrNo(!error), error);
     if (!record || !error) return;
     record->error = error;
-    requestTimedOut(kind, identifier);
+    requestTimedOut(identifier);
 }
 
-void ActivityRequests::requestTimedOut(const Kind& kind, Uuid identifier) {
-    const Record record = take(kind, identifier);
+void ActivityRequests::requestTimedOut(Uuid identifier) {
+    Record record = take(messageIdentifierToRequestRecords_, identifier);
+    if (!record) record = take(messageIdentifierToKeyRequestRecords_, identifier);
     if (!record) return;
     if (!record->error) record->error = posixError(posix::timedOut, "Request timed out");
     while (Error cause = record->error.underlying()) record->error = std::move(cause);
     if (!record->completionHandler)
         return kinhop_log.error("Request timed out - no request found for requestIdentifier %@", identifier);
     kinhop_log.error("Request failed %@", record);
-    logDashboardKinhopRequestViaTransportLinkType(qdnLinkType, kind, false, *record);
+    logDashboardKinhopRequestViaTransportLinkType(qdnLinkType, false, *record);
     record->completionHandler({}, record->error);
 }
 
@@ -261,11 +202,11 @@ void ActivityRequests::handleEncryptionKeyReply(const std::optional<Dictionary>&
                                                 const std::optional<QDNDevice>& device, int linkType) {
     const std::optional<Bytes> keyData = reply ? reply->at(key::keyData).to<Bytes>() : std::nullopt;
     const std::optional<std::string> sender = uniqueIDOf(device);
-    if (const Record record = device ? take(keyKind, identifier) : nullptr) {
+    if (const Record record = device ? take(messageIdentifierToKeyRequestRecords_, identifier) : nullptr) {
         if (record->deviceIdentifier != sender)
             kinhop_log.error("deviceIdentifier %@ does not match %@", sender, record->deviceIdentifier);
         SDActivityLogEncryptionKeyRequest(true, true, {}, 0);
-        logDashboardKinhopRequestViaTransportLinkType(linkType, keyKind, true, *record);
+        logDashboardKinhopRequestViaTransportLinkType(linkType, true, *record);
         if (record->completionHandler) record->completionHandler(keyData, {});
     } else if (sender && keyData) {
         kinhop_log.debug("Attempting to use unrequested encryption key with requestIdentifier %@ from %@", identifier,
@@ -290,7 +231,7 @@ void ActivityRequests::handlePayloadReplyProtobuf(const QDNProtobuf& reply, cons
 void ActivityRequests::handlePayloadReply(const std::optional<Dictionary>& reply, std::optional<Uuid> identifier,
                                           const std::optional<QDNDevice>& device, int linkType) {
     const std::string transport = linkType < 0 ? "QDN" : formatText("Affinor (%s)", linkTypeName(linkType));
-    const Record record = reply ? take(payloadKind, identifier) : nullptr;
+    const Record record = reply ? take(messageIdentifierToRequestRecords_, identifier) : nullptr;
     if (!record)
         return kinhop_log.error(
             "Activity payload received via %{public}@ for requestIdentifier %@ not/no longer wanted from %@", transport,
@@ -301,17 +242,18 @@ void ActivityRequests::handlePayloadReply(const std::optional<Dictionary>& reply
     kinhop_log.notice(
         "Received requested Kinhop payload via %{public}@ from \"%@\" (%@) for %@ with activity payload of size %ld "
         "for requestIdentifier %@ (%@). RTT:%{public}@",
-        transport, nameOf(device), uniqueIDOf(device), advertisementPayloadIn(*reply), payload ? payload->size() : 0,
-        identifier, error, SFStringFromTimeInterval(secondsSince(*record)));
+        transport, nameOf(device), uniqueIDOf(device),
+        SFHexStringForData(reply->get(key::advertisementPayload, Bytes())), payload ? payload->size() : 0, identifier,
+        error, SFStringFromTimeInterval(secondsSince(*record)));
     tracePoint(payloadReceivedTrace);
-    logDashboardKinhopRequestViaTransportLinkType(linkType, payloadKind, true, *record);
+    logDashboardKinhopRequestViaTransportLinkType(linkType, true, *record);
     if (record->completionHandler) record->completionHandler(payload, error);
 }
 
-void ActivityRequests::logDashboardKinhopRequestViaTransportLinkType(int linkType, const Kind& kind, bool success,
+void ActivityRequests::logDashboardKinhopRequestViaTransportLinkType(int linkType, bool success,
                                                                      const SDActivityRequestRecord& record) const {
     SFDashboardLogJSON({{"_cat", "Kinhop"},
-                        {"_op", kind.dashboardType},
+                        {"_op", record.kind.dashboardType},
                         {"affinorTransport", linkType},
                         {"success", success},
                         {"wasAffinor", linkType >= 0 ? 1 : 0},

@@ -31,30 +31,26 @@ public:
     std::string state() const;
 
 private:
-    struct Kind;
     using Record = std::unique_ptr<SDActivityRequestRecord>;
     using Table = std::map<Uuid, Record>;
 
-    static const Kind keyKind, payloadKind;
+    static Record take(Table& table, const std::optional<Uuid>& identifier);
+    SDActivityRequestRecord* find(const Uuid& identifier) const;
 
-    Table& tableOf(const Kind& kind);
-    SDActivityRequestRecord* find(const Kind& kind, const Uuid& identifier);
-    Record take(const Kind& kind, const std::optional<Uuid>& identifier);
-
-    void begin(const Kind& kind, Record record, const std::string& device, std::int64_t timeoutSeconds,
+    void begin(Table& table, Record record, const std::string& device, std::int64_t timeoutSeconds,
                Completion completion);
-    void sendOverAffinor(const Kind& kind, SDActivityRequestRecord& record);
-    void handleAffinorResponse(const Kind& kind, SDActivityRequestRecord& record,
-                               const std::optional<Dictionary>& reply, const Dictionary& options, const Error& error);
-    void fallBackToQDN(const Kind& kind, SDActivityRequestRecord& record);
-    void requestTimedOut(const Kind& kind, Uuid identifier);
+    void sendOverAffinor(SDActivityRequestRecord& record);
+    void handleAffinorResponse(SDActivityRequestRecord& record, const std::optional<Dictionary>& reply,
+                               const Dictionary& options, const Error& error);
+    void fallBackToQDN(SDActivityRequestRecord& record);
+    void requestTimedOut(Uuid identifier);
 
     void handleEncryptionKeyReply(const std::optional<Dictionary>& reply, std::optional<Uuid> identifier,
                                   const std::optional<QDNDevice>& device, int linkType);
     void handlePayloadReply(const std::optional<Dictionary>& reply, std::optional<Uuid> identifier,
                             const std::optional<QDNDevice>& device, int linkType);
     double secondsSince(const SDActivityRequestRecord& record) const;
-    void logDashboardKinhopRequestViaTransportLinkType(int linkType, const Kind& kind, bool success,
+    void logDashboardKinhopRequestViaTransportLinkType(int linkType, bool success,
                                                        const SDActivityRequestRecord& record) const;
 
     const std::shared_ptr<Queue> queue_;

@@ -15,6 +15,7 @@ inline constexpr std::string_view payloadRequestID = "com.velmar.kinhop.payload-
 
 // Over QDN. The first three are of the activity topic.
 enum MessageType : std::uint16_t { payloadRequestType = 1, payloadReplyType, pushType, keyRequestType, keyReplyType };
+inline bool isAboutKeys(MessageType type) { return type == keyRequestType || type == keyReplyType; }
 inline constexpr int messagePriority = 300;
 
 namespace key {

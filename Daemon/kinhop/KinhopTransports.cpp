@@ -7,17 +7,15 @@ namespace kinhop {
 
 Error Transports::send(MessageType type, const Dictionary& message, const QDNService::Destinations& destinations,
                        const Uuid& identifier, Dictionary options) {
-    const bool isAboutKeys = type == keyRequestType || type == keyReplyType;
     const bool isResponse = type == keyReplyType || type == payloadReplyType;
     options.merge({{QDNSendMessageOptionUUIDKey, Bytes(identifier.bytes.begin(), identifier.bytes.end())},
                    {QDNSendMessageOptionEnforceRemoteTimeoutsKey, false},
                    {QDNSendMessageOptionLocalDeliveryKey, true}});
-    if (!isAboutKeys) options[QDNSendMessageOptionActivityContinuationKey] = true;
-    if (!isAboutKeys && type != pushType) options[QDNSendMessageOptionFireAndForgetKey] = true;
+    if (!isAboutKeys(type)) options[QDNSendMessageOptionActivityContinuationKey] = true;
+    if (!isAboutKeys(type) && type != pushType) options[QDNSendMessageOptionFireAndForgetKey] = true;
 
     const QDNProtobuf protobuf{protobufDataFromRequest(message).value_or(Bytes()), type, isResponse};
-    QDNService& service = isAboutKeys ? encryptionService : activityService;
-    return service.sendProtobuf(protobuf, destinations, messagePriority, options).error();
+    return serviceFor(type).sendProtobuf(protobuf, destinations, messagePriority, options).error();
 }
 
 std::unique_ptr<AffinorLinkClient> createAffinorClientWithDestinationDevice(

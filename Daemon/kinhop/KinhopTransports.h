@@ -12,6 +12,7 @@ struct Transports {
     // Lists the devices that the link reaches, and serves their requests. None while a preference forbids the link.
     std::unique_ptr<AffinorLinkClient> affinorDiscoveryClient;
 
+    QDNService& serviceFor(MessageType type) { return isAboutKeys(type) ? encryptionService : activityService; }
     // Adds the options that all messages have. The identifier comes back in the delivery report, and in a reply.
     Error send(MessageType type, const Dictionary& message, const QDNService::Destinations& destinations,
                const Uuid& identifier, Dictionary options);
