@@ -8,15 +8,25 @@
 
 using kinhop::yesOrNo;
 
-HotspotSource::HotspotSource(const std::shared_ptr<Queue>& queue, QDNKinvale& presence, const HotspotPeers& peers,
-                             AccountHash& hash, const SDHotspotManager& manager)
-    : presence_(presence),
-      peers_(peers),
+HotspotSource::HotspotSource(const std::shared_ptr<Queue>& queue, const HotspotPeers& peers, AccountHash& hash,
+                             const SDHotspotManager& manager)
+    : peers_(peers),
       hash_(hash),
       manager_(manager),
       assertion_("Tethering", tethering_log),
       scanResetTimer_(queue, [this] { handleScanResetTimerFired(); }),
-      scanAssertionTimer_(queue, [this] { handleScanAssertionTimerFired(); }) {}
+      scanAssertionTimer_(queue, [this] { handleScanAssertionTimerFired(); }),
+      presence_(*this, queue) {}
+
+void HotspotSource::kinvaleDidUpdateState(QDNKinvale&) {
+    if (presence_.state() != QDNKinvaleStatePoweredOn) return forgetTarget();
+    restartAdvertisingTetheringResponse();
+    restartProducerScanning();
+}
+
+void HotspotSource::didDiscoverType(QDNKinvale&, QDNKinvaleType, const Bytes& data, const Uuid& peer) {
+    handleIncomingRequest(data, peer.text());
+}
 
 void HotspotSource::restartProducerScanning() {
     if (!manager_.isTetheringSupported() || presence_.state() != QDNKinvaleStatePoweredOn) return;
@@ -98,35 +108,35 @@ void HotspotSource::handleScanAssertionTimerFired() {
     assertion_.release();
 }
 
-void HotspotSource::didStartAdvertising() {
+void HotspotSource::didStartAdvertisingOfType(QDNKinvale&, QDNKinvaleType) {
     tethering_log.notice(std::exchange(sourceAdvertising_, true)
                              ? "Received a start source advertising callback even though we're already advertising"
                              : "Source started advertising response");
 }
 
-void HotspotSource::didStopAdvertising() {
+void HotspotSource::didStopAdvertisingOfType(QDNKinvale&, QDNKinvaleType) {
     sourceAdvertising_ = false;
     tethering_log.notice("Source stopped advertising response");
 }
 
-void HotspotSource::didFailToStartAdvertising(const Error& error) {
+void HotspotSource::didFailToStartAdvertisingOfType(QDNKinvale&, QDNKinvaleType, const Error& error) {
     sourceAdvertising_ = false;
     targetIdentifier_.clear();
     tethering_log.error("Source failed to start advertising QDNKinvaleTypeTetheringSourcePresence (%@)", error);
 }
 
-void HotspotSource::didStartScanning() {
+void HotspotSource::didStartScanningForType(QDNKinvale&, QDNKinvaleType) {
     tethering_log.notice(std::exchange(sourceScanning_, true)
                              ? "Received a start target scanning callback even though we're already scanning"
                              : "Source started scanning for requests from targets");
 }
 
-void HotspotSource::didStopScanning() {
+void HotspotSource::didStopScanningForType(QDNKinvale&, QDNKinvaleType) {
     sourceScanning_ = false;
     tethering_log.notice("Source stopped scanning for requests from targets");
 }
 
-void HotspotSource::didFailToStartScanning(const Error& error) {
+void HotspotSource::didFailToStartScanningForType(QDNKinvale&, QDNKinvaleType, const Error& error) {
     sourceScanning_ = false;
     tethering_log.error("Source failed to start scanning for QDNKinvaleTypeTetheringTargetPresence (%@)", error);
 }

@@ -32,7 +32,7 @@ void HotspotTarget::wifiPasswordSharingChanged(bool began) {
 }
 
 void HotspotTarget::restartAdvertisingTetheringRequest() {
-    if (!browsing_ || pausedForWiFiPasswordSharing_ || presence_.state() != QDNKinvaleStatePoweredOn)
+    if (!browsing_ || pausedForWiFiPasswordSharing_ || !isPoweredOn())
         return tethering_log.notice("Skipping advertisment request: state=%d, request=%{public}@, paused=%{public}@",
                                     presence_.state(), yesOrNo(browsing_), yesOrNo(pausedForWiFiPasswordSharing_));
     if (peers_.tetheringPeers().empty())
@@ -49,7 +49,7 @@ void HotspotTarget::stopAdvertisingTetheringRequest() {
 }
 
 void HotspotTarget::restartConsumerScanning() {
-    if (!browsing_ || presence_.state() != QDNKinvaleStatePoweredOn) return;
+    if (!browsing_ || !isPoweredOn()) return;
     std::vector<Uuid> sources = peers_.tetheringPeers();
     if (sources.empty()) return;
     tethering_log.notice("Restarted scanning for available tethering devices [%@]", kinhop::commaSeparated(sources));
@@ -58,7 +58,17 @@ void HotspotTarget::restartConsumerScanning() {
 
 void HotspotTarget::stopConsumerScanning() { presence_.stopScanningForType(scansFor); }
 
-void HotspotTarget::didStartAdvertising() {
+void HotspotTarget::kinvaleDidUpdateState(QDNKinvale&) {
+    constexpr std::string_view lines[] = {
+        "Tethering did receive QDNKinvaleStateUnknown", "Tethering did receive QDNKinvaleStateResetting",
+        "Tethering did receive QDNKinvaleStatePoweredOff", "Tethering did receive QDNKinvaleStatePoweredOn"};
+    tethering_log.notice(lines[presence_.state()]);  // for both roles
+    if (!isPoweredOn()) return;
+    restartAdvertisingTetheringRequest();
+    restartConsumerScanning();
+}
+
+void HotspotTarget::didStartAdvertisingOfType(QDNKinvale&, QDNKinvaleType) {
     if (std::exchange(targetAdvertising_, true))
         return tethering_log.notice(
             "Received a start target advertising callback even though we're already advertising");
@@ -67,34 +77,38 @@ void HotspotTarget::didStartAdvertising() {
     peers_.logSuccess(HotspotPeers::requestAdvertised);
 }
 
-void HotspotTarget::didStopAdvertising() {
+void HotspotTarget::didStopAdvertisingOfType(QDNKinvale&, QDNKinvaleType) {
     targetAdvertising_ = false;
     browseStartTime_.reset();
     tethering_log.notice("Target stopped advertising request");
 }
 
-void HotspotTarget::didFailToStartAdvertising(const Error& error) {
+void HotspotTarget::didFailToStartAdvertisingOfType(QDNKinvale&, QDNKinvaleType, const Error& error) {
     targetAdvertising_ = false;
     tethering_log.error("Target failed to start advertising QDNKinvaleTypeTetheringTargetPresence (%@)", error);
     peers_.logFailure(HotspotPeers::advertising, error);
 }
 
-void HotspotTarget::didStartScanning() {
+void HotspotTarget::didStartScanningForType(QDNKinvale&, QDNKinvaleType) {
     if (std::exchange(targetScanning_, true))
         return tethering_log.notice("Received a start source scanning callback even though we're already scanning");
     tethering_log.notice("Target started scanning for responses from sources");
     peers_.logSuccess(HotspotPeers::scanStarted);
 }
 
-void HotspotTarget::didStopScanning() {
+void HotspotTarget::didStopScanningForType(QDNKinvale&, QDNKinvaleType) {
     targetScanning_ = false;
     tethering_log.notice("Target stopped scanning for responses");
 }
 
-void HotspotTarget::didFailToStartScanning(const Error& error) {
+void HotspotTarget::didFailToStartScanningForType(QDNKinvale&, QDNKinvaleType, const Error& error) {
     targetScanning_ = false;
     tethering_log.error("Target failed to start scanning for QDNKinvaleTypeTetheringSourcePresence (%@)", error);
     peers_.logFailure(HotspotPeers::scanning, error);
+}
+
+void HotspotTarget::didDiscoverType(QDNKinvale&, QDNKinvaleType, const Bytes& data, const Uuid& peer) {
+    handleIncomingResponse(data, peer.text());
 }
 
 void HotspotTarget::handleIncomingResponse(const Bytes& data, const std::string& identifier) {

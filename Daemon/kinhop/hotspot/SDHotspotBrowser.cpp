@@ -61,8 +61,7 @@ void SDHotspotBrowser::enableHotspotForDevice(SFRemoteHotspotDevice source, Cred
     onQueue([source, completion](SDHotspotBrowser& self) {
         tethering_log.notice("Enabling hotspot for device (name = %@, identifier = %@, batteryLife = %@)",
                              source.deviceName, source.deviceIdentifier, source.response().batteryLife);
-        if (self.tetheringManager_.state() == QDNKinvaleStatePoweredOn)
-            return self.exchange_.enableHotspotForDevice(source, completion);
+        if (self.target_.isPoweredOn()) return self.exchange_.enableHotspotForDevice(source, completion);
         constexpr int notPoweredOn = 104;
         tethering_log.error("Bluetooth not powered on, cannot send request");
         completion.fail({std::string(posix::domain), notPoweredOn, "Tethering communication state is not on"});
@@ -106,53 +105,6 @@ void SDHotspotBrowser::incomingMessage(QDNService& service, const Account& accou
 void SDHotspotBrowser::didSendWithSuccess(QDNService&, const Account&, const std::string& identifier, bool success,
                                           const Error& error, const QDNMessageContext&) {
     exchange_.didSend(identifier, success, error);
-}
-
-void SDHotspotBrowser::kinvaleDidUpdateState(QDNKinvale& presence) {
-    constexpr std::string_view lines[] = {
-        "Tethering did receive QDNKinvaleStateUnknown", "Tethering did receive QDNKinvaleStateResetting",
-        "Tethering did receive QDNKinvaleStatePoweredOff", "Tethering did receive QDNKinvaleStatePoweredOn"};
-    tethering_log.notice(lines[presence.state()]);
-    if (presence.state() != QDNKinvaleStatePoweredOn) return source_.forgetTarget();
-    target_.restartAdvertisingTetheringRequest();
-    source_.restartAdvertisingTetheringResponse();
-    source_.restartProducerScanning();
-    target_.restartConsumerScanning();
-}
-
-void SDHotspotBrowser::didStartAdvertisingOfType(QDNKinvale&, QDNKinvaleType type) {
-    if (type == HotspotTarget::advertises) target_.didStartAdvertising();
-    if (type == HotspotSource::advertises) source_.didStartAdvertising();
-}
-
-void SDHotspotBrowser::didStopAdvertisingOfType(QDNKinvale&, QDNKinvaleType type) {
-    if (type == HotspotTarget::advertises) target_.didStopAdvertising();
-    if (type == HotspotSource::advertises) source_.didStopAdvertising();
-}
-
-void SDHotspotBrowser::didFailToStartAdvertisingOfType(QDNKinvale&, QDNKinvaleType type, const Error& error) {
-    if (type == HotspotTarget::advertises) target_.didFailToStartAdvertising(error);
-    if (type == HotspotSource::advertises) source_.didFailToStartAdvertising(error);
-}
-
-void SDHotspotBrowser::didStartScanningForType(QDNKinvale&, QDNKinvaleType type) {
-    if (type == HotspotTarget::scansFor) target_.didStartScanning();
-    if (type == HotspotSource::scansFor) source_.didStartScanning();
-}
-
-void SDHotspotBrowser::didStopScanningForType(QDNKinvale&, QDNKinvaleType type) {
-    if (type == HotspotTarget::scansFor) target_.didStopScanning();
-    if (type == HotspotSource::scansFor) source_.didStopScanning();
-}
-
-void SDHotspotBrowser::didFailToStartScanningForType(QDNKinvale&, QDNKinvaleType type, const Error& error) {
-    if (type == HotspotTarget::scansFor) target_.didFailToStartScanning(error);
-    if (type == HotspotSource::scansFor) source_.didFailToStartScanning(error);
-}
-
-void SDHotspotBrowser::didDiscoverType(QDNKinvale&, QDNKinvaleType type, const Bytes& data, const Uuid& peer) {
-    if (type == HotspotTarget::scansFor) target_.handleIncomingResponse(data, peer.text());
-    if (type == HotspotSource::scansFor) source_.handleIncomingRequest(data, peer.text());
 }
 
 void SDHotspotBrowser::debugInfoRequested() const {

@@ -5,11 +5,10 @@
 #include "Daemon/kinhop/hotspot/HotspotTarget.h"
 #include "Daemon/status/Providers.h"
 
-// conveyd's one hotspot object. A device plays both roles at once, target and source; this brings them what the
-// presence object, QDN and the status monitor report. It works on a queue of its own; its public functions are for any.
+// conveyd's one hotspot object. A device plays both roles at once, target and source; this brings them what QDN and the
+// status monitor report. It works on a queue of its own; its public functions are for any.
 class SDHotspotBrowser final : public HotspotProvider,
                                public std::enable_shared_from_this<SDHotspotBrowser>,
-                               private QDNKinvaleDelegate,
                                private QDNServiceDelegate {
 public:
     using Client = HotspotTarget::Client;
@@ -36,15 +35,6 @@ private:
     void hotspotManagerTetheringSupportChanged();
     void debugInfoRequested() const;
 
-    void kinvaleDidUpdateState(QDNKinvale&) override;
-    void didStartAdvertisingOfType(QDNKinvale&, QDNKinvaleType type) override;
-    void didStopAdvertisingOfType(QDNKinvale&, QDNKinvaleType type) override;
-    void didFailToStartAdvertisingOfType(QDNKinvale&, QDNKinvaleType type, const Error& error) override;
-    void didStartScanningForType(QDNKinvale&, QDNKinvaleType type) override;
-    void didStopScanningForType(QDNKinvale&, QDNKinvaleType type) override;
-    void didFailToStartScanningForType(QDNKinvale&, QDNKinvaleType type, const Error& error) override;
-    void didDiscoverType(QDNKinvale&, QDNKinvaleType type, const Bytes& data, const Uuid& peer) override;
-
     void devicesChanged(QDNService&, const Devices& devices) override;
     void incomingMessage(QDNService& service, const Account& account, const Dictionary& message,
                          const std::string& fromID, const QDNMessageContext& context) override;
@@ -54,10 +44,9 @@ private:
     const std::shared_ptr<Queue> workQueue_;
     const std::shared_ptr<SDHotspotManager> hotspotManager_ = std::make_shared<SDHotspotManager>();
     HotspotPeers peers_;
-    QDNKinvale tetheringManager_{*this, workQueue_};
     AccountHash hash_;
-    HotspotTarget target_{tetheringManager_, peers_, hash_};
-    HotspotSource source_{workQueue_, tetheringManager_, peers_, hash_, *hotspotManager_};
+    HotspotTarget target_{workQueue_, peers_, hash_};
+    HotspotSource source_{workQueue_, peers_, hash_, *hotspotManager_};
     CredentialExchange exchange_{workQueue_, peers_, *hotspotManager_};
     std::vector<Subscription> observers_;
 };
