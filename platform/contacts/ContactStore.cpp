@@ -58,7 +58,7 @@ struct ContactStore::State {
 
     Result<void> transaction(Access access, const Work& work) {
         const std::lock_guard lock(mutex);
-        if (!database) database = TRY(sql::Database::open(file, contactSteps));
+        if (!database) database = TRY(sql::Database::open(file, contactSteps, {.readers = sql::Readers::needNoRoom}));
         return database->transaction(access, [&] { return work(*database); });
     }
 

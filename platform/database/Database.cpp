@@ -86,7 +86,11 @@ Result<Database> Database::open(const Path& file, std::span<const Step> steps, O
     }
     if (std::error_code problem; options.vacuum == Vacuum::incremental && std::filesystem::is_empty(file, problem))
         TRY(database.execute("PRAGMA auto_vacuum = INCREMENTAL"));
-    TRY(database.execute("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL"));
+    if (options.readers == Readers::neverWait)
+        TRY(database.execute("PRAGMA journal_mode = WAL"));
+    else
+        (void)database.execute("PRAGMA journal_mode = DELETE");  // an earlier version's log goes once nobody uses it
+    TRY(database.execute("PRAGMA synchronous = EXTRA"));
     if (made < steps.size()) TRY(database.transaction(Access::write, [&] { return database.make(steps, made); }));
     if (options.durability == Durability::late) TRY(database.execute("PRAGMA synchronous = NORMAL"));
     return database;

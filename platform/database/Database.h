@@ -42,13 +42,17 @@ struct Step {
 
 enum class Durability { full, late };      // a committed write outlives a loss of power at once, or a little later
 enum class Vacuum { whole, incremental };  // how a new file can give its free pages back
+// What readers are spared: waiting for a writer, or the room for a log, without which no file can be read on a full
+// disk.
+enum class Readers { neverWait, needNoRoom };
 
 struct Options {
     Durability durability = Durability::full;
     Vacuum vacuum = Vacuum::whole;
+    Readers readers = Readers::neverWait;
 };
 
-// An SQLite file that several programs use at once. A committed write outlives them; readers never wait for a writer.
+// An SQLite file that several programs use at once. A committed write outlives them.
 class Database {
 public:
     enum class Access { read, write };

@@ -40,7 +40,8 @@ ItemTable::ItemTable(Device& device, sql::Database database)
     : random_(&device.random), key_(sealingKeyInFile(device)), database_(std::move(database)) {}
 
 Result<ItemTable> ItemTable::open(Device& device) {
-    return ItemTable(device, TRY(sql::Database::open(itemFile(device), itemSteps)));
+    return ItemTable(device,
+                     TRY(sql::Database::open(itemFile(device), itemSteps, {.readers = sql::Readers::needNoRoom})));
 }
 
 bool ItemTable::isAbsent(const Device& device) {

@@ -80,6 +80,10 @@ Result<void> moveBalance(sql::Database& database, const WalletPass& pass, const 
     return database.run("UPDATE passes SET balance = ? WHERE id = ?", {left->text(), pass.uniqueID});
 }
 
+Result<sql::Database> openPayments(const Path& file) {
+    return sql::Database::open(file, paymentsSteps, {.readers = sql::Readers::needNoRoom});
+}
+
 constexpr const char* noSuchTransaction = "there is no such transaction";
 
 }  // namespace
@@ -88,12 +92,12 @@ WalletStore::WalletStore(Device& device) : device_(device), file_(device.library
 
 Result<void> WalletStore::read(const Work& work) const {
     if (std::error_code absent; !exists(file_, absent)) return {};
-    sql::Database database = TRY(sql::Database::open(file_, paymentsSteps));
+    sql::Database database = TRY(openPayments(file_));
     return database.transaction(sql::Database::Access::read, [&] { return work(database); });
 }
 
 Result<void> WalletStore::write(const char* announcement, const Work& work) const {
-    sql::Database database = TRY(sql::Database::open(file_, paymentsSteps));
+    sql::Database database = TRY(openPayments(file_));
     TRY(database.transaction(sql::Database::Access::write, [&] { return work(database); }));
     NotifyName(announcement).post();
     return {};

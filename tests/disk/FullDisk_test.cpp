@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "platform/contacts/ContactStore.h"
+#include "platform/database/Database.h"
+#include "platform/keychain/KeychainItem.h"
 #include "platform/keystore/DeviceLock.h"
 #include "platform/push/PXSConnection.h"
 #include "platform/settings/LockFacts.h"
@@ -119,6 +122,29 @@ TEST(UnreadableDisk, AReadThatFailsChangesNothingAndIsMadeAgain) {
             EXPECT_EQ(number(), latest == 1 ? -1 : 1);
         }
         EXPECT_EQ(number(), latest);
+    }
+}
+
+// The files of earlier versions have a log.
+TEST_F(FullDisk, KeychainAndContactsCanBeRead) {
+    const Dictionary password{{kKeychainClass, kKeychainClassGenericPassword}};
+    Device& device = desk.device;
+    desk.stop();
+    const auto canRead = [&] {
+        return KeychainItems(device).copyMatching(password) == kKeychainSuccess &&
+               ContactStore(device).blockedContacts({}).valueOr({}).size() == 1;
+    };
+    ASSERT_EQ(KeychainItems(device).add(password), kKeychainSuccess);
+    ASSERT_TRUE(ContactStore(device).save(Contact{.identifier = "kim"}, ContactStore::Blocked::yes));
+    for (const bool isEarlier : {false, true}) {
+        if (isEarlier) {
+            for (const char* file : {"KeychainItems/items.db", "Contacts/Contacts.sqlite"})
+                ASSERT_TRUE(sql::Database::open(device.libraryFolder() / file, {}));
+            ASSERT_TRUE(canRead());
+        }
+        const testDisk::Trouble full(desk.folder);
+        EXPECT_TRUE(canRead()) << isEarlier;
+        EXPECT_EQ(KeychainItems(device).remove(password), kKeychainDiskFailure);
     }
 }
 
