@@ -3,9 +3,9 @@
 #include "platform/crypto/Certificate.h"
 #include "platform/keychain/SealingKey.h"
 
-// A device's certificates, private keys and tokens, one file for each. Keys and tokens are sealed. Every add makes an
-// item of its own, also of something that is there already, so removing one never takes another's. Cheap to make, and
-// for any thread and program. An item that is not there reads as "no such file".
+// The certificates, private keys and tokens of accounts, a file for each; KeychainItem.h has all other secrets. Keys
+// and tokens are sealed. Every add makes an item of its own, also of what is there already, so removing one never takes
+// another's. Cheap to make, and for any thread and program. An item that is not there reads as "no such file".
 class Keychain {
 public:
     using Reference = Bytes;  // finds an item again, also after a restart
