@@ -96,6 +96,34 @@ struct PhotoRun : PhotoWorld {
         world.advance(25h);
     }
 
+    // Days on which nothing fails, but power and network come and go. Without power no file is fetched, and what waits
+    // for the network alone goes with it.
+    void liveOn() {
+        for (PhotoDevice* each : devices)
+            each->device.setFact(facts::serverBags, Dictionary{{"0", Dictionary{{kMSSSCKMaxActiveTimeAfterPush, 0}}}});
+        for (int step = 0; step < 12; ++step) {
+            PhotoDevice& at = *devices[below(3)];
+            const Task events[] = {
+                [&] { neverDeleted.push_back(ann.addPhoto(album)); },
+                [&] { at.device.setFact(facts::externalPower, below(2) == 1); },
+                [&] { world.advance(below(60) * 1min); },
+                [&] {
+                    at.device.setFact(facts::wifi, false);
+                    at.comment(neverDeleted.empty() ? "none" : neverDeleted[below(neverDeleted.size())]);
+                    world.advance(below(60) * 1min);
+                    at.device.setFact(facts::cellularData, true);
+                    world.advance(1min);
+                    EXPECT_EQ(at.app.run([] { return Client().model(Realm::albums).activityCount(); }), 0u);
+                    at.device.setFact(facts::cellularData, false);
+                    at.device.setFact(facts::wifi, true);
+                },
+            };
+            events[below(std::size(events))]();
+        }
+        for (PhotoDevice* each : devices) each->device.setFact(facts::externalPower, true);
+        world.advance(5min);
+    }
+
     Random random{world.seed};
     PhotoDevice* const devices[3] = {&ann, &annsTablet, &bob};
     const std::string album = shareAlbum();
@@ -105,7 +133,7 @@ struct PhotoRun : PhotoWorld {
 };
 
 TEST(PhotosInAnyOrder, AllEndWithTheSameAndThenRest) {
-    const Seeds seeds(4);
+    const Seeds seeds(10);
     int strikesInMidFlight = 0;
     for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
         SCOPED_TRACE(seed);
@@ -116,6 +144,7 @@ TEST(PhotosInAnyOrder, AllEndWithTheSameAndThenRest) {
         run.ann.invite(run.album, "bob@example.com");
         *run.bob.ask(kMSGAModelSubscribeToAlbumWithGUIDFn, {{kMSGAAlbumGUIDKey, run.album}});
         run.world.advance(1h);
+        run.liveOn();
 
         const auto shown = [](PhotoDevice& device) {
             return std::pair(device.published(Realm::albums), device.published(Realm::stream));

@@ -356,7 +356,7 @@ TEST_F(Life, AJobForTomorrowHoldsNothingBackThatCanGoToday) {
     const std::string album = bob.createAlbum();
     world.advance(1min);
     ASSERT_FALSE(bob.lumend.running());
-    bob.device.setFact(facts::wifi, true);
+    bob.device.setFact(facts::cellularData, true);  // not enough for the stream, whose job would bring lumend as well
     world.advance(1min);
     EXPECT_TRUE(bob.find(album)->isPublished);
 }
