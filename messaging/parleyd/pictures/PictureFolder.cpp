@@ -42,14 +42,13 @@ std::vector<Path> PictureFolder::pictureFiles() {
 }
 
 bool PictureFolder::has(const std::string& key) {
-    std::error_code missing;
-    return onTheirWay_.contains(key) || exists(pathForKey(key).value_or(""), missing);
+    std::error_code problem;
+    return onTheirWay_.contains(key) || exists(pathForKey(key).value_or(""), problem) || problem;
 }
 
-std::optional<Bytes> PictureFolder::read(const std::string& key) {
+Result<Bytes> PictureFolder::read(const std::string& key) {
     if (const auto pending = onTheirWay_.find(key); pending != onTheirWay_.end()) return *pending->second;
-    Result<Bytes> data = readFile(pathForKey(key).value_or(""));
-    return data ? std::optional(*std::move(data)) : std::nullopt;
+    return readFile(pathForKey(key).value_or(""));
 }
 
 void PictureFolder::write(const std::string& key, Bytes data) {
