@@ -69,7 +69,7 @@ bool UnlockSecrets::deleteAllRangingKeys() {
     return change([this] {
         if (!unlockKeychain::deleteAllRangingKeys()) return false;
         cachedSessionKeys_.clear();
-        storeMissing({});
+        changeMissing([](std::vector<DeviceID>& missing) { missing.clear(); });
         return true;
     });
 }
@@ -95,9 +95,7 @@ bool UnlockSecrets::replaceRangingKey(ByteView key, const DeviceID& deviceID) {
 
 void UnlockSecrets::forget(const DeviceID& deviceID) {
     cachedSessionKeys_.erase(deviceID);
-    std::vector<DeviceID> missing = storedMissing();
-    std::erase(missing, deviceID);
-    storeMissing(missing);
+    changeMissing([&](std::vector<DeviceID>& missing) { std::erase(missing, deviceID); });
     logSessionKeys();
 }
 
@@ -145,26 +143,22 @@ std::vector<UnlockSecrets::DeviceID> UnlockSecrets::deviceIDsMissingSessionKey()
 
 void UnlockSecrets::addDeviceIDMissingSessionKey(const DeviceID& deviceID) {
     change([&] {
-        std::vector<DeviceID> missing = storedMissing();
-        if (std::ranges::count(missing, deviceID) > 0) return false;
-        missing.push_back(deviceID);
-        storeMissing(missing);
+        if (std::ranges::count(storedMissing(), deviceID) > 0) return false;
+        changeMissing([&](std::vector<DeviceID>& missing) { missing.push_back(deviceID); });
         return true;
     });
 }
 
 void UnlockSecrets::removeDeviceIDMissingSessionKey(const DeviceID& deviceID) {
     change([&] {
-        std::vector<DeviceID> missing = storedMissing();
-        std::erase(missing, deviceID);
-        storeMissing(missing);
+        changeMissing([&](std::vector<DeviceID>& missing) { std::erase(missing, deviceID); });
         return true;
     });
 }
 
 void UnlockSecrets::clearAllDeviceIDsMissingSessionKeys() {
     change([this] {
-        storeMissing({});
+        changeMissing([](std::vector<DeviceID>& missing) { missing.clear(); });
         return true;
     });
 }
@@ -173,7 +167,12 @@ std::vector<UnlockSecrets::DeviceID> UnlockSecrets::storedMissing() const {
     return textsIn(defaults_.value(devicesMissingSessionKeyKey));
 }
 
-void UnlockSecrets::storeMissing(const std::vector<DeviceID>& deviceIDs) const {
-    if (const auto stored = defaults_.set(devicesMissingSessionKeyKey, toArray(deviceIDs)); !stored)
+void UnlockSecrets::changeMissing(const std::function<void(std::vector<DeviceID>&)>& edit) const {
+    const auto change = [&](Dictionary& values) {
+        std::vector<DeviceID> missing = textsIn(values.at(devicesMissingSessionKeyKey));
+        edit(missing);
+        values[devicesMissingSessionKeyKey] = toArray(missing);
+    };
+    if (const auto stored = defaults_.stored.update(change); !stored)
         auto_unlock_log.error("Failed to store the devices without a session key: %@", stored.error());
 }

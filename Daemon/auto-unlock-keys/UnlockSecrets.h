@@ -53,7 +53,7 @@ private:
     void forget(const DeviceID& deviceID);
     void logSessionKeys() const;
     std::vector<DeviceID> storedMissing() const;
-    void storeMissing(const std::vector<DeviceID>& deviceIDs) const;
+    void changeMissing(const std::function<void(std::vector<DeviceID>&)>& edit) const;
 
     const Task sessionKeysChanged_;
     const Defaults defaults_;

@@ -1,6 +1,7 @@
 #include "Daemon/auto-unlock/SuggestionRecords.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "Daemon/status/Preferences.h"
 #include "platform/settings/Defaults.h"
@@ -18,19 +19,20 @@ constexpr std::int32_t lastHourlyMultiplier = 128, lastMultiplier = 2048;
 
 Value recorded(std::string_view key) { return Defaults(daemonDefaultsDomain).value(key); }
 
-void record(std::string_view key, Value value) {
-    if (const Error error = Defaults(daemonDefaultsDomain).set(key, std::move(value)).error())
+void record(std::string_view key, const std::function<void(Value&)>& edit) {
+    if (const Error error =
+            Defaults(daemonDefaultsDomain).stored.update([&](Dictionary& values) { edit(values[key]); }).error())
         auto_unlock_log.error("Failed to save %{public}@: %@", key, error);
 }
 
-Dictionary peerRetries() { return recorded(peerRetriesKey).to<Dictionary>().value_or(Dictionary()); }
+Dictionary retriesIn(const Value& stored) { return stored.to<Dictionary>().value_or(Dictionary()); }
 
 std::int64_t multiplierIn(const Dictionary& retry) { return retry.get(retryMultiplierKey, std::int32_t{1}); }
 
 }  // namespace
 
 bool canSuggestForDeviceID(const std::string& deviceID) {
-    const Dictionary retry = peerRetries().get(deviceID, Dictionary());
+    const Dictionary retry = retriesIn(recorded(peerRetriesKey)).get(deviceID, Dictionary());
     if (multiplierIn(retry) > lastMultiplier) {
         auto_unlock_log.notice("Reached limit of suggestions (device %@, multiplier: %ld)", deviceID,
                                multiplierIn(retry));
@@ -45,15 +47,17 @@ bool canSuggestForDeviceID(const std::string& deviceID) {
 }
 
 void updateDefaultsForDeviceID(const std::string& deviceID) {
-    Dictionary retries = peerRetries();
-    const std::int64_t multiplier = multiplierIn(retries.get(deviceID, Dictionary()));
+    const std::int64_t multiplier = multiplierIn(retriesIn(recorded(peerRetriesKey)).get(deviceID, Dictionary()));
     const std::int64_t seconds =
         multiplier > lastHourlyMultiplier ? weekSeconds : std::max(multiplier * hourSeconds, daySeconds);
     const Date date = Device::current().engine.wallTime().plusSeconds(static_cast<double>(seconds));
     auto_unlock_log.notice("Next suggestion (device: %@, multiplier: %ld, seconds: %ld, retry date %@)", deviceID,
                            2 * multiplier, seconds, date);
-    retries[deviceID] = Dictionary{{retryDateKey, date}, {retryMultiplierKey, 2 * multiplier}};
-    record(peerRetriesKey, retries);
+    record(peerRetriesKey, [&](Value& stored) {
+        Dictionary retries = retriesIn(stored);
+        retries[deviceID] = Dictionary{{retryDateKey, date}, {retryMultiplierKey, 2 * multiplier}};
+        stored = retries;
+    });
 }
 
 bool featureSuggestedForDeviceID(const std::string& deviceID) {
@@ -63,9 +67,11 @@ bool featureSuggestedForDeviceID(const std::string& deviceID) {
 void setFeatureSuggestedForDeviceID(const std::string& deviceID) {
     auto_unlock_log.notice("Setting feature suggested for device: %@", deviceID);
     if (deviceID.empty() || featureSuggestedForDeviceID(deviceID)) return;
-    std::vector<std::string> suggestedPeers = textsIn(recorded(suggestedPeersKey));
-    suggestedPeers.push_back(deviceID);
-    record(suggestedPeersKey, toArray(suggestedPeers));
+    record(suggestedPeersKey, [&](Value& stored) {
+        std::vector<std::string> suggestedPeers = textsIn(stored);
+        suggestedPeers.push_back(deviceID);
+        stored = toArray(suggestedPeers);
+    });
 }
 
 bool retriedSetup() {
@@ -74,4 +80,6 @@ bool retriedSetup() {
     return version > 0;
 }
 
-void setRetriedSetup() { record(setupRetryVersionKey, 1); }
+void setRetriedSetup() {
+    record(setupRetryVersionKey, [](Value& stored) { stored = 1; });
+}

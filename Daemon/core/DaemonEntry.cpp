@@ -25,8 +25,11 @@ void logCapabilities() {
 Result<void> resetDiscoverableModeOnce() {
     const Defaults defaults(daemonDefaultsDomain);
     if (defaults.boolean(oneTimeFlicketResetKey).value_or(false)) return {};
-    TRY(defaults.remove(kSFOperationDiscoverableModeKey));
-    return defaults.set(oneTimeFlicketResetKey, true);
+    return defaults.stored.update([](Dictionary& values) {
+        if (values.get(oneTimeFlicketResetKey, false)) return;  // it could not be read before
+        values.erase(kSFOperationDiscoverableModeKey);
+        values[oneTimeFlicketResetKey] = true;
+    });
 }
 
 // What the signals do, on the main queue.

@@ -19,10 +19,12 @@ Blocklist::~Blocklist() = default;
 
 void Blocklist::blacklistGroupId(const std::string& groupID) {
     if (groupID.empty() || blocksGroup(groupID)) return;
-    const Defaults defaults(blocklistDomain, hub_.program.device);
-    Array groups = toArray(textsIn(defaults.value(blockedGroupsKey)));
-    groups.push_back(groupID);
-    if (const Result<void> stored = defaults.set(blockedGroupsKey, groups); !stored)
+    const auto add = [&](Dictionary& values) {
+        Array groups = toArray(textsIn(values.at(blockedGroupsKey)));
+        groups.push_back(groupID);
+        values[blockedGroupsKey] = groups;
+    };
+    if (const Result<void> stored = Defaults(blocklistDomain, hub_.program.device).stored.update(add); !stored)
         warning_log.warning("Could not block a group: %@", stored.error());
 }
 

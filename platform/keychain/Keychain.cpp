@@ -73,7 +73,10 @@ Result<std::vector<Keychain::Reference>> Keychain::find(Kind kind, const std::op
     std::error_code problem;
     for (std::filesystem::directory_iterator file(folder(), problem); file != end(file); file.increment(problem)) {
         const Reference reference = fromHex(file->path().filename().native()).value_or(Bytes());
-        const Dictionary item = readItem(reference).valueOr({});
+        if (reference.size() != referenceSize) continue;
+        const Result<Bytes> content = readFile(file->path(), itemSizeMax);
+        if (!content && !content.error().is(posix::domain, posix::noSuchFile)) return content.error();
+        const Dictionary item = plist::readDictionary(content.valueOr({})).valueOr({});
         if (item.get("kind", "") == nameOf(kind) && (!account || item.get("account", "") == account))
             found.push_back(reference);
     }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/queues/VirtualEngine.h"
+#include "platform/testing/TestDisk.h"
 
 namespace {
 
@@ -51,6 +52,18 @@ TEST_F(Keychains, RemoveOnlyWhatIsNamed) {
     *keychain.removeAll(certificate);
     EXPECT_TRUE(keychain.find(certificate)->empty());
     EXPECT_TRUE(keychain.privateKey(key));
+}
+
+// Whoever finds no keys makes new ones.
+TEST_F(Keychains, AreNotEmptyBecauseTheyCannotBeRead) {
+    *keychain.setToken("ann", "mail", "a secret token");
+    *replaceFile(folder.path() / "Library/Keychain" / std::string(32, 'a'), toBytes("damaged"));
+    for (const auto kind : {testDisk::Trouble::unreadable, testDisk::Trouble::noDescriptor}) {
+        const testDisk::Trouble trouble(folder.path(), kind);
+        EXPECT_FALSE(keychain.find(token));
+        EXPECT_FALSE(keychain.removeAll(token));
+    }
+    EXPECT_EQ(keychain.find(token)->size(), 1u);
 }
 
 TEST_F(Keychains, OpenNothingWithoutTheDevicesKeyAndMakeNoNewOneForThat) {

@@ -29,7 +29,8 @@ Result<void> UrgentFacts::set(const Dictionary& changes) const {
     TRY(makeFolders(folder_));
     const Descriptor turn = TRY(lockFile(folder_ / ".urgent-facts.lock"));
     const Result<Dictionary> before = file().load();
-    Dictionary all = before ? *before : Dictionary();
+    // Only what is damaged is given up: what cannot be read just now may be a lock.
+    Dictionary all = before ? *before : TRY(SettingsFile(path(), WhenDamaged::startAfresh).load());
     all.merge(changes);
     const Result<void> stored = usual_.update([&](Dictionary& facts) { facts.merge(all); });
     makeRoom();

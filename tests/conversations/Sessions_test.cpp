@@ -8,6 +8,7 @@
 #include "platform/queues/FreeSpace.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/testing/TestDisk.h"
 #include "tests/conversations/TestConversations.h"
 #include "tests/neighbourhood/TestCorrespondent.h"
 
@@ -299,6 +300,10 @@ TEST_F(Sessions, WhatComesFromABlockedAddressOrGroupIsFilteredAndWakesNobody) {
 
     join(bob, "chatLunch", {annsAddress});
     inDaemon(ann, [&](IMDaemon& daemon) { daemon.hub.blocked.blacklistGroupId(chatOn(bob, lunch).groupID); });
+    {
+        const testDisk::Trouble passing(ann.folder, testDisk::Trouble::unreadable, 0, 2);
+        inDaemon(ann, [&](IMDaemon& daemon) { daemon.hub.blocked.blacklistGroupId("another"); });
+    }
     app(ann).leave();
     say(bob, "chatLunch", "junk");
     EXPECT_TRUE(chatOn(ann, lunch).isFiltered);

@@ -107,6 +107,17 @@ TEST_F(FullDisk, ADeviceIsLockedAndUnlockedAllTheSame) {
     EXPECT_EQ(Facts(phone.device).file(FactInfo::Lasts::always).read().at("lock-state"), Value(0));
 }
 
+TEST_F(FullDisk, ALockOutlastsAReadThatFails) {
+    Facts(phone.device).makeRoomForLock();
+    {
+        const testDisk::Trouble full(phone.folder);
+        ASSERT_TRUE(phone.run([] { return DeviceLock().lockAtOnce(); }));
+    }
+    const testDisk::Trouble once(phone.folder, testDisk::Trouble::unreadable, 0, 1);
+    (void)Facts(phone.device).set(facts::uiLocked, false);
+    EXPECT_EQ(Facts(phone.device).get(facts::lockState), facts::bagLocked);
+}
+
 TEST(UnreadableDisk, AReadThatFailsChangesNothingAndIsMadeAgain) {
     const TemporaryFolder folder;
     const SettingsFile file(folder.path() / "a.plist");

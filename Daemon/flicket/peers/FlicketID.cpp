@@ -16,13 +16,16 @@ constexpr Duration pauseBetweenWrites = 10s;
 struct UnstoredIdentifier {
     std::string text;  // empty: the stored one holds
     Instant nextWriteAt;
+    bool yields = false;  // to the stored one, which could not be read
 };
 
 }  // namespace
 
 std::string copyFlicketID() {
     const Defaults defaults(daemonDefaultsDomain);
-    const std::string stored = defaults.text(flicketIDKey).value_or(""), owner = defaults.text(ownerKey).value_or("");
+    const auto values = defaults.stored.loadKept();
+    const std::string stored = values ? (*values)->get(flicketIDKey, "") : "",
+                      owner = values ? (*values)->get(ownerKey, "") : "";
     const std::string device = Facts().get(facts::deviceID);
     const bool isOwnerKnown = device.empty() || owner == device;
     const auto unstored = Program::current().shared<UnstoredIdentifier>();
@@ -30,17 +33,21 @@ std::string copyFlicketID() {
         const bool isOurs = validFlicketID(stored) && (isOwnerKnown || owner.empty());
         if (isOurs && isOwnerKnown) return lowerAscii(stored);
         unstored->text = isOurs ? stored : randomFlicketIdentifier();
+        unstored->yields = !values;
     }
 
-    const std::string identifier = unstored->text;
+    std::string identifier = unstored->text;
     const Instant now = Program::current().engine.now();
     if (now < unstored->nextWriteAt) return lowerAscii(identifier);
     const auto written = defaults.stored.update([&](Dictionary& values) {
+        const std::string earlier = values.get(flicketIDKey, "");
+        if (unstored->yields && validFlicketID(earlier) && values.get(ownerKey, "") == device) identifier = earlier;
         values[flicketIDKey] = identifier;
         values[ownerKey] = device;
     });
     if (written) {
-        if (identifier != stored) flicket_log.notice("Created new Flicket ID (%s)", identifier);
+        if (identifier == unstored->text && identifier != stored)
+            flicket_log.notice("Created new Flicket ID (%s)", identifier);
         *unstored = {};
     } else {
         flicket_log.error("Failed to store the Flicket ID: %@", written.error());

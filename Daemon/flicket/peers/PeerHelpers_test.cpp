@@ -13,6 +13,7 @@
 #include "platform/settings/DeviceFacts.h"
 #include "platform/testing/FullDisk.h"
 #include "platform/testing/RecordedMetrics.h"
+#include "platform/testing/TestDisk.h"
 #include "platform/values/Binary.h"
 #include "platform/values/Text.h"
 
@@ -86,6 +87,17 @@ TEST_F(PeerHelpers, AnIdentifierThatCannotBeStoredDoesMeanwhile) {
     world.advance(10s);
     EXPECT_EQ(phone.run(copyFlicketID), unstored);
     EXPECT_EQ(stored(), unstored);
+}
+
+TEST_F(PeerHelpers, TheIdentifierOutlastsARestartWithADiskThatCannotBeRead) {
+    const std::string before = phone.run(copyFlicketID);
+    phone.reboot();
+    std::optional<testDisk::Trouble> trouble(std::in_place, phone.device.libraryFolder(),
+                                             testDisk::Trouble::unreadable);
+    EXPECT_NE(phone.run(copyFlicketID), before);
+    trouble.reset();
+    world.advance(10s);
+    EXPECT_EQ(phone.run(copyFlicketID), before);
 }
 
 TEST(ReceiverFlags, EachTestReadsItsBit) {
