@@ -22,29 +22,6 @@ const Listener* firstCallListener(const ListenerRegistry& listeners, CallCapabil
     return nullptr;
 }
 
-void deliverPendingInvitations(const Request& request, Capabilities callApp, ListenerMessage<0> complete) {
-    if (!request.daemon.haveAnyListenersWithCap(callApp)) return;
-    request.daemon.emptyBroadcasterInvocationQueue(IMDaemonProtocol::Deliver::yes, callApp, request.context);
-    request.daemon.broadcasterForListenersWithCapabilities(callApp, request.context).send(complete);
-}
-
-void requestPendingVCInvites(Request& request) {
-    deliverPendingInvitations(request, kCHBListenerCapVelmarVC, "pendingVCRequestComplete");
-    deliverPendingInvitations(request, kCHBListenerCapVelmarLegacyVC, "pendingVCRequestComplete");
-}
-
-void requestPendingACInvites(Request& request) {
-    deliverPendingInvitations(request, kCHBListenerCapVelmarAC, "pendingACRequestComplete");
-}
-
-void forwardAVAction(Request& request, const std::optional<std::string>& account, std::uint32_t action,
-                     const Value& arguments, const Value& call, bool isVideo) {
-    const Broadcaster callApp =
-        isVideo ? request.daemon.broadcasterForAVConferenceListenersWithMessageContext(request.context)
-                : request.daemon.broadcasterForACConferenceListenersWithMessageContext(request.context);
-    callApp.send("account:avAction:withArguments:toAVChat:isVideo:", account, action, arguments, call, isVideo);
-}
-
 }  // namespace
 
 Conferencing::Conferencing(IMDaemonProtocol& daemon, ListenerRegistry& listeners, Task refreshSessions)
@@ -52,16 +29,6 @@ Conferencing::Conferencing(IMDaemonProtocol& daemon, ListenerRegistry& listeners
       listeners_(listeners),
       refreshSessions_(std::move(refreshSessions)),
       pendingCapabilitiesRefresh_(Program::current().mainQueue, [this] { _reallyRefreshServiceCapabilities(); }) {}
-
-RequestRows Conferencing::requests() {
-    return {
-        requestRow("setVCCapabilities:", anyListener, this, &Conferencing::setVCCapabilities),
-        requestRow("requestPendingVCInvites", anyListener, requestPendingVCInvites),
-        requestRow("requestPendingACInvites", anyListener, requestPendingACInvites),
-        requestRow("account:avAction:withArguments:toAVChat:isVideo:",
-                   kCHBListenerCapVCInvitations | kCHBListenerCapAVObserver, forwardAVAction),
-    };
-}
 
 bool Conferencing::isSet(std::string_view property) const {
     return integerValueOf(daemon_.valueOfPersistentProperty(property)) != 0;

@@ -11,7 +11,7 @@ class Conferencing {
 public:
     Conferencing(IMDaemonProtocol& daemon, ListenerRegistry& listeners, Task refreshSessions);
 
-    RequestRows requests();
+    void setVCCapabilities(Request& request, CallCapabilities mask);
 
     CallCapabilities vcCapabilities() const;
     CallCapabilities vcCapabilitiesForListenerID(const std::string& listenerID) const;
@@ -29,7 +29,6 @@ private:
     CallCapabilities _vcCapabilities() const;
     bool _conferencingAvailable() const;
     CallCapabilities published(CallCapabilities mask) const;
-    void setVCCapabilities(Request& request, CallCapabilities mask);
     void _reallyRefreshServiceCapabilities();
 
     IMDaemonProtocol& daemon_;

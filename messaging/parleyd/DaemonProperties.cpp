@@ -58,14 +58,6 @@ DaemonProperties::DaemonProperties(IMDaemonProtocol& daemon, ListenerRegistry& l
             persistentProperties_[key.substr(persistentPropertyPrefix.size())] = value;
 }
 
-RequestRows DaemonProperties::requests() {
-    return {
-        requestRow("setValue:ofProperty:", anyListener, this, &DaemonProperties::setValueOfProperty),
-        requestRow("setValue:ofPersistentProperty:", anyListener, this,
-                   &DaemonProperties::setValueOfPersistentProperty),
-    };
-}
-
 void DaemonProperties::setValueOfProperty(Request& request, const Value& value, const std::string& name) {
     if (!tableTakes(properties_, name, value)) return;
     _setValueOfProperty(value, name);

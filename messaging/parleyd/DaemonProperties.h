@@ -12,7 +12,8 @@ public:
 
     DaemonProperties(IMDaemonProtocol& daemon, ListenerRegistry& listeners, CallSettingChanged callSettingChanged);
 
-    RequestRows requests();
+    void setValueOfProperty(Request& request, const Value& value, const std::string& name);
+    void setValueOfPersistentProperty(Request& request, const Value& value, const std::string& name);
 
     const Dictionary& properties() const { return properties_; }
     const Dictionary& persistentProperties() const { return persistentProperties_; }
@@ -23,8 +24,6 @@ public:
     void pruneProperties();
 
 private:
-    void setValueOfProperty(Request& request, const Value& value, const std::string& name);
-    void setValueOfPersistentProperty(Request& request, const Value& value, const std::string& name);
     void _setValueOfProperty(const Value& value, const std::string& name);
 
     IMDaemonProtocol& daemon_;

@@ -13,10 +13,9 @@ class ListenerRegistry;
 // "no such method, or the arguments do not fit", or for a refusal "the receiver will never answer".
 class Dispatcher {
 public:
-    Dispatcher(IMDaemonProtocol& daemon, Chatterhub& hub, ListenerRegistry& listeners)
-        : daemon_(daemon), hub_(hub), listeners_(listeners) {}
+    Dispatcher(IMDaemonProtocol& daemon, Chatterhub& hub, NimbaseEngine& nimbase, ListenerRegistry& listeners,
+               std::vector<RequestRow> table);
 
-    void add(RequestRows rows);
     void serve(kondu::Call call, const IMMessageContext& context) const;
 
     const std::map<std::string_view, RequestRow>& rows() const { return rows_; }
@@ -24,6 +23,7 @@ public:
 private:
     IMDaemonProtocol& daemon_;
     Chatterhub& hub_;
+    NimbaseEngine& nimbase_;
     ListenerRegistry& listeners_;
     std::map<std::string_view, RequestRow> rows_;
 };

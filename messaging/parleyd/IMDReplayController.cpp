@@ -23,43 +23,11 @@ void removeDatabase(const Path& path) {
     for (const char* suffix : databaseSuffixes) unlink((path.native() + suffix).c_str());
 }
 
-void simulateMessageReceive(Request& request, const std::string& content, const std::string& service,
-                            const std::vector<std::string>& handles, const std::string& sender) {
-    Log{"ChatReceive"}.info(
-        "Received request to simulate receiving a message with content %@ service %{public}@ handles %@", content,
-        service, join(handles, ", "));
-    request.hub.chats.simulateMessageReceive(content, service, handles, sender);
-}
-
-void debugUpdateGroupParticipantversion(Request& request, std::uint64_t version, const std::string& identifier) {
-    constexpr Log chat_log{"Chat"};
-    chat_log.info("debugUpdateGroupParticipantversion Request to update participant version of chat %@ to %@",
-                  identifier, version);
-    std::vector<IMDChat> chats = request.hub.chats.allExistingChatsWithIdentifier(identifier, groupChatStyle);
-    if (chats.empty()) chat_log.info("Did not find chat with guid %@ to update version", identifier);
-    for (IMDChat& chat : chats) {
-        Log{"Group"}.info("Setting participant version of chat %@ to %ld", chat, version);
-        chat.updateProperties({{"pv", version}});
-        request.hub.chats.save(chat);
-    }
-}
-
 }  // namespace
 
 IMDReplayController::IMDReplayController(Chatterhub& hub) : hub_(hub) {}
 
 IMDReplayController::~IMDReplayController() = default;
-
-RequestRows IMDReplayController::requests() {
-    using Self = IMDReplayController;
-    return {
-        requestRow("beginRecordingMessagesToReplayDatabase:", unchecked, this, &Self::startRecordingReplayDatabase),
-        requestRow("stopRecordingMessagesReplayDatabase", unchecked, this, &Self::endRecordingReplayDatabase),
-        requestRow("replayMessagesFromDatabasePath:", unchecked, this, &Self::replayMessagesFromDatabasePath),
-        requestRow("simulateMessageReceive:serviceName:handles:sender:", unchecked, simulateMessageReceive),
-        requestRow("debugUpdateGroupParticipantversion:chatIdentifier:", unchecked, debugUpdateGroupParticipantversion),
-    };
-}
 
 bool IMDReplayController::mayBegin(const Path& database) const {
     if (other_)

@@ -9,24 +9,22 @@ struct IMDChat;
 struct IMItem;
 
 // Records the messages that the daemon handles into another store, or plays those of another store as if they arrived;
-// one of the two at a time. Nobody else sees the other store. It also has the further requests that exist for tests.
-// Lives on the main queue; owned by the daemon.
+// one of the two at a time. Nobody else sees the other store. Lives on the main queue; owned by the daemon.
 class IMDReplayController {
 public:
     explicit IMDReplayController(Chatterhub& hub);
     ~IMDReplayController();
 
-    RequestRows requests();
+    void startRecordingReplayDatabase(Request&, const std::string& path);
+    void endRecordingReplayDatabase(Request&);
+    void replayMessagesFromDatabasePath(Request&, const std::string& path);
 
 private:
     bool mayBegin(const Path& database) const;
     bool isOwnFile(const Path& file) const;
 
-    void startRecordingReplayDatabase(Request&, const std::string& path);
     void record(IMItem item, IMDChat chat);
-    void endRecordingReplayDatabase(Request&);
 
-    void replayMessagesFromDatabasePath(Request&, const std::string& path);
     Result<void> copyDatabase(const Path& database, const Path& copy);
     Result<void> copyFile(const Path& from, const Descriptor& to) const;
     void replayAfterRow(std::int64_t row);

@@ -2,8 +2,6 @@
 
 #include "messaging/parleyd/AppLaunching.h"
 #include "messaging/parleyd/FirstLaunch.h"
-#include "messaging/parleyd/SpamReporting.h"
-#include "messaging/parleyd/requests/Requests.h"
 #include "messaging/parleyd/standins/NimbaseSettings.h"
 #include "messaging/parleyd/standins/RecordedCalls.h"
 #include "platform/chatterbase/DaemonFacts.h"
@@ -19,20 +17,9 @@
 namespace {
 
 constexpr Duration deviceReadyRetry = 15s;
-constexpr std::uint32_t defaultQualityOfService = 0x15;  // all queues have the same
 
 void recordCreationOf(std::initializer_list<const char*> classes) {
     for (const char* name : classes) recordCall(name, "sharedInstance");
-}
-
-void changeMyStatus(Request& request, const Value& status, const std::optional<std::string>& accountID) {
-    for (IMDAccount* account : request.hub.accounts.accounts())
-        if (!accountID || account->accountID == *accountID) account->changeStatus(status);
-}
-
-void requestQOSClassWhileServicingRequests(Request& request, const std::optional<std::string>& requestID) {
-    request.chatListeners().send("qosClassWhileServicingRequestsResponse:identifier:", defaultQualityOfService,
-                                 requestID);
 }
 
 }  // namespace
@@ -73,7 +60,6 @@ IMDaemon::IMDaemon()
 void IMDaemon::init() {
     IMSystemMonitor& system = IMSystemMonitor::sharedInstance();
     messaging_log.info("Setting up Message store");
-    addRequests();
     recordCreationOf({"IMCallMonitor"});
     observeCallLaunchRequests();
     recordCall("IMKeychain", "registerForNotifications");
@@ -95,21 +81,6 @@ void IMDaemon::init() {
     _setupSnapfind();
     messaging_log.info("Init complete");
     nimbase_.start();
-}
-
-void IMDaemon::addRequests() {
-    for (const auto topic : {forwardingRequests, accountRequests, storeRequests, markRequests, chatRequests,
-                             historyRequests, transferRequests, spamRequests})
-        dispatcher_.add(topic());
-    dispatcher_.add(setups_.requests());
-    dispatcher_.add(properties_.requests());
-    dispatcher_.add(conferencing_.requests());
-    dispatcher_.add(replay_.requests());
-    dispatcher_.add(nimbase_.requests());
-    dispatcher_.add({
-        requestRow("changeMyStatus:forAccount:", kCHBListenerCapManageStatus, changeMyStatus),
-        requestRow("requestQOSClassWhileServicingRequestsWithID:", unchecked, requestQOSClassWhileServicingRequests),
-    });
 }
 
 void IMDaemon::observeCallLaunchRequests() {
@@ -173,7 +144,7 @@ void IMDaemon::chatsLoaded() {
 void IMDaemon::_setupComplete() {
     messaging_log.info("Setting up location sharing monitoring");
     recordCreationOf({"IMDLocationSharingController"});
-    nimbase_.broadcastNimbaseStateAfterFetchingAccountStatus();
+    nimbase_.engine.broadcastNimbaseStateAfterFetchingAccountStatus();
     messaging_log.info("Setup complete");
     stage_ = Stage::setUp;
     messaging_log.info("Opening up the grant port");

@@ -9,6 +9,7 @@
 #include "messaging/parleyd/ListenerSetups.h"
 #include "messaging/parleyd/OutdatedNotifications.h"
 #include "messaging/parleyd/ParentalControls.h"
+#include "messaging/parleyd/RequestTable.h"
 #include "messaging/parleyd/nimbase/Nimbase.h"
 #include "platform/chatter/Chatterhub.h"
 #include "platform/chatterbase/IMSystemMonitor.h"
@@ -69,7 +70,6 @@ private:
     enum class Stage { waitingForDevice, loading, setUp };
 
     void init();
-    void addRequests();
     void observeCallLaunchRequests();
 
     void _loadDaemon();
@@ -97,7 +97,8 @@ private:
     OutdatedNotifications outdatedNotifications_{hub};
     Nimbase nimbase_{hub, listeners};
     IMDReplayController replay_{hub};
-    Dispatcher dispatcher_{*this, hub, listeners};
+    Dispatcher dispatcher_{*this, hub, nimbase_.engine, listeners,
+                           requestTable(setups_, properties_, conferencing_, replay_, nimbase_)};
     ListenerSetups setups_{hub, listeners, broadcasting_, dispatcher_};
     IMDaemonCallInterface grantPort_{setups_};
 

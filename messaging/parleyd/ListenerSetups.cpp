@@ -19,10 +19,6 @@ constexpr std::string_view grantingEntitlements[] = {"com.velmar.parleyd", "com.
 
 }  // namespace
 
-RequestRows ListenerSetups::requests() {
-    return {requestRow("setListenerCapabilities:", anyListener, this, &ListenerSetups::setListenerCapabilities)};
-}
-
 std::optional<Dictionary> ListenerSetups::shouldGrantAccess(Connection connection, const std::string& portName,
                                                             const Dictionary& setupInfo) {
     const kondu::Peer& peer = connection->peer();

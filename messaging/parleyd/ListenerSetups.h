@@ -16,7 +16,7 @@ public:
                    const Dispatcher& dispatcher)
         : hub_(hub), listeners_(listeners), broadcasting_(broadcasting), dispatcher_(dispatcher) {}
 
-    RequestRows requests();
+    void setListenerCapabilities(Request& request, Capabilities mask);
     void postSetupToAllListeners();
 
     std::optional<Dictionary> shouldGrantAccess(Connection connection, const std::string& portName,
@@ -29,7 +29,6 @@ private:
     std::optional<Dictionary> _setupListenerConnection(Connection connection, const std::string& listenerID,
                                                        const Dictionary& setupInfo);
     void _postSetupToListener(const Listener& listener, const IMMessageContext& context);
-    void setListenerCapabilities(Request& request, Capabilities mask);
 
     Chatterhub& hub_;
     ListenerRegistry& listeners_;

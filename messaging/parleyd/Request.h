@@ -2,15 +2,18 @@
 
 #include <functional>
 
+#include "messaging/parleyd/RequestArguments.h"
 #include "platform/chatterbase/IMDaemonProtocol.h"
 #include "platform/chatterbase/Names.h"
 
 class Chatterhub;
+class NimbaseEngine;
 
-// A request that has passed the dispatcher: its caller may make it, and its arguments are of the row's kinds.
+// A request that has passed the dispatcher: its caller may make it, and its arguments are of the table's kinds.
 struct Request {
     IMDaemonProtocol& daemon;
     Chatterhub& hub;
+    NimbaseEngine& nimbase;
     IMMessageContext context;
     kondu::Call call;  // without its reply
 
@@ -25,118 +28,43 @@ struct Request {
     Broadcaster chatListeners() const { return daemon.broadcasterForChatListenersWithMessageContext(context); }
 };
 
-// What an argument may be, with its letter in docs/inside/messaging-client.md. All but the last five may be null too.
-enum class Kind : char {
-    text = 's',  // also an account's identifier, a path or a URL
-    texts = 'S',
-    array = 'a',
-    dictionary = 'd',
-    data = 'x',
-    date = 't',
-    number = 'n',
-    item = 'm',
-    any = 'v',
-    flag = 'b',
-    style = 'c',
-    unsigned32 = 'u',
-    unsigned64 = 'U',
-    signed32 = 'i',
-    signed64 = 'I',
+// Serves a request, on the main queue. It is made of any function that takes the request and, unless it looks for them
+// in the call, its arguments. Null arrives as an empty value, or as an empty optional.
+//
+//   void updateDisplayName(Request& request, const std::string& guid, const std::string& name);
+struct RequestHandler {
+    using Refused = void (*)(const Request& request, Capabilities needs);
+
+    template <class... Parameters>
+    RequestHandler(std::function<void(Request&, Parameters...)> function, Refused refused = nullptr)
+        : serve([function](Request& request) {
+              [&]<std::size_t... place>(std::index_sequence<place...>) {
+                  function(request,
+                           requestArguments::decode<std::decay_t<Parameters>>(request.call.arguments[place])...);
+              }
+              (std::index_sequence_for<Parameters...>());
+          }),
+          refused(refused),
+          letters{requestArguments::letterOf<std::decay_t<Parameters>>()...} {}
+
+    template <class... Parameters>
+    RequestHandler(void (*function)(Request&, Parameters...), Refused refused = nullptr)
+        : RequestHandler(std::function<void(Request&, Parameters...)>(function), refused) {}
+
+    // A member of an object that outlives the handler.
+    template <class Owner, class... Parameters>
+    RequestHandler(Owner& owner, void (Owner::*function)(Request&, Parameters...))
+        : RequestHandler(std::function<void(Request&, Parameters...)>(std::bind_front(function, &owner))) {}
+
+    std::function<void(Request&)> serve;
+    Refused refused;      // optional: logs a refusal further
+    std::string letters;  // of the arguments that the function takes
 };
 
-// The bits of which the caller must hold one.
-using Needs = std::optional<Capabilities>;
-inline constexpr Needs anyListener = 0;
-inline constexpr Needs unchecked = std::nullopt;
-
-// One request of IMRemoteDaemonProtocol. The dispatcher checks the caller and the arguments, and runs the handler on
-// the main queue.
+// One request of IMRemoteDaemonProtocol.
 struct RequestRow {
     std::string_view name;
-    std::vector<Kind> kinds;  // one for each colon
-    Needs needs;
-    std::function<void(Request&)> handler;
-    void (*refused)(const RequestRow&, const Request&) = nullptr;  // to log a refusal further
-
-    RequestRow ifRefused(void (*log)(const RequestRow&, const Request&)) && {
-        refused = log;
-        return std::move(*this);
-    }
+    std::string_view letters;  // what each argument may be
+    Capabilities needs;        // the caller must hold one of these bits, if there are any
+    RequestHandler handler;
 };
-using RequestRows = std::vector<RequestRow>;
-
-namespace requestArgument {
-
-template <class T>
-constexpr Kind kindOf() {
-    if constexpr (recordFields::detail::isOptional<T>)
-        return kindOf<typename T::value_type>();
-    else if constexpr (std::is_enum_v<T>)
-        return kindOf<std::underlying_type_t<T>>();
-    else if constexpr (std::same_as<T, std::string>)
-        return Kind::text;
-    else if constexpr (std::same_as<T, std::vector<std::string>>)
-        return Kind::texts;
-    else if constexpr (std::same_as<T, Bytes>)
-        return Kind::data;
-    else if constexpr (std::same_as<T, Array> || recordFields::detail::isList<T>)
-        return Kind::array;
-    else if constexpr (std::same_as<T, Dictionary>)
-        return Kind::dictionary;
-    else if constexpr (std::same_as<T, Date>)
-        return Kind::date;
-    else if constexpr (std::same_as<T, double>)
-        return Kind::number;
-    else if constexpr (Archivable<T>)
-        return Kind::item;
-    else if constexpr (std::same_as<T, bool>)
-        return Kind::flag;
-    else if constexpr (std::same_as<T, std::uint8_t>)
-        return Kind::style;
-    else if constexpr (std::same_as<T, std::uint32_t>)
-        return Kind::unsigned32;
-    else if constexpr (std::same_as<T, std::uint64_t>)
-        return Kind::unsigned64;
-    else if constexpr (std::same_as<T, std::int32_t>)
-        return Kind::signed32;
-    else if constexpr (std::same_as<T, std::int64_t>)
-        return Kind::signed64;
-    else {
-        static_assert(std::same_as<T, Value>);
-        return Kind::any;
-    }
-}
-
-template <class T>
-T decode(const Value& value) {
-    return recordFields::detail::fromValue<T>(value).value_or(T{});
-}
-
-template <class... Parameters>
-RequestRow row(std::string_view name, Needs needs, auto handler) {
-    return {name, {kindOf<Parameters>()...}, needs, [handler](Request& request) {
-                [&]<std::size_t... index>(std::index_sequence<index...>) {
-                    handler(request, decode<Parameters>(request.call.arguments[index])...);
-                }
-                (std::index_sequence_for<Parameters...>());
-            }};
-}
-
-}  // namespace requestArgument
-
-// A row whose kinds are those of the handler's parameters. Null arrives as an empty value, or as an empty optional:
-//
-//   void rename(Request& request, const std::string& guid, const std::string& name);
-//   requestRow("chat:updateDisplayName:", kCHBListenerCapChats, rename)
-//   requestRow("preWarm", unchecked, +[](Request&) { ... })
-template <class... Parameters>
-RequestRow requestRow(std::string_view name, Needs needs, void (*handler)(Request&, Parameters...)) {
-    return requestArgument::row<std::decay_t<Parameters>...>(name, needs, handler);
-}
-
-// The same for a handler that is a member of an object which outlives the row.
-template <class Owner, class... Parameters>
-RequestRow requestRow(std::string_view name, Needs needs, Owner* owner,
-                      void (Owner::*handler)(Request&, Parameters...)) {
-    return requestArgument::row<std::decay_t<Parameters>...>(name, needs, std::bind_front(handler, owner));
-}

@@ -28,6 +28,8 @@ void _reportToQDNQuilletSpam(const Dictionary& report, const std::string& caller
     for (const auto& [guid, entry] : report) QDNReportQuilletSpam(entry);
 }
 
+}  // namespace
+
 void markAsSpam(Request& request, const std::vector<std::string>& ids, ChatStyle style,
                 const std::vector<std::string>& services, const std::string& chatGUID,
                 const std::optional<std::string>& queryID, bool autoReport) {
@@ -65,11 +67,4 @@ void markAsSpam(Request& request, const std::vector<std::string>& ids, ChatStyle
     if (!autoReport)
         request.caller().send("markAsSpamQuery:chatID:services:finishedWithResult:", queryID, chatGUID, services,
                               report.size());
-}
-
-}  // namespace
-
-RequestRows spamRequests() {
-    return {requestRow("markAsSpamForIDs:style:onServices:chatID:queryID:autoReport:",
-                       kCHBListenerCapChats | kCHBListenerCapMessageHistory, markAsSpam)};
 }

@@ -8,13 +8,12 @@ class Nimbase {
 public:
     Nimbase(Chatterhub& hub, ListenerRegistry& listeners);
 
-    RequestRows requests();
     void start();  // its background work, if messages may be kept in the cloud at this moment
-    void broadcastNimbaseStateAfterFetchingAccountStatus();
+
+    NimbaseEngine engine;
+    NimbaseSwitch enabling;
+    PurgedDownloads downloads;
 
 private:
-    NimbaseEngine engine_;
-    NimbaseSwitch switch_;
-    PurgedDownloads downloads_;
     std::vector<Subscription> activities_;
 };

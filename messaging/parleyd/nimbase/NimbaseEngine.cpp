@@ -90,7 +90,14 @@ void NimbaseEngine::broadcastNimbaseState() const {
 }
 
 void NimbaseEngine::broadcastNimbaseStateAfterFetchingAccountStatus() {
+    nimbase_log.info("Requested to broadcast Nimbase state after fetching account status");
     later([this] { broadcastNimbaseState(); });
+}
+
+void NimbaseEngine::uploadDailyAnalyticstoNimbase() {
+    nimbase_log.info("Requested to upload daily syncing analytics to Nimbase");
+    recordCall("IMDNimbaseSyncController", "logNimbaseAnalytics");
+    nimbase_log.info("Did not upload analytics to Nimbase.");
 }
 
 void NimbaseEngine::clearNimbaseRelatedDefaults() {

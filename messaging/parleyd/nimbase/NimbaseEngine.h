@@ -39,6 +39,7 @@ public:
     // Work that is only recorded.
     void run(std::string_view receiver, std::string_view call, const Array& arguments, Task done);
     void createZoneIfNeeded(std::string_view call, Done done);
+    void uploadDailyAnalyticstoNimbase();
 
     // The switch, and the state that the listeners for accounts are told.
     void setNimbaseSyncingEnabled(bool enabled);

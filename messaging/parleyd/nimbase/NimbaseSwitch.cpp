@@ -11,14 +11,6 @@ enum SettingChange { noChange = 0, enabling = 1, disabling = 2 };
 void noteSettingChange(SettingChange change) { setNimbaseDefault(IMNimbaseStartingEnabledSettingChange, int{change}); }
 }  // namespace
 
-RequestRows NimbaseSwitch::requests() {
-    return {
-        requestRow("setNimbaseEnabled:", unchecked, this, &NimbaseSwitch::setNimbaseEnabled),
-        requestRow("performAdditionalStorageRequiredCheck", unchecked, this,
-                   &NimbaseSwitch::performAdditionalStorageRequiredCheck),
-    };
-}
-
 void NimbaseSwitch::setNimbaseEnabled(Request&, bool enabled) {
     nimbase_log.info("Request to set nimbase enabled %{public}@", flagText(enabled));
     enabled ? enable() : disable();

@@ -9,17 +9,16 @@ class NimbaseSwitch {
 public:
     NimbaseSwitch(IMDaemonProtocol& daemon, NimbaseEngine& engine) : daemon_(daemon), engine_(engine) {}
 
-    RequestRows requests();
+    void setNimbaseEnabled(Request&, bool enabled);
+    void performAdditionalStorageRequiredCheck(Request&);
 
 private:
-    void setNimbaseEnabled(Request&, bool enabled);
     void enable();
     void exitRecordFetched(std::uint64_t attempt, std::optional<Date> date, const Error& error);
     void finishEnabling(std::uint64_t attempt, const char* step, const Error& error);
     void disable();
     void didAttemptToSetEnabledTo(bool enabled, bool result);
 
-    void performAdditionalStorageRequiredCheck(Request&);
     void answerStorageCheck(const NimbaseEngine::Quota& quota);
 
     IMDaemonProtocol& daemon_;

@@ -38,19 +38,6 @@ void PurgedDownloads::Download::log(std::string_view before, std::string_view af
                      after);
 }
 
-RequestRows PurgedDownloads::requests() {
-    using Self = PurgedDownloads;
-    return {
-        requestRow("loadUncachedAttachmentCountForIDs:style:onServices:chatID:queryID:", mayCountPurged, this,
-                   &Self::loadUncachedAttachmentCount),
-        requestRow("loadIsDownloadingPurgedAttachmentsForIDs:style:onServices:chatID:queryID:",
-                   kCHBListenerCapChats | kCHBListenerCapFileTransfers, this,
-                   &Self::loadIsDownloadingPurgedAttachments),
-        requestRow("downloadPurgedAttachmentsForIDs:style:onServices:chatID:", unchecked, this,
-                   &Self::downloadPurgedAttachments),
-    };
-}
-
 void PurgedDownloads::loadUncachedAttachmentCount(Request& request, const Texts& ids, ChatStyle style,
                                                   const Texts& services, const std::string& chatID,
                                                   const std::string& queryID) {

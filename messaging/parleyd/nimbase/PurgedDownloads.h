@@ -15,10 +15,16 @@ public:
     PurgedDownloads(Chatterhub& hub, ListenerRegistry& listeners, NimbaseEngine& engine)
         : hub_(hub), listeners_(listeners), engine_(engine) {}
 
-    RequestRows requests();
+    using Texts = std::vector<std::string>;
+
+    void loadUncachedAttachmentCount(Request& request, const Texts& ids, ChatStyle style, const Texts& services,
+                                     const std::string& chatID, const std::string& queryID);
+    void loadIsDownloadingPurgedAttachments(Request& request, const Texts& ids, ChatStyle style, const Texts& services,
+                                            const std::string& chatID, const std::string& queryID);
+    void downloadPurgedAttachments(Request& request, const Texts& ids, ChatStyle style, const Texts& services,
+                                   const std::string& chatID);
 
 private:
-    using Texts = std::vector<std::string>;
     struct Download {
         Conversation conversation;
         std::string chatID;
@@ -28,13 +34,6 @@ private:
         std::string _stringForChatIDs() const;                                 // the key of its conversation
         void log(std::string_view before, std::string_view after = {}) const;  // with the conversation between
     };
-
-    void loadUncachedAttachmentCount(Request& request, const Texts& ids, ChatStyle style, const Texts& services,
-                                     const std::string& chatID, const std::string& queryID);
-    void loadIsDownloadingPurgedAttachments(Request& request, const Texts& ids, ChatStyle style, const Texts& services,
-                                            const std::string& chatID, const std::string& queryID);
-    void downloadPurgedAttachments(Request& request, const Texts& ids, ChatStyle style, const Texts& services,
-                                   const std::string& chatID);
 
     // Tells the caller, and answers it. 0 for one who has gone, or may not ask.
     std::uint64_t answerUncachedCount(const Download& download, const std::string& queryID = {});

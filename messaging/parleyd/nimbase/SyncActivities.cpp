@@ -2,7 +2,6 @@
 
 #include "messaging/parleyd/DaemonProperties.h"
 #include "messaging/parleyd/nimbase/NimbaseEngine.h"
-#include "messaging/parleyd/nimbase/SyncRequests.h"
 #include "messaging/parleyd/standins/NimbaseSettings.h"
 #include "messaging/parleyd/standins/RecordedCalls.h"
 #include "platform/chatterbase/MessagingLog.h"
@@ -94,8 +93,8 @@ void runFileSizeUpdate(NimbaseEngine& engine, RunningActivity activity) {
                  "updateAttachmentFileSizesWithActivity:");
 }
 
-void runMetricsLogging(NimbaseEngine&, RunningActivity activity) {
-    uploadDailyAnalyticstoNimbase();
+void runMetricsLogging(NimbaseEngine& engine, RunningActivity activity) {
+    engine.uploadDailyAnalyticstoNimbase();
     nimbase_log.info("Set log Nimbase metrics activity %{public}@",
                      flagText(activity->setState(Activity::State::done)));
 }

@@ -2,14 +2,45 @@
 
 #include "messaging/parleyd/Request.h"
 
-class NimbaseEngine;
+// What serves the requests by which diagnostic tools drive the cloud sync, purging and backups.
 
-// The requests by which diagnostic tools drive the cloud sync, purging and backups. Any listener may make them. The
-// engine outlives the rows.
-RequestRows syncRequests(NimbaseEngine& engine);
+// Has no effect that anybody could see: the line is logged and the call recorded, if there are any.
+RequestHandler recorded(const char* logLine, const char* receiver = nullptr, const char* call = nullptr);
 
-// These are requests too.
-void uploadDailyAnalyticstoNimbase();
-void broadcastNimbaseStateAfterFetchingAccountStatus(NimbaseEngine& engine);
+void createChatZone(Request&);
+void createAttachmentZone(Request&);
+void markAllChatsAsDirty(Request&);
+void initiatePeriodicSync(Request&);
+void loadDirtyMessagesWithLimit(Request&, std::int64_t limit);
+void loadDeletedMessagesWithLimit(Request&, std::int64_t limit);
+void clearLocalNimbaseSyncState(Request&);
+void clearDataFromNimbase(Request&);
 
-bool IMIsRunningInAutomation();
+void writeExitRecord(Request&);
+void fetchExitRecord(Request&);
+void deleteExitRecord(Request&);
+void tryToDisableAllDevices(Request&);
+
+void broadcastNimbaseState(Request&);
+void broadcastNimbaseStateAfterFetchingAccountStatus(Request&);
+void broadcastNimbaseStateAfterClearingErrors(Request&);
+void requestZEVEnabledState(Request&);
+void fetchLatestSalt(Request&);
+void printCachedSalt(Request&);
+void deleteSalt(Request&);
+void fetchLatestRampState(Request&);
+void printCachedRampState(Request&);
+
+void uploadDailyAnalytics(Request&);
+void fetchSyncStateStatistics(Request&);
+void writeNimbaseSyncCounts(Request&, const Dictionary& counts);
+void reportMetricToNimbase(Request&, const std::string& group, const Dictionary& metric);
+void fetchNimbaseSyncStateDebuggingInfo(Request&, const Value& query);
+void tryToAutoCollectLogs(Request&, const std::string& error, const std::string& recipient);
+void logDumpAndSendMessage(Request&, const std::string& recipient, std::int32_t hours);
+
+void purgeAttachments(Request&, std::int64_t bytes);
+void metricAttachments(Request&, std::int64_t bytes);
+void toggleNimbrelBackupsIfNeeded(Request&);
+void setNimbrelBackupsDisabled(Request&, bool disabled);
+void removePathFromNimbrelBackups(Request&, const std::string& path);

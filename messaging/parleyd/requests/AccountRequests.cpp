@@ -5,11 +5,30 @@
 
 namespace {
 
-RequestRow rowForAllSessions(std::string_view name, std::string_view logLine, void (IMDServiceSession::*operation)()) {
-    return {name, {}, kCHBListenerCapManageStatus, [=](Request& request) {
-                messaging_log.debug(logLine);
-                for (IMDServiceSession* session : request.hub.accounts.activeSessions()) (session->*operation)();
-            }};
+void eachActiveSession(Request& request, void (IMDServiceSession::*operation)()) {
+    for (IMDServiceSession* session : request.hub.accounts.activeSessions()) (session->*operation)();
+}
+
+}  // namespace
+
+void autoLoginActiveAccountsIfNecessary(Request& request) {
+    messaging_log.debug("Request to auto log in all accounts");
+    eachActiveSession(request, &IMDServiceSession::autoLogin);
+}
+
+void loginAllAccounts(Request& request) {
+    messaging_log.debug("Request to log in all accounts");
+    eachActiveSession(request, &IMDServiceSession::login);
+}
+
+void logoutAllAccounts(Request& request) {
+    messaging_log.debug("Request to log out all accounts");
+    eachActiveSession(request, &IMDServiceSession::logout);
+}
+
+void changeMyStatus(Request& request, const Value& status, const std::optional<std::string>& accountID) {
+    for (IMDAccount* account : request.hub.accounts.accounts())
+        if (!accountID || account->accountID == *accountID) account->changeStatus(status);
 }
 
 void addAccount(Request& request, const std::string& accountID, const Dictionary& defaults,
@@ -27,12 +46,12 @@ void removeAccount(Request& request, const std::string& accountID) {
         request.hub.accounts.removeAccount(*account);
 }
 
-void activateAccounts(Request& request, const std::vector<std::string>& accountIDs) {
+void activateAccounts(Request& request, const Texts& accountIDs) {
     messaging_log.info("Activating accounts: %@", join(accountIDs, ", "));
     request.hub.accounts.activateAccounts(accountIDs);
 }
 
-void deactivateAccounts(Request& request, const std::vector<std::string>& accountIDs) {
+void deactivateAccounts(Request& request, const Texts& accountIDs) {
     messaging_log.info("Deactivating accounts: %@", join(accountIDs, ", "));
     request.hub.accounts.deactivateAccounts(accountIDs);
 }
@@ -51,21 +70,4 @@ void requestBuddyPicturesAndProperties(Request& request, const std::string& acco
     request.daemon.broadcasterForService(session ? session->service() : "", request.context)
         .send("account:buddyProperties:buddyPictures:", accountID, session ? session->buddyProperties() : Value(),
               session ? session->buddyPictures() : Value());
-}
-
-}  // namespace
-
-RequestRows accountRequests() {
-    return {
-        rowForAllSessions("autoLoginActiveAccountsIfNecessary", "Request to auto log in all accounts",
-                          &IMDServiceSession::autoLogin),
-        rowForAllSessions("loginAllAccounts", "Request to log in all accounts", &IMDServiceSession::login),
-        rowForAllSessions("logoutAllAccounts", "Request to log out all accounts", &IMDServiceSession::logout),
-        requestRow("addAccount:defaults:service:", kCHBListenerCapAccounts, addAccount),
-        requestRow("removeAccount:", kCHBListenerCapAccounts, removeAccount),
-        requestRow("activateAccounts:", kCHBListenerCapAccounts, activateAccounts),
-        requestRow("deactivateAccounts:", kCHBListenerCapAccounts, deactivateAccounts),
-        requestRow("writeAccount:defaults:", kCHBListenerCapAccounts, writeAccount),
-        requestRow("requestBuddyPicturesAndPropertiesForAccount:", anyListener, requestBuddyPicturesAndProperties),
-    };
 }

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "messaging/parleyd/requests/Requests.h"
 #include "messaging/parleyd/requests/StoreSide.h"
 #include "platform/values/Text.h"
 
@@ -16,6 +15,22 @@ std::optional<IMDChat> changeChat(Request& request, const std::string& guid, std
     if (chat) change(*chat);
     return chat && request.hub.chats.save(*chat) ? chat : std::nullopt;
 }
+
+void changeProperties(Request& request, const std::string& guid, std::string_view what, const Dictionary& properties) {
+    const auto chat =
+        changeChat(request, guid, what, properties, [&](IMDChat& changed) { changed.updateProperties(properties); });
+    if (chat && !properties.empty()) request.chatListeners().send("chat:propertiesUpdated:", guid, chat->properties);
+}
+
+bool asksForAChat(const std::string& identifier) {
+    chatLoading_log.info("Request to load chat with identifier %@", identifier);
+    if (identifier.empty()) chatLoading_log.info("Invalid chat identifier. Bailing!");
+    return !identifier.empty();
+}
+
+void logLastMessagesRequest() { chatRequest_log.info("Requesting last messages for all chats"); }
+
+}  // namespace
 
 void removeChat(Request& request, const std::string& guid) {
     const std::optional<IMDChat> chat = request.hub.chats.existingChatWithGUID(guid);
@@ -48,12 +63,6 @@ void updateIsFiltered(Request& request, const std::string& guid, bool isFiltered
     request.hub.chats.save(*chat);
 }
 
-void changeProperties(Request& request, const std::string& guid, std::string_view what, const Dictionary& properties) {
-    const auto chat =
-        changeChat(request, guid, what, properties, [&](IMDChat& changed) { changed.updateProperties(properties); });
-    if (chat && !properties.empty()) request.chatListeners().send("chat:propertiesUpdated:", guid, chat->properties);
-}
-
 void updateChatProperties(Request& request, const std::string& guid, const Dictionary& properties) {
     changeProperties(request, guid, "properties", properties);
 }
@@ -74,13 +83,7 @@ void updateLastAddressedSIMID(Request& request, const std::string& guid, const s
         request.chatListeners().send("chat:lastAddressedSIMIDUpdated:", guid, simID);
 }
 
-bool asksForAChat(const std::string& identifier) {
-    chatLoading_log.info("Request to load chat with identifier %@", identifier);
-    if (identifier.empty()) chatLoading_log.info("Invalid chat identifier. Bailing!");
-    return !identifier.empty();
-}
-
-void logRefusedChatLoad(const RequestRow&, const Request& request) {
+void logRefusedChatLoad(const Request& request, Capabilities) {
     if (asksForAChat(request.call.arguments.front().to<std::string>().value_or("")))
         chatLoading_log.info("No listener found with the kCHBListenerCapOnDemandChatRegistry capability. Bailing!");
 }
@@ -107,9 +110,7 @@ void loadChatsWithChatID(Request& request, const std::string& chatID) {
     request.caller().send("loadedChats:", chats);
 }
 
-void logLastMessagesRequest() { chatRequest_log.info("Requesting last messages for all chats"); }
-
-void logRefusedLastMessages(const RequestRow&, const Request&) {
+void logRefusedLastMessages(const Request&, Capabilities) {
     logLastMessagesRequest();
     chatRequest_log.info("listenerID is nil. Early returning");
 }
@@ -132,23 +133,22 @@ void initiateContactBasedChatMerge(Request& request, bool) {
     request.hub.chats.startHandleIDPopulation();
 }
 
-}  // namespace
+void simulateMessageReceive(Request& request, const std::string& content, const std::string& service,
+                            const Texts& handles, const std::string& sender) {
+    Log{"ChatReceive"}.info(
+        "Received request to simulate receiving a message with content %@ service %{public}@ handles %@", content,
+        service, join(handles, ", "));
+    request.hub.chats.simulateMessageReceive(content, service, handles, sender);
+}
 
-RequestRows chatRequests() {
-    return {
-        requestRow("removeChat:", kCHBListenerCapChats, removeChat),
-        requestRow("chat:updateDisplayName:", kCHBListenerCapChats, updateDisplayName),
-        requestRow("chat:updateIsFiltered:", kCHBListenerCapChats, updateIsFiltered),
-        requestRow("chat:updateProperties:", kCHBListenerCapChats, updateChatProperties),
-        requestRow("chat:updateLastAddressHandle:", kCHBListenerCapChats, updateLastAddressHandle),
-        requestRow("chat:updateLastAddressedSIMID:", kCHBListenerCapChats, updateLastAddressedSIMID),
-        requestRow("silenceChat:untilDate:", kCHBListenerCapModifyReadState, silenceChat),
-        requestRow("loadChatWithChatIdentifier:", kCHBListenerCapOnDemandChatRegistry, loadChatWithChatIdentifier)
-            .ifRefused(logRefusedChatLoad),
-        requestRow("loadChatsWithChatID:", kCHBListenerCapChats, loadChatsWithChatID),
-        requestRow("requestLastMessagesForChats", chatsOrHistory, requestLastMessagesForChats)
-            .ifRefused(logRefusedLastMessages),
-        requestRow("requestPendingMessages", kCHBListenerCapChats, requestPendingMessages),
-        requestRow("initiateContactBasedChatMerge:", unchecked, initiateContactBasedChatMerge),
-    };
+void debugUpdateGroupParticipantversion(Request& request, std::uint64_t version, const std::string& identifier) {
+    chatRequest_log.info("debugUpdateGroupParticipantversion Request to update participant version of chat %@ to %@",
+                         identifier, version);
+    std::vector<IMDChat> chats = request.hub.chats.allExistingChatsWithIdentifier(identifier, groupChatStyle);
+    if (chats.empty()) chatRequest_log.info("Did not find chat with guid %@ to update version", identifier);
+    for (IMDChat& chat : chats) {
+        Log{"Group"}.info("Setting participant version of chat %@ to %ld", chat, version);
+        chat.updateProperties({{"pv", version}});
+        request.hub.chats.save(chat);
+    }
 }

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <set>
 
-#include "messaging/parleyd/requests/Requests.h"
 #include "messaging/parleyd/requests/StoreSide.h"
 #include "messaging/parleyd/standins/RecordedCalls.h"
 
@@ -9,7 +8,6 @@ namespace {
 
 constexpr const char* noDatabaseLine = " Service does not support a database, empty results being returned";
 
-using Echo = std::optional<std::string>;  // a query's or a chat's ID, which the answer repeats as it came
 using HistoryItems = std::vector<IMItem>;
 
 bool keepsHistory(const Request& request, const Conversation& conversation, const char* elseLog = noDatabaseLine) {
@@ -28,16 +26,6 @@ void logResultingMessages(const char* format, const Result<HistoryItems>& items)
     if (items) history_log.info(format, items->size(), listed(guidsOf(*items)));
 }
 
-void loadMessageWithGUID(Request& request, const std::string& guid, const Echo& queryID) {
-    history_log.info("Request from %{public}@ to load message with guid: %@", request.listenerID, guid);
-    const std::optional<IMItem> message = orEmpty(request.hub.store.messages.messageWithGUID(guid));
-    history_log.info("   Resulting message: %@", message);
-    const std::optional<IMDChat> chat = orEmpty(request.hub.store.messages.chatForMessageGUID(guid));
-    history_log.info("      Resulting chat: %@", chat);
-    request.caller().send("messageQuery:finishedWithResult:chatGUIDs:", queryID, message,
-                          chat ? Texts{chat->guid} : Texts());
-}
-
 // A full page that is mostly reactions and stickers is fetched once more, twice as long; `limit` then says so.
 Result<HistoryItems> historyPage(IMDMessageStore& store, const Conversation& conversation,
                                  const std::string& beforeGUID, std::uint64_t& limit) {
@@ -48,6 +36,72 @@ Result<HistoryItems> historyPage(IMDMessageStore& store, const Conversation& con
                      topLevel, limit);
     limit *= 2;
     return store.messagesIn(conversation, beforeGUID, limit);
+}
+
+std::string parentGUIDOf(const IMItem& item) {
+    constexpr std::string_view mark = "part:";
+    std::string guid = IMAssociatedMessageDecodeGUID(item.associatedMessageGUID);
+    for (std::size_t place = 0; (place = guid.find(mark, place)) != guid.npos;) guid.erase(place, mark.size());
+    return guid;
+}
+
+// A reaction or a sticker makes no sense without the message that it is on.
+void _populateParentMessagesIfNeeded(IMDMessageStore& store, HistoryItems& items) {
+    const Texts guids = guidsOf(items);
+    history_log.info("allUnreadGUIDs %@", listed(guids));
+    HistoryItems acknowledgments;
+    std::ranges::copy_if(items, std::back_inserter(acknowledgments),
+                         [](const IMItem& item) { return item.isSticker() || item.isMessageAcknowledgment(); });
+    history_log.info("Resulting ack or ack sticker guids %@", listed(guidsOf(acknowledgments)));
+
+    const std::set<std::string> present(guids.begin(), guids.end());
+    Texts parents;
+    for (const IMItem& item : acknowledgments) {
+        const std::string parent = parentGUIDOf(item);
+        if (parent.empty()) {
+            warning_log.warning("History [item associatedMessageGUID] is nil %@ ", item.guid);
+        } else if (present.contains(parent)) {
+            history_log.info("associateMessageGUID %@ for message guid %@ is already in unread list. Not adding again",
+                             parent, item.guid);
+        } else if (!std::ranges::count(parents, parent)) {
+            history_log.info("Adding associateMessageGUID %@", parent);
+            parents.push_back(parent);
+        }
+    }
+    history_log.info("Parent GUID set %@", listed(parents));
+    for (const std::string& parent : parents)
+        if (auto message = orEmpty(store.messageWithGUID(parent))) items.insert(items.begin(), std::move(*message));
+}
+
+void tellDeletion(const Request& request, const Texts& guids, const std::optional<Texts>& chatGUIDs,
+                  const Echo& queryID) {
+    request.hub.unsent.reviewSoon();
+    request.hub.herald.countsMayHaveChanged();
+    request.chatListeners().send(
+        "historicalMessageGUIDsDeleted:chatGUIDs:queryID:", newestThatFitAFrame(toArray(guids)), chatGUIDs, queryID);
+}
+
+void sendClearCommands(Request& request, const Texts& chatGUIDs, const IMDChat& named) {
+    Array onQuillet, onSMS;
+    for (const std::string& guid : chatGUIDs)
+        (guid.starts_with(smsServiceName + std::string("/")) ? onSMS : onQuillet).push_back(guid);
+    for (const auto& [service, guids] : {std::pair(quilletServiceName, onQuillet), std::pair(smsServiceName, onSMS)})
+        if (!guids.empty())
+            sendDeleteCommand(request, service,
+                              {{"chat-clear", Array{Dictionary{{"guids", guids}, {"groupID", named.groupID}}}}},
+                              named.guid);
+}
+
+}  // namespace
+
+void loadMessageWithGUID(Request& request, const std::string& guid, const Echo& queryID) {
+    history_log.info("Request from %{public}@ to load message with guid: %@", request.listenerID, guid);
+    const std::optional<IMItem> message = orEmpty(request.hub.store.messages.messageWithGUID(guid));
+    history_log.info("   Resulting message: %@", message);
+    const std::optional<IMDChat> chat = orEmpty(request.hub.store.messages.chatForMessageGUID(guid));
+    history_log.info("      Resulting chat: %@", chat);
+    request.caller().send("messageQuery:finishedWithResult:chatGUIDs:", queryID, message,
+                          chat ? Texts{chat->guid} : Texts());
 }
 
 void loadHistory(Request& request, const Texts& ids, ChatStyle style, const Texts& services, std::uint64_t limit,
@@ -91,41 +145,6 @@ void loadPagedHistory(Request& request, const std::string& guid, const Texts& id
     request.caller().send(
         "pagedHistoryQuery:chatID:services:numberOfMessagesBefore:numberOfMessagesAfter:finishedWithResult:", queryID,
         chatID, services, before, after, result);
-}
-
-std::string parentGUIDOf(const IMItem& item) {
-    constexpr std::string_view mark = "part:";
-    std::string guid = IMAssociatedMessageDecodeGUID(item.associatedMessageGUID);
-    for (std::size_t place = 0; (place = guid.find(mark, place)) != guid.npos;) guid.erase(place, mark.size());
-    return guid;
-}
-
-// A reaction or a sticker makes no sense without the message that it is on.
-void _populateParentMessagesIfNeeded(IMDMessageStore& store, HistoryItems& items) {
-    const Texts guids = guidsOf(items);
-    history_log.info("allUnreadGUIDs %@", listed(guids));
-    HistoryItems acknowledgments;
-    std::ranges::copy_if(items, std::back_inserter(acknowledgments),
-                         [](const IMItem& item) { return item.isSticker() || item.isMessageAcknowledgment(); });
-    history_log.info("Resulting ack or ack sticker guids %@", listed(guidsOf(acknowledgments)));
-
-    const std::set<std::string> present(guids.begin(), guids.end());
-    Texts parents;
-    for (const IMItem& item : acknowledgments) {
-        const std::string parent = parentGUIDOf(item);
-        if (parent.empty()) {
-            warning_log.warning("History [item associatedMessageGUID] is nil %@ ", item.guid);
-        } else if (present.contains(parent)) {
-            history_log.info("associateMessageGUID %@ for message guid %@ is already in unread list. Not adding again",
-                             parent, item.guid);
-        } else if (!std::ranges::count(parents, parent)) {
-            history_log.info("Adding associateMessageGUID %@", parent);
-            parents.push_back(parent);
-        }
-    }
-    history_log.info("Parent GUID set %@", listed(parents));
-    for (const std::string& parent : parents)
-        if (auto message = orEmpty(store.messageWithGUID(parent))) items.insert(items.begin(), std::move(*message));
 }
 
 void loadUnread(Request& request, const Texts& ids, ChatStyle style, const Texts& services, std::uint64_t limit,
@@ -187,14 +206,6 @@ void loadAttachments(Request& request, const Texts& ids, ChatStyle style, const 
     request.caller().send("attachmentQuery:chatID:services:finishedWithResult:", queryID, chatID, services, result);
 }
 
-void tellDeletion(const Request& request, const Texts& guids, const std::optional<Texts>& chatGUIDs,
-                  const Echo& queryID) {
-    request.hub.unsent.reviewSoon();
-    request.hub.herald.countsMayHaveChanged();
-    request.chatListeners().send(
-        "historicalMessageGUIDsDeleted:chatGUIDs:queryID:", newestThatFitAFrame(toArray(guids)), chatGUIDs, queryID);
-}
-
 void deleteMessagesWithGUIDs(Request& request, const Texts& guids, const Echo& queryID) {
     history_log.info("Request from %{public}@ to delete messages with guids: %@", request.listenerID, listed(guids));
     if (guids.empty()) return;
@@ -206,17 +217,6 @@ void deleteMessagesWithGUIDs(Request& request, const Texts& guids, const Echo& q
     if (deleted.empty()) return;
     sendDeleteCommand(request, chat.serviceName, {{"message", toArray(guids)}}, chat.guid);
     tellDeletion(request, deleted, std::nullopt, queryID);
-}
-
-void sendClearCommands(Request& request, const Texts& chatGUIDs, const IMDChat& named) {
-    Array onQuillet, onSMS;
-    for (const std::string& guid : chatGUIDs)
-        (guid.starts_with(smsServiceName + std::string("/")) ? onSMS : onQuillet).push_back(guid);
-    for (const auto& [service, guids] : {std::pair(quilletServiceName, onQuillet), std::pair(smsServiceName, onSMS)})
-        if (!guids.empty())
-            sendDeleteCommand(request, service,
-                              {{"chat-clear", Array{Dictionary{{"guids", guids}, {"groupID", named.groupID}}}}},
-                              named.guid);
 }
 
 void clearHistory(Request& request, const Texts& ids, ChatStyle style, const Texts& services,
@@ -252,25 +252,4 @@ void clearHistory(Request& request, const Texts& ids, ChatStyle style, const Tex
 void cleanupAttachments(Request& request) {
     Log{"Attachments"}.info("Request from %{public}@ to clean up attachments", request.listenerID);
     orEmpty(request.hub.store.attachments.cleanseAttachments());
-}
-
-}  // namespace
-
-RequestRows historyRequests() {
-    return {
-        requestRow("loadMessageWithGUID:queryID:", chatsOrHistory, loadMessageWithGUID),
-        requestRow("loadHistoryForIDs:style:onServices:limit:beforeGUID:afterGUID:chatID:queryID:", chatsOrHistory,
-                   loadHistory),
-        requestRow("loadPagedHistoryForGUID:chatIdentifiers:style:onServices:numberOfMessagesBefore:"
-                   "numberOfMessagesAfter:chatID:queryID:",
-                   chatsOrHistory, loadPagedHistory),
-        requestRow("loadUnreadForIDs:style:onServices:limit:fallbackGUID:chatId:queryID:", chatsOrHistory, loadUnread),
-        requestRow("loadFrequentRepliesForIDs:style:onServices:limit:chatID:queryID:", chatsOrHistory,
-                   loadFrequentReplies),
-        requestRow("loadAttachmentsForIDs:style:onServices:chatID:queryID:", chatsOrHistory, loadAttachments),
-        requestRow("deleteMessageWithGUIDs:queryID:", chatsOrHistory, deleteMessagesWithGUIDs),
-        requestRow("clearHistoryForIDs:style:onServices:beforeGUID:afterGUID:chatID:queryID:", chatsOrHistory,
-                   clearHistory),
-        requestRow("cleanupAttachments", chatsOrHistory, cleanupAttachments),
-    };
 }

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "messaging/parleyd/requests/Requests.h"
 #include "messaging/parleyd/requests/StoreSide.h"
 #include "messaging/parleyd/standins/IMDOneTimeCodeManager.h"
 #include "messaging/parleyd/standins/NimbaseSettings.h"
@@ -11,7 +10,6 @@
 namespace {
 
 constexpr Log oneTimeCode_log{"ChatOTC"};
-constexpr Capabilities chatsOrReadState = kCHBListenerCapChats | kCHBListenerCapModifyReadState;
 constexpr std::int64_t vexaOrigin = 1;
 
 // Whether each ID has its service. `marking` ends the warning for lists that differ in length.
@@ -106,25 +104,6 @@ void markReadForIDsAndNotify(Request& request, const Conversation& conversation,
             .set(IMNimbaseLastDeviceActivityDate, dateFromNanoseconds(hub.currentServerTime()));
 }
 
-void markReadForIDs(Request& request, const Texts& ids, ChatStyle style, const Texts& services, const Array& messages,
-                    std::uint64_t clientUnreadCount) {
-    markReadForIDsAndNotify(request, {ids, style, services},
-                            guidsOf(CHBCreateIMMessageItemsFromSerializedArray(messages)), clientUnreadCount, 0);
-}
-
-void markReadFromOrigin(Request& request, const std::string& guid, std::int64_t callerOrigin) {
-    history_log.info("Request from %@ to mark message as read with GUID: %@ isFromVexa %{public}@", request.listenerID,
-                     guid, flagText(callerOrigin == vexaOrigin));
-    forEachChatWithMessage(request, guid, [&](const Conversation& conversation) {
-        markReadForIDsAndNotify(request, conversation, {guid}, 0, callerOrigin);
-    });
-}
-
-void markReadForMessageGUID(Request& request, const std::string& guid) {
-    history_log.info("Request to mark message as read with GUID: %@", guid);
-    markReadFromOrigin(request, guid, 0);
-}
-
 // Stores the change, and tells of it: the state of a chat that ends with that message, the other side, the listeners.
 std::optional<IMItem> markAndTell(Request& request, const Conversation& conversation, const std::string& guid,
                                   Receipt receipt, const std::function<void(IMItem&)>& change) {
@@ -155,6 +134,36 @@ bool asksToMark(const Request& request, const Conversation& conversation, std::s
     return isPaired(conversation, marking);
 }
 
+void markInEachChat(Request& request, const std::string& guid, std::string_view marking,
+                    decltype(markSavedForIDs) mark) {
+    history_log.info("Request from %@ to mark message as %{public}s with GUID: %@", request.listenerID, marking, guid);
+    forEachChatWithMessage(request, guid, [&](const Conversation& chat) {
+        if (const auto message = orEmpty(request.hub.store.messages.messageWithGUID(guid)))
+            mark(request, chat.ids, chat.style, chat.services, *message);
+    });
+}
+
+}  // namespace
+
+void markReadForIDs(Request& request, const Texts& ids, ChatStyle style, const Texts& services, const Array& messages,
+                    std::uint64_t clientUnreadCount) {
+    markReadForIDsAndNotify(request, {ids, style, services},
+                            guidsOf(CHBCreateIMMessageItemsFromSerializedArray(messages)), clientUnreadCount, 0);
+}
+
+void markReadFromOrigin(Request& request, const std::string& guid, std::int64_t callerOrigin) {
+    history_log.info("Request from %@ to mark message as read with GUID: %@ isFromVexa %{public}@", request.listenerID,
+                     guid, flagText(callerOrigin == vexaOrigin));
+    forEachChatWithMessage(request, guid, [&](const Conversation& conversation) {
+        markReadForIDsAndNotify(request, conversation, {guid}, 0, callerOrigin);
+    });
+}
+
+void markReadForMessageGUID(Request& request, const std::string& guid) {
+    history_log.info("Request to mark message as read with GUID: %@", guid);
+    markReadFromOrigin(request, guid, 0);
+}
+
 void markSavedForIDs(Request& request, const Texts& ids, ChatStyle style, const Texts& services,
                      const IMItem& message) {
     if (!asksToMark(request, {ids, style, services}, "as saved")) return;
@@ -183,15 +192,6 @@ void markPlayedForIDs(Request& request, const Texts& ids, ChatStyle style, const
     history_log.info("Automatically marking played messages as saved with IDs: %@  services: %@", listed(ids),
                      listed(services));
     markSavedForIDs(request, ids, style, services, *message);
-}
-
-void markInEachChat(Request& request, const std::string& guid, std::string_view marking,
-                    decltype(markSavedForIDs) mark) {
-    history_log.info("Request from %@ to mark message as %{public}s with GUID: %@", request.listenerID, marking, guid);
-    forEachChatWithMessage(request, guid, [&](const Conversation& chat) {
-        if (const auto message = orEmpty(request.hub.store.messages.messageWithGUID(guid)))
-            mark(request, chat.ids, chat.style, chat.services, *message);
-    });
 }
 
 void markPlayedForMessageGUID(Request& request, const std::string& guid) {
@@ -242,24 +242,4 @@ void consumeCode(Request& request, const std::string& guid) {
 void simulateOneTimeCodeArriving(Request&, const Value& code) {
     oneTimeCode_log.info("Recevied request to simulate a One Time Code. Passing on to listeners.");
     IMDOneTimeCodeManager::sharedInstance().startTrackingCode(code);
-}
-
-}  // namespace
-
-RequestRows markRequests() {
-    return {
-        requestRow("markReadForIDs:style:onServices:messages:clientUnreadCount:", chatsOrReadState, markReadForIDs),
-        requestRow("markReadForMessageGUID:callerOrigin:", anyListener, markReadFromOrigin),
-        requestRow("markReadForMessageGUID:", anyListener, markReadForMessageGUID),
-        requestRow("markPlayedForMessageGUID:", anyListener, markPlayedForMessageGUID),
-        requestRow("markPlayedForIDs:style:onServices:message:", anyListener, markPlayedForIDs),
-        requestRow("markPlayedExpressiveSendForIDs:style:onServices:message:", chatsOrReadState,
-                   markPlayedExpressiveSend),
-        requestRow("markSavedForMessageGUID:", chatsOrReadState, markSavedForMessageGUID),
-        requestRow("markSavedForIDs:style:onServices:message:", chatsOrReadState, markSavedForIDs),
-        requestRow("markHasHadSuccessfulQueryForIDs:style:onServices:", chatsOrReadState, markHasHadSuccessfulQuery),
-        requestRow("requestOneTimeCodeStatus", unchecked, requestOneTimeCodeStatus),
-        requestRow("consumeCodeWithMessageGUID:", unchecked, consumeCode),
-        requestRow("simulateOneTimeCodeArriving:", unchecked, simulateOneTimeCodeArriving),
-    };
 }

@@ -1,11 +1,6 @@
-#include "messaging/parleyd/requests/Requests.h"
 #include "messaging/parleyd/requests/StoreSide.h"
 #include "messaging/parleyd/standins/RecordedCalls.h"
 #include "platform/chatterbase/MessageSettings.h"
-
-namespace {
-
-constexpr Log notifications_log{"IMDaemon_Notifications"};
 
 void storeItem(Request& request, const std::optional<IMItem>& item, const std::string& chatGUID) {
     history_log.info("Request from %@ to store item: %@  inChatGUID: %@", request.listenerID, item, chatGUID);
@@ -87,22 +82,16 @@ void preWarm(Request& request) {
         session->preWarm();
 }
 
+void requestQOSClassWhileServicingRequests(Request& request, const Echo& requestID) {
+    constexpr std::uint32_t defaultQualityOfService = 0x15;  // all queues have the same
+    request.chatListeners().send("qosClassWhileServicingRequestsResponse:identifier:", defaultQualityOfService,
+                                 requestID);
+}
+
 void sendNotificationMessage(Request&, const std::string& uniqueID, std::int64_t command) {
+    constexpr Log notifications_log{"IMDaemon_Notifications"};
     notifications_log.info("Calling sendNotificationMessageToUniqueID with uniqueId %@ and command %@", uniqueID,
                            command);
     recordCall("IMMessageNotificationController",
                "sendNotificationMessageToUniqueID:withCommmand:", {uniqueID, command});
-}
-
-}  // namespace
-
-RequestRows storeRequests() {
-    return {
-        requestRow("storeItem:inChatGUID:", kCHBListenerCapChats, storeItem),
-        requestRow("markMessageAsCorrupt:setCorrupt:", kCHBListenerCapChats, markMessageAsCorrupt),
-        requestRow("updateMessage:", kCHBListenerCapChats, updateMessage),
-        requestRow("updateUnformattedID:forBuddyID:onService:", chatsOrHistory, updateUnformattedID),
-        requestRow("preWarm", unchecked, preWarm),
-        requestRow("sendNotificationMessageToUniqueID:withCommand:", unchecked, sendNotificationMessage),
-    };
 }

@@ -1,15 +1,12 @@
 #pragma once
 
-#include "messaging/parleyd/Request.h"
+#include "messaging/parleyd/requests/Requests.h"
 #include "platform/chatter/ChatterLog.h"
 #include "platform/chatter/Chatterhub.h"
 
 // What the requests that work on the store have in common.
 
-using Texts = std::vector<std::string>;
-
 inline constexpr Log history_log{"History"};
-inline constexpr Capabilities chatsOrHistory = kCHBListenerCapChats | kCHBListenerCapMessageHistory;
 
 std::string listed(const Texts& texts);  // for the log
 

@@ -14,36 +14,6 @@ bool namesATransfer(const std::string& guid, std::string_view request) {
     return !guid.empty();
 }
 
-void deleteFileTransfer(Request& request, const std::string& guid) {
-    if (!guid.empty()) orEmpty(request.hub.store.attachments.deleteAttachmentsWithGUIDs({guid}));
-}
-
-template <void (IMDFileTransferCenter::*handle)(const std::string&)>
-void passToTransferCenter(Request& request, const std::string& guid) {
-    if (namesATransfer(guid, request.call.method)) (request.hub.transfers.*handle)(guid);
-}
-
-void fileTransferCreated(Request& request, const std::string& guid, const Dictionary& properties) {
-    if (!namesATransfer(guid, request.call.method)) return;
-    Log{"Transfers"}.info("File transfer: %@   created with properties: %@", guid, properties);
-    request.hub.transfers._handleFileTransferCreated(guid, properties, request.pid);
-}
-
-void fileTransferUpdated(Request& request, const std::string& guid, const Dictionary& properties) {
-    if (namesATransfer(guid, request.call.method)) request.hub.transfers._handleFileTransferUpdated(guid, properties);
-}
-
-void fileTransferAccepted(Request& request, const std::string& guid, const std::string& path, bool autoRename,
-                          bool overwrite) {
-    if (namesATransfer(guid, "acceptedWithPath:"))
-        request.hub.transfers._handleFileTransferAccepted(guid, {path, autoRename, overwrite});
-}
-
-void markAttachment(Request& request, const std::string& guid, const std::string& sender,
-                    const std::vector<std::string>& recipients, bool isIncoming) {
-    request.results = {request.hub.transfers.markAttachment(guid, sender, recipients, isIncoming)};
-}
-
 void _handleHighQualityDownloadCompletedNotification(const Notification& notification) {
     const Dictionary& outcome = notification.userInfo;
     const std::string guid = outcome.get(IMDFileTransferHighQualityDownloadCompletedGUIDKey, "");
@@ -64,6 +34,45 @@ struct HighQualityVariantObserver {
         IMDFileTransferHighQualityDownloadCompletedNotification, _handleHighQualityDownloadCompletedNotification);
 };
 
+}  // namespace
+
+void deleteFileTransfer(Request& request, const std::string& guid) {
+    if (!guid.empty()) orEmpty(request.hub.store.attachments.deleteAttachmentsWithGUIDs({guid}));
+}
+
+void sendStandaloneFileTransfer(Request& request, const std::string& guid) {
+    if (namesATransfer(guid, request.call.method)) request.hub.transfers._handleSendFileTransfer(guid);
+}
+
+void fileTransferCreated(Request& request, const std::string& guid, const Dictionary& properties) {
+    if (!namesATransfer(guid, request.call.method)) return;
+    Log{"Transfers"}.info("File transfer: %@   created with properties: %@", guid, properties);
+    request.hub.transfers._handleFileTransferCreated(guid, properties, request.pid);
+}
+
+void fileTransferUpdated(Request& request, const std::string& guid, const Dictionary& properties) {
+    if (namesATransfer(guid, request.call.method)) request.hub.transfers._handleFileTransferUpdated(guid, properties);
+}
+
+void fileTransferAccepted(Request& request, const std::string& guid, const std::string& path, bool autoRename,
+                          bool overwrite) {
+    if (namesATransfer(guid, "acceptedWithPath:"))
+        request.hub.transfers._handleFileTransferAccepted(guid, {path, autoRename, overwrite});
+}
+
+void fileTransferStopped(Request& request, const std::string& guid) {
+    if (namesATransfer(guid, request.call.method)) request.hub.transfers._handleFileTransferStopped(guid);
+}
+
+void fileTransferRemoved(Request& request, const std::string& guid) {
+    if (namesATransfer(guid, request.call.method)) request.hub.transfers._handleFileTransferRemoved(guid);
+}
+
+void markAttachment(Request& request, const std::string& guid, const std::string& sender, const Texts& recipients,
+                    bool isIncoming) {
+    request.results = {request.hub.transfers.markAttachment(guid, sender, recipients, isIncoming)};
+}
+
 void downloadHighQualityVariant(Request& request, const std::string& guid) {
     request.hub.program.shared<HighQualityVariantObserver>();
     if (request.hub.transfers.initiateHighQualityDownload(guid)) return;
@@ -79,24 +88,4 @@ void downloadSticker(Request&, const std::string& guid) {
 void downloadStickerPack(Request&, const std::string& guid, bool /*isIncomingMessage*/, bool /*ignoreCache*/) {
     stickerRequest_log.info("Got a request to download sticker pack with GUID %@ stickerStore %{public}@", guid,
                             "IMDStickerRegistry");
-}
-
-}  // namespace
-
-RequestRows transferRequests() {
-    using Center = IMDFileTransferCenter;
-    constexpr Capabilities transfers = kCHBListenerCapFileTransfers;
-    return {
-        requestRow("deleteFileTransferWithGUID:", transfers, deleteFileTransfer),
-        requestRow("sendStandaloneFileTransfer:", transfers, passToTransferCenter<&Center::_handleSendFileTransfer>),
-        requestRow("fileTransfer:createdWithProperties:", transfers, fileTransferCreated),
-        requestRow("fileTransfer:updatedWithProperties:", transfers, fileTransferUpdated),
-        requestRow("fileTransfer:acceptedWithPath:autoRename:overwrite:", transfers, fileTransferAccepted),
-        requestRow("fileTransferStopped:", transfers, passToTransferCenter<&Center::_handleFileTransferStopped>),
-        requestRow("fileTransferRemoved:", transfers, passToTransferCenter<&Center::_handleFileTransferRemoved>),
-        requestRow("markAttachment:sender:recipients:isIncoming:", unchecked, markAttachment),
-        requestRow("downloadHighQualityVariantOfFileTransferWithGUID:", unchecked, downloadHighQualityVariant),
-        requestRow("downloadStickerWithGUID:", unchecked, downloadSticker),
-        requestRow("downloadStickerPackWithGUID:isIncomingMessage:ignoreCache:", unchecked, downloadStickerPack),
-    };
 }

@@ -17,4 +17,5 @@ inline constexpr std::string_view IMNimbaseDefinesNewDeviceBringUpHasPerformed =
 
 bool IMAllowMessagesInNimbrel();  // while an account is signed in
 bool nimbaseSyncingEnabled();
+bool IMIsRunningInAutomation();
 void recordMetricIsNimbaseEnabled();
