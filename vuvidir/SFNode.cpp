@@ -101,7 +101,7 @@ SFNodeRef SFNodeCreateRoot(std::string_view browserKind) {
     auto root = SFNodeCreate(std::string(browserKind), "");
     SFNodeAddKind(*root, kSFNodeKindRoot);
     SFNodeAddKind(*root, kSFNodeKindDomain);
-    SFNodeAddDomain(*root, std::string(kSFLocalDomain));
+    root->domains.emplace(kSFLocalDomain);
     if (browserKind == kSFBrowserKindNetwork) SFNodeAddKind(*root, kSFNodeKindWorkgroup);
     return root;
 }

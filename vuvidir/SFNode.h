@@ -76,32 +76,6 @@ void SFNodeAddProtocol(SFNode& node, std::string_view protocol);
 void SFNodeRemoveProtocol(SFNode& node, std::string_view protocol);  // one of its entries
 std::vector<std::string> SFNodeCopyProtocols(const SFNode& node);    // each once, in the order of finding
 
-inline const std::string& SFNodeGetDisplayName(const SFNode& node) { return node.displayName; }
-inline SFNameSet SFNodeCopyKinds(const SFNode& node) { return node.kinds; }
-inline SFNameSet SFNodeCopyDomains(const SFNode& node) { return node.domains; }
-inline SFNameSet SFNodeCopyWorkgroups(const SFNode& node) { return node.workgroups; }
-inline std::string SFNodeCopyRealName(const SFNode& node) { return node.realName; }
-inline std::string SFNodeCopySecondaryName(const SFNode& node) { return node.secondaryName; }
-inline std::string SFNodeCopyURL(const SFNode& node) { return node.url; }
-inline std::string SFNodeCopyMountPoint(const SFNode& node) { return node.mountPoint; }
-inline std::string SFNodeCopyNetbiosName(const SFNode& node) { return node.netbiosName; }
-inline std::string SFNodeCopyWorkgroup(const SFNode& node) { return node.workgroup; }
-inline void SFNodeSetRealName(SFNode& node, std::string text) { node.realName = std::move(text); }
-inline void SFNodeSetSecondaryName(SFNode& node, std::string text) { node.secondaryName = std::move(text); }
-inline void SFNodeSetURL(SFNode& node, std::string text) { node.url = std::move(text); }
-inline void SFNodeSetMountPoint(SFNode& node, std::string text) { node.mountPoint = std::move(text); }
-inline void SFNodeSetNetbiosName(SFNode& node, std::string text) { node.netbiosName = std::move(text); }
-inline void SFNodeSetWorkgroup(SFNode& node, std::string text) { node.workgroup = std::move(text); }
-inline void SFNodeSetDomain(SFNode& node, std::string text) { node.domain = std::move(text); }
-inline void SFNodeSetHostName(SFNode& node, std::string text) { node.hostName = std::move(text); }
-inline void SFNodeSetPath(SFNode& node, std::string text) { node.path = std::move(text); }
-inline void SFNodeSetUserName(SFNode& node, std::string text) { node.userName = std::move(text); }
-inline void SFNodeSetSharePointBrowserID(SFNode& node, std::string text) { node.sharePointBrowserID = std::move(text); }
-inline void SFNodeSetWorkgroups(SFNode& node, SFNameSet names) { node.workgroups = std::move(names); }
-inline void SFNodeSetPortNumber(SFNode& node, std::uint16_t port) { node.portNumber = port; }
-inline void SFNodeSetConnectionState(SFNode& node, std::int64_t state) { node.connectionState = state; }
-inline void SFNodeAddDomain(SFNode& node, std::string domain) { node.domains.insert(std::move(domain)); }
-
 // Nodes in messages. What is no archived node gives nullptr, or is left out of the list.
 SFNodeRef unarchiveNode(const Value& value);
 Array archiveNodes(const SFNodeList& nodes);
