@@ -6,9 +6,9 @@
 #include "Daemon/flicket-receive/TransferFolders.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerFailed.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerUnsupportedType.h"
-#include "Daemon/flicket/support/FlicketUtilities.h"
 #include "platform/metrics/Metrics.h"
 #include "platform/urls/Urls.h"
+#include "platform/values/Footprint.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/OperationKeys.h"
 

@@ -1,12 +1,12 @@
 #include "Daemon/kinhop/IdleSleepAssertion.h"
 
+#include "Daemon/status/IdleSleep.h"
 #include "platform/values/Check.h"
 
 void IdleSleepAssertion::take(std::string_view logLine) {
     CHECK(id_ == 0);
     log_.notice(logLine);
-    id_ = PowerAssertions::current()->create(
-        {{"AssertType", "PreventIdleSleep"}, {"BundleID", "com.velmar.Vuvidir"}, {"AssertName", name_}});
+    id_ = preventIdleSleepAssertion(name_);
 }
 
 void IdleSleepAssertion::release() {

@@ -1,6 +1,6 @@
 #include "Daemon/flicket/receiver/IncomingTransfer.h"
 
-#include "Daemon/flicket/support/FlicketUtilities.h"
+#include "Daemon/flicket/support/FilesCopied.h"
 
 Dictionary IncomingTransfer::properties() const {
     Dictionary table = recordFields::encode(*this);

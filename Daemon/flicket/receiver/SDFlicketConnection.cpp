@@ -1,10 +1,11 @@
 #include "Daemon/flicket/receiver/SDFlicketConnection.h"
 
 #include "Daemon/flicket/receiver/ReceiveFolder.h"
+#include "Daemon/flicket/receiver/ServedConnections.h"
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
-#include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/metrics/FlicketMetrics.h"
+#include "Daemon/status/IdleSleep.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/notices/NotificationCenter.h"
@@ -27,7 +28,7 @@ std::string operationOf(const HttpServerRequest& request) {
 
 // Holds the device awake until it is cancelled, and for a moment more.
 Subscription keepAwake(const std::shared_ptr<Queue>& queue) {
-    const PowerAssertionID assertion = preventIdleSleepAssertion();
+    const PowerAssertionID assertion = preventIdleSleepAssertion("Flicket");
     if (!assertion) return {};
     return Subscription([queue, assertion, assertions = PowerAssertions::current()] {
         flicket_log.notice("Power assertion released");
@@ -106,7 +107,7 @@ void SDFlicketConnection::stop() {
     discoverRequest_ = askRequest_ = uploadRequest_ = nullptr;
     whenSent_.clear();
     undecoded_.clear();
-    removeFlicketConnection(connection.get());
+    removeFlicketConnection(*connection);
     flicket_log.notice("Invalidated Flicket connection %p", connection.get());
     connection->invalidate();
 

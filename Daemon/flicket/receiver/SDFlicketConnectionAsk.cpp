@@ -4,12 +4,13 @@
 #include "Daemon/flicket/receiver/SDFlicketConnection.h"
 #include "Daemon/flicket/receiver/SenderChecks.h"
 #include "Daemon/flicket/receiver/WorkByAddress.h"
+#include "Daemon/flicket/support/CurrentPeers.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
-#include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/images/ImageHelpers.h"
 #include "platform/conversion/MediaConverter.h"
 #include "platform/filetypes/Types.h"
+#include "platform/values/Footprint.h"
 #include "vuvidir/Logs.h"
 
 namespace {

@@ -2,11 +2,12 @@
 
 #include "Daemon/flicket/archive/SpaceBudget.h"
 #include "Daemon/flicket/receiver/TestReceiver.h"
+#include "Daemon/flicket/support/CurrentPeers.h"
 #include "Daemon/flicket/support/FlicketFiles.h"
-#include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/metrics/FlicketRecords.h"
 #include "Daemon/metrics/MetricIdentifiers.h"
 #include "Daemon/status/images/ImageHelpers.h"
+#include "platform/power/PowerAssertions.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/testing/RecordedMetrics.h"

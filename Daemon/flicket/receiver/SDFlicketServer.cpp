@@ -5,9 +5,9 @@
 #include "Daemon/flicket/receiver/SDFlicketConnection.h"
 #include "Daemon/flicket/receiver/SDFlicketInformation.h"
 #include "Daemon/flicket/receiver/SDFlicketPublisher.h"
+#include "Daemon/flicket/receiver/ServedConnections.h"
 #include "Daemon/flicket/receiver/WakeScanner.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
-#include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/metrics/FlicketMetrics.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
@@ -229,7 +229,7 @@ void SDFlicketServer::startHTTPServer(std::uint16_t port) {
     // A connection outlives its server, and must hear of its end all the same.
     const auto closed = [count = Task(lifetime_.guard([this] { didCloseConnection(); }))](auto connection) {
         flicket_log.notice("Closed Flicket connection %p", connection.get());
-        if (const auto receiver = getFlicketConnection(connection.get())) receiver->didCloseConnection();
+        if (const auto receiver = getFlicketConnection(*connection)) receiver->didCloseConnection();
         count();
     };
     server_ = std::make_unique<HttpServer>(

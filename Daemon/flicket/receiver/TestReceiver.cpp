@@ -5,7 +5,7 @@
 
 #include "Daemon/core/TestConveyd.h"
 #include "Daemon/flicket/receiver/ReceiverRows.h"
-#include "Daemon/flicket/support/FlicketUtilities.h"
+#include "Daemon/flicket/support/CurrentPeers.h"
 #include "Daemon/hashes/ContactHashRows.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"

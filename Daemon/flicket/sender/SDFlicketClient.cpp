@@ -6,10 +6,11 @@
 #include "Daemon/browsing/SDServerBrowser.h"
 #include "Daemon/flicket/peers/ReceiverFlags.h"
 #include "Daemon/flicket/sender/TransferInteraction.h"
+#include "Daemon/flicket/support/FilesCopied.h"
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
-#include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/metrics/FlicketMetrics.h"
+#include "Daemon/status/IdleSleep.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/StatusNames.h"
@@ -176,7 +177,7 @@ bool SDFlicketClient::send() {
     transactionStarted_ = true;
     monitor_->flicketTransactionBegin();
     SDServerBrowser::sharedBrowser()->incrementTransfersInitiated();
-    powerAssertionID_ = preventIdleSleepAssertion();
+    powerAssertionID_ = preventIdleSleepAssertion("Flicket");
     notifyClientForEvent(kSFOperationEventConnecting, outgoing_ ? outgoing_->conversionResults() : Dictionary());
     if (link_) link_->resolve();
     lookWhetherReceiverHasLeft();

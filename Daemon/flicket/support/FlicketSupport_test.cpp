@@ -1,11 +1,12 @@
 #include <gtest/gtest.h>
 #include <sys/xattr.h>
 
+#include "Daemon/flicket/support/CurrentPeers.h"
+#include "Daemon/flicket/support/FilesCopied.h"
 #include "Daemon/flicket/support/FlicketAlerts.h"
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
-#include "Daemon/flicket/support/FlicketUtilities.h"
 #include "Daemon/status/FileHelpers.h"
 #include "platform/accounts/AccountStore.h"
 #include "platform/alerts/UserAlerts.h"
@@ -88,7 +89,7 @@ TEST_F(FlicketSupport, TheServiceTypeFollowsThePreferences) {
     }
 }
 
-TEST(FlicketUtilities, FilesCopiedNeverPointsPastTheLastFile) {
+TEST(FilesCopied, NeverPointsPastTheLastFile) {
     const struct {
         Value files, copied, stored;
     } cases[] = {{Array(3), 1, 1},   {Array(3), 3, 2},    {Array(), 0, 0},
