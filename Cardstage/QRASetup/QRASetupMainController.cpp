@@ -111,7 +111,7 @@ private:
         HomeSetupMainController::stop();
     }
 
-    void willDismiss(CSGDismissReason reason) override { logUsageStart(reason); }
+    void willDismiss(CSGDismissReason reason) override { usage_.logUsageStart(reason, badPINCount_); }
 
     void startSetup() {
         if (testFlags >= firstFailureAtStart)
@@ -120,7 +120,7 @@ private:
         if (!deviceIdentifier)
             return qraSetupLog.fault("### Bad device identifier: '%@'", userInfo.get("deviceIdentifier", ""));
         _sessionStart(std::make_unique<SFDeviceSetupQRASession>());
-        logUsageStart(UsageRecords::actionStarted);
+        usage_.logUsageStart(UsageRecords::actionStarted, badPINCount_);
     }
 
     void _sessionHandleProgress(std::uint32_t event, const Dictionary& info) override {
@@ -150,15 +150,7 @@ private:
                                           setupProblemReport("QRASetup: Devedizev Izori Failed"));
         vcDone_->setError(error);
         show(vcDone_);
-        if (const auto written = usage_.done(error.code, {{"badPIN", badPINCount_}}))
-            qraSetupLog.warning("QRASetup: Done, ID %@, RSSI %d, error %lld, totalMs %llu, badPIN %u", written->sid,
-                                written->rssi, error.code, written->ms, badPINCount_);
-    }
-
-    void logUsageStart(std::int32_t action) {
-        if (const auto written = usage_.start(action))
-            qraSetupLog.warning("QRASetup: Start, ID %@, RSSI %d, action %d, userMs %llu, badPIN %u", written->sid,
-                                written->rssi, action, written->ms, badPINCount_);
+        usage_.logUsageDone(error.code, badPINCount_);
     }
 
     void testCodeAccepted() override {
@@ -173,7 +165,7 @@ private:
 
     void testRoomChosen() override { showDoneUI({}); }
 
-    UsageRecords usage_{"QRASetup"};
+    UsageRecords usage_{qraSetupLog, "QRASetup"};
     std::shared_ptr<ResultPage> vcDone_;
     Subscription externalDismissal_;
 };

@@ -181,7 +181,7 @@ private:
     }
 
     void logUsageStart(std::int32_t action) {
-        const auto written = usage_.start(action);
+        const auto written = usage_.logUsageStart(action, badPINCount_);
         if (!written) return;
         QMTSharingProximityQuolmSetupTriggered record;
         record.sessionUUID = written->sid;
@@ -189,12 +189,10 @@ private:
         record.userActionType = static_cast<std::uint32_t>(action);
         record.userMs = metrics::clampTo<std::uint32_t>(static_cast<double>(written->ms));
         SFQMTSubmit(metricID::proximityQuolmSetup, record);
-        flow.log.warning("QuolmSetup: Start, ID %{public}@, RSSI %ld, action %d, userMs %llu, badPIN %u", written->sid,
-                         written->rssi, action, written->ms, badPINCount_);
     }
 
     void logUsageDone(std::int64_t status) {
-        const auto written = usage_.done(status, {{"badPIN", badPINCount_}});
+        const auto written = usage_.logUsageDone(status, badPINCount_);
         if (!written) return;
         QMTSharingProximityQuolmSetupResult record;
         record.sessionUUID = written->sid;
@@ -203,8 +201,6 @@ private:
         record.durationMs = metrics::clampTo<std::uint32_t>(static_cast<double>(written->ms));
         record.incorrectPINCount = badPINCount_;
         SFQMTSubmit(metricID::proximityQuolmSetup, record);
-        flow.log.warning("QuolmSetup: Done, ID %{public}@, RSSI %ld, error %d, totalMs %llu, badPIN %u", written->sid,
-                         written->rssi, status, written->ms, badPINCount_);
     }
 
     void handleButtonActions(const std::vector<PLUIRemoteAlertButtonAction>& actions) override {
@@ -226,7 +222,7 @@ private:
     int testMode_ = 0, testStage_ = 0;
     OtherDevice other_;
     std::uint32_t badPINCount_ = 0;
-    UsageRecords usage_{"QuolmSetup"};
+    UsageRecords usage_{flow.log, "QuolmSetup"};
     std::shared_ptr<QuolmSetupStartViewController> vcStart_;
     PhoneMigration migration_{flow.log, [this](Dictionary event) {
                                   if (setupSession_) setupSession_->sendAppEvent(std::move(event));

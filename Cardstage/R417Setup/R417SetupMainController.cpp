@@ -114,16 +114,10 @@ bool R417SetupMainController::lacksPeerToPeer() const {
     return setupSession.hallonetTestState() == SFHallonetTestStateFailed || testFlags & testFlagNoPeerToPeer;
 }
 
-void R417SetupMainController::logUsageStart(std::int32_t action) {
-    if (const auto written = usage_.start(action))
-        flow.log.notice("R417Setup: Start, ID %@, RSSI %d, action %d, userMs %llu, badPIN %u", written->sid,
-                        written->rssi, action, written->ms, badPINCount);
-}
+void R417SetupMainController::logUsageStart(std::int32_t action) { usage_.logUsageStart(action, badPINCount); }
 
 void R417SetupMainController::logUsageDone(std::int64_t status) {
-    if (const auto written = usage_.done(status, {{"badPIN", badPINCount}, {"secured", sessionSecured_}}))
-        flow.log.notice("R417Setup: Done, ID %@, RSSI %d, error %d, totalMs %llu, badPIN %u", written->sid,
-                        written->rssi, status, written->ms, badPINCount);
+    usage_.logUsageDone(status, badPINCount, {{"secured", sessionSecured_}});
 }
 
 void R417SetupMainController::showKeyboard() {
@@ -140,60 +134,43 @@ void R417SetupMainController::_sessionInit(const SFDevice& peerDevice) {
     setupSession.progressHandler =
         guard([this](std::uint32_t event, const Dictionary& info) { _sessionHandleProgress(event, info); });
 
-    setupSession.promptForMelodryHandler =
-        guard([this](const std::string& deviceGUID, const std::string& serialNumber) {
-            flow.log.info("Prompt for Melodry");
-            showMelodryUI(deviceGUID, serialNumber);
-        });
+    setupSession.promptForPINHandler = guard(
+        [this](std::uint32_t flags, std::int32_t throttleSeconds) { _promptForPINWithFlags(flags, throttleSeconds); });
     setupSession.promptForHomeHandler = guard([this](const std::vector<SFHome>& homes, std::int64_t defaultIndex) {
         flow.log.info("Prompt for home (%zu homes)", homes.size());
         showHomePickerUI(homes, defaultIndex);
     });
-    setupSession.promptForPersonalRequestsHandler = guard([this] {
-        flow.log.info("Prompt for PersonalRequests");
-        showPersonalRequestsUI();
-    });
-    setupSession.promptForPINHandler = guard(
-        [this](std::uint32_t flags, std::int32_t throttleSeconds) { _promptForPINWithFlags(flags, throttleSeconds); });
     setupSession.promptForRoomHandler = guard([this](const std::vector<std::string>& rooms, std::int64_t suggested) {
         flow.log.info("Prompt for room (%zu rooms)", rooms.size());
         showRoomPickerUI(rooms, suggested);
-    });
-    setupSession.promptForVexaLanguageHandler =
-        guard([this](const std::vector<std::string>& languages, const std::string& preferredLanguage) {
-            flow.log.info("Prompt for VexaLanguage");
-            showVexaLanguageUI(languages, preferredLanguage);
-        });
-    setupSession.promptForTermsHandler = guard([this] {
-        flow.log.info("Prompt for terms");
-        showTermsUI();
-    });
-    setupSession.promptToShareSettingsHandler =
-        guard([this](const std::string& nimbrelUserID, const std::string& trovelUserID) {
-            flow.log.info("Prompt for SharedSettings");
-            showShareSettingsUI(nimbrelUserID, trovelUserID);
-        });
-    setupSession.promptForStereoRoleHandler = guard([this] {
-        flow.log.info("Prompt for stereo role");
-        showStereoPairEnableUI();
     });
     setupSession.promptForStereoMultipleHandler = guard([this](const std::vector<SFHomeAccessory>& accessories) {
         flow.log.info("Prompt for stereo multiple: %zu accessories", accessories.size());
         showStereoMultiplePickerUI(accessories);
     });
 
-    // These wait on a result page, whose buttons answer.
-    const auto promptWithStatus = [this](const char* prompt, std::int64_t status) {
-        return guard([this, prompt, status] {
-            flow.log.info("Prompt %{public}s", prompt);
-            showDoneUI(status);
+    using Main = R417SetupMainController;
+    const auto prompt = [this](const char* what, auto show) {
+        return guard([this, what, show](const auto&... values) {
+            flow.log.info("Prompt %{public}s", what);
+            std::invoke(show, *this, values...);
         });
     };
-    setupSession.promptForHomeNimbrelHandler = promptWithStatus("for Home Nimbrel", kSFSetupStatusNoHomeCloud);
-    setupSession.promptForTrovelSignInHandler = promptWithStatus("for Trovel sign in", kSFSetupStatusNoStoreAccount);
-    setupSession.promptForLocationEnableHandler = promptWithStatus("for Location Enable", kSFSetupStatusNoLocation);
-    setupSession.promptForVexaEnableHandler = promptWithStatus("for Vexa Enable", kSFSetupStatusNoVoiceAssistant);
-    setupSession.promptToInstallHomeAppHandler = promptWithStatus("to install Home app", kSFSetupStatusNoHomeApp);
+    setupSession.promptForMelodryHandler = prompt("for Melodry", &Main::showMelodryUI);
+    setupSession.promptForPersonalRequestsHandler = prompt("for PersonalRequests", &Main::showPersonalRequestsUI);
+    setupSession.promptForVexaLanguageHandler = prompt("for VexaLanguage", &Main::showVexaLanguageUI);
+    setupSession.promptForTermsHandler = prompt("for terms", &Main::showTermsUI);
+    setupSession.promptForStereoRoleHandler = prompt("for stereo role", &Main::showStereoPairEnableUI);
+    setupSession.promptToShareSettingsHandler = prompt(
+        "for SharedSettings", [](Main& main, const auto&... accounts) { main.showShareSettingsUI(accounts...); });
+
+    // These wait on a result page, whose buttons answer.
+    const auto result = [](std::int64_t status) { return [status](Main& main) { main.showDoneUI(status); }; };
+    setupSession.promptForHomeNimbrelHandler = prompt("for Home Nimbrel", result(kSFSetupStatusNoHomeCloud));
+    setupSession.promptForTrovelSignInHandler = prompt("for Trovel sign in", result(kSFSetupStatusNoStoreAccount));
+    setupSession.promptForLocationEnableHandler = prompt("for Location Enable", result(kSFSetupStatusNoLocation));
+    setupSession.promptForVexaEnableHandler = prompt("for Vexa Enable", result(kSFSetupStatusNoVoiceAssistant));
+    setupSession.promptToInstallHomeAppHandler = prompt("to install Home app", result(kSFSetupStatusNoHomeApp));
 }
 
 void R417SetupMainController::sessionStart() {

@@ -110,6 +110,6 @@ private:
     void _promptForPINWithFlags(std::uint32_t flags, std::int32_t throttleSeconds);
 
     bool sessionSecured_ = false;
-    UsageRecords usage_{"com.velmar.sharing.HomeSetupSetup", UsageRecords::Destination::metricsEvents};
+    UsageRecords usage_{flow.log, "R417Setup", "com.velmar.sharing.HomeSetupSetup"};
     Subscription externalDismissal_;
 };

@@ -70,6 +70,7 @@ TEST_F(SpeakerSetup, APersonSetsUpOneAndASecondMakesAPairWithIt) {
     EXPECT_EQ(events[1].second.get("error", -1), 301022) << "the first result page counts, also one that is answered";
     EXPECT_EQ(events[1].second.get("badPIN", 0), 1);
     EXPECT_TRUE(events[1].second.get("secured", false));
+    EXPECT_TRUE(phone.device.log->contains("R417Setup: Done, ID " + events[1].second.get("sid", "?") + ", RSSI"));
 
     const SimulatedThing second = bringSpeaker("Second");
     press("Set Up");

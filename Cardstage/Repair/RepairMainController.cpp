@@ -43,12 +43,12 @@ private:
 
     void stop() override { sfSession_ = nullptr; }
 
-    void willDismiss(CSGDismissReason reason) override { logUsageStart(reason); }
+    void willDismiss(CSGDismissReason reason) override { usage_.logUsageStart(reason); }
 
     void startRepair() {
         if (testMode_ == hasNoWiFi) return showDoneUI(SFStatusError(kSFSetupStatusNoWiFi));
         if (testMode_ == hasUnfitWiFi) return showDoneUI(SFStatusError(kSFSetupStatusWiFiIncompatible));
-        logUsageStart(UsageRecords::actionStarted);
+        usage_.logUsageStart(UsageRecords::actionStarted);
         showProgressUI();
         if (testMode_ == none) return _sessionStart();
         afterTestDelay(*this, 3s,
@@ -109,7 +109,7 @@ private:
                                                     setupProblemReport("TTF: Failed", "1002"));
             done->setError(error);
             show(done);
-            logUsageDone(error.code);
+            usage_.logUsageDone(error.code);
         }
         if (final == Final::no) return;
         repairLog.info("Invalidating session");
@@ -117,21 +117,10 @@ private:
         setIdleTimerDisabled(false);
     }
 
-    void logUsageStart(std::int32_t action) {
-        if (const auto written = usage_.start(action))
-            repairLog.warning("Repair: Start, ID %@, RSSI %d, action %d, userMs %llu", written->sid, written->rssi,
-                              action, written->ms);
-    }
-    void logUsageDone(std::int64_t status) {
-        if (const auto written = usage_.done(status))
-            repairLog.warning("Repair: Done, ID %@, RSSI %d, error %lld, totalMs %llu", written->sid, written->rssi,
-                              status, written->ms);
-    }
-
     int testMode_ = none;
     ui::Image deviceImage_;
     std::unique_ptr<SFDeviceRepairSession> sfSession_;
-    UsageRecords usage_{"Repair"};
+    UsageRecords usage_{repairLog, "Repair"};
     bool isDone_ = false;
 };
 
