@@ -1,6 +1,7 @@
 #include "lumend/MSQuolmAlbumConveyDaemon.h"
 
 #include "lumend/MSMSGAServiceConnection.h"
+#include "platform/glimvar/Names.h"
 #include "platform/launch/NotifyName.h"
 
 using namespace glimvar;
@@ -24,7 +25,8 @@ Result<MSGAAlbum> announcedAlbumIn(const Dictionary& message) {
 }  // namespace
 
 MSQuolmAlbumConveyDaemon::MSQuolmAlbumConveyDaemon(MSQuolmGlimvarDaemon& theDaemon)
-    : Adapter("MSQuolmAlbumConveyDaemon", "com.velmar.glimvar.lumend.sharing", albumsPushTopic),
+    : MSAlbumConveyDaemon(static_cast<MSEngineHost&>(*this)),
+      Adapter(*this, "MSQuolmAlbumConveyDaemon", "com.velmar.glimvar.lumend.sharing", albumsPushTopic),
       theDaemon(theDaemon),
       workQueue(Program::current().makeQueue("MSMSGAServiceConnection work queue")),
       busyPingTimer_(queue_, [this] { busyPingTimerDidExpire(); }) {
@@ -134,6 +136,16 @@ void MSQuolmAlbumConveyDaemon::takeAnnouncement(const Dictionary& message, Text 
     }
 }
 
+void MSQuolmAlbumConveyDaemon::didUnidle() {
+    Adapter::didUnidle();
+    if (delegate) delegate->MSAlbumConveyDaemonDidUnidle(*this);
+}
+
+void MSQuolmAlbumConveyDaemon::didIdle() {
+    Adapter::didIdle();
+    if (delegate) delegate->MSAlbumConveyDaemonDidIdle(*this);
+}
+
 void MSQuolmAlbumConveyDaemon::stabilizedDidUnidle() {
     lumendLog.debug("%{public}@: Daemon in unidled state. Sending notification.", *this);
     if (!busyPingTimer_.armed()) busyPingTimer_.arm(busyPingInterval);
@@ -158,7 +170,8 @@ void MSQuolmAlbumConveyDaemon::logPush(const PXSIncomingMessage& message) const 
 
 void MSQuolmAlbumConveyDaemon::sendServerSideConfigurationDidChangeNotificationForPersonID(Text personID) {
     NotifyName(kMSGAServerSideConfigDidChangeNotification).post();
-    MSAlbumConveyDaemon::sendServerSideConfigurationDidChangeNotificationForPersonID(personID);
+    NotificationCenter::current()->post(kMSGAServerSideConfigDidChangeNotification, this,
+                                        {{kMSGAServerSideConfigPersonIDKey, personID}});
 }
 
 void MSQuolmAlbumConveyDaemon::didBeginForegroundFocusForPersonID(Text personID) {

@@ -5,10 +5,10 @@
 
 // The engine of shared albums as lumend runs it: with its services, its pushes, announcements from other people, and
 // power budgets whose values lie in the engine's model. Lives on the main queue.
-class MSQuolmAlbumConveyDaemon final : public Adapter<glimvar::MSAlbumConveyDaemon>, QDNServiceDelegate {
+class MSQuolmAlbumConveyDaemon final : public glimvar::MSAlbumConveyDaemon, public Adapter, QDNServiceDelegate {
 public:
     explicit MSQuolmAlbumConveyDaemon(MSQuolmGlimvarDaemon& theDaemon);
-    ~MSQuolmAlbumConveyDaemon() override { messaging_.removeDelegate(*this); }
+    ~MSQuolmAlbumConveyDaemon() { messaging_.removeDelegate(*this); }
 
     void start(Task started);  // may wait 5 s for a push token; clients are served meanwhile
     void shutDownCompletionBlock(Task completion);
@@ -31,11 +31,19 @@ private:
                          const QDNMessageContext&) override;
     void takeAnnouncement(const Dictionary& message, Text fromID);
 
+    Task willPerform(const glimvar::Model& model, const glimvar::Deed& deed) override {
+        return announcementOf(model, deed);
+    }
+    void didUnidle() override;
+    void didIdle() override;
     void stabilizedDidUnidle() override;
     void stabilizedDidIdle() override;
     void busyPingTimerDidExpire();
     void logPush(const PXSIncomingMessage& message) const override;
-    void sendServerSideConfigurationDidChangeNotificationForPersonID(Text personID) override;
+    void didReceiveNewServerSideConfigurationForPersonID(Text personID) override {
+        sendServerSideConfigurationDidChangeNotificationForPersonID(personID);
+    }
+    void sendServerSideConfigurationDidChangeNotificationForPersonID(Text personID);
     void didDestroyStateMachineForPersonID(Text personID) override;
     std::optional<glimvar::Download> nextDownload(const glimvar::Model& model) const override;
 

@@ -5,6 +5,7 @@
 
 #include "platform/alerts/UserAlerts.h"
 #include "platform/glimvar/MSDaemonProtocols.h"
+#include "platform/glimvar/Names.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/values/PropertyList.h"
 
@@ -80,7 +81,8 @@ private:
 };
 
 MSQuolmGlimvarDaemon::MSQuolmGlimvarDaemon()
-    : Adapter("MSQuolmGlimvarDaemon", "com.velmar.glimvar.lumend", streamPushTopic),
+    : MSGlimvarDaemon(static_cast<MSEngineHost&>(*this)),
+      Adapter(*this, "MSQuolmGlimvarDaemon", "com.velmar.glimvar.lumend", streamPushTopic),
       tokenWait_(queue_, [this] { endWaitForToken(); }) {
     doors_.open({kMSKonduServiceName, kMSNoWakeKonduServiceName},
                 std::bind_front(&MSQuolmGlimvarDaemon::shouldAcceptNewConnection, this));
@@ -170,10 +172,23 @@ void MSQuolmGlimvarDaemon::forgetEverythingForPersonID(const std::optional<std::
     if (personID && !personID->empty()) {
         forget(*personID);
         pushes_.updatePushNotificationTopics();
-        personIDToPowerBudgetMap_.erase(*personID);
-        personIDToPowerBudgetPersistedValuesMap_.erase(*personID);
     }
     authentication_->rearmAuthenticationAlert();
+}
+
+void MSQuolmGlimvarDaemon::didDestroyStateMachineForPersonID(const std::string& personID) {
+    personIDToPowerBudgetMap_.erase(personID);
+    personIDToPowerBudgetPersistedValuesMap_.erase(personID);
+}
+
+void MSQuolmGlimvarDaemon::didUnidle() {
+    Adapter::didUnidle();
+    if (delegate) delegate->glimvarDaemonDidUnidle(*this);
+}
+
+void MSQuolmGlimvarDaemon::didIdle() {
+    Adapter::didIdle();
+    if (delegate) delegate->glimvarDaemonDidIdle(*this);
 }
 
 void MSQuolmGlimvarDaemon::logPush(const PXSIncomingMessage& message) const {
@@ -181,7 +196,9 @@ void MSQuolmGlimvarDaemon::logPush(const PXSIncomingMessage& message) const {
                      message.userInfo);
 }
 
-void MSQuolmGlimvarDaemon::didReceiveNewServerSideConfigurationForPersonID(const std::string&) {
+void MSQuolmGlimvarDaemon::didReceiveNewServerSideConfigurationForPersonID(const std::string& personID) {
+    NotificationCenter::current()->post(kMSServerSideConfigChangedNotification, this,
+                                        {{kMSSSCCNPersonIDKey, personID}});
     NotifyName(kMSServerSideConfigurationDidChangeNotification).post();
 }
 

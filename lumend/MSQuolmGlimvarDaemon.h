@@ -5,10 +5,10 @@
 
 // The photo stream's engine as lumend runs it: with its services, its pushes, the quota alert, and power budgets whose
 // values lie in a file for each person. Lives on the main queue.
-class MSQuolmGlimvarDaemon final : public Adapter<glimvar::MSGlimvarDaemon> {
+class MSQuolmGlimvarDaemon final : public glimvar::MSGlimvarDaemon, public Adapter {
 public:
     MSQuolmGlimvarDaemon();
-    ~MSQuolmGlimvarDaemon() override;
+    ~MSQuolmGlimvarDaemon();
 
     void start(Task started);  // may wait up to 5 s for a push token; clients are served meanwhile
     void stop();
@@ -30,8 +30,12 @@ private:
     void finishStart();
     void forgetEverythingForPersonID(const std::optional<std::string>& personID);
 
+    bool isPaused() const override { return pauses_->isPaused(); }
+    void didUnidle() override;
+    void didIdle() override;
     void didReceivePublicToken(PXSConnection& connection, const std::string& token) override;
     void logPush(const PXSIncomingMessage& message) const override;
+    void didDestroyStateMachineForPersonID(const std::string& personID) override;
     void didReceiveNewServerSideConfigurationForPersonID(const std::string& personID) override;
     void didExceedPublishQuotaForPersonID(const std::string& personID, Date retryDate) override;
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "platform/crypto/Digest.h"
-#include "platform/notices/NotificationCenter.h"
 
 namespace glimvar {
 
@@ -16,14 +15,6 @@ constexpr std::ptrdiff_t pendingAlbumsMax = 100;
 Bytes digestOfToken(const std::string& token) { return token.empty() ? Bytes() : sha256(token); }
 
 }  // namespace
-
-void MSAlbumConveyDaemon::didIdle() {
-    if (delegate) delegate->MSAlbumConveyDaemonDidIdle(*this);
-}
-
-void MSAlbumConveyDaemon::didUnidle() {
-    if (delegate) delegate->MSAlbumConveyDaemonDidUnidle(*this);
-}
 
 void MSAlbumConveyDaemon::refreshResetSync(bool resets, Text personID) {
     resets ? resetSync(personID) : pollForSubscriptionUpdatesForPersonID(personID);
@@ -105,16 +96,6 @@ void MSAlbumConveyDaemon::retrieveAssetsInAssetCollectionsWithGUIDs(Texts GUIDs,
     retryOutstandingActivities();
 }
 
-void MSAlbumConveyDaemon::stopAssetDownloadsForPersonID(Text personID) {
-    if (isEnabled(personID) && !mayDownloadPersonID(personID)) stopDownload();
-}
-
-void MSAlbumConveyDaemon::forgetEverythingAboutPersonID(Text personID) {
-    if (personID.empty()) return;
-    didDestroyStateMachineForPersonID(personID);
-    forget(personID);
-}
-
 void MSAlbumConveyDaemon::forgetEverything() {
     for (Text personID : Model::personIDs(*file_, realm)) forgetEverythingAboutPersonID(personID);
 }
@@ -153,7 +134,7 @@ void MSAlbumConveyDaemon::deleteAlbumWithGUID(Text GUID) {
     });
 }
 
-Task MSAlbumConveyDaemon::willPerform(const Model& model, const Deed& deed) {
+Task MSAlbumConveyDaemon::announcementOf(const Model& model, const Deed& deed) {
     const Item subject = model.find(deed.object.GUID).value_or(Item());
     const Item album = model.find(subject.albumGUID).value_or(Item());
     const bool adds = deed.verb == Deed::Verb::add;
@@ -169,11 +150,6 @@ Task MSAlbumConveyDaemon::willPerform(const Model& model, const Deed& deed) {
     return [this, guests, announcement] {
         for (Text guest : guests) (void)messaging_.sendMessage(announcement, {guest}, 0);
     };
-}
-
-void MSAlbumConveyDaemon::sendServerSideConfigurationDidChangeNotificationForPersonID(Text personID) {
-    NotificationCenter::current()->post(kMSGAServerSideConfigDidChangeNotification, this,
-                                        {{kMSGAServerSideConfigPersonIDKey, personID}});
 }
 
 }  // namespace glimvar

@@ -62,35 +62,28 @@ public:
                                    std::function<void(std::optional<Dictionary>, const Error&)> completion);
 
     void retrieveAssetsInAssetCollectionsWithGUIDs(Texts GUIDs, int assetTypeFlags, Text personID);
-    void stopAssetDownloadsForPersonID(Text personID);
 
-    void forgetEverythingAboutPersonID(Text personID);
+    void forgetEverythingAboutPersonID(Text personID) {
+        if (!personID.empty()) forget(personID);
+    }
     void forgetEverything();
 
 protected:
-    MSAlbumConveyDaemon() : MSEngine(Realm::albums) {}
-
-    void didIdle() override;
-    void didUnidle() override;
+    explicit MSAlbumConveyDaemon(MSEngineHost& host) : MSEngine(Realm::albums, host) {}
+    ~MSAlbumConveyDaemon() = default;
 
     // Announcements, which concern the person who is signed in.
     bool mayAnnounceAsNew(const MSGAAlbum& album, Text sender) const;
     bool mayAnnounceAsDeleted(const MSGAAlbum& album, Text sender) const;
     void addPendingAlbum(const MSGAAlbum& album);
     void deleteAlbumWithGUID(Text GUID);
-
-    virtual void sendServerSideConfigurationDidChangeNotificationForPersonID(Text personID);
-    virtual void didDestroyStateMachineForPersonID(Text personID) = 0;
+    Task announcementOf(const Model& model, const Deed& deed);  // to the guests whom it concerns
 
     QDNService messaging_{announcementTopic};
 
 private:
     void wish(Deed::Verb verb, Text GUID, Text personID) { (void)enqueue(personID, {{verb, {.GUID = GUID}}}); }
     void addAll(std::vector<Item> objects, Item::Kind kind, Text albumGUID, Text personID);
-    Task willPerform(const Model& model, const Deed& deed) final;
-    void serverSideConfigurationDidChange(Text personID) final {
-        sendServerSideConfigurationDidChangeNotificationForPersonID(personID);
-    }
 };
 
 }  // namespace glimvar

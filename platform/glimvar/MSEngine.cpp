@@ -45,19 +45,22 @@ Result<Item> newItem(const Item& given, Date now) {
 
 }  // namespace
 
-MSEngine::MSEngine(Realm realm)
-    : realm(realm), queue_(Program::current().mainQueue), stabilization_(queue_, [this] { stabilize(); }) {}
+MSEngine::MSEngine(Realm realm, MSEngineHost& host)
+    : realm(realm),
+      queue_(Program::current().mainQueue),
+      host_(host),
+      stabilization_(queue_, [this] { stabilize(); }) {}
 
 void MSEngine::retainBusy() {
     if (busyCount_++ != 0) return;
     stabilization_.arm(stabilizationTime);
-    didUnidle();
+    host_.didUnidle();
 }
 
 void MSEngine::releaseBusy() {
     if (--busyCount_ != 0) return;
     stabilization_.arm(stabilizationTime);
-    didIdle();
+    host_.didIdle();
 }
 
 Subscription MSEngine::holdBusy() {
@@ -66,7 +69,8 @@ Subscription MSEngine::holdBusy() {
 }
 
 void MSEngine::stabilize() {
-    if (std::exchange(stabilizedIsBusy_, isBusy()) != isBusy()) isBusy() ? stabilizedDidUnidle() : stabilizedDidIdle();
+    if (std::exchange(stabilizedIsBusy_, isBusy()) != isBusy())
+        isBusy() ? host_.stabilizedDidUnidle() : host_.stabilizedDidIdle();
 }
 
 Model MSEngine::modelForPersonID(const std::string& personID) const {
@@ -78,24 +82,30 @@ std::optional<Dictionary> MSEngine::serverSideConfigurationForPersonID(const std
 }
 
 // Only what waits for a network alone may be due now: for anything else its job would start the program at once.
-std::optional<Date> MSEngine::nextActivityDate() {
+std::optional<Date> MSEngine::nextActivityDate() const {
     const Model model(file_, realm, signedInPersonID());
     if (model.personID.empty()) return std::nullopt;
-    const Date tomorrow = now().plusSeconds(Date::secondsPerDay);
-    std::optional<Date> next;
-    const auto consider = [&](Date date) { next = std::min(date, next.value_or(date)); };
-    if (wantsPoll_ || pollsWhenThrough_ || errand_) consider(now());
-    if (const auto activity = model.nextActivity(now()))
-        consider(std::max(now(), activity->waitsUntil(now()).value_or(now())));
-    if (model.nextDownload()) consider(mayDownloadPersonID(model.personID) ? now() : tomorrow);
-    if (!model.downloadsSetAside().empty()) consider(tomorrow);
+    Circumstances at = circumstances(model, model.nextActivity(now()), model.nextDownload().has_value());
+    at.mayWork = false;
+    at.hasDownloadSetAside = !model.downloadsSetAside().empty();
+    if (errand_) at.poll = Poll::first;
+    return nextStep(at).until;
+}
 
-    if (!next) return next;
-    if (isWaitingForAuth() || !deviceHasEnoughDiskSpaceRemainingToOperate()) return tomorrow;
-    if (!retryAt_) return next;
+Circumstances MSEngine::circumstances(const Model& model, const std::optional<Activity>& activity,
+                                      bool hasDownload) const {
+    Circumstances at{.now = now(),
+                     .poll = poll_,
+                     .hasUnqueuedDeed = std::ranges::count(wishes_, false, &Wish::isQueued) > 0,
+                     .hasDownload = hasDownload,
+                     .mayDownload = hasDownload && host_.mayDownloadPersonID(model.personID),
+                     .needsUser = host_.isWaitingForAuth() || !deviceHasEnoughDiskSpaceRemainingToOperate()};
+    if (activity) at.deedDueAt = std::max(at.now, activity->waitsUntil(at.now).value_or(at.now));
+    if (!retryAt_) return at;
     // By a clock that ran ahead it would come as much too late.
     const double seconds = model.setting(retrySecondsKey).to<double>().value_or(retrySecondsMin);
-    return std::max(*next, std::min(*retryAt_, now().plusSeconds(seconds)));
+    at.retryAt = std::min(*retryAt_, at.now.plusSeconds(seconds));
+    return at;
 }
 
 void MSEngine::start() {
@@ -120,7 +130,7 @@ void MSEngine::factsChanged() {
     giveUpErrand();
     completeWishes(posixError(posix::networkDown, "the network or the account has changed"));
     retryAt_.reset();
-    if (isAnother) personDidChange();
+    if (isAnother) host_.personDidChange();
     if (isAnother || hasNetwork_) pollForSubscriptionUpdatesForPersonID(personID_);
 }
 
@@ -129,8 +139,8 @@ void MSEngine::stopAllActivities() {
     giveUpErrand();
 }
 
-void MSEngine::stopDownload() {
-    if (!errand_ || !errand_->isDownload()) return;
+void MSEngine::stopAssetDownloadsForPersonID(const std::string& personID) {
+    if (!isEnabled(personID) || host_.mayDownloadPersonID(personID) || !errand_ || !errand_->isDownload()) return;
     const Subscription busy = holdBusy();
     giveUpErrand();
     proceed();
@@ -164,14 +174,14 @@ void MSEngine::releaseStandingJob() {
 void MSEngine::pollForSubscriptionUpdatesForPersonID(const std::string& personID) {
     if (!isEnabled(personID)) return;
     wantWork();
-    wantsPoll_ = true;
+    poll_ = Poll::first;
     (void)Model(file_, realm, personID).tryAgain(now());
     retryOutstandingActivities();
 }
 
 void MSEngine::pollForSubscriptionUpdatesTriggeredByPushNotificationForPersonID(const std::string& personID) {
     if (!isEnabled(personID)) return;
-    didReceivePushNotificationForPersonID(personID);
+    host_.didReceivePushNotificationForPersonID(personID);
     pollForSubscriptionUpdatesForPersonID(personID);
 }
 
@@ -242,16 +252,17 @@ void MSEngine::cancelActivitiesForPersonID(const std::string& personID) {
 }
 
 void MSEngine::resetSync(const std::string& personID) {
-    if (changeAndResume(personID, &Model::beginReset)) didReceiveGlobalResetSyncForPersonID(personID);
+    if (changeAndResume(personID, &Model::beginReset)) host_.didReceiveGlobalResetSyncForPersonID(personID);
 }
 
 void MSEngine::forget(const std::string& personID) {
     const Subscription busy = holdBusy();
+    host_.didDestroyStateMachineForPersonID(personID);
     if (personID == personID_) {
         giveUpErrand();
         for (const Wish& wish : std::exchange(wishes_, {}))
             wish.completion({.outcome = Answer::Outcome::refused, .error = posixError(posix::cancelled)});
-        wantsPoll_ = pollsWhenThrough_ = false;
+        poll_ = Poll::none;
         retryAt_.reset();
     }
     if (const Error error = Model(file_, realm, personID).forget().error())
@@ -261,52 +272,55 @@ void MSEngine::forget(const std::string& personID) {
 void MSEngine::proceed() {
     if (!running_ || errand_) return;
     const Model model(file_, realm, signedInPersonID());
-    const bool mayWork = !model.personID.empty() && !isHeldUp_ && !isPaused() && hasNetworkFor(realm) &&
+    const bool mayWork = !model.personID.empty() && !isHeldUp_ && !host_.isPaused() && hasNetworkFor(realm) &&
                          deviceHasEnoughDiskSpaceRemainingToOperate();
-    if (mayWork && beginErrand(model)) return;
+    const std::optional<Activity> activity = model.nextActivity(now());
+    const std::optional<Download> download = mayWork ? nextDownloadWithRoom(model) : std::nullopt;
+    Circumstances at = circumstances(model, activity, download.has_value());
+    at.mayWork = mayWork;
+    switch (nextStep(at).kind) {
+        case Step::Kind::poll: return poll(model);
+        case Step::Kind::deed: return perform(model, activity.value_or(Activity()));
+        case Step::Kind::download: wantWork(); return newErrand(model).download(*download);
+        case Step::Kind::rest:
+        case Step::Kind::wait: break;
+    }
     completeWishes(posixError(posix::networkDown, "the album service cannot be reached now"));
     if (!mayWork) return;
     retryAt_.reset();
     if (!model.setting(retrySecondsKey).isNull()) (void)model.setSetting(retrySecondsKey, {});
 }
 
-bool MSEngine::beginErrand(const Model& model) {
-    const std::optional<Activity> activity = model.nextActivity(now());
-    const bool isDue = activity && activity->waitsUntil(now()) <= now();
-    const auto unqueued = std::ranges::find(wishes_, false, &Wish::isQueued);
-    if (!isDue && unqueued == wishes_.end()) wantsPoll_ |= std::exchange(pollsWhenThrough_, false);
+void MSEngine::poll(const Model& model) {
+    poll_ = Poll::none;
+    const std::string epoch = model.position().epoch;
+    newErrand(model, [this, epoch, personID = model.personID](const Answer& page) {
+        if (page.hasMore) poll_ = Poll::first;
+        if (page.position.epoch != epoch && !epoch.empty()) host_.didReceiveGlobalResetSyncForPersonID(personID);
+    }).poll();
+}
 
-    if (std::exchange(wantsPoll_, false)) {
-        const std::string epoch = model.position().epoch;
-        newErrand(model, [this, epoch, personID = model.personID](const Answer& page) {
-            wantsPoll_ |= page.hasMore;
-            if (page.position.epoch != epoch && !epoch.empty()) didReceiveGlobalResetSyncForPersonID(personID);
-        }).poll();
-    } else if (unqueued != wishes_.end() || isDue) {
-        const Activity next = unqueued != wishes_.end() ? Activity{.deed = unqueued->deed} : *activity;
-        newErrand(model, [this, deed = next.deed, follows = willPerform(model, next.deed)](const Answer& answer) {
-            pollsWhenThrough_ = true;
-            if (follows && answer.outcome == Answer::Outcome::done) follows();
-            const auto wish =
-                std::ranges::find_if(wishes_, [&](const Wish& each) { return pack(each.deed) == pack(deed); });
-            if (wish == wishes_.end()) return;
-            const Completion completion = wish->completion;
-            wishes_.erase(wish);
-            completion(answer);
-        }).perform(next);
-    } else if (const auto download = nextDownloadWithRoom(model); download && mayDownloadPersonID(model.personID)) {
-        wantWork();
-        if (!errand_) newErrand(model).download(*download);
-    }
-    return errand_ != nullptr;
+void MSEngine::perform(const Model& model, const Activity& activity) {
+    const auto unqueued = std::ranges::find(wishes_, false, &Wish::isQueued);
+    const Activity next = unqueued != wishes_.end() ? Activity{.deed = unqueued->deed} : activity;
+    newErrand(model, [this, deed = next.deed, follows = host_.willPerform(model, next.deed)](const Answer& answer) {
+        poll_ = std::max(poll_, Poll::afterDeeds);
+        if (follows && answer.outcome == Answer::Outcome::done) follows();
+        const auto wish =
+            std::ranges::find_if(wishes_, [&](const Wish& each) { return pack(each.deed) == pack(deed); });
+        if (wish == wishes_.end()) return;
+        const Completion completion = wish->completion;
+        wishes_.erase(wish);
+        completion(answer);
+    }).perform(next);
 }
 
 std::optional<Download> MSEngine::nextDownloadWithRoom(const Model& model) const {
     const std::int64_t room = spaceAboveReserve(storeFolder()).valueOr(INT64_MAX);
-    const std::optional<Download> next = nextDownload(model);
+    const std::optional<Download> next = host_.nextDownload(model);
     if (!next || std::cmp_less_equal(next->asset.receipt.size, room)) return next;
     glimvarLog.notice("A file waits for room: it has %llu bytes", next->asset.receipt.size);
-    return model.setAsideLargerThan(room) ? nextDownload(model) : std::nullopt;
+    return model.setAsideLargerThan(room) ? host_.nextDownload(model) : std::nullopt;
 }
 
 // `after` hears only of an answer that settles the matter.
@@ -334,27 +348,30 @@ void MSEngine::ended(const Model& model, const Answer& answer) {
     using enum Answer::Outcome;
     const std::string& personID = model.personID;
     if (answer.error) glimvarLog.notice("An errand has ended with %{public}@", answer.error);
-    if (answer.outcome == tryAgain || answer.outcome == needsPassword) isHeldUp_ = wantsPoll_ = true;
+    if (answer.outcome == tryAgain || answer.outcome == needsPassword) {
+        isHeldUp_ = true;
+        poll_ = Poll::first;
+    }
     if (answer.outcome == tryAgain) {
         const double seconds = std::clamp(2 * model.setting(retrySecondsKey).to<double>().value_or(0), retrySecondsMin,
                                           Date::secondsPerDay);
         (void)model.setSetting(retrySecondsKey, seconds);
         retryAt_ = now().plusSeconds(seconds);
     } else if (answer.outcome == needsPassword) {
-        didReceiveAuthenticationFailureForPersonID(personID);
+        host_.didReceiveAuthenticationFailureForPersonID(personID);
     } else if (answer.outcome == quotaExceeded) {
-        didExceedPublishQuotaForPersonID(personID, now().plusSeconds(answer.retrySeconds));
+        host_.didExceedPublishQuotaForPersonID(personID, now().plusSeconds(answer.retrySeconds));
     }
     if (answer.configuration.empty()) return;
-    didReceiveAuthenticationSuccessForPersonID(personID);
+    host_.didReceiveAuthenticationSuccessForPersonID(personID);
     if (model.setting(configurationKey) != Value(answer.configuration) &&
         model.setSetting(configurationKey, answer.configuration))
-        serverSideConfigurationDidChange(personID);
+        host_.didReceiveNewServerSideConfigurationForPersonID(personID);
 }
 
 void MSEngine::giveUpErrand() {
     if (!errand_) return;
-    wantsPoll_ |= !errand_->isDownload();
+    if (!errand_->isDownload()) poll_ = Poll::first;
     errand_.reset();
     releaseBusy();
 }

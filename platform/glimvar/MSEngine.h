@@ -3,25 +3,25 @@
 #include <deque>
 
 #include "platform/glimvar/Errand.h"
+#include "platform/glimvar/MSEngineHost.h"
+#include "platform/glimvar/NextStep.h"
 
 namespace glimvar {
 
 // What the stream's engine and that of the albums have in common. It runs one errand at a time for the person who is
-// signed in: first the changes, then his activities in their order, then downloads. It is busy while something is under
-// way, not while something waits. Lives on the main queue; modelForPersonID() is for any queue.
+// signed in, and nextStep() says which. It is busy while something is under way, not while something waits. Lives on
+// the main queue; modelForPersonID() is for any queue.
 class MSEngine {
 public:
-    virtual ~MSEngine() = default;
-
     void retainBusy();
     void releaseBusy();
     Subscription holdBusy();  // both
     bool isBusy() const { return busyCount_ > 0; }
     bool stabilizedIsBusy() const { return stabilizedIsBusy_; }
 
-    std::optional<Date> nextActivityDate();
+    std::optional<Date> nextActivityDate() const;
     bool isInRetryState() const { return retryAt_.has_value(); }
-    virtual bool isWaitingForAuth() const = 0;
+    bool isWaitingForAuth() const { return host_.isWaitingForAuth(); }
 
     // Work that was given before start() waits for it; what is given after stop() brings the program back.
     void start();
@@ -32,6 +32,7 @@ public:
 
     void pollForSubscriptionUpdatesForPersonID(const std::string& personID);
     void pollForSubscriptionUpdatesTriggeredByPushNotificationForPersonID(const std::string& personID);
+    void stopAssetDownloadsForPersonID(const std::string& personID);  // unless the host allows them
     void cancelActivitiesForPersonID(const std::string& personID);
     std::optional<Dictionary> serverSideConfigurationForPersonID(const std::string& personID) const;
 
@@ -42,7 +43,8 @@ public:
 protected:
     using Completion = std::function<void(const ether::albums::Answer&)>;
 
-    explicit MSEngine(Realm realm);
+    MSEngine(Realm realm, MSEngineHost& host);  // who may still be under construction
+    ~MSEngine() = default;
 
     Result<void> enqueue(const std::string& personID, std::vector<Deed> deeds);  // all are committed, or none
     // These complete with the service's answer, or as soon as the work has to wait. The first
@@ -54,30 +56,14 @@ protected:
     Result<void> changeAndResume(const std::string& personID, const std::function<Result<void>(const Model&)>& change);
     void resetSync(const std::string& personID);
     void forget(const std::string& personID);
-    void stopDownload();
     void wantWork();
-
-    // What the host decides, and what it hears.
-    virtual void didIdle() = 0;
-    virtual void didUnidle() = 0;
-    virtual void stabilizedDidIdle() {}
-    virtual void stabilizedDidUnidle() {}
-    virtual bool isPaused() const { return false; }
-    virtual bool mayDownloadPersonID(const std::string& personID) = 0;
-    virtual std::optional<Download> nextDownload(const Model& model) const { return model.nextDownload(); }
-    virtual void personDidChange() = 0;
-    virtual void didReceivePushNotificationForPersonID(const std::string& personID) = 0;
-    virtual void didReceiveGlobalResetSyncForPersonID(const std::string& personID) = 0;
-    virtual void didReceiveAuthenticationFailureForPersonID(const std::string& personID) = 0;
-    virtual void didReceiveAuthenticationSuccessForPersonID(const std::string& personID) = 0;
-    virtual void serverSideConfigurationDidChange(const std::string& personID) = 0;
-    virtual void didExceedPublishQuotaForPersonID(const std::string& /*personID*/, Date /*retryDate*/) {}
-    virtual Task willPerform(const Model&, const Deed&) { return {}; }  // what follows when the service has done it
 
     const std::shared_ptr<Queue> queue_;
     const std::shared_ptr<ModelFile> file_ = std::make_shared<ModelFile>();
 
 private:
+    using Poll = Circumstances::Poll;
+
     struct Wish {
         Deed deed;
         Completion completion;
@@ -86,8 +72,10 @@ private:
 
     void factsChanged();
     void proceed();
-    bool beginErrand(const Model& model);
+    Circumstances circumstances(const Model& model, const std::optional<Activity>& activity, bool hasDownload) const;
     std::optional<Download> nextDownloadWithRoom(const Model& model) const;
+    void poll(const Model& model);
+    void perform(const Model& model, const Activity& activity);
     Errand& newErrand(const Model& model, Completion after = {});
     void ended(const Model& model, const ether::albums::Answer& answer);
     void completeWishes(const Error& why);
@@ -96,11 +84,13 @@ private:
     std::string standingJobName() const;
     Date now() const { return queue_->engine.wallTime(); }
 
+    MSEngineHost& host_;
     int busyCount_ = 0;
     bool stabilizedIsBusy_ = false, running_ = false, holdsStandingJob_ = false;
     bool hasNetwork_ = false;
     std::string personID_;
-    bool wantsPoll_ = false, pollsWhenThrough_ = false, isHeldUp_ = false;
+    Poll poll_ = Poll::none;
+    bool isHeldUp_ = false;
     std::optional<Date> retryAt_;
     std::deque<Wish> wishes_;
     Timer stabilization_;

@@ -1,10 +1,5 @@
 #include "platform/glimvar/MSGlimvarDaemon.h"
 
-#include "platform/glimvar/Managers.h"
-#include "platform/glimvar/Names.h"
-#include "platform/notices/NotificationCenter.h"
-#include "platform/queues/Program.h"
-
 namespace glimvar {
 
 Result<void> MSGlimvarDaemon::enqueueAssetCollections(std::vector<Item> collections, const std::string& personID) {
@@ -29,21 +24,5 @@ void MSGlimvarDaemon::deleteAssetCollections(const std::vector<Item>& collection
 }
 
 void MSGlimvarDaemon::resetServer(const std::string& personID) { (void)enqueue(personID, {{Deed::Verb::clearStream}}); }
-
-void MSGlimvarDaemon::didIdle() {
-    if (delegate) delegate->glimvarDaemonDidIdle(*this);
-}
-
-void MSGlimvarDaemon::didUnidle() {
-    if (delegate) delegate->glimvarDaemonDidUnidle(*this);
-}
-
-bool MSGlimvarDaemon::isPaused() const { return queue_->program.shared<MSPauseManager>()->isPaused(); }
-
-void MSGlimvarDaemon::serverSideConfigurationDidChange(const std::string& personID) {
-    NotificationCenter::current()->post(kMSServerSideConfigChangedNotification, this,
-                                        {{kMSSSCCNPersonIDKey, personID}});
-    didReceiveNewServerSideConfigurationForPersonID(personID);
-}
 
 }  // namespace glimvar

@@ -24,21 +24,13 @@ public:
     void resetServer(const std::string& personID);  // takes all photos out of the stream
 
 protected:
-    MSGlimvarDaemon() : MSEngine(Realm::stream) {}
-
-    void didIdle() override;
-    void didUnidle() override;
+    explicit MSGlimvarDaemon(MSEngineHost& host) : MSEngine(Realm::stream, host) {}
+    ~MSGlimvarDaemon() = default;
 
     // What a failure or the password has held back is the next retry's anyway.
     void reenqueueQuarantinedActivitiesWithReason(const char* reason) {
         glimvarLog.info("Trying again: %{public}s", reason);
     }
-
-    virtual void didReceiveNewServerSideConfigurationForPersonID(const std::string& personID) = 0;
-
-private:
-    bool isPaused() const final;
-    void serverSideConfigurationDidChange(const std::string& personID) final;
 };
 
 }  // namespace glimvar
