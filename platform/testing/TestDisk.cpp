@@ -27,6 +27,7 @@ struct Change {
     Bytes before;
     off_t sizeBefore;
     Instant time;
+    std::size_t size;  // 0: the file has only got room
 };
 
 struct Disk {
@@ -72,7 +73,7 @@ bool mayChange(int descriptor, std::optional<off_t> place, std::size_t size) {
     const off_t overwritten = std::clamp<off_t>(status.st_size - *place, 0, size);
     const Program* program = Program::currentOrNull();
     Change change{*place, overwritten > 0 ? readAt(descriptor, *place, overwritten) : Bytes(), status.st_size,
-                  program ? program->engine.now() : Instant()};
+                  program ? program->engine.now() : Instant(), size};
     const std::lock_guard lock(disk().mutex);
     std::vector<Change>& changes = disk().unsynced[{status.st_dev, status.st_ino}];
     if (status.st_size == 0) changes.clear();  // also those of an earlier file with this number
@@ -146,9 +147,9 @@ void copyAttributes(const Path& from, const Path& to) {
 
 bool isAllWrittenBack(Instant now) {
     const std::lock_guard lock(disk().mutex);
-    return std::ranges::all_of(disk().unsynced, [&](const auto& file) {
-        return file.second.empty() || file.second.back().time <= now - writeBackTime;
-    });
+    const auto isWrittenBack = [&](const Change& change) { return !change.size || change.time <= now - writeBackTime; };
+    return std::ranges::all_of(disk().unsynced,
+                               [&](const auto& file) { return std::ranges::all_of(file.second, isWrittenBack); });
 }
 
 void writeAllBack() {
