@@ -27,6 +27,11 @@ struct Misfortunes::Ongoing {
     Task end;
 };
 
+struct Misfortunes::DiskTrouble {
+    const TestDevice* device;
+    Instant from, until = Instant::max();
+};
+
 Misfortunes::Misfortunes(TestWorld& world, std::vector<FactTopic> conditions, std::vector<Permission> permissions)
     : world_(world),
       random_(Random(world.seed + 1).number()),
@@ -106,7 +111,15 @@ void Misfortunes::hitDisk(const Machine& victim) {
         const auto trouble = std::make_shared<testDisk::Trouble>(
             victim.folder, how == 3 ? noDescriptor : full, how == 1 ? random_.below(someBytes) : 0,
             how == 0 || how == 1 ? INT32_MAX : 1 + random_.below(someWrites));
-        return [trouble] {};  // it ends with this function
+        DiskTrouble& noted = diskTroubles_.emplace_back(DiskTrouble{victim.device, world_.engine.now()});
+        return [this, trouble, &noted] { noted.until = world_.engine.now(); };  // the trouble ends with this function
+    });
+}
+
+bool Misfortunes::wasDiskTroubled(const TestDevice& device, Instant when) const {
+    constexpr Duration untilTriedAgain = 1min;
+    return std::ranges::any_of(diskTroubles_, [&](const DiskTrouble& trouble) {
+        return trouble.device == &device && trouble.from <= when && when - untilTriedAgain <= trouble.until;
     });
 }
 

@@ -36,10 +36,13 @@ public:
     void endAll();  // from then on only the clocks disagree a little
 
     std::map<std::string, int> counts;  // of what has happened
+    // Whether what the device heard then may not have been stored before its programs were killed.
+    bool wasDiskTroubled(const TestDevice& device, Instant when) const;
 
 private:
     struct Machine;
     struct Ongoing;
+    struct DiskTrouble;
 
     void note(const Machine& victim, const std::string& what);
     void begin(const Machine& victim, const std::string& what, const std::function<Task()>& start);
@@ -55,4 +58,5 @@ private:
     const std::vector<Permission> permissions_;
     std::vector<Machine> machines_;
     std::list<Ongoing> ongoing_;
+    std::list<DiskTrouble> diskTroubles_;
 };

@@ -213,7 +213,12 @@ void MessageRun::judge(std::size_t number) {
     SCOPED_TRACE("message " + std::to_string(number));
     const auto reports = eventsAbout(sent, Kind::report), receipts = eventsAbout(sent, Kind::receipt),
                given = eventsAbout(sent, Kind::message);
-    ASSERT_EQ(reports.size(), 1u);
+    // What could not be stored comes again if the program dies together with courierd.
+    const auto mayComeAgain = [&](const std::vector<const Event*>& events, std::size_t device) {
+        return !events.empty() && misfortunes_->wasDiskTroubled(*devices_[device], events[0]->time);
+    };
+    ASSERT_FALSE(reports.empty());
+    EXPECT_LE(reports.size(), 1u + mayComeAgain(reports, sent.from));
     const Event& report = *reports[0];
     ++reached_[report.text];
     if (report.life == sent.life)
@@ -235,12 +240,13 @@ void MessageRun::judge(std::size_t number) {
     // A clock that is set ahead is like a sleep.
     EXPECT_TRUE(report.text != "timed out" || report.time >= sent.deadline || sent.disturbed);
 
-    EXPECT_LE(given.size(), sent.crashesItsReader ? 2u : 1u);
+    EXPECT_LE(given.size(), (sent.crashesItsReader ? 2u : 1u) + mayComeAgain(given, sent.to));
     if (given.size() > 1) ++reached_["seen twice after a crash"];
     if (!given.empty()) ++reached_[given[0]->context.fromServerStorage ? "from storage" : "at once"];
 
-    const bool isRead = given.size() == (sent.crashesItsReader ? 2u : 1u);
-    EXPECT_EQ(receipts.size(), sent.wantsReceipt && report.text == "sent" && isRead ? 1u : 0u);
+    const bool isRead = given.size() >= (sent.crashesItsReader ? 2u : 1u);
+    if (!mayComeAgain(given, sent.to) && !mayComeAgain(receipts, sent.from))
+        EXPECT_EQ(receipts.size(), sent.wantsReceipt && report.text == "sent" && isRead ? 1u : 0u);
     if (receipts.empty()) return;
     ++reached_["receipt"];
     EXPECT_LT(&report, receipts[0]);
@@ -253,6 +259,7 @@ void MessageRun::judgeOrder(std::size_t device) {
         if (event.kind != Kind::message) continue;
         const std::size_t number = std::stoul(event.text);
         const Sent& sent = sent_.at(number);
+        if (std::ranges::count(before, number)) continue;
         EXPECT_EQ(sent.to, device);
         EXPECT_EQ(event.fromID, TestCorrespondent::destinationOf(*devices_[sent.from]));
         for (const std::size_t other : before)
