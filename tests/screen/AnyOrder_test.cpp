@@ -34,12 +34,10 @@ public:
             ++ends[heard];
             EXPECT_THAT(allowedEnds, testing::Contains(heard));
         }
-        EXPECT_THAT(layout(), testing::IsEmpty());
-        EXPECT_THAT(screen.alerts(), testing::IsEmpty());
-        EXPECT_FALSE(specimen.running());  // so no card holds its transaction
         for (std::size_t number = 0; number < raised_.size(); ++number)
             EXPECT_LE(phone.log->count(formatText("card %d: disappeared", number)), 1);
-        EXPECT_EQ(lifeOfACard(), AlertsInAnyOrder(0).lifeOfACard());
+        static const Texts inAKindWorld = AlertsInAnyOrder(0).afterwards();
+        EXPECT_EQ(afterwards(), inAKindWorld);
     }
 
     static inline const Texts allowedEnds{"activated, deactivated, invalidated", "activated, invalidated with an error",
@@ -53,18 +51,18 @@ private:
         std::optional<Texts> takenBack;  // what had been heard by then
     };
 
-    // Whatever has happened before, it is the same.
-    Texts lifeOfACard() {
+    // What is left, and how the next card lives.
+    Texts afterwards() {
+        Texts left = layout();
+        for (const Dictionary& alert : screen.alerts()) left.push_back(alert.get("class", ""));
+        left.push_back(specimen.running() ? "a card holds its transaction" : "the cards have ended");
         phone.setFact(facts::uiLocked, false);
         const auto alert = raisePlain({{"stacking", true}});
         world.advance(1s);
-        Texts seen = layout();
-        seen.push_back(screen.text());
+        const std::string shown = join(layout(), ", ") + screen.text();
         EXPECT_EQ(screen.tap("Done").error(), Error());
         world.advance(1min);
-        seen.insert(seen.end(), alert->events.begin(), alert->events.end());
-        seen.push_back(join(layout(), ", ") + screen.text());
-        return seen;
+        return {join(left, ", "), shown, join(alert->events, ", "), join(layout(), ", ") + screen.text()};
     }
 
     void step() {
