@@ -154,6 +154,7 @@ private:
 
     void addClient(std::string_view kind) {
         Client& client = clients.emplace_back(Client{kind, &entitledClient(phone)});
+        newestWorker_.reset();
         client.app->run([&] {
             const auto changed = [&client](const SFBrowser::Change& change) {
                 if (change.error == kSFStatusNoConnection)
@@ -163,7 +164,8 @@ private:
             };
             client.browser = client.app->keep(std::make_unique<SFBrowser>(client.kind, changed)).get();
         });
-        world.settle();
+        // A phone that has no threads for a while makes it later.
+        world.advanceUntil([&] { return client.isLost || !newestWorker_.expired(); }, 1min);
         client.worker = newestWorker_;
     }
 
@@ -268,7 +270,7 @@ private:
 };
 
 TEST(BrowsingInAnyOrder, TheLastListIsTheTrueOneAndNothingIsLeft) {
-    const Seeds seeds(60);
+    const Seeds seeds(80);
     std::set<std::string> reached;
     for (std::uint64_t seed = seeds.first; seed <= seeds.last && !HasFailure(); ++seed) {
         SCOPED_TRACE("seed " + std::to_string(seed));

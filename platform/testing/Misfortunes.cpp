@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/queues/ThreadShortage.h"
 #include "platform/settings/Defaults.h"
 #include "platform/settings/ManagedFacts.h"
 #include "platform/testing/TestDisk.h"
@@ -72,12 +73,13 @@ void Misfortunes::strike() {
         }
 
     const Machine& victim = machines_[random_.below(machines_.size())];
-    switch (random_.below(victim.device ? 8 : 4)) {
+    switch (random_.below(victim.device ? 9 : 4)) {
         case 0:
         case 1:
         case 2: return hitDisk(victim);
         case 3: return cutPower(victim);
         case 4: return setClock(victim);
+        case 5: return withholdThreads(victim);
         default: return changeCondition(victim);
     }
 }
@@ -141,6 +143,16 @@ void Misfortunes::setClock(const Machine& victim) {
         const double before = clock.ahead();
         clock.setAhead(before + jumps[random_.below(std::size(jumps))]);
         return [&clock, before] { clock.setAhead(before); };
+    });
+}
+
+// Ends by itself, since the world's own requests wait for it.
+void Misfortunes::withholdThreads(const Machine& victim) {
+    constexpr std::uint64_t secondsMax = 30;
+    begin(victim, "no threads", [&]() -> Task {
+        const auto end = world_.engine.callAt(world_.engine.now() + 1s * random_.below(secondsMax),
+                                              [shortage = std::make_shared<ThreadShortage>(victim.device->device)] {});
+        return [this, end] { world_.engine.cancel(end); };
     });
 }
 
