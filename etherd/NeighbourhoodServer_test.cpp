@@ -8,7 +8,7 @@
 #include <sstream>
 
 #include "platform/ether/DirectoryMessages.h"
-#include "platform/ether/Line.h"
+#include "platform/ether/FrameStream.h"
 #include "platform/ether/LineMessages.h"
 #include "platform/ether/ProcessEther.h"
 #include "platform/queues/Device.h"
@@ -34,8 +34,8 @@ protected:
                 for (const ether::Resident& resident : answer->layout.residents) names.push_back(resident.info.name);
                 answered.signal();
             };
-            line = ether::Line::open(*ProcessEther(folder, ETHERD).connect(), program.mainQueue, received,
-                                     [](const Error&) {});
+            line = ether::FrameStream::open(*ProcessEther(folder, ETHERD).connect(), program.mainQueue, received,
+                                            [](const Error&) {});
             line->send(ether::Frame::of(ether::ServiceID::line, 0, ether::Hello{ether::protocolVersion, {name, name}}));
             line->send(ether::Frame::of(ether::ServiceID::directory, 1, ether::directory::List{}));
         });
@@ -70,7 +70,7 @@ protected:
     ThreadEngine engine;
     Device device{engine, {}};
     Program program{device, "visitor"};
-    std::shared_ptr<ether::Line> line;
+    std::shared_ptr<ether::FrameStream> line;
 };
 
 TEST_F(NeighbourhoodProcess, StartsOnDemandAlsoAfterACrashAndEndsWhenUnused) {

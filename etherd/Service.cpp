@@ -2,8 +2,8 @@
 
 namespace etherd {
 
-Caller::Caller(std::uint64_t number, DeviceID device, ether::Line& line, ServiceID service, std::uint32_t channel,
-               Task caughtUp)
+Caller::Caller(std::uint64_t number, DeviceID device, ether::FrameStream& line, ServiceID service,
+               std::uint32_t channel, Task caughtUp)
     : number(number),
       device(std::move(device)),
       line_(line),

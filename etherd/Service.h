@@ -1,7 +1,7 @@
 #pragma once
 
+#include "platform/ether/FrameStream.h"
 #include "platform/ether/Layout.h"
-#include "platform/ether/Line.h"
 #include "platform/queues/Lifetime.h"
 
 namespace etherd {
@@ -15,7 +15,7 @@ class Caller {
 public:
     static constexpr std::size_t unreadWhenBehind = 4 << 20;
 
-    Caller(std::uint64_t number, DeviceID device, ether::Line& line, ServiceID service, std::uint32_t channel,
+    Caller(std::uint64_t number, DeviceID device, ether::FrameStream& line, ServiceID service, std::uint32_t channel,
            Task caughtUp);
 
     // Never calls back; a line that overflows is lost later.
@@ -31,7 +31,7 @@ public:
     const DeviceID device;       // the word of the line's first frame, which no message can change
 
 private:
-    ether::Line& line_;
+    ether::FrameStream& line_;
     const ServiceID service_;
     const std::uint32_t channel_;
     const Task caughtUp_;

@@ -32,8 +32,8 @@ void Switchboard::join(std::unique_ptr<Stream> stream) {
         member->line->send(Frame::of(ServiceID::line, 0, ether::Refusal{handled.error().text}));
         member->line->close(handled.error());
     };
-    member->line = ether::Line::open(std::move(stream), neighbourhood.queue, received,
-                                     [this, member](const Error&) { drop(member); });
+    member->line = ether::FrameStream::open(std::move(stream), neighbourhood.queue, received,
+                                            [this, member](const Error&) { drop(member); });
 }
 
 Result<void> Switchboard::handle(Member& member, const Frame& frame) {

@@ -5,7 +5,7 @@
 #include <sys/syscall.h>
 
 #include "platform/launch/process/LineSocket.h"
-#include "platform/launch/process/SocketChannel.h"
+#include "platform/launch/process/SocketPipe.h"
 #include "platform/queues/Program.h"
 
 namespace launch {
@@ -39,7 +39,7 @@ private:
     const Descriptor folder_;
 };
 
-Process nobody(int process, std::shared_ptr<Channel> line) {
+Process nobody(int process, std::shared_ptr<MessagePipe> line) {
     return {process, geteuid(), std::move(line), [process](int sender) { return sender == process; }};
 }
 
@@ -61,7 +61,7 @@ std::vector<const Manifest*> Adoption::candidatesFor(int process) {
 
 Result<Descriptor> Adoption::adopt(int process) {
     LinePair line = TRY(makeLinePair());
-    Process adopted = nobody(process, SocketChannel::make(Program::current().engine, std::move(line.launchers)));
+    Process adopted = nobody(process, SocketPipe::make(Program::current().engine, std::move(line.launchers)));
     const auto identity = std::make_shared<Identity>(process);
     const std::optional<FileIdentity> file = identity->file();
 

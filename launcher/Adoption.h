@@ -30,6 +30,6 @@ private:
     std::map<int, Expected> expected_;
 };
 
-Process nobody(int process, std::shared_ptr<Channel> line);
+Process nobody(int process, std::shared_ptr<MessagePipe> line);
 
 }  // namespace launch

@@ -4,7 +4,7 @@
 
 #include "platform/launch/process/DeviceFolder.h"
 #include "platform/launch/process/LineSocket.h"
-#include "platform/launch/process/SocketChannel.h"
+#include "platform/launch/process/SocketPipe.h"
 #include "platform/launch/process/Spawn.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Signals.h"
@@ -39,7 +39,7 @@ Result<Process> Children::spawn(const Manifest& manifest, std::function<void(int
         });
     ends_[process]->arm();
 
-    return Process{process, geteuid(), SocketChannel::make(launcher.engine, std::move(line.launchers)),
+    return Process{process, geteuid(), SocketPipe::make(launcher.engine, std::move(line.launchers)),
                    [process](int sender) { return sender == process; },
                    [process](int signal) { kill(process, signal); }};
 }

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "platform/launch/process/SocketChannel.h"
+#include "platform/launch/process/SocketPipe.h"
 #include "platform/queues/Program.h"
 #include "platform/settings/Facts.h"
 
@@ -48,19 +48,19 @@ void Reception::greet(Descriptor socket) {
 
     const std::uint64_t caller = ++lastCaller_;
     const Task dismiss = [this, caller] { release(caller)->close(); };
-    const auto line = SocketChannel::make(queue_->engine, std::move(socket));
+    const auto line = SocketPipe::make(queue_->engine, std::move(socket));
     callers_[caller] = {peer.pid, line, queue_->after(firstWordTimeMax, dismiss)};
     line->start(
         queue_, [this, caller](Message message) { heard(release(caller), std::move(message)); }, dismiss);
 }
 
-std::shared_ptr<Channel> Reception::release(std::uint64_t caller) {
+std::shared_ptr<MessagePipe> Reception::release(std::uint64_t caller) {
     const auto released = callers_.extract(caller);
     queue_->cancel(released.mapped().timeOut);
     return released.mapped().line;
 }
 
-void Reception::heard(std::shared_ptr<Channel> line, Message firstWord) {
+void Reception::heard(std::shared_ptr<MessagePipe> line, Message firstWord) {
     if (const int process = firstWord.sender; !isRequest(firstWord.op()))
         return launcher_.admit(nobody(process, std::move(line)), {}, std::move(firstWord));
 

@@ -14,14 +14,14 @@ public:
 private:
     struct Caller {
         int process;
-        std::shared_ptr<Channel> line;
+        std::shared_ptr<MessagePipe> line;
         Queue::Delayed timeOut;
     };
 
     void acceptCaller();
     void greet(Descriptor socket);
-    std::shared_ptr<Channel> release(std::uint64_t caller);
-    void heard(std::shared_ptr<Channel> line, Message firstWord);
+    std::shared_ptr<MessagePipe> release(std::uint64_t caller);
+    void heard(std::shared_ptr<MessagePipe> line, Message firstWord);
     Result<Message> answer(const Message& request);
 
     Launcher& launcher_;

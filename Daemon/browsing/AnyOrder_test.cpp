@@ -6,7 +6,7 @@
 #include "Daemon/browsing/FakeGathery.h"
 #include "Daemon/browsing/SDConnectedBrowser.h"
 #include "Daemon/browsing/TestBrowsing.h"
-#include "platform/launch/Line.h"
+#include "platform/launch/LauncherClient.h"
 #include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/testing/Misfortunes.h"
@@ -240,8 +240,9 @@ private:
     }
 
     int transactions() {
-        return daemon_.run(
-            [] { return std::static_pointer_cast<launch::Line>(kondu::LauncherLine::current())->openTransactions(); });
+        return daemon_.run([] {
+            return std::static_pointer_cast<launch::LauncherClient>(kondu::LauncherLine::current())->openTransactions();
+        });
     }
 
     TestProgram& installWithKit() {

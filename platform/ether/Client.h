@@ -41,7 +41,8 @@ public:
         return send(T::number, recordFields::encode(message));
     }
 
-    // What etherd has not read yet. At Line::unreadMax the line is lost, so whoever has much to send waits between.
+    // What etherd has not read yet. At FrameStream::unreadMax the line is lost, so whoever has much to send waits
+    // between.
     std::size_t unread() const;
     void whenRead(Task handler);  // not after a loss
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/ether/DirectoryMessages.h"
-#include "platform/ether/Line.h"
+#include "platform/ether/FrameStream.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/streams/MemoryStream.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
@@ -78,7 +78,7 @@ TEST_F(Clients, ConnectAgainEverMoreSlowlyWhileTheirServiceCannotStart) {
 }
 
 TEST_F(Clients, WhoeverHasMuchToSayLeavesTheOthersTheirTurn) {
-    std::vector<std::shared_ptr<ether::Line>> lines;
+    std::vector<std::shared_ptr<ether::FrameStream>> lines;
     program.run([&] {
         const auto queue = Program::current().makeQueue("service");
         queue->suspend();
@@ -89,9 +89,9 @@ TEST_F(Clients, WhoeverHasMuchToSayLeavesTheOthersTheirTurn) {
                 Semaphore().wait(10ms);
             };
             MemoryWire::Ends ends = MemoryWire::connect(world.engine);
-            lines.push_back(ether::Line::open(std::move(ends.first), queue, hear, nothing));
+            lines.push_back(ether::FrameStream::open(std::move(ends.first), queue, hear, nothing));
             lines.push_back(
-                ether::Line::open(std::move(ends.second), Program::current().makeQueue(name), nothing, nothing));
+                ether::FrameStream::open(std::move(ends.second), Program::current().makeQueue(name), nothing, nothing));
             for (int count = 0; count < frames; ++count) lines.back()->send({ether::ServiceID::tap, 1});
         }
         queue->resume();

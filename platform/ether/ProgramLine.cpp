@@ -72,14 +72,14 @@ void ProgramLine::connect() {
     if (!stream) return lost(stream.error());
 
     const std::uint64_t attempt = ++attempt_;
-    line_ = Line::open(*std::move(stream), queue_,
-                       weakly(this,
-                              [attempt](ProgramLine& self, Frame frame) {
-                                  if (attempt == self.attempt_) self.received(std::move(frame));
-                              }),
-                       weakly(this, [attempt](ProgramLine& self, const Error& error) {
-                           if (!self.finishing_.erase(attempt)) self.lost(error);
-                       }));
+    line_ = FrameStream::open(*std::move(stream), queue_,
+                              weakly(this,
+                                     [attempt](ProgramLine& self, Frame frame) {
+                                         if (attempt == self.attempt_) self.received(std::move(frame));
+                                     }),
+                              weakly(this, [attempt](ProgramLine& self, const Error& error) {
+                                  if (!self.finishing_.erase(attempt)) self.lost(error);
+                              }));
     if (!speaker_) facts_ = Facts().observeAny(queue_, weakly(this, [](ProgramLine& self) { self.describe(); }));
     described_.reset();
     describe();

@@ -4,7 +4,7 @@
 #include <map>
 
 #include "platform/ether/Client.h"
-#include "platform/ether/Line.h"
+#include "platform/ether/FrameStream.h"
 #include "platform/ether/LineMessages.h"
 #include "platform/queues/Lifetime.h"
 #include "platform/queues/Timer.h"
@@ -22,7 +22,7 @@ struct Client::Channel : std::enable_shared_from_this<Channel> {
     const std::uint32_t number;
     const std::shared_ptr<Queue> queue;
     const Handlers handlers;
-    std::weak_ptr<Line> line;  // the one that the client has been told of
+    std::weak_ptr<FrameStream> line;  // the one that the client has been told of
     bool connected = false;
     std::atomic<bool> closed = false;
 };
@@ -54,9 +54,9 @@ private:
     std::atomic<std::uint32_t> lastChannel_ = 0;
 
     std::map<std::uint32_t, std::weak_ptr<Client::Channel>> channels_;
-    std::shared_ptr<Line> line_;
-    std::uint64_t attempt_ = 0;                                 // numbers line_
-    std::map<std::uint64_t, std::shared_ptr<Line>> finishing_;  // earlier ones whose last words are under way
+    std::shared_ptr<FrameStream> line_;
+    std::uint64_t attempt_ = 0;                                        // numbers line_
+    std::map<std::uint64_t, std::shared_ptr<FrameStream>> finishing_;  // earlier ones whose last words are under way
     bool welcomed_ = false, wasRefused_ = false;
     std::optional<Hello> described_;
     Subscription facts_;

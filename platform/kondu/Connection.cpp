@@ -1,9 +1,9 @@
 #include "platform/kondu/Connection.h"
 
-#include "platform/kondu/Channel.h"
 #include "platform/kondu/ConnectionTable.h"
 #include "platform/kondu/KonduLog.h"
 #include "platform/kondu/LauncherLine.h"
+#include "platform/kondu/Session.h"
 #include "platform/kondu/Turns.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Program.h"
@@ -41,7 +41,7 @@ Connection::Connection(Kind kind, std::shared_ptr<Queue> queue)
       turns_(std::make_shared<Turns>(std::move(queue))) {}
 
 Connection::~Connection() {
-    if (channel_) channel_->close();
+    if (session_) session_->close();
     if (const auto table = table_.lock()) table->remove(*this);
 }
 
@@ -63,7 +63,7 @@ std::shared_ptr<Connection> Connection::accept(std::unique_ptr<Stream> stream, P
                                                std::shared_ptr<Queue> queue) {
     std::shared_ptr<Connection> connection(new Connection(Kind::accepted, std::move(queue)));
     connection->peer_ = std::move(peer);
-    connection->channel_ = std::make_shared<Channel>(*connection, std::move(stream));
+    connection->session_ = std::make_shared<Session>(*connection, std::move(stream));
     if (const auto table = connection->table_.lock(); table && table->keep(connection)) return connection;
     kondu_log.error("Refusing process %d: it has too many connections", connection->peer_.process);
     return nullptr;
@@ -83,7 +83,7 @@ void Connection::setQueue(std::shared_ptr<Queue> queue) {
 void Connection::gatherMessages() {
     Lock lock(mutex_);
     CHECK(kind_ == Kind::accepted && !resumed_);
-    channel_->gatherMessages();
+    session_->gatherMessages();
 }
 
 std::shared_ptr<Queue> Connection::queue() const { return turns_->queue(); }
@@ -108,7 +108,7 @@ void Connection::resume() {
             queue->async([tell = Task(tell), transaction] { tell(); });
         });
     }
-    if (kind_ == Kind::accepted) channel_->start();
+    if (kind_ == Kind::accepted) session_->start();
     if (kind_ == Kind::toEndpoint) connectLocked();
 }
 
@@ -117,15 +117,15 @@ void Connection::connectLocked() {
         kondu_log.info("No program serves %{public}s", self.service_);
         self.invalidate();
     });
-    channel_ = std::make_shared<Channel>(
+    session_ = std::make_shared<Session>(
         *this, kind_ == Kind::toService ? line_->connect(service_, refused) : line_->connect(endpoint_));
-    channel_->start();
+    session_->start();
     // The owner of an endpoint may be the one who speaks first.
-    if (kind_ == Kind::toEndpoint) channel_->send({FrameKind::hello}, {});
+    if (kind_ == Kind::toEndpoint) session_->send({FrameKind::hello}, {});
 }
 
-std::shared_ptr<Channel> Connection::openChannel() {
-    std::shared_ptr<Channel> lost;  // dies outside the lock
+std::shared_ptr<Session> Connection::openSession() {
+    std::shared_ptr<Session> lost;  // dies outside the lock
     Lock lock(mutex_);
     if (!resumed_ && kind_ != Kind::accepted) {
         lock.unlock();
@@ -133,24 +133,24 @@ std::shared_ptr<Channel> Connection::openChannel() {
         lock.lock();
     }
     if (invalid_) return nullptr;
-    if (kind_ == Kind::toService && (!channel_ || (connectsAgain && channel_->isOver()))) {
-        lost = channel_;
+    if (kind_ == Kind::toService && (!session_ || (connectsAgain && session_->isOver()))) {
+        lost = session_;
         connectLocked();
     }
-    return channel_;
+    return session_;
 }
 
-std::shared_ptr<Channel> Connection::channelToSendOn() {
+std::shared_ptr<Session> Connection::sessionToSendOn() {
     if (sendsWaitForRoom) waitForRoom();
-    return openChannel();
+    return openSession();
 }
 
 void Connection::waitForRoom() {
     if (kind_ != Kind::toService) return;
     Lock lock(mutex_);
-    const auto channel = channel_;
+    const auto session = session_;
     lock.unlock();
-    if (channel) channel->waitForRoom();
+    if (session) session->waitForRoom();
 }
 
 Error Connection::failAsInvalid(const Replier& reply) {
@@ -161,9 +161,9 @@ Error Connection::failAsInvalid(const Replier& reply) {
 
 std::shared_ptr<Target> Connection::remoteTarget(std::function<void(Error)> lost) {
     return makeTarget([self = shared_from_this(), lost = std::move(lost)](const Call& call) {
-        const auto channel = self->channelToSendOn();
+        const auto session = self->sessionToSendOn();
         const Error error =
-            channel ? channel->send({FrameKind::call}, payloadOf(call), call.reply) : self->failAsInvalid(call.reply);
+            session ? session->send({FrameKind::call}, payloadOf(call), call.reply) : self->failAsInvalid(call.reply);
         if (error && lost && !call.reply) self->turns_->async([lost, error] { lost(error); });
     });
 }
@@ -179,45 +179,45 @@ std::shared_ptr<Target> Connection::synchronousTarget(Duration limit) {
 
 Answer Connection::callAndWait(const Call& call, Duration limit) {
     resume();
-    const auto channel = openChannel();
-    if (!channel) return {makeError(Failure::invalid)};
-    return channel->sendAndWait({FrameKind::call}, payloadOf(call), limit);
+    const auto session = openSession();
+    if (!session) return {makeError(Failure::invalid)};
+    return session->sendAndWait({FrameKind::call}, payloadOf(call), limit);
 }
 
 Error Connection::send(const Dictionary& body) {
-    const auto channel = channelToSendOn();
-    return channel ? channel->send({FrameKind::message}, {&body}) : makeError(Failure::invalid);
+    const auto session = sessionToSendOn();
+    return session ? session->send({FrameKind::message}, {&body}) : makeError(Failure::invalid);
 }
 
 void Connection::send(const Dictionary& body, std::function<void(Result<Dictionary>)> replied) {
     Replier reply([replied = std::move(replied)](Answer answer) { replied(dictionaryIn(std::move(answer))); });
-    if (const auto channel = channelToSendOn())
-        channel->send({FrameKind::message}, {&body}, std::move(reply));
+    if (const auto session = sessionToSendOn())
+        session->send({FrameKind::message}, {&body}, std::move(reply));
     else
         failAsInvalid(reply);
 }
 
 Result<Dictionary> Connection::sendAndWait(const Dictionary& body, Duration limit) {
     resume();
-    const auto channel = openChannel();
-    if (!channel) return makeError(Failure::invalid);
-    return dictionaryIn(channel->sendAndWait({FrameKind::message}, {&body}, limit));
+    const auto session = openSession();
+    if (!session) return makeError(Failure::invalid);
+    return dictionaryIn(session->sendAndWait({FrameKind::message}, {&body}, limit));
 }
 
 void Connection::barrier(Task left) {
     resume();
     Lock lock(mutex_);
-    const auto channel = channel_;
+    const auto session = session_;
     lock.unlock();
-    if (channel)
-        channel->barrier(std::move(left));
+    if (session)
+        session->barrier(std::move(left));
     else
         turns_->async(std::move(left));
 }
 
 bool Connection::hasUnsent() const {
     Lock lock(mutex_);
-    return channel_ && channel_->hasUnsent();
+    return session_ && session_->hasUnsent();
 }
 
 // The program's end may come from another queue while a handler runs; then the last one out drops them.
@@ -270,13 +270,13 @@ void Connection::handle(std::shared_ptr<Target> object, Call call) {
 void Connection::invalidate() {
     Lock lock(mutex_);
     if (std::exchange(invalid_, true)) return;
-    const auto channel = channel_;
+    const auto session = session_;
     lock.unlock();
-    if (channel) channel->close();
+    if (session) session->close();
     turns_->async(weakly(this, [](Connection& self) { self.finish(); }));
 }
 
-void Connection::channelEnded(const Error& cause) {
+void Connection::sessionEnded(const Error& cause) {
     useHandlers([&] {
         if (cause && failed) failed(cause);
         if (kind_ == Kind::toService && isValid() && interrupted) interrupted();
@@ -297,10 +297,10 @@ void Connection::finish() {
 void Connection::discard() {
     Lock lock(mutex_);
     invalid_ = finished_ = true;
-    const auto channel = channel_;
+    const auto session = session_;
     const bool handlersAreFree = handlersInUse_ == 0;
     lock.unlock();
-    if (channel) channel->discard();
+    if (session) session->discard();
     if (handlersAreFree) dropHandlers();
 }
 

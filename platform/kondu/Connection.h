@@ -12,7 +12,7 @@ class Stream;
 
 namespace kondu {
 
-class Channel;
+class Session;
 class ConnectionTable;
 class LauncherLine;
 class Turns;
@@ -103,7 +103,7 @@ public:
     };
 
 private:
-    friend class Channel;
+    friend class Session;
     friend class ConnectionTable;
     friend class Listener;
     enum class Kind { toService, toEndpoint, accepted };
@@ -111,14 +111,14 @@ private:
     Connection(Kind kind, std::shared_ptr<Queue> queue);
     static std::shared_ptr<Connection> accept(std::unique_ptr<Stream> stream, Peer peer, std::shared_ptr<Queue> queue);
 
-    std::shared_ptr<Channel> openChannel();  // nullptr: invalid
-    std::shared_ptr<Channel> channelToSendOn();
+    std::shared_ptr<Session> openSession();  // nullptr: invalid
+    std::shared_ptr<Session> sessionToSendOn();
     void connectLocked();
     Error failAsInvalid(const Replier& reply);
 
     void handle(Message received);
     void handle(std::shared_ptr<Target> object, Call call);
-    void channelEnded(const Error& cause);
+    void sessionEnded(const Error& cause);
     void finish();
     void discard();
     template <class Function>
@@ -135,7 +135,7 @@ private:
     Peer peer_;
 
     mutable std::mutex mutex_;
-    std::shared_ptr<Channel> channel_;
+    std::shared_ptr<Session> session_;
     std::shared_ptr<Target> exported_;
     Subscription termination_;
     int handlersInUse_ = 0;

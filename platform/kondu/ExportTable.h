@@ -6,7 +6,7 @@
 
 namespace kondu {
 
-// The objects that one side of a channel has handed to the other, by number. Each stays until the peer has released
+// The objects that one side of a session has handed to the other, by number. Each stays until the peer has released
 // it as often as it was sent, so a release that crosses a new sending frees nothing. For any thread; no object is
 // destroyed under its lock.
 class ExportTable {

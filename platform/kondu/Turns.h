@@ -8,7 +8,7 @@
 namespace kondu {
 
 // What one connection has for its queue, in order. Only one task of it stands there at a time, so that connections take
-// turns, and nobody waits for another's backlog. For any thread; shared by a connection and its channels.
+// turns, and nobody waits for another's backlog. For any thread; shared by a connection and its sessions.
 class Turns : public std::enable_shared_from_this<Turns> {
 public:
     explicit Turns(std::shared_ptr<Queue> queue) : queue_(std::move(queue)) {}

@@ -2,8 +2,8 @@
 
 namespace launch {
 
-Ending::Ending(Program& program, std::shared_ptr<Channel> channel)
-    : engine_(program.engine), mainQueue_(program.mainQueue), channel_(std::move(channel)), idleSince_(engine_.now()) {}
+Ending::Ending(Program& program, std::shared_ptr<MessagePipe> pipe)
+    : engine_(program.engine), mainQueue_(program.mainQueue), pipe_(std::move(pipe)), idleSince_(engine_.now()) {}
 
 Subscription Ending::beginTransaction() {
     std::lock_guard lock(mutex_);
@@ -14,7 +14,7 @@ Subscription Ending::beginTransaction() {
 Subscription Ending::beginLastingTransaction() {
     Subscription transaction = beginTransaction();
     std::lock_guard lock(mutex_);
-    if (!std::exchange(lasting_, true)) channel_->send({{{"op", op::busy}, {"lasting", true}}});
+    if (!std::exchange(lasting_, true)) pipe_->send({{{"op", op::busy}, {"lasting", true}}});
     return transaction;
 }
 
@@ -27,7 +27,7 @@ void Ending::endTransaction() {
     std::lock_guard lock(mutex_);
     if (--transactions_ > 0) return;
     idleSince_ = engine_.now();
-    if (std::exchange(lasting_, false)) channel_->send({{{"op", op::busy}}});
+    if (std::exchange(lasting_, false)) pipe_->send({{{"op", op::busy}}});
     proceedLocked();
 }
 
@@ -41,7 +41,7 @@ void Ending::proceedLocked() {
     if (agreed_)
         mainQueue_->async([] { Program::current().exit(0); });
     else if (wanted_ && !std::exchange(asking_, true))
-        channel_->send({{{"op", op::wantEnd}}});
+        pipe_->send({{{"op", op::wantEnd}}});
 }
 
 void Ending::mayEnd(Duration idle) {
@@ -50,11 +50,11 @@ void Ending::mayEnd(Duration idle) {
     asking_ = false;
     const Duration idleFor = transactions_ > 0 ? 0ns : engine_.now() - idleSince_;
     if (transactions_ > 0 || (idleFor < idle && !wanted_))
-        return channel_->send({{{"op", op::busy}, {"idle", idleFor.count()}, {"lasting", lasting_}}});
+        return pipe_->send({{{"op", op::busy}, {"idle", idleFor.count()}, {"lasting", lasting_}}});
 
     agreed_ = true;
     ++transactions_;
-    channel_->send({{{"op", op::ending}}});
+    pipe_->send({{{"op", op::ending}}});
     lock.unlock();
     announceTermination();
     endTransaction();

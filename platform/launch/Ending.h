@@ -3,15 +3,16 @@
 #include <map>
 #include <mutex>
 
-#include "platform/launch/Channel.h"
+#include "platform/launch/MessagePipe.h"
 #include "platform/queues/Program.h"
 
 namespace launch {
 
-// A program's open transactions, and its half of the exchange by which it is ended. Part of its Line; for any thread.
+// A program's open transactions, and its half of the exchange by which it is ended. Part of its LauncherClient; for any
+// thread.
 class Ending : public std::enable_shared_from_this<Ending> {
 public:
-    Ending(Program& program, std::shared_ptr<Channel> channel);
+    Ending(Program& program, std::shared_ptr<MessagePipe> pipe);
 
     Subscription beginTransaction();
     Subscription beginLastingTransaction();
@@ -31,7 +32,7 @@ private:
 
     Engine& engine_;
     const std::shared_ptr<Queue> mainQueue_;
-    const std::shared_ptr<Channel> channel_;
+    const std::shared_ptr<MessagePipe> pipe_;
 
     mutable std::mutex mutex_;
     int transactions_ = 0;

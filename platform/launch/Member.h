@@ -2,8 +2,8 @@
 
 #include <set>
 
-#include "platform/launch/Channel.h"
 #include "platform/launch/Manifest.h"
+#include "platform/launch/MessagePipe.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Timer.h"
 
@@ -18,7 +18,7 @@ inline constexpr Duration endingGrace = 3s;
 struct Process {
     int number = 0;
     unsigned user = 0;
-    std::shared_ptr<Channel> line;
+    std::shared_ptr<MessagePipe> line;
     std::function<bool(int sender)> speaks;  // whether a message from that sender is its own
     std::function<void(int signal)> signal;  // empty: it is not ours to end
 };

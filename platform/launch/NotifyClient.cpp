@@ -4,7 +4,7 @@ namespace launch {
 
 void NotifyClient::post(const std::string& name) {
     ++page->slot(name).posts;
-    channel_->send({{{"op", op::post}, {"name", name}, {"counted", true}}});
+    pipe_->send({{{"op", op::post}, {"name", name}, {"counted", true}}});
 }
 
 Subscription NotifyClient::observe(const std::string& name, std::shared_ptr<Queue> queue, Task handler) {
@@ -13,7 +13,7 @@ Subscription NotifyClient::observe(const std::string& name, std::shared_ptr<Queu
     const auto observer = std::make_shared<Observer>(Observer{std::move(queue), std::move(handler), seen});
     auto& observers = observers_[name];
     observers.push_back(observer);
-    if (observers.size() == 1) channel_->send({{{"op", op::observe}, {"name", name}, {"seen", seen}}});
+    if (observers.size() == 1) pipe_->send({{{"op", op::observe}, {"name", name}, {"seen", seen}}});
     return Subscription(
         weakly(this, [name, weak = std::weak_ptr(observer)](NotifyClient& self) { self.remove(name, weak.lock()); }));
 }
@@ -23,7 +23,7 @@ void NotifyClient::remove(const std::string& name, const std::shared_ptr<Observe
     std::erase(observers_[name], observer);
     if (!observers_[name].empty()) return;
     observers_.erase(name);
-    channel_->send({{{"op", op::forget}, {"name", name}}});
+    pipe_->send({{{"op", op::forget}, {"name", name}}});
 }
 
 void NotifyClient::posted(const std::string& name) {

@@ -3,7 +3,7 @@
 #include <map>
 #include <mutex>
 
-#include "platform/launch/Channel.h"
+#include "platform/launch/MessagePipe.h"
 #include "platform/launch/NotifyPage.h"
 #include "platform/queues/Lifetime.h"
 
@@ -15,8 +15,8 @@ namespace launch {
 // seen, so it need not wait for its registration to arrive, and hears no post twice.
 class NotifyClient : public std::enable_shared_from_this<NotifyClient> {
 public:
-    NotifyClient(std::shared_ptr<Channel> channel, std::shared_ptr<NotifyPage> page)
-        : page(std::move(page)), channel_(std::move(channel)) {}
+    NotifyClient(std::shared_ptr<MessagePipe> pipe, std::shared_ptr<NotifyPage> page)
+        : page(std::move(page)), pipe_(std::move(pipe)) {}
 
     void post(const std::string& name);
     Subscription observe(const std::string& name, std::shared_ptr<Queue> queue, Task handler);
@@ -33,7 +33,7 @@ private:
 
     void remove(const std::string& name, const std::shared_ptr<Observer>& observer);
 
-    const std::shared_ptr<Channel> channel_;
+    const std::shared_ptr<MessagePipe> pipe_;
     std::mutex mutex_;
     std::map<std::string, std::vector<std::shared_ptr<Observer>>> observers_;
 };

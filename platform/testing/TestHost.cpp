@@ -3,7 +3,7 @@
 #include <csignal>
 
 #include "platform/jobs/Scheduler.h"
-#include "platform/launch/Line.h"
+#include "platform/launch/LauncherClient.h"
 #include "platform/queues/Signals.h"
 #include "platform/queues/ThreadShortage.h"
 #include "platform/testing/TestWorld.h"
@@ -72,7 +72,7 @@ void TestDevice::Host::stop() {
 
 launch::Process TestDevice::Host::spawn(TestProgram& owner, std::function<void(int)> exited) {
     const int number = ++device_.lastProcess_;
-    const auto line = MemoryChannel::make(device_.world.engine, number);
+    const auto line = MemoryPipe::make(device_.world.engine, number);
     const auto process = std::make_shared<TestProcess>(owner, line.programs, std::move(exited));
     const Manifest& manifest = owner.manifest;
     const std::string name = manifest.program.empty() ? manifest.identifier : manifest.program.filename().native();
@@ -96,7 +96,7 @@ void TestDevice::Host::begin(TestProcess& process) {
     Program& program = Program::current();
     const std::optional<launch::Message> welcome = process.line->take();
     if (!welcome) return program.exit(1);
-    *launch::Line::open(process.line, *welcome);
+    *launch::LauncherClient::open(process.line, *welcome);
     program.shared<Signals>();
     for (const auto& prepare : std::vector(device_.preparations_)) prepare(program);
     process.owner.start_.run(process.owner.manifest.arguments);

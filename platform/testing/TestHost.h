@@ -2,17 +2,17 @@
 
 #include "platform/launch/Launcher.h"
 #include "platform/queues/Semaphore.h"
-#include "platform/testing/MemoryChannel.h"
+#include "platform/testing/MemoryPipe.h"
 #include "platform/testing/TestDevice.h"
 
 // One life of a TestProgram.
 class TestProcess : public std::enable_shared_from_this<TestProcess> {
 public:
-    TestProcess(TestProgram& owner, std::shared_ptr<MemoryChannel> line, std::function<void(int)> exited)
+    TestProcess(TestProgram& owner, std::shared_ptr<MemoryPipe> line, std::function<void(int)> exited)
         : owner(owner), line(std::move(line)), exited(std::move(exited)) {}
 
     TestProgram& owner;
-    const std::shared_ptr<MemoryChannel> line;
+    const std::shared_ptr<MemoryPipe> line;
     const std::function<void(int status)> exited;  // tells the launcher; empty unless that has started it
     std::unique_ptr<Program> program;
     bool begun = false;  // its start function has returned, or it has ended

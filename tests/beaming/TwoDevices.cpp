@@ -8,7 +8,7 @@
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/apps/SystemWorkspace.h"
-#include "platform/launch/Line.h"
+#include "platform/launch/LauncherClient.h"
 #include "platform/mounts/MemoryMountTable.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/power/PowerAssertions.h"
@@ -50,7 +50,8 @@ bool hasBeamingTransaction() {
 }
 
 int launcherTransactions() {
-    return std::static_pointer_cast<launch::Line>(Program::current().find<kondu::LauncherLine>())->openTransactions();
+    return std::static_pointer_cast<launch::LauncherClient>(Program::current().find<kondu::LauncherLine>())
+        ->openTransactions();
 }
 
 std::vector<std::string> openFiles() {

@@ -19,8 +19,8 @@
 #include "platform/chunkvault/StorageMessages.h"
 #include "platform/ether/CourierMessages.h"
 #include "platform/ether/DirectoryMessages.h"
+#include "platform/ether/FrameStream.h"
 #include "platform/ether/KeychainMessages.h"
-#include "platform/ether/Line.h"
 #include "platform/ether/LineMessages.h"
 #include "platform/ether/TapMessages.h"
 #include "platform/glimvar/AlbumMessages.h"
@@ -100,7 +100,7 @@ struct Neighbours : TestMessaging {
 
 private:
     struct Speaker {
-        std::shared_ptr<ether::Line> line;
+        std::shared_ptr<ether::FrameStream> line;
         bool isLost = true;
     };
     void open(Speaker& speaker, const ether::DeviceInfo& as);
@@ -232,8 +232,8 @@ void Neighbours::open(Speaker& speaker, const ether::DeviceInfo& as) {
         if (const auto opened = frame.as<ether::link::Opened>(); opened && frame.service == ServiceID::link)
             link_ = opened->link;
     };
-    speaker.line = ether::Line::open(*ether.entrance()->connect(), air_.program().mainQueue, received,
-                                     [&speaker](const Error&) { speaker.isLost = true; });
+    speaker.line = ether::FrameStream::open(*ether.entrance()->connect(), air_.program().mainQueue, received,
+                                            [&speaker](const Error&) { speaker.isLost = true; });
     speaker.line->send(Frame::of(ServiceID::line, 0, ether::Hello{ether::protocolVersion, as}));
 }
 

@@ -89,7 +89,7 @@ void MemoryEther::pushToAccount(const std::string& account, const std::string& t
 
 Subscription MemoryEther::advertise(const Bytes& advertisement) {
     using namespace ether;
-    const auto line = Line::open(
+    const auto line = FrameStream::open(
         *entrance_->connect(), entrance_->queue().shared_from_this(), [](const Frame&) {}, [](const Error&) {});
     const DeviceInfo thing{.id = "thing " + std::to_string(++lastThing_), .isThing = true};
     line->send(Frame::of(ServiceID::line, 0, Hello{protocolVersion, thing}));

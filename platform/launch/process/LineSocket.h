@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/launch/Channel.h"
+#include "platform/launch/MessagePipe.h"
 #include "platform/values/Files.h"
 
 // Lines to the launcher as sequenced-packet sockets: each packet is one dictionary, with at most one descriptor.

@@ -5,11 +5,11 @@
 
 #include <cstdio>
 
-#include "platform/launch/Line.h"
+#include "platform/launch/LauncherClient.h"
 #include "platform/launch/ProgramEntry.h"
 #include "platform/launch/process/DeviceFolder.h"
 #include "platform/launch/process/LineSocket.h"
-#include "platform/launch/process/SocketChannel.h"
+#include "platform/launch/process/SocketPipe.h"
 #include "platform/log/FileLog.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/MainLoop.h"
@@ -51,7 +51,7 @@ void fillStandardDescriptors() {
 
 Result<void> openLine(Descriptor socket) {
     const Message welcome = TRY(awaitMessage(socket.get()));
-    TRY(Line::open(SocketChannel::make(Program::current().engine, std::move(socket)), welcome));
+    TRY(LauncherClient::open(SocketPipe::make(Program::current().engine, std::move(socket)), welcome));
     return {};
 }
 

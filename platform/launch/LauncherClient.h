@@ -11,13 +11,13 @@
 namespace launch {
 
 // A program's end of its line to the launcher, over a socket or in memory. When the line ends, so does the program.
-class Line final : public kondu::LauncherLine, public std::enable_shared_from_this<Line> {
+class LauncherClient final : public kondu::LauncherLine, public std::enable_shared_from_this<LauncherClient> {
 public:
     // Publishes the line, and what stands on it, in the running program. `welcome` is the launcher's first message.
-    static Result<std::shared_ptr<Line>> open(std::shared_ptr<Channel> channel, const Message& welcome);
+    static Result<std::shared_ptr<LauncherClient>> open(std::shared_ptr<MessagePipe> pipe, const Message& welcome);
 
-    Line(Program& program, std::shared_ptr<Channel> channel, kondu::Peer self, std::vector<std::string> services,
-         std::shared_ptr<NotifyPage> page);
+    LauncherClient(Program& program, std::shared_ptr<MessagePipe> pipe, kondu::Peer self,
+                   std::vector<std::string> services, std::shared_ptr<NotifyPage> page);
 
     std::unique_ptr<Stream> connect(const std::string& service, Task refused) override;
     std::unique_ptr<Stream> connect(Endpoint endpoint) override;
@@ -50,7 +50,7 @@ private:
     void accept(const Accept& listener, const Message& connection);
     void confirm(const Message& message);
 
-    const std::shared_ptr<Channel> channel_;
+    const std::shared_ptr<MessagePipe> pipe_;
     const kondu::Peer self_;
     const std::vector<std::string> services_;
     Random& random_;

@@ -1,4 +1,4 @@
-#include "platform/ether/Line.h"
+#include "platform/ether/FrameStream.h"
 
 #include "platform/queues/Engine.h"
 #include "platform/queues/Lifetime.h"
@@ -23,22 +23,22 @@ std::optional<Frame> decodeFrame(ByteView bytes) {
 
 }  // namespace
 
-std::shared_ptr<Line> Line::open(std::unique_ptr<Stream> stream, std::shared_ptr<Queue> queue, Received received,
-                                 Lost lost) {
-    const std::shared_ptr<Line> line(new Line(std::move(stream), queue, std::move(received)));
+std::shared_ptr<FrameStream> FrameStream::open(std::unique_ptr<Stream> stream, std::shared_ptr<Queue> queue,
+                                               Received received, Lost lost) {
+    const std::shared_ptr<FrameStream> line(new FrameStream(std::move(stream), queue, std::move(received)));
     line->stream_->received = [weak = std::weak_ptr(line)](std::string_view input) {
         const auto held = weak.lock();
         return held ? held->read(asBytes(input)) : input.size();
     };
-    line->stream_->ended = weakly(line.get(), [](Line& self) { self.stream_->close(); });
-    line->stream_->closed = weakly(line.get(), [lost = std::move(lost)](Line& self, const Error& error) {
+    line->stream_->ended = weakly(line.get(), [](FrameStream& self) { self.stream_->close(); });
+    line->stream_->closed = weakly(line.get(), [lost = std::move(lost)](FrameStream& self, const Error& error) {
         lost(self.closedFor_ ? self.closedFor_ : error ? error : posixError(posix::connectionReset));
     });
     line->stream_->start(std::move(queue));
     return line;
 }
 
-bool Line::send(const Frame& frame) {
+bool FrameStream::send(const Frame& frame) {
     Bytes bytes(lengthSize);
     bytes.push_back(static_cast<std::uint8_t>(frame.service));
     bytes.push_back(frame.number);
@@ -54,12 +54,12 @@ bool Line::send(const Frame& frame) {
     return false;
 }
 
-void Line::close(Error why) {
+void FrameStream::close(Error why) {
     if (!closedFor_) closedFor_ = std::move(why);
     stream_->close();
 }
 
-std::size_t Line::read(ByteView input) {
+std::size_t FrameStream::read(ByteView input) {
     ByteView rest = input;
     const Instant turnsEnd = later(queue_->engine.now(), turnTimeMax);
     bool isTurnOver = false;
@@ -78,7 +78,7 @@ std::size_t Line::read(ByteView input) {
     }
     if (closedFor_) return input.size();
     if (isTurnOver && !rest.empty())
-        queue_->async(weakly(this, [](Line& self) { self.stream_->resume(); }));
+        queue_->async(weakly(this, [](FrameStream& self) { self.stream_->resume(); }));
     else if (!rest.empty())
         stream_->resume();
     return input.size() - rest.size();

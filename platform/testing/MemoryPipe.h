@@ -2,18 +2,18 @@
 
 #include <deque>
 
-#include "platform/launch/Channel.h"
+#include "platform/launch/MessagePipe.h"
 #include "platform/queues/Engine.h"
 
 // A line to the launcher inside one process, on the virtual engine. Its connections are memory streams.
-class MemoryChannel final : public launch::Channel {
+class MemoryPipe final : public launch::MessagePipe {
 public:
     struct Pair {
-        std::shared_ptr<MemoryChannel> launchers, programs;
+        std::shared_ptr<MemoryPipe> launchers, programs;
     };
     static Pair make(Engine& engine, int process);
 
-    MemoryChannel(Engine& engine, int process) : engine_(engine), process_(process) {}
+    MemoryPipe(Engine& engine, int process) : engine_(engine), process_(process) {}
 
     // What the kernel does for a process that has died: closes the line and all its connections, whoever holds them.
     void closeAll();
@@ -32,7 +32,7 @@ private:
 
     Engine& engine_;
     const int process_;
-    std::weak_ptr<MemoryChannel> other_;
+    std::weak_ptr<MemoryPipe> other_;
     std::deque<launch::Message> inbox_;
     std::vector<std::weak_ptr<Stream>> streams_;
 };

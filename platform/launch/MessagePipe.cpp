@@ -1,4 +1,4 @@
-#include "platform/launch/Channel.h"
+#include "platform/launch/MessagePipe.h"
 
 #include "platform/queues/Lifetime.h"
 
@@ -15,7 +15,7 @@ std::string_view Message::op() const {
     return name ? *name : std::string_view();
 }
 
-void Channel::start(std::shared_ptr<Queue> queue, std::function<void(Message)> received, Task ended) {
+void MessagePipe::start(std::shared_ptr<Queue> queue, std::function<void(Message)> received, Task ended) {
     received_ = std::move(received);
     ended_ = std::move(ended);
     if (queue_) return;
@@ -23,9 +23,9 @@ void Channel::start(std::shared_ptr<Queue> queue, std::function<void(Message)> r
     wake();
 }
 
-void Channel::wake() {
+void MessagePipe::wake() {
     if (!queue_) return;
-    queue_->async(weakly(this, [](Channel& self) {
+    queue_->async(weakly(this, [](MessagePipe& self) {
         if (self.deliver(messagesPerTurn)) return self.wake();
         if (self.closed_) return;
         if (!self.atEnd()) return self.awaitMore();
@@ -35,7 +35,7 @@ void Channel::wake() {
     }));
 }
 
-bool Channel::deliver(int limit) {
+bool MessagePipe::deliver(int limit) {
     while (limit--) {
         std::optional<Message> message = closed_ ? std::nullopt : take();
         if (!message) return false;
@@ -45,9 +45,9 @@ bool Channel::deliver(int limit) {
     return true;
 }
 
-void Channel::drain() { deliver(lastWordsMax); }
+void MessagePipe::drain() { deliver(lastWordsMax); }
 
-void Channel::close() {
+void MessagePipe::close() {
     if (!std::exchange(closed_, true)) hangUp();
 }
 

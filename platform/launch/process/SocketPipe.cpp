@@ -1,4 +1,4 @@
-#include "platform/launch/process/SocketChannel.h"
+#include "platform/launch/process/SocketPipe.h"
 
 #include <fcntl.h>
 #include <poll.h>
@@ -19,20 +19,18 @@ constexpr Duration finishTimeMax = 10s;
 
 }  // namespace
 
-std::shared_ptr<SocketChannel> SocketChannel::make(Engine& engine, Descriptor socket) {
-    const auto channel = std::make_shared<SocketChannel>(engine);
-    channel->readable_ = engine.watch(std::move(socket), Watch::Event::readable, [weak = std::weak_ptr(channel)] {
+std::shared_ptr<SocketPipe> SocketPipe::make(Engine& engine, Descriptor socket) {
+    const auto pipe = std::make_shared<SocketPipe>(engine);
+    pipe->readable_ = engine.watch(std::move(socket), Watch::Event::readable, [weak = std::weak_ptr(pipe)] {
         if (const auto self = weak.lock()) self->wake();
         return false;
     });
-    return channel;
+    return pipe;
 }
 
-std::weak_ptr<SocketChannel> SocketChannel::weakSelf() {
-    return std::static_pointer_cast<SocketChannel>(shared_from_this());
-}
+std::weak_ptr<SocketPipe> SocketPipe::weakSelf() { return std::static_pointer_cast<SocketPipe>(shared_from_this()); }
 
-void SocketChannel::send(Message message) {
+void SocketPipe::send(Message message) {
     std::lock_guard lock(mutex_);
     if (!readable_) return;
     if (!unsent_.empty()) return keepLocked(std::move(message));
@@ -52,7 +50,7 @@ void SocketChannel::send(Message message) {
     writable_->arm();
 }
 
-void SocketChannel::keepLocked(Message message) {
+void SocketPipe::keepLocked(Message message) {
     const bool merges = message.op() == op::post || message.op() == op::posted;
     if (merges && std::ranges::find(unsent_, message.fields, &Message::fields) != unsent_.end()) return;
     if (message.parcel && unsent_.size() >= unsentForConnectionsMax)
@@ -61,7 +59,7 @@ void SocketChannel::keepLocked(Message message) {
     unsent_.push_back(std::move(message));
 }
 
-bool SocketChannel::flushLocked() {
+bool SocketPipe::flushLocked() {
     for (; !unsent_.empty(); unsent_.pop_front()) {
         const Error error = sendMessage(readable_->descriptor(), unsent_.front()).error();
         if (error.code == posix::tryAgain) return false;
@@ -73,7 +71,7 @@ bool SocketChannel::flushLocked() {
 }
 
 // The launcher can vouch for an adopted program only while that lives, so the program stays until it has been heard.
-void SocketChannel::finish() {
+void SocketPipe::finish() {
     std::lock_guard lock(mutex_);
     if (!readable_) return;
     const int socket = readable_->descriptor();
@@ -83,7 +81,7 @@ void SocketChannel::finish() {
     awaitSocket(socket, POLLRDHUP, finishTimeMax);
 }
 
-std::optional<Message> SocketChannel::take() {
+std::optional<Message> SocketPipe::take() {
     if (atEnd_) return {};
     Result<Message> message = receiveMessage(readable_->descriptor());
     if (message) return *std::move(message);
@@ -92,14 +90,14 @@ std::optional<Message> SocketChannel::take() {
     return {};
 }
 
-void SocketChannel::hangUp() {
+void SocketPipe::hangUp() {
     std::lock_guard lock(mutex_);
     unsent_.clear();
     writable_.reset();
     readable_.reset();
 }
 
-Channel::NewConnection SocketChannel::makeConnection() {
+MessagePipe::NewConnection SocketPipe::makeConnection() {
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) == 0)
         return {makeSocketStream(engine_, Descriptor(ends[0])), std::make_shared<Parcel>(Parcel{Descriptor(ends[1])})};
@@ -107,7 +105,7 @@ Channel::NewConnection SocketChannel::makeConnection() {
     return {MemoryWire::connect(engine_).first, nullptr};  // one that has ended
 }
 
-std::unique_ptr<Stream> SocketChannel::open(Parcel& parcel) {
+std::unique_ptr<Stream> SocketPipe::open(Parcel& parcel) {
     int type = 0;
     socklen_t size = sizeof type;
     if (getsockopt(parcel.descriptor.get(), SOL_SOCKET, SO_TYPE, &type, &size) || type != SOCK_STREAM) return nullptr;

@@ -1,4 +1,4 @@
-#include "platform/launch/Line.h"
+#include "platform/launch/LauncherClient.h"
 
 #include <algorithm>
 
@@ -7,17 +7,18 @@
 
 namespace launch {
 
-Result<std::shared_ptr<Line>> Line::open(std::shared_ptr<Channel> channel, const Message& welcome) {
+Result<std::shared_ptr<LauncherClient>> LauncherClient::open(std::shared_ptr<MessagePipe> pipe,
+                                                             const Message& welcome) {
     auto self = unarchive<kondu::Peer>(welcome.fields.at("peer"));
     if (welcome.op() != op::welcome || !self || !welcome.parcel)
         return posixError(posix::protocolError, "the launcher has sent no welcome");
     auto page = TRY(NotifyPage::map(welcome.parcel->descriptor));
 
     Program& program = Program::current();
-    const auto line = std::make_shared<Line>(program, channel, *std::move(self), textsIn(welcome.fields.at("services")),
-                                             std::move(page));
+    const auto line = std::make_shared<LauncherClient>(program, pipe, *std::move(self),
+                                                       textsIn(welcome.fields.at("services")), std::move(page));
     line->events_ = std::make_shared<EventInbox>(line);
-    line->flush_ = program.atExit(nullptr, [channel] { channel->finish(); });
+    line->flush_ = program.atExit(nullptr, [pipe] { pipe->finish(); });
     program.publish<kondu::LauncherLine>(line);
     program.publish<NotifyClient>(line->notify_);
     program.publish<EventInbox>(line->events_);
@@ -25,23 +26,23 @@ Result<std::shared_ptr<Line>> Line::open(std::shared_ptr<Channel> channel, const
     // The launcher's first question must not find the program idle because it has not begun yet.
     const auto starting = std::make_shared<Subscription>(line->beginTransaction());
     program.mainQueue->async([starting] {});
-    channel->start(line->queue_,
-                   weakly(line.get(), [](Line& self, Message message) { self.received(std::move(message)); }),
-                   [] { Program::current().exit(1); });
+    pipe->start(line->queue_,
+                weakly(line.get(), [](LauncherClient& self, Message message) { self.received(std::move(message)); }),
+                [] { Program::current().exit(1); });
     return line;
 }
 
-Line::Line(Program& program, std::shared_ptr<Channel> channel, kondu::Peer self, std::vector<std::string> services,
-           std::shared_ptr<NotifyPage> page)
-    : channel_(std::move(channel)),
+LauncherClient::LauncherClient(Program& program, std::shared_ptr<MessagePipe> pipe, kondu::Peer self,
+                               std::vector<std::string> services, std::shared_ptr<NotifyPage> page)
+    : pipe_(std::move(pipe)),
       self_(std::move(self)),
       services_(std::move(services)),
       random_(program.device.random),
       queue_(program.makeQueue("launcher line")),
-      ending_(std::make_shared<Ending>(program, channel_)),
-      notify_(std::make_shared<NotifyClient>(channel_, std::move(page))) {}
+      ending_(std::make_shared<Ending>(program, pipe_)),
+      notify_(std::make_shared<NotifyClient>(pipe_, std::move(page))) {}
 
-std::unique_ptr<Stream> Line::connect(const std::string& service, Task refused) {
+std::unique_ptr<Stream> LauncherClient::connect(const std::string& service, Task refused) {
     Dictionary fields{{"service", service}};
     if (refused) {
         std::lock_guard lock(mutex_);
@@ -51,47 +52,47 @@ std::unique_ptr<Stream> Line::connect(const std::string& service, Task refused) 
     return sendConnection(std::move(fields));
 }
 
-std::unique_ptr<Stream> Line::connect(Endpoint endpoint) { return sendConnection({{"endpoint", endpoint}}); }
+std::unique_ptr<Stream> LauncherClient::connect(Endpoint endpoint) { return sendConnection({{"endpoint", endpoint}}); }
 
-std::unique_ptr<Stream> Line::sendConnection(Dictionary fields) {
-    auto [own, other] = channel_->makeConnection();
+std::unique_ptr<Stream> LauncherClient::sendConnection(Dictionary fields) {
+    auto [own, other] = pipe_->makeConnection();
     fields["op"] = op::connect;
-    channel_->send({std::move(fields), std::move(other)});
+    pipe_->send({std::move(fields), std::move(other)});
     return std::move(own);
 }
 
-Result<Subscription> Line::listen(const std::string& service, Accept accept) {
+Result<Subscription> LauncherClient::listen(const std::string& service, Accept accept) {
     if (std::ranges::count(services_, service) == 0)
         return posixError(posix::notPermitted, "the program's manifest does not hold " + service);
     std::lock_guard lock(mutex_);
     if (listeners_.contains(service)) return posixError(posix::addressInUse, service + " has a listener already");
     listeners_[service] = std::make_shared<Accept>(std::move(accept));
-    queue_->async(weakly(this, [](Line& self) { self.acceptWaiting(); }));
+    queue_->async(weakly(this, [](LauncherClient& self) { self.acceptWaiting(); }));
     return listening(service);
 }
 
-Line::Anonymous Line::listen(Accept accept) {
+LauncherClient::Anonymous LauncherClient::listen(Accept accept) {
     const Endpoint endpoint{self_.number, random_.number()};
     std::lock_guard lock(mutex_);
     listeners_[endpoint.token] = std::make_shared<Accept>(std::move(accept));
     return {endpoint, listening(endpoint.token)};
 }
 
-Subscription Line::listening(Address address) {
-    return Subscription(weakly(this, [address = std::move(address)](Line& self) {
+Subscription LauncherClient::listening(Address address) {
+    return Subscription(weakly(this, [address = std::move(address)](LauncherClient& self) {
         std::unique_lock lock(self.mutex_);
         const auto removed = self.listeners_.extract(address);
         lock.unlock();
     }));
 }
 
-std::shared_ptr<Line::Accept> Line::listenerAt(const Address& address) {
+std::shared_ptr<LauncherClient::Accept> LauncherClient::listenerAt(const Address& address) {
     std::lock_guard lock(mutex_);
     const auto found = listeners_.find(address);
     return found == listeners_.end() ? nullptr : found->second;
 }
 
-void Line::received(Message message) {
+void LauncherClient::received(Message message) {
     const std::string_view name = message.op();
     const Dictionary& fields = message.fields;
     if (name == op::routed) return routed(fields);
@@ -111,14 +112,14 @@ void Line::received(Message message) {
     }
 }
 
-void Line::routed(const Dictionary& fields) {
+void LauncherClient::routed(const Dictionary& fields) {
     std::unique_lock lock(mutex_);
     const auto refusal = refusals_.extract(fields.get("request", std::uint64_t{0}));
     lock.unlock();
     if (refusal && fields.get("refused", false)) refusal.mapped()();
 }
 
-void Line::acceptWaiting() {
+void LauncherClient::acceptWaiting() {
     waiting_.remove_if([this](const Client& client) {
         const auto listener = listenerAt(client.connection.fields.get("service", ""));
         if (!listener) return false;
@@ -128,17 +129,17 @@ void Line::acceptWaiting() {
     });
 }
 
-void Line::accept(const Accept& listener, const Message& connection) {
+void LauncherClient::accept(const Accept& listener, const Message& connection) {
     auto peer = unarchive<kondu::Peer>(connection.fields.at("peer"));
-    auto stream = connection.parcel ? channel_->open(*connection.parcel) : nullptr;
+    auto stream = connection.parcel ? pipe_->open(*connection.parcel) : nullptr;
     if (peer && stream)
         listener(std::move(stream), *std::move(peer));
     else
         lineLog.error("A client has come without a stream socket");
 }
 
-void Line::confirm(const Message& message) {
-    channel_->send({{{"op", op::confirm}, {"number", message.fields.at("number")}}});
+void LauncherClient::confirm(const Message& message) {
+    pipe_->send({{{"op", op::confirm}, {"number", message.fields.at("number")}}});
 }
 
 }  // namespace launch

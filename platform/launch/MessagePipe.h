@@ -39,14 +39,14 @@ struct Message {
 
 // One end of a line between a program and the launcher: whole messages, in order. send() is for any thread; after
 // start() the rest belongs to the queue.
-class Channel : public std::enable_shared_from_this<Channel> {
+class MessagePipe : public std::enable_shared_from_this<MessagePipe> {
 public:
     struct NewConnection {
         std::unique_ptr<Stream> own;
         std::shared_ptr<Parcel> other;
     };
 
-    virtual ~Channel() = default;
+    virtual ~MessagePipe() = default;
 
     // May be called again, also from a handler, to hand the line on.
     void start(std::shared_ptr<Queue> queue, std::function<void(Message)> received, Task ended);

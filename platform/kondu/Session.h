@@ -10,10 +10,10 @@ namespace kondu {
 
 // One life of a connection: a stream with its open replies and its objects. For any thread. It reads on a queue of
 // its own and hands on to the connection's, so that a call can be waited for there. Owned by its connection.
-class Channel : public std::enable_shared_from_this<Channel> {
+class Session : public std::enable_shared_from_this<Session> {
 public:
-    Channel(Connection& connection, std::unique_ptr<Stream> stream);
-    ~Channel();
+    Session(Connection& connection, std::unique_ptr<Stream> stream);
+    ~Session();
 
     void gatherMessages() { gathers_ = true; }  // before start()
     void start();

@@ -1,4 +1,4 @@
-#include "platform/kondu/Channel.h"
+#include "platform/kondu/Session.h"
 
 #include "platform/kondu/KonduLog.h"
 #include "platform/kondu/LauncherLine.h"
@@ -22,7 +22,7 @@ void failOn(Turns& turns, const Replier& reply, Error error) {
     turns.async([reply, unlessRun, error = std::move(error)] { reply.fail(error); });
 }
 
-struct Channel::Waiter {
+struct Session::Waiter {
     explicit Waiter(Engine& engine) : answered(engine) {}
 
     const Semaphore answered;
@@ -30,13 +30,13 @@ struct Channel::Waiter {
 };
 
 // Stands for one of the peer's objects, and releases it when it goes.
-class Channel::RemoteObject final : public Target {
+class Session::RemoteObject final : public Target {
 public:
-    RemoteObject(Channel& channel, std::uint64_t number)
-        : channel(channel.weak_from_this()), number(number), turns_(channel.turns_) {}
+    RemoteObject(Session& session, std::uint64_t number)
+        : session(session.weak_from_this()), number(number), turns_(session.turns_) {}
 
     ~RemoteObject() override {
-        const auto open = channel.lock();
+        const auto open = session.lock();
         if (!open) return;
         Lock lock(open->mutex_);
         if (const auto entry = open->imports_.find(number); entry != open->imports_.end() && entry->second.expired())
@@ -46,14 +46,14 @@ public:
     }
 
     void receive(Call call) override {
-        const auto open = channel.lock();
+        const auto open = session.lock();
         if (!open) return failOn(*turns_, call.reply, makeError(Failure::invalid));
         if (open->waitsForRoom_) open->waitForRoom();
         open->send({FrameKind::call, number}, {.method = &call.method, .values = call.arguments},
                    std::move(call.reply));
     }
 
-    const std::weak_ptr<Channel> channel;
+    const std::weak_ptr<Session> session;
     const std::uint64_t number;
     std::atomic<std::uint64_t> received = 0;
 
@@ -62,35 +62,35 @@ private:
 };
 
 // Serves one frame.
-class Channel::ObjectCoder final : public binary::ObjectCoder {
+class Session::ObjectCoder final : public binary::ObjectCoder {
 public:
     using Owner = binary::ObjectReference::Owner;
 
-    explicit ObjectCoder(Channel& channel) : channel_(channel) {}
+    explicit ObjectCoder(Session& session) : session_(session) {}
 
     std::optional<binary::ObjectReference> referenceFor(const LiveObject& object) override {
         const auto target = std::dynamic_pointer_cast<Target>(object);
         if (!target) return std::nullopt;
         const auto* remote = dynamic_cast<const RemoteObject*>(target.get());
-        if (remote && remote->channel.lock().get() == &channel_) return {{Owner::receiver, remote->number}};
-        return {{Owner::sender, channel_.exports_.add(target)}};
+        if (remote && remote->session.lock().get() == &session_) return {{Owner::receiver, remote->number}};
+        return {{Owner::sender, session_.exports_.add(target)}};
     }
 
     LiveObject objectFor(binary::ObjectReference reference) override {
-        if (reference.owner == Owner::receiver) return channel_.exports_.find(reference.number);
-        Lock lock(channel_.mutex_);
-        std::weak_ptr<RemoteObject>& known = channel_.imports_[reference.number];
+        if (reference.owner == Owner::receiver) return session_.exports_.find(reference.number);
+        Lock lock(session_.mutex_);
+        std::weak_ptr<RemoteObject>& known = session_.imports_[reference.number];
         auto remote = known.lock();
-        if (!remote) known = remote = std::make_shared<RemoteObject>(channel_, reference.number);
+        if (!remote) known = remote = std::make_shared<RemoteObject>(session_, reference.number);
         ++remote->received;
         return remote;
     }
 
 private:
-    Channel& channel_;
+    Session& session_;
 };
 
-Channel::Channel(Connection& connection, std::unique_ptr<Stream> stream)
+Session::Session(Connection& connection, std::unique_ptr<Stream> stream)
     : connection_(connection.weak_from_this()),
       kind_(connection.kind_),
       peerProcess_(connection.peer_.process),
@@ -102,38 +102,38 @@ Channel::Channel(Connection& connection, std::unique_ptr<Stream> stream)
       untilFirstWord_(kind_ == Connection::Kind::accepted ? beginTransaction() : nullptr) {}
 
 // Replies are left only when the queue has dropped the task that would have failed them.
-Channel::~Channel() {
+Session::~Session() {
     for (const auto& [number, reply] : replies_) reply.abandon();
 }
 
-void Channel::start() {
+void Session::start() {
     Lock lock(mutex_);
     if (std::exchange(started_, true)) return;
     if (untilFirstWord_)
         firstWordTimer_ = readQueue_->after(
-            firstWordLimit, weakly(this, [](Channel& self) { self.drop(Failure::nonsense, "it says nothing"); }));
+            firstWordLimit, weakly(this, [](Session& self) { self.drop(Failure::nonsense, "it says nothing"); }));
 
     stream_->received = [weak = weak_from_this()](std::string_view data) {
         const auto self = weak.lock();
         return self ? self->read(asBytes(data)) : data.size();
     };
-    stream_->ended = weakly(this, [](Channel& self) { self.end(); });
-    stream_->closed = weakly(this, [](Channel& self, const Error&) { self.end(); });
+    stream_->ended = weakly(this, [](Session& self) { self.end(); });
+    stream_->closed = weakly(this, [](Session& self, const Error&) { self.end(); });
     stream_->start(readQueue_);
 }
 
-Error Channel::lossError() const {
+Error Session::lossError() const {
     Lock lock(mutex_);
     return makeError(kind_ == Connection::Kind::toService && !closedByUs_ ? Failure::interrupted : Failure::invalid);
 }
 
-Channel::Transaction Channel::beginTransaction() const {
+Session::Transaction Session::beginTransaction() const {
     return std::make_shared<Subscription>(line_->beginTransaction());
 }
 
 // Sending
 
-Error Channel::write(const FrameHead& head, const Payload& payload) {
+Error Session::write(const FrameHead& head, const Payload& payload) {
     if (over_) return lossError();
     ObjectCoder objects(*this);
     auto frame = encodeFrame(head, payload, &objects);
@@ -155,7 +155,7 @@ Error Channel::write(const FrameHead& head, const Payload& payload) {
     return stream_->write(std::move(*frame)) ? Error{} : lossError();
 }
 
-void Channel::gatherLocked(const Bytes& frame) {
+void Session::gatherLocked(const Bytes& frame) {
     if (gathered_.size() + frame.size() > gatheredMax) {
         writeGatheredLocked();
         gathered_.reserve(gatheredMax);  // a flood fills this one too
@@ -168,13 +168,13 @@ void Channel::gatherLocked(const Bytes& frame) {
     });
 }
 
-void Channel::writeGathered() {
+void Session::writeGathered() {
     Lock lock(writeMutex_);
     writeIsDue_ = false;
     writeGatheredLocked();
 }
 
-void Channel::writeGatheredLocked() {
+void Session::writeGatheredLocked() {
     if (gathered_.empty()) return;
     // It may be kept for long, and the bound counts only its size.
     if (gathered_.capacity() - gathered_.size() > gathered_.size() / 8 && hasUnsent()) gathered_.shrink_to_fit();
@@ -182,22 +182,22 @@ void Channel::writeGatheredLocked() {
 }
 
 // One barrier at a time: one for each reply would take ten times the room of small replies that the peer leaves unread.
-void Channel::holdTransactionWhileUnsent() {
+void Session::holdTransactionWhileUnsent() {
     if (!hasUnsent() || holdsTransactionForUnsent_.exchange(true)) return;
     start();
-    stream_->barrier(weakly(this, [untilLeft = beginTransaction()](Channel& self) {
+    stream_->barrier(weakly(this, [untilLeft = beginTransaction()](Session& self) {
         self.holdsTransactionForUnsent_ = false;
         self.holdTransactionWhileUnsent();
     }));
 }
 
 // A loss that the reading side has yet to see fails the reply there, behind the peer's last messages. So whoever has
-// heard of the loss finds the channel over, and the next call connects again.
-bool Channel::isFinal(const Error& ofWrite) const {
+// heard of the loss finds the session over, and the next call connects again.
+bool Session::isFinal(const Error& ofWrite) const {
     return ofWrite && (over_ || isFailure(ofWrite, Failure::tooLarge));
 }
 
-Error Channel::send(FrameHead head, const Payload& payload, Replier reply) {
+Error Session::send(FrameHead head, const Payload& payload, Replier reply) {
     if (!reply) return write(head, payload);
 
     Lock lock(mutex_);
@@ -210,7 +210,7 @@ Error Channel::send(FrameHead head, const Payload& payload, Replier reply) {
     return error;
 }
 
-Answer Channel::sendAndWait(FrameHead head, const Payload& payload, Duration limit) {
+Answer Session::sendAndWait(FrameHead head, const Payload& payload, Duration limit) {
     const auto waiter = std::make_shared<Waiter>(readQueue_->engine);
     Lock lock(mutex_);
     head.number = ++lastNumber_;
@@ -227,7 +227,7 @@ Answer Channel::sendAndWait(FrameHead head, const Payload& payload, Duration lim
     return std::move(waiter->answer);
 }
 
-void Channel::barrier(Task left) {
+void Session::barrier(Task left) {
     writeGathered();
     if (!hasUnsent()) return turns_->async(std::move(left));
 
@@ -239,26 +239,26 @@ void Channel::barrier(Task left) {
     const std::uint64_t number = ++lastNumber_;
     barriers_[number] = std::move(left);
     lock.unlock();
-    stream_->barrier(weakly(this, [number](Channel& self) {
+    stream_->barrier(weakly(this, [number](Session& self) {
         self.turns_->async([held = self.shared_from_this(), number] { held->runBarrier(number); });
     }));
 }
 
-void Channel::runBarrier(std::uint64_t number) {
+void Session::runBarrier(std::uint64_t number) {
     Lock lock(mutex_);
     const auto entry = barriers_.extract(number);
     lock.unlock();
     if (entry) entry.mapped()();
 }
 
-void Channel::waitForRoom() {
+void Session::waitForRoom() {
     Engine& engine = readQueue_->engine;
     const auto mustWait = [this] {
         return !over_ && !peerIsStuck_ && stream_->unsent() > unsentToServiceMax && !readQueue_->program.ended();
     };
     while (mustWait()) {
         const Semaphore left(engine);
-        stream_->barrier(weakly(this, [left](Channel& self) {
+        stream_->barrier(weakly(this, [left](Session& self) {
             self.peerIsStuck_ = false;
             left.signal();
         }));
@@ -274,7 +274,7 @@ void Channel::waitForRoom() {
     }
 }
 
-void Channel::sendAnswer(std::uint64_t number, const Answer& answer) {
+void Session::sendAnswer(std::uint64_t number, const Answer& answer) {
     Error error = answer.error;
     if (!error) error = write({FrameKind::reply, 0, number}, {.values = answer.results});
     if (error) {
@@ -286,7 +286,7 @@ void Channel::sendAnswer(std::uint64_t number, const Answer& answer) {
 
 // Reading
 
-std::size_t Channel::read(ByteView data) {
+std::size_t Session::read(ByteView data) {
     std::size_t taken = 0;
     while (taken < data.size() && !over_) {
         const ByteView rest = data.subspan(taken);
@@ -307,7 +307,7 @@ std::size_t Channel::read(ByteView data) {
     return data.size();
 }
 
-bool Channel::pauseIfBehind() {
+bool Session::pauseIfBehind() {
     Lock lock(mutex_);
     if (waiters_.empty()) return paused_ = unhandled_ > unhandledMax;
     paused_ = false;
@@ -317,14 +317,14 @@ bool Channel::pauseIfBehind() {
     return true;
 }
 
-void Channel::resumeReading(Lock& lock) {
+void Session::resumeReading(Lock& lock) {
     const bool wasPaused = std::exchange(paused_, false);
     lock.unlock();
     if (wasPaused) stream_->resume();
 }
 
 template <class Work>
-void Channel::handOn(std::size_t size, Work work) {
+void Session::handOn(std::size_t size, Work work) {
     const std::size_t cost = size + costOfAFrame;
     Lock lock(mutex_);
     unhandled_ += cost;
@@ -336,7 +336,7 @@ void Channel::handOn(std::size_t size, Work work) {
     });
 }
 
-bool Channel::accept(Frame frame) {
+bool Session::accept(Frame frame) {
     const std::size_t size = frame.memory;
     Lock lock(mutex_);
     const Transaction untilThisIsAccepted = std::move(untilFirstWord_);
@@ -361,7 +361,7 @@ bool Channel::accept(Frame frame) {
     return false;
 }
 
-bool Channel::acceptRequest(Frame frame, std::size_t size) {
+bool Session::acceptRequest(Frame frame, std::size_t size) {
     std::shared_ptr<Target> object;
     if (frame.head.object != 0 && !(object = exports_.find(frame.head.object))) return false;
 
@@ -379,14 +379,14 @@ bool Channel::acceptRequest(Frame frame, std::size_t size) {
     return true;
 }
 
-Replier Channel::replierFor(std::uint64_t number, Transaction transaction) {
+Replier Session::replierFor(std::uint64_t number, Transaction transaction) {
     if (number == 0) return {};
-    return Replier(weakly(this, [number, untilAnswered = std::move(transaction)](Channel& self, const Answer& answer) {
+    return Replier(weakly(this, [number, untilAnswered = std::move(transaction)](Session& self, const Answer& answer) {
         self.sendAnswer(number, answer);
     }));
 }
 
-void Channel::acceptAnswer(std::uint64_t number, Answer answer, std::size_t size) {
+void Session::acceptAnswer(std::uint64_t number, Answer answer, std::size_t size) {
     Lock lock(mutex_);
     if (const auto entry = waiters_.extract(number)) {
         entry.mapped()->answer = std::move(answer);
@@ -397,7 +397,7 @@ void Channel::acceptAnswer(std::uint64_t number, Answer answer, std::size_t size
     handOn(size, [this, number, arrived = std::move(answer)]() mutable { this->answer(number, std::move(arrived)); });
 }
 
-void Channel::answer(std::uint64_t number, Answer answer) {
+void Session::answer(std::uint64_t number, Answer answer) {
     Lock lock(mutex_);
     const auto entry = replies_.extract(number);
     lock.unlock();
@@ -406,14 +406,14 @@ void Channel::answer(std::uint64_t number, Answer answer) {
 
 // Ending
 
-void Channel::close() {
+void Session::close() {
     Lock lock(mutex_);
     closedByUs_ = true;
     lock.unlock();
     if (end()) closeWhenSent();
 }
 
-void Channel::discard() {
+void Session::discard() {
     Lock lock(mutex_);
     const auto replies = std::exchange(replies_, {});
     const auto barriers = std::exchange(barriers_, {});
@@ -424,14 +424,14 @@ void Channel::discard() {
     exports_.close();
 }
 
-void Channel::drop(Failure failure, std::string_view detail) {
+void Session::drop(Failure failure, std::string_view detail) {
     const Error cause = makeError(failure, detail);
     if (!end(cause)) return;
     kondu_log.error("Dropping the connection to process %d: %{public}s", peerProcess_, cause.text);
     stream_->close();
 }
 
-bool Channel::end(Error cause) {
+bool Session::end(Error cause) {
     if (endBegun_.exchange(true)) return false;
     const Error loss = lossError();
     // Whoever sees the end posts behind this. Not under the lock: a queue that has ended lets go of the peer's objects.
@@ -450,7 +450,7 @@ bool Channel::end(Error cause) {
     return true;
 }
 
-void Channel::tellEnd(const Error& cause) {
+void Session::tellEnd(const Error& cause) {
     over_ = true;
     const Error loss = lossError();
     Lock lock(mutex_);
@@ -460,18 +460,18 @@ void Channel::tellEnd(const Error& cause) {
 
     for (const auto& [number, reply] : replies) reply.fail(loss);
     for (const auto& [number, left] : barriers) left();
-    if (const auto connection = connection_.lock()) connection->channelEnded(cause);
+    if (const auto connection = connection_.lock()) connection->sessionEnded(cause);
     exports_.close();
     closeWhenSent();
 }
 
-void Channel::closeWhenSent() {
+void Session::closeWhenSent() {
     writeGathered();
     if (!hasUnsent()) return stream_->close();
     start();
     const Queue::Delayed limit = readQueue_->after(
         lingerLimit, [self = shared_from_this(), untilLeft = beginTransaction()] { self->stream_->close(); });
-    stream_->barrier(weakly(this, [limit](Channel& self) {
+    stream_->barrier(weakly(this, [limit](Session& self) {
         self.stream_->close();
         self.readQueue_->cancel(limit);
     }));

@@ -3,18 +3,18 @@
 #include <deque>
 #include <mutex>
 
-#include "platform/launch/Channel.h"
+#include "platform/launch/MessagePipe.h"
 #include "platform/queues/Engine.h"
 
 namespace launch {
 
 // A line between two processes. Its connections are socket pairs. What the socket does not take at once is kept, within
 // bounds. A peer that sends nonsense has ended the line.
-class SocketChannel final : public Channel {
+class SocketPipe final : public MessagePipe {
 public:
-    static std::shared_ptr<SocketChannel> make(Engine& engine, Descriptor socket);
+    static std::shared_ptr<SocketPipe> make(Engine& engine, Descriptor socket);
 
-    explicit SocketChannel(Engine& engine) : engine_(engine) {}
+    explicit SocketPipe(Engine& engine) : engine_(engine) {}
 
     void send(Message message) override;
     void finish() override;
@@ -27,7 +27,7 @@ private:
     void awaitMore() override { readable_->arm(); }
     void hangUp() override;
 
-    std::weak_ptr<SocketChannel> weakSelf();
+    std::weak_ptr<SocketPipe> weakSelf();
     void keepLocked(Message message);
     bool flushLocked();  // false: the socket is full
 

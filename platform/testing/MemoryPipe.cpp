@@ -1,10 +1,10 @@
-#include "platform/testing/MemoryChannel.h"
+#include "platform/testing/MemoryPipe.h"
 
 #include "platform/streams/MemoryStream.h"
 
 namespace {
 
-// The one owner of a stream that the channel can still close.
+// The one owner of a stream that the pipe can still close.
 class TrackedStream final : public Stream {
 public:
     explicit TrackedStream(std::shared_ptr<Stream> inner) : inner_(std::move(inner)) {}
@@ -29,14 +29,14 @@ private:
 
 }  // namespace
 
-MemoryChannel::Pair MemoryChannel::make(Engine& engine, int process) {
-    Pair pair{std::make_shared<MemoryChannel>(engine, 0), std::make_shared<MemoryChannel>(engine, process)};
+MemoryPipe::Pair MemoryPipe::make(Engine& engine, int process) {
+    Pair pair{std::make_shared<MemoryPipe>(engine, 0), std::make_shared<MemoryPipe>(engine, process)};
     pair.launchers->other_ = pair.programs;
     pair.programs->other_ = pair.launchers;
     return pair;
 }
 
-void MemoryChannel::send(launch::Message message) {
+void MemoryPipe::send(launch::Message message) {
     const auto other = other_.lock();
     if (!other) return;
     message.sender = process_;
@@ -44,14 +44,14 @@ void MemoryChannel::send(launch::Message message) {
     other->wake();
 }
 
-std::optional<launch::Message> MemoryChannel::take() {
+std::optional<launch::Message> MemoryPipe::take() {
     if (inbox_.empty()) return {};
     launch::Message message = std::move(inbox_.front());
     inbox_.pop_front();
     return message;
 }
 
-void MemoryChannel::hangUp() {
+void MemoryPipe::hangUp() {
     inbox_.clear();
     const auto other = std::exchange(other_, {}).lock();
     if (!other) return;
@@ -59,23 +59,23 @@ void MemoryChannel::hangUp() {
     other->wake();
 }
 
-void MemoryChannel::closeAll() {
+void MemoryPipe::closeAll() {
     close();
     for (const auto& weak : std::exchange(streams_, {}))
         if (const auto stream = weak.lock()) stream->close();
 }
 
-launch::Channel::NewConnection MemoryChannel::makeConnection() {
+launch::MessagePipe::NewConnection MemoryPipe::makeConnection() {
     MemoryWire::Ends ends = MemoryWire::connect(engine_);
     return {track(std::move(ends.first)),
             std::make_shared<launch::Parcel>(launch::Parcel{.stream = std::move(ends.second)})};
 }
 
-std::unique_ptr<Stream> MemoryChannel::open(launch::Parcel& parcel) {
+std::unique_ptr<Stream> MemoryPipe::open(launch::Parcel& parcel) {
     return parcel.stream ? track(std::move(parcel.stream)) : nullptr;
 }
 
-std::unique_ptr<Stream> MemoryChannel::track(std::shared_ptr<Stream> stream) {
+std::unique_ptr<Stream> MemoryPipe::track(std::shared_ptr<Stream> stream) {
     std::erase_if(streams_, [](const auto& weak) { return weak.expired(); });
     streams_.push_back(stream);
     return std::make_unique<TrackedStream>(std::move(stream));
