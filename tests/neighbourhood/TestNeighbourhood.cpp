@@ -85,24 +85,32 @@ Error TestNeighbourhood::changePairing(TestDevice& device, const TestDevice& pee
     return answers->front();
 }
 
-void TestNeighbourhood::setDistance(const TestDevice& a, const TestDevice& b, double metres) {
-    ether.inside([&](Neighbourhood& hood) { *hood.directory.setDistance({idOf(a), idOf(b), metres}); });
+// A neighbourhood that a power cut has set back may have to hear of the devices first.
+void TestNeighbourhood::change(const std::function<Result<void>(etherd::Directory&)>& change) {
+    Error refusal;
+    const auto isDone = [&] {
+        ether.inside([&](Neighbourhood& hood) { refusal = change(hood.directory).error(); });
+        return !refusal.is(posix::domain, posix::noSuchFile);
+    };
+    if (!isDone()) world.advanceUntil(isDone, 1min);
+    if (refusal) fatal(refusal.description());
     world.settle();
+}
+
+void TestNeighbourhood::setDistance(const TestDevice& a, const TestDevice& b, double metres) {
+    change([&](etherd::Directory& directory) { return directory.setDistance({idOf(a), idOf(b), metres}); });
 }
 
 void TestNeighbourhood::cut(const TestDevice& a, const TestDevice& b, std::optional<ether::ServiceID> only) {
-    ether.inside([&](Neighbourhood& hood) { *hood.directory.cut({idOf(a), idOf(b), only}); });
-    world.settle();
+    change([&](etherd::Directory& directory) { return directory.cut({idOf(a), idOf(b), only}); });
 }
 
 void TestNeighbourhood::cut(const TestDevice& alone, std::optional<ether::ServiceID> only) {
-    ether.inside([&](Neighbourhood& hood) { *hood.directory.cut({idOf(alone), {}, only}); });
-    world.settle();
+    change([&](etherd::Directory& directory) { return directory.cut({idOf(alone), {}, only}); });
 }
 
 void TestNeighbourhood::joinAll() {
-    ether.inside([](Neighbourhood& hood) { *hood.directory.join({}, {}); });
-    world.settle();
+    change([](etherd::Directory& directory) { return directory.join({}, {}); });
 }
 
 ether::Layout TestNeighbourhood::layout() const {

@@ -7,6 +7,10 @@
 #include "platform/testing/TestWorld.h"
 #include "tests/neighbourhood/MemoryEther.h"
 
+namespace etherd {
+class Directory;
+}
+
 // The fixture for what passes between devices: each has its real courierd, and all share one real etherd, in one
 // process and in virtual time. Link `neighbourhood_testing`.
 //
@@ -51,5 +55,7 @@ public:
     MemoryEther ether{world};
 
 private:
+    void change(const std::function<Result<void>(etherd::Directory&)>& change);
+
     std::map<std::string, TestProgram*> couriers_;
 };
