@@ -13,6 +13,7 @@ namespace {
 
 constexpr int unknownKeyClass = 0, otherKeyClass = 1, computerKeyClass = 2;
 constexpr int signingKeyClass = 1;  // classes are labels: the local key is made under another
+constexpr Duration loadingPause = 10s;
 
 int keyClassOf(const std::optional<QDNDevice>& device) {
     if (!device) return unknownKeyClass;
@@ -54,6 +55,8 @@ LongTermKeys::LongTermKeys(const AutoUnlockPeers& peers, Handlers handlers)
     : peers_(peers),
       monitor_(SDStatusMonitor::sharedMonitor()),
       handlers_(std::move(handlers)),
+      loadingAgain_(Program::current().makeQueue("com.velmar.conveyd.auto-unlock.keys-retry-queue"),
+                    [this] { updateLTKs(); }),
       queue_(Program::current().makeQueue("com.velmar.conveyd.auto-unlock.keys-queue")) {}
 
 void LongTermKeys::updateLTKs() {
@@ -85,6 +88,8 @@ void LongTermKeys::updateLocalLTK() {
 bool LongTermKeys::loadLocalLTK() {
     const auto outcome = queue_->syncValue([this] { return local_.loadIfMissing(); });
     if (outcome) tell(*outcome);
+    // Before the first unlock nothing can be read. After it, only a failing disk is in the way.
+    if (!localLTK() && monitor_->deviceWasUnlockedOnce()) loadingAgain_.arm(loadingPause);
     return outcome.has_value();
 }
 

@@ -5,7 +5,7 @@
 #include "Daemon/auto-unlock-keys/LocalLTK.h"
 #include "Daemon/auto-unlock-keys/RemoteLTKList.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockUtilities.h"
-#include "platform/queues/Queue.h"
+#include "platform/queues/Timer.h"
 
 class AutoUnlockPeers;
 
@@ -82,6 +82,7 @@ private:
     const std::shared_ptr<SDStatusMonitor> monitor_;
     const Handlers handlers_;
     const AutoUnlockRole role_ = SDAutoUnlockLocalRole();
+    Timer loadingAgain_;
 
     const std::shared_ptr<Queue> queue_;  // guards all below it
     LocalLTK local_;

@@ -143,7 +143,7 @@ TEST_F(KeysWay, AKeychainThatCannotBeReadCostsNoKey) {
 
     std::filesystem::remove_all(keychain);
     std::filesystem::rename(keychain.string() + ".away", keychain);
-    withKeys(home.desk, [](auto& keys) { keys.ltks.updateLTKs(); });
+    world.advance(10s);
     EXPECT_EQ(ownKeyOf(home.desk), ownKey);
     EXPECT_EQ(home.desk.log->count("Generating local LTK"), 1);
 }
