@@ -50,8 +50,7 @@ void LTKExchange::didReceivePayload(const Bytes& payload, std::uint16_t type, co
 void LTKExchange::sendToPairedDevice(SDAutoUnlockOutgoingMessage message, std::string_view failureFormat) {
     message.toDevice = QDNDefaultPairedDevice;
     message.sessionID = Uuid::parse(SDAutoUnlockTransport::keysSessionID);
-    transport_->sendPayloadWithErrorHandler(
-        message, [failureFormat](const Error& error) { auto_unlock_log.error(failureFormat, error); });
+    transport_->sendOnceThereIsRoom(message, failureFormat);
 }
 
 void LTKExchange::sendDeviceFirstUnlocked() {

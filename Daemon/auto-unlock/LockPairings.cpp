@@ -16,11 +16,9 @@ void sendDisableMessage(SDAutoUnlockTransport& transport, const std::string& dev
     message.version = 1;
     message.pairingID = pairingID;
     auto_unlock_log.notice("Sending %{public}@ %@", message.className(), message);
-    transport.sendPayloadWithErrorHandler(
+    transport.sendOnceThereIsRoom(
         {.payload = message.data(), .toDevice = deviceID, .type = SDAutoUnlockMessageTypeDisable},
-        [deviceID](const Error& error) {
-            auto_unlock_log.error("Error sending disable message (device id: %@, error: %@)", deviceID, error);
-        });
+        "Error sending disable message (error: %@)");
 }
 
 LockPairings::LockPairings(AutoUnlockContextRef context, const AutoUnlockObservers& observers,

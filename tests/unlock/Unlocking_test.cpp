@@ -4,6 +4,7 @@
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/settings/SettingsFile.h"
+#include "platform/testing/TestDisk.h"
 #include "tests/unlock/PairedDevices.h"
 
 namespace {
@@ -49,6 +50,19 @@ TEST_F(Unlocking, TheSecretOpensBagAndScreenAndThenEachToken) {
     EXPECT_THAT(phone.daemon.run([] { return SDUnlockKeyManager::sharedKeyManager()->generateDebugInfo(); }),
                 testing::IsSupersetOf({"Unlock Enabled:YES", "Unlock VKX Session ID:-1", "Remote Device Locked:NO"}));
     EXPECT_EQ(phone.openKeyStoreSessions() + watch.openKeyStoreSessions(), 0);
+}
+
+TEST_F(Unlocking, AWatchReportsItsLockOnceItsFullDiskHasRoomAgain) {
+    ASSERT_TRUE(cycle());
+    phone.lock();
+    {
+        const testDisk::Trouble full(watch.device.folder);
+        watch.lock();
+        world.advance(5s);
+    }
+    world.advance(15s);
+    phone.unlock();
+    EXPECT_FALSE(watch.isLocked());
 }
 
 TEST_F(Unlocking, ALostTokenFallsBackToTheSecret) {

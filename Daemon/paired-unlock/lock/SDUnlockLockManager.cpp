@@ -2,6 +2,7 @@
 
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/keystore/DeviceLock.h"
+#include "platform/qdn/QDNRoom.h"
 #include "platform/settings/LockFacts.h"
 #include "vuvidir/Logs.h"
 
@@ -143,8 +144,10 @@ bool SDUnlockLockManager::localDeviceLocked() const {
 void SDUnlockLockManager::sendDeviceLockStateChanged(bool unlocked) {
     SDUnlockLockStateUpdated report;
     report.unlocked = unlocked;
-    send(SDUnlockMessageType::lockStateUpdated, report,
-         [](const Error& error) { paired_unlock_log.error("Failed to send device unlocked message: %@", error); });
+    send(SDUnlockMessageType::lockStateUpdated, report, [this](const Error& error) {
+        paired_unlock_log.error("Failed to send device unlocked message: %@", error);
+        if (QDNFoundNoRoom(error)) reportingAgain_.arm(QDNRoomPause);
+    });
 }
 
 void SDUnlockLockManager::devicesDidFailToPair(const Notification&) {
