@@ -1,8 +1,9 @@
+#include "VelmarIDAgent/RequestedTasks.h"
+
 #include "Daemon/status/AccountLog.h"
 #include "VelmarIDAgent/FindPersonHashes.h"
-#include "VelmarIDAgent/SDVelmarIDAgent.h"
 #include "platform/crypto/CertificateAuthority.h"
-#include "platform/values/PropertyList.h"
+#include "vuvidir/SFVelmarIDErrors.h"
 
 namespace {
 
@@ -45,28 +46,27 @@ Result<Dictionary> bodyOf(TaskType type, const std::string& velmarID, const Dict
 
 }  // namespace
 
-void SDVelmarIDAgent::requestWithInfo(Dictionary info, RequestCompletion completion) {
-    if (!completion) completion = [](const Result<std::string>&) {};
-    dispatchQueue_->async([self = shared_from_this(), info = std::move(info), completion = std::move(completion)] {
-        self->performRequest(info, completion);
-    });
+std::optional<Result<void>> RequestedTasks::perform(const std::string& requestType, const std::string& ownVelmarID,
+                                                    const Dictionary& info, const Completion& completion) {
+    if (requestType == "createAndFetchCert") return createAndFetchCertificate(info, completion);
+    if (const auto type = taskTypeOf(requestType)) return performServerTask(*type, ownVelmarID, info, completion);
+    return {};
 }
 
-void SDVelmarIDAgent::performRequest(const Dictionary& info, const RequestCompletion& completion) {
-    const std::string requestType = info.get("requestType", "");
-    Error error;
-    if (const auto type = taskTypeOf(requestType))
-        error = performServerTask(*type, info, completion).error();
-    else if (requestType == "createAndFetchCert")
-        error = createAndFetchCertificate(info, completion).error();
-    else if (!(error = performOtherTask(requestType, info).error()))
-        completion("Done");
-    if (error) completion(error);
+void RequestedTasks::invalidate() {
+    if (const auto request = std::exchange(testIdentityRequest_, nullptr)) {
+        request->invalidate();
+        account_log.info("Invalidated certificate request");
+    }
+    if (const auto task = std::exchange(task_, nullptr)) {
+        task->invalidate();
+        account_log.info("Invalidated server task");
+    }
 }
 
-Result<void> SDVelmarIDAgent::performServerTask(TaskType type, const Dictionary& info,
-                                                const RequestCompletion& completion) {
-    const std::string velmarID = type == TaskType::findPerson ? state_.velmarID : TRY(requiredText(info, "velmarID"));
+Result<void> RequestedTasks::performServerTask(TaskType type, const std::string& ownVelmarID, const Dictionary& info,
+                                               const Completion& completion) {
+    const std::string velmarID = type == TaskType::findPerson ? ownVelmarID : TRY(requiredText(info, "velmarID"));
     const Dictionary body = TRY(bodyOf(type, velmarID, info));
 
     if (task_) task_->invalidate();
@@ -79,7 +79,7 @@ Result<void> SDVelmarIDAgent::performServerTask(TaskType type, const Dictionary&
     return {};
 }
 
-Result<void> SDVelmarIDAgent::createAndFetchCertificate(const Dictionary& info, const RequestCompletion& completion) {
+Result<void> RequestedTasks::createAndFetchCertificate(const Dictionary& info, const Completion& completion) {
     const std::string velmarID = TRY(requiredText(info, "velmarID"));
     if (testIdentityRequest_) testIdentityRequest_->invalidate();
     testIdentityRequest_ = std::make_shared<SDVelmarIDIdentityRequest>(velmarID);
@@ -89,29 +89,5 @@ Result<void> SDVelmarIDAgent::createAndFetchCertificate(const Dictionary& info, 
         completion(identity->description());
     };
     testIdentityRequest_->activate();
-    return {};
-}
-
-Result<void> SDVelmarIDAgent::performOtherTask(const std::string& requestType, const Dictionary& info) {
-    if (requestType == "triggerPush") {
-        account_log.info("Trigger push");
-        pushReceived("(null)");
-    } else if (requestType == "triggerVerify") {
-        account_log.info("Trigger verify");
-        handlePeriodicVerifyTimerFired();
-    } else if (requestType == "removeVelmarID") {
-        account_log.info("Remove Velmar ID Request");
-        clearAccount();
-    } else if (requestType == "setMetaInfo") {
-        account_log.info("Set Meta Info Request");
-        const std::string key = TRY(requiredText(info, "key"));
-        // Any other value would make all of the stored meta-info unreadable.
-        const Value& value = info.at("value");
-        if (!value.isNull() && !plist::canHold(Dictionary{{key, value}})) return SFStatusError(kSFStatusParameter);
-        setMetaInfoValue(value, key);
-    } else {
-        account_log.fault("### Unsupported request type %@", requestType);
-        return SFStatusError(kSFStatusParameter);
-    }
     return {};
 }

@@ -1,7 +1,9 @@
+#include "VelmarIDAgent/AgentState.h"
+
 #include "Daemon/status/AccountLog.h"
 #include "Daemon/status/Certificates.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "VelmarIDAgent/SDVelmarIDAgent.h"
+#include "platform/settings/ManagedFacts.h"
 #include "platform/values/Text.h"
 
 namespace {
@@ -104,7 +106,31 @@ void describeMetaInfo(Lines& lines, const Dictionary& metaInfo) {
 
 }  // namespace
 
-SFVelmarIDAccountState SDVelmarIDAgent::Snapshot::accountState() const {
+AgentState::AgentState()
+    : state_{.creationDate = Device::current().engine.wallTime(), .eduMode = Facts().get(facts::eduMode)} {}
+
+AgentState::Snapshot AgentState::snapshot() const {
+    const std::lock_guard lock(mutex_);
+    return state_;
+}
+
+std::optional<SFVelmarIDAccount> AgentState::Snapshot::account(const std::string& id) const {
+    return dbManager ? dbManager->accountForVelmarID(id) : std::nullopt;
+}
+
+Dictionary AgentState::Snapshot::metaInfo() const { return dbManager ? dbManager->metaInfo() : Dictionary(); }
+
+void AgentState::setMetaInfoValue(const Value& value, std::string_view key) {
+    if (!state_.dbManager) return;
+    Dictionary metaInfo = state_.metaInfo();
+    if (value.isNull())
+        metaInfo.erase(key);
+    else
+        metaInfo[key] = value;
+    state_.dbManager->setMetaInfo(metaInfo);
+}
+
+SFVelmarIDAccountState AgentState::Snapshot::accountState() const {
     using namespace logLevel;
     if (velmarID.empty()) return logged(State::userNotSignedIn, warning, "User not signed in");
     if (!SDStatusMonitor::sharedMonitor()->deviceWasUnlockedOnce())
@@ -124,38 +150,20 @@ SFVelmarIDAccountState SDVelmarIDAgent::Snapshot::accountState() const {
     return State::allGood;
 }
 
-SFVelmarIDAccountState SDVelmarIDAgent::accountStateForVelmarID(const std::string& velmarID) const {
-    const Snapshot state = snapshot();
-    return state.velmarID == velmarID ? state.accountState() : State::unknown;
-}
-
-std::optional<Dictionary> SDVelmarIDAgent::accountStatusForVelmarID(const std::string& velmarID) const {
-    return !velmarID.empty() && snapshot().velmarID == velmarID ? std::optional(statusInfo()) : std::nullopt;
-}
-
-Dictionary SDVelmarIDAgent::statusInfo() const {
-    const Snapshot state = snapshot();
-    Dictionary status = state.dbManager ? state.dbManager->statusInfo() : Dictionary();
-    status["AccountState"] = static_cast<std::int64_t>(state.accountState());
-    status["AgentDescription"] = detailedDescription();
-    return status;
-}
-
-std::string SDVelmarIDAgent::detailedDescription() const {
-    const Snapshot state = snapshot();
+std::string AgentState::Snapshot::detailedDescription() const {
     Lines lines{"-- SDVelmarIDAgent --\n"};
-    lines.add("Creation Date:", creationDate_);
-    lines.add("Enabled:", state.agentEnabled);
-    lines.add("Push Environment:", state.pushEnvironment);
-    lines.add("Edu Mode Enabled:", eduModeEnabled());
-    if (!state.agentEnabled) return lines.text;
+    lines.add("Creation Date:", creationDate);
+    lines.add("Enabled:", agentEnabled);
+    lines.add("Push Environment:", pushEnvironment);
+    lines.add("Edu Mode Enabled:", eduMode);
+    if (!agentEnabled) return lines.text;
 
-    const auto account = state.account(state.velmarID).value_or(SFVelmarIDAccount());
-    lines.add("Velmar ID:", state.velmarID);
-    describeRecord(lines, account);
-    describeIdentity(lines, account);
+    const auto stored = account(velmarID).value_or(SFVelmarIDAccount());
+    lines.add("Velmar ID:", velmarID);
+    describeRecord(lines, stored);
+    describeIdentity(lines, stored);
     lines.add("Device Unlocked Once:", SDStatusMonitor::sharedMonitor()->deviceWasUnlockedOnce());
-    describeMetaInfo(lines, state.metaInfo());
-    lines.add("Account state:", SFVelmarIDAccountStateToString(state.accountState()));
+    describeMetaInfo(lines, metaInfo());
+    lines.add("Account state:", SFVelmarIDAccountStateToString(accountState()));
     return lines.text;
 }

@@ -1,0 +1,37 @@
+#include "VelmarIDAgent/AccountPush.h"
+
+#include "Daemon/status/AccountLog.h"
+#include "vuvidir/Queues.h"
+
+namespace {
+constexpr std::string_view pushTopic = "com.velmar.krdsauthagent", pushPort = "com.velmar.conveyd.account-push";
+constexpr std::size_t loggedTokenLength = 6;
+}  // namespace
+
+void AccountPush::ensurePushStarted(const std::string& environment) {
+    if (pushConnection_) return;
+    pushConnection_.emplace(environment, pushPort, SFMainQueue());
+    pushConnection_->setDelegate(this);
+    pushConnection_->setEnabledTopics({std::string(pushTopic)});
+    pushConnection_->requestTokenForTopic(std::string(pushTopic));
+    account_log.info("Started push agent with environment %{public}@", pushConnection_->environment);
+}
+
+void AccountPush::ensurePushStopped() {
+    if (!pushConnection_) return;
+    pushConnection_.reset();
+    account_log.info("Invalidated push agent");
+}
+
+void AccountPush::didReceivePublicToken(PXSConnection&, const std::string& token) {
+    account_log.info("Received public push token '%@...'", token.substr(0, loggedTokenLength));
+}
+
+void AccountPush::didReceiveToken(PXSConnection&, const std::string& token, const std::string& topic) {
+    account_log.info("Received push token '%@...', topic '%{public}@', identifier '(null)'",
+                     token.substr(0, loggedTokenLength), topic);
+}
+
+void AccountPush::didReceiveIncomingMessage(PXSConnection&, const PXSIncomingMessage& message) {
+    received_(message.topic);
+}
