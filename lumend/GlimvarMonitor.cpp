@@ -115,13 +115,22 @@ void GlimvarMonitor::lumendIdleTimerDidFire() {
             return startIdleTimerWithInterval(stayTime);
     }
 
-    // Where a job was refused, the standing one is all that brings the work back.
-    if (!stream || chorehold_->copyJob(streamWakeUpJob)) daemon->releaseStandingJob();
-    if (!albums || chorehold_->copyJob(albumsWakeUpJob)) albumConveyDaemon->releaseStandingJob();
+    if (!leavesWorkTo(streamWakeUpJob, stream, *daemon) || !leavesWorkTo(albumsWakeUpJob, albums, *albumConveyDaemon)) {
+        lumendLog.error("The jobs cannot be stored. Not quitting.");
+        return startIdleTimerWithInterval(stayTime);
+    }
     exitFlag_ = true;
     chorehold_.reset();  // a job that is due from now on is the next life's
     lumendLog.debug("Checking for idle on main loop");
     exit_();
+}
+
+// Until the job is stored the standing one is all that brings the work back, and would do so at once.
+bool GlimvarMonitor::leavesWorkTo(const char* jobName, std::optional<Date> start, MSEngine& engine) const {
+    const std::optional<Dictionary> job = chorehold_->copyJob(jobName);
+    const auto stored = job ? job->at(kChoreholdJobWindowStartTime).to<double>() : std::nullopt;
+    return stored == (start ? std::optional(start->since1970 - Date::referenceSince1970) : std::nullopt) &&
+           engine.releaseStandingJob();
 }
 
 bool GlimvarMonitor::hasReasonToStay(std::optional<Date> nextJob) const {

@@ -32,6 +32,7 @@ private:
     void startIdleTimerWithInterval(Duration interval);
     void stopIdleTimer();
     void lumendIdleTimerDidFire();
+    bool leavesWorkTo(const char* jobName, std::optional<Date> start, MSEngine& engine) const;
     bool hasReasonToStay(std::optional<Date> nextJob) const;
     void idleStateNotificationTimerDidFire();
     void pictideDaemonPokeTimerDidFire() { daemon->retryOutstandingActivities(); }

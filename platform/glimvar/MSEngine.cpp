@@ -165,10 +165,11 @@ void MSEngine::wantWork() {
     if (!added) glimvarLog.error("After a crash nothing will go on by itself: %{public}@", added.error());
 }
 
-void MSEngine::releaseStandingJob() {
+bool MSEngine::releaseStandingJob() {
     holdsStandingJob_ = false;
-    if (const Error error = jobs::remove(standingJobName()).error())
-        glimvarLog.error("The standing job stays: %{public}@", error);
+    const Error error = jobs::remove(standingJobName()).error();
+    if (error) glimvarLog.error("The standing job stays: %{public}@", error);
+    return !error;
 }
 
 void MSEngine::pollForSubscriptionUpdatesForPersonID(const std::string& personID) {

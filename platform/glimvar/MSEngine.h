@@ -28,7 +28,7 @@ public:
     void stop();
     void stopAllActivities();  // until the next retry
     void retryOutstandingActivities();
-    void releaseStandingJob();  // once other jobs stand for what is left
+    bool releaseStandingJob();  // once other jobs stand for what is left; no, if it cannot be removed
 
     void pollForSubscriptionUpdatesForPersonID(const std::string& personID);
     void pollForSubscriptionUpdatesTriggeredByPushNotificationForPersonID(const std::string& personID);

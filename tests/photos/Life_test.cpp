@@ -9,6 +9,7 @@
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/testing/TestDisk.h"
 #include "tests/photos/PhotoWorld.h"
 
 using namespace glimvar;
@@ -359,6 +360,19 @@ TEST_F(Life, AJobForTomorrowHoldsNothingBackThatCanGoToday) {
     bob.device.setFact(facts::cellularData, true);  // not enough for the stream, whose job would bring lumend as well
     world.advance(1min);
     EXPECT_TRUE(bob.find(album)->isPublished);
+}
+
+TEST_F(Life, OnAFullDiskItIsNotStartedAgainAndAgain) {
+    ann.device.setFact(facts::wifi, false);
+    const std::string album = ann.createAlbum();
+    std::optional<testDisk::Trouble> full(std::in_place, ann.device.folder);
+    const int before = ann.lumend.starts();
+    world.advance(24h);
+    EXPECT_LE(ann.lumend.starts() - before, 1);
+    ann.device.setFact(facts::wifi, true);
+    full.reset();
+    world.advance(1h);
+    EXPECT_TRUE(annsTablet.find(album));
 }
 
 TEST_F(Life, AJobThatWouldComeTooEarlyIsReplaced) {
