@@ -37,7 +37,8 @@ std::optional<Bytes> encodeFrame(const FrameHead& head, const Payload& payload, 
     const Value method = payload.method ? Value(*payload.method) : Value();
     const binary::Extent extent = extentOf(payload, method);
     const bool tooLong = headSize - lengthSize + extent.size > frameSizeMax;
-    if (tooLong || !extent.isDecodable() || payload.values.size() >= valuesPerFrameMax) return std::nullopt;
+    const bool tooMany = payload.values.size() + (payload.method ? 1 : 0) > valuesPerFrameMax;
+    if (tooLong || tooMany || !extent.isDecodable()) return std::nullopt;
 
     Bytes frame;
     frame.reserve(headSize + extent.size);

@@ -1,5 +1,6 @@
 // What a program reads from any client: the values of a frame are of its kind, and can be sent again.
 #include "platform/kondu/Frame.h"
+#include "platform/kondu/Limits.h"
 #include "platform/values/Check.h"
 #include "tests/fuzz/Readers.h"
 
@@ -18,5 +19,8 @@ void readFrame(ByteView bytes) {
 std::vector<Reader> readers() {
     const Value values[] = {"a", Array{1, true, 0.5, Date{1}, Uuid{}, Endpoint{1, 2}, Bytes{1}},
                             Archived{"A", {{"a", Value()}}}};
-    return {{readFrame, {*kondu::encodeFrame({kondu::FrameKind::reply, 0, 1}, {.values = values}, nullptr)}}};
+    const auto reply = [](std::span<const Value> values) {
+        return *kondu::encodeFrame({kondu::FrameKind::reply, 0, 1}, {.values = values}, nullptr);
+    };
+    return {{readFrame, {reply(values), reply(Array(kondu::valuesPerFrameMax))}}};
 }
