@@ -3,19 +3,11 @@
 #include "Daemon/status/Certificates.h"
 #include "Daemon/status/StatusState.h"
 #include "platform/settings/DeviceFacts.h"
-#include "platform/settings/LockFacts.h"
-#include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
 namespace {
-
 constexpr const char* defaultModelName = "Device";
-
-std::string listed(const std::set<std::string>& reasons) {
-    return "(" + join({reasons.begin(), reasons.end()}, ", ") + ")";
 }
-
-}  // namespace
 
 std::shared_ptr<SDStatusMonitor> SDStatusMonitor::sharedMonitor() {
     auto monitor = Program::current().shared<SDStatusMonitor>();
@@ -28,21 +20,15 @@ SDStatusMonitor::SDStatusMonitor()
 
 SDStatusMonitor::~SDStatusMonitor() = default;
 
-SDStatusMonitor::State::State(SDStatusMonitor& monitor)
-    : monitor(monitor),
-      keyBagState(facts.get(facts::lockState)),
-      wasUnlockedOnce(facts.wasUnlockedSinceBoot()),
-      systemUIFlags(flagsOfDisplayLayout()) {}
-
 void SDStatusMonitor::activate() {
     if (state_->activationBegun.exchange(true)) return;
-    state_->watch(facts::language, [this] { state_->languageChanged(); });
-    state_->watchAccount();
+    state_->languageExit.watchLanguage();
+    state_->account.watchAccount();
     state_->watchRadios();
-    state_->watchBeaming();  // works out the mode, so all its inputs are watched by now
+    state_->mode.watchBeaming();  // works out the mode, so all its inputs are watched by now
     state_->watchNames();
     state_->watchComputer();
-    state_->watchLock();
+    state_->lock.watchLock();
 }
 
 void providersChanged() {
@@ -50,33 +36,11 @@ void providersChanged() {
     if (!monitor) return;
     SDStatusMonitor::State& state = *monitor->state_;
     state.program.mainQueue->async(state.whileAlive([&state] {
-        state.clearAccountInfo();
-        state.activateContactHashes();
-        state.rebuildMeCard();
-        state.updateDiscoverableMode();
+        state.account.clearAccountInfo();
+        state.contacts.activateContactHashes();
+        state.contacts.rebuildMeCard();
+        state.mode.updateDiscoverableMode();
     }));
-}
-
-Task SDStatusMonitor::State::whileAlive(Task task) {
-    return weakly(&monitor, [task = std::move(task)](SDStatusMonitor&) { task(); });
-}
-
-void SDStatusMonitor::State::keep(Subscription subscription) {
-    const std::lock_guard lock(mutex);
-    subscriptions.push_back(std::move(subscription));
-}
-
-void SDStatusMonitor::State::watch(const FactInfo& fact, Task changed) {
-    keep(facts.observe(fact, program.mainQueue, whileAlive(std::move(changed))));
-}
-
-void SDStatusMonitor::State::announceChanges(const FactInfo& fact, std::string_view notification) {
-    watch(fact, [this, notification] { center->post(notification); });
-}
-
-std::optional<std::string> SDStatusMonitor::State::textFact(const Fact<std::string>& fact) const {
-    std::string text = facts.get(fact);
-    return text.empty() ? std::nullopt : std::optional(std::move(text));
 }
 
 std::optional<std::string> SDStatusMonitor::modelCode() const { return state_->textFact(facts::modelCode); }
@@ -89,40 +53,12 @@ bool SDStatusMonitor::deviceSupportsKinvale() const { return state_->facts.get(f
 
 bool SDStatusMonitor::deviceSupportsWAPI() const { return state_->facts.get(facts::fennamoorRegion); }
 
-void SDStatusMonitor::State::languageChanged() {
-    std::unique_lock lock(mutex);
-    const auto reasons = preventExitReasons;
-    exitPending = !reasons.empty();
-    lock.unlock();
-
-    if (!reasons.empty())
-        return daemon_log.notice("Delaying exit for language change (reasons %{public}@)", listed(reasons));
-    daemon_log.notice("Exiting for language change");
-    program.exit(0);
-}
-
 void SDStatusMonitor::addPreventExitForLocaleReason(const std::string& reason) {
-    std::unique_lock lock(state_->mutex);
-    state_->preventExitReasons.insert(reason);
-    const std::string reasons = listed(state_->preventExitReasons);
-    lock.unlock();
-
-    daemon_log.notice("Added reason to prevent locale change exit (reason %{public}@, reasons %{public}@)", reason,
-                      reasons);
+    state_->languageExit.addPreventExitForLocaleReason(reason);
 }
 
 void SDStatusMonitor::removePreventExitForLocaleReason(const std::string& reason) {
-    std::unique_lock lock(state_->mutex);
-    state_->preventExitReasons.erase(reason);
-    const std::string reasons = listed(state_->preventExitReasons);
-    const bool exits = state_->preventExitReasons.empty() && std::exchange(state_->exitPending, false);
-    lock.unlock();
-
-    daemon_log.notice("Removed reason to prevent locale change exit (reason %{public}@, reasons %{public}@)", reason,
-                      reasons);
-    if (!exits) return;
-    daemon_log.notice("Exiting for language change -- delayed");
-    state_->program.exit(0);
+    state_->languageExit.removePreventExitForLocaleReason(reason);
 }
 
 std::string SDStatusMonitor::stateDescription() const {

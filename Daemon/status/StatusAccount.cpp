@@ -2,11 +2,9 @@
 
 #include "Daemon/status/ContactForms.h"
 #include "Daemon/status/Hashing.h"
-#include "Daemon/status/Preferences.h"
 #include "Daemon/status/StatusState.h"
 #include "Daemon/status/WakeAdvertisement.h"
 #include "platform/settings/AccountFacts.h"
-#include "platform/settings/Defaults.h"
 #include "platform/settings/ManagedFacts.h"
 #include "vuvidir/Logs.h"
 
@@ -37,77 +35,9 @@ std::optional<std::string> combinedHashIfAny(const Texts& texts) {
 
 }  // namespace
 
-void SDStatusMonitor::State::watchAccount() {
-    auto account = accounts.primaryAccount();
-    {
-        const std::lock_guard lock(mutex);
-        knownAccount = std::move(account);
-    }
-    keep(accounts.observe(program.mainQueue, whileAlive([this] { monitor.lookAtAccount(); })));
+void SDStatusMonitor::lookAtAccount() { state_->account.lookAtAccount(); }
 
-    // Cleared at once, since the observers after us may ask for the new identity.
-    const Task identityChanged = whileAlive([this] {
-        clearAccountInfo();
-        program.mainQueue->async(whileAlive([this] { accountInfoChanged(); }));
-    });
-    for (const auto name : {SFVelmarIDIdentityDidChangeNotification, SFVelmarIDValidationRecordDidChangeNotification})
-        keep(center->observe(name, [identityChanged](const Notification&) { identityChanged(); }));
-}
-
-namespace {
-
-constexpr std::string_view lastAccountKey = "LastAccount";
-
-std::string lastAccount() { return Defaults(daemonDefaultsDomain).text(lastAccountKey).value_or(""); }
-
-void rememberAccount(const std::string& name) {
-    if (name == lastAccount()) return;
-    if (const Error error =
-            Defaults(daemonDefaultsDomain).set(lastAccountKey, name.empty() ? Value() : Value(name)).error())
-        daemon_log.error("The account cannot be remembered: %@", error);
-}
-
-}  // namespace
-
-void SDStatusMonitor::lookAtAccount() {
-    const auto now = state_->accounts.primaryAccount();
-    std::unique_lock lock(state_->mutex);
-    const auto before = std::exchange(state_->knownAccount, now);
-    lock.unlock();
-    if (now == before) return;
-
-    const Account none;
-    const Account &old = before ? *before : none, &current = now ? *now : none;
-    state_->accountChanged({old.username, current.username,
-                            now && (current.username != old.username || current.signInDate != old.signInDate)});
-}
-
-void SDStatusMonitor::State::accountChanged(const AccountChange& change) {
-    if (featuresListen) rememberAccount(change.after);
-    clearAccountInfo();
-    rebuildMeCard();
-    updateDiscoverableMode();
-    center->post(kStatusVelmarIDChanged, nullptr, change.userInfo());
-}
-
-void SDStatusMonitor::State::accountInfoChanged() {
-    rebuildMeCard();
-    updateDiscoverableMode();
-    center->post(kStatusVelmarIDAccountInfoChanged);
-}
-
-void SDStatusMonitor::State::clearAccountInfo() {
-    const std::lock_guard lock(mutex);
-    ownIdentity.reset();
-    ++accountInfoClearings;
-}
-
-void SDStatusMonitor::announceMissedSignOut() {
-    state_->featuresListen = true;
-    const std::string last = lastAccount(), current = myVelmarID().value_or("");
-    if (!last.empty() && last != current) return state_->accountChanged({last, current, !current.empty()});
-    rememberAccount(current);
-}
+void SDStatusMonitor::announceMissedSignOut() { state_->account.announceMissedSignOut(); }
 
 std::optional<std::string> SDStatusMonitor::myVelmarID() const { return state_->textFact(facts::accountName); }
 
@@ -153,22 +83,7 @@ SFVelmarIDAccountState SDStatusMonitor::velmarIDAccountState() const {
 }
 
 std::optional<SigningIdentity> SDStatusMonitor::copyMyVelmarIDSecIdentity() const {
-    const auto velmarID = myVelmarID();
-    const auto agent = state_->program.find<AccountIdentityProvider>();
-    if (!velmarID || !agent) return {};
-
-    std::unique_lock lock(state_->mutex);
-    if (state_->ownIdentity && state_->ownIdentity->velmarID == velmarID) return state_->ownIdentity->identity;
-    const std::uint64_t clearings = state_->accountInfoClearings;
-    lock.unlock();
-
-    // The agent may take seconds to answer, and reads the monitor meanwhile.
-    const auto identity = agent->copyIdentityForVelmarID(*velmarID);
-    if (!identity || myVelmarID() != velmarID) return {};
-
-    lock.lock();
-    if (state_->accountInfoClearings == clearings) state_->ownIdentity = State::OwnIdentity{*velmarID, *identity};
-    return identity;
+    return state_->account.copyMyVelmarIDSecIdentity();
 }
 
 std::optional<std::string> SDStatusMonitor::myVelmarIDCommonName() const {
@@ -183,21 +98,12 @@ std::optional<Dictionary> SDStatusMonitor::myVelmarIDValidationRecord() const {
     return agent->validationRecordInfoForVelmarID(*velmarID);
 }
 
-// What the account server has validated; until it has, what the account store says.
-SFVelmarIDContactInfo SDStatusMonitor::State::ownContactInfo() const {
-    const auto account = accounts.primaryAccount();
-    if (!account) return {};
-    const auto agent = program.find<AccountIdentityProvider>();
-    if (auto validated = agent ? agent->contactInfoForVelmarID(account->username) : std::nullopt) return *validated;
-    return {.validatedEmailAddresses = account->emailAddresses, .validatedPhoneNumbers = account->phoneNumbers};
-}
-
 std::optional<std::string> SDStatusMonitor::myVelmarIDEmailHash() const {
-    return combinedHashIfAny(normalizedAddresses(state_->ownContactInfo(), EmailForm::asWritten));
+    return combinedHashIfAny(normalizedAddresses(state_->account.ownContactInfo(), EmailForm::asWritten));
 }
 
 std::optional<std::string> SDStatusMonitor::myVelmarIDPhoneHash() const {
-    return combinedHashIfAny(canonicalNumbers(state_->ownContactInfo()));
+    return combinedHashIfAny(canonicalNumbers(state_->account.ownContactInfo()));
 }
 
 std::vector<std::string> SDStatusMonitor::unifiedVelmarIDInfo() const {
@@ -205,7 +111,7 @@ std::vector<std::string> SDStatusMonitor::unifiedVelmarIDInfo() const {
         daemon_log.notice("No Velmar ID certificate");
         return {};
     }
-    const SFVelmarIDContactInfo info = state_->ownContactInfo();
+    const SFVelmarIDContactInfo info = state_->account.ownContactInfo();
     const Texts addresses = normalizedAddresses(info, EmailForm::currentDomain), numbers = canonicalNumbers(info);
     Texts unified;
     for (std::size_t index = 0; index < std::max(addresses.size(), numbers.size()); ++index) {

@@ -29,7 +29,7 @@ unsigned networkTypeOf(const Dictionary& status) {
 void SDStatusMonitor::State::watchRadios() {
     const auto watchInputOfMode = [this](const FactInfo& fact, std::string_view notification) {
         watch(fact, [this, notification] {
-            updateDiscoverableMode();
+            mode.updateDiscoverableMode();
             center->post(notification);
         });
     };

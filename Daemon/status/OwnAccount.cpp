@@ -1,0 +1,104 @@
+#include "Daemon/status/OwnAccount.h"
+
+#include "Daemon/status/Preferences.h"
+#include "Daemon/status/SDStatusMonitor.h"
+#include "platform/settings/Defaults.h"
+#include "vuvidir/Logs.h"
+
+namespace {
+
+constexpr std::string_view lastAccountKey = "LastAccount";
+
+std::string lastAccount() { return Defaults(daemonDefaultsDomain).text(lastAccountKey).value_or(""); }
+
+void rememberAccount(const std::string& name) {
+    if (name == lastAccount()) return;
+    if (const Error error =
+            Defaults(daemonDefaultsDomain).set(lastAccountKey, name.empty() ? Value() : Value(name)).error())
+        daemon_log.error("The account cannot be remembered: %@", error);
+}
+
+}  // namespace
+
+void OwnAccount::watchAccount() {
+    auto account = accounts_.primaryAccount();
+    {
+        const std::lock_guard lock(mutex_);
+        knownAccount_ = std::move(account);
+    }
+    context_.keep(accounts_.observe(context_.program.mainQueue, context_.whileAlive([this] { lookAtAccount(); })));
+
+    // Cleared at once, since the observers after us may ask for the new identity.
+    const Task identityChanged = context_.whileAlive([this] {
+        clearAccountInfo();
+        context_.program.mainQueue->async(context_.whileAlive([this] { accountInfoChanged(); }));
+    });
+    for (const auto name : {SFVelmarIDIdentityDidChangeNotification, SFVelmarIDValidationRecordDidChangeNotification})
+        context_.keep(context_.center->observe(name, [identityChanged](const Notification&) { identityChanged(); }));
+}
+
+void OwnAccount::lookAtAccount() {
+    const auto now = accounts_.primaryAccount();
+    std::unique_lock lock(mutex_);
+    const auto before = std::exchange(knownAccount_, now);
+    lock.unlock();
+    if (now == before) return;
+
+    const Account none;
+    const Account &old = before ? *before : none, &current = now ? *now : none;
+    accountChanged({old.username, current.username,
+                    now && (current.username != old.username || current.signInDate != old.signInDate)});
+}
+
+void OwnAccount::accountChanged(const AccountChange& change) {
+    if (featuresListen_) rememberAccount(change.after);
+    clearAccountInfo();
+    changed_();
+    context_.center->post(kStatusVelmarIDChanged, nullptr, change.userInfo());
+}
+
+void OwnAccount::accountInfoChanged() {
+    changed_();
+    context_.center->post(kStatusVelmarIDAccountInfoChanged);
+}
+
+void OwnAccount::clearAccountInfo() {
+    const std::lock_guard lock(mutex_);
+    ownIdentity_.reset();
+    ++accountInfoClearings_;
+}
+
+void OwnAccount::announceMissedSignOut() {
+    featuresListen_ = true;
+    const std::string last = lastAccount(), current = context_.monitor.myVelmarID().value_or("");
+    if (!last.empty() && last != current) return accountChanged({last, current, !current.empty()});
+    rememberAccount(current);
+}
+
+std::optional<SigningIdentity> OwnAccount::copyMyVelmarIDSecIdentity() {
+    const auto velmarID = context_.monitor.myVelmarID();
+    const auto agent = context_.program.find<AccountIdentityProvider>();
+    if (!velmarID || !agent) return {};
+
+    std::unique_lock lock(mutex_);
+    if (ownIdentity_ && ownIdentity_->velmarID == velmarID) return ownIdentity_->identity;
+    const std::uint64_t clearings = accountInfoClearings_;
+    lock.unlock();
+
+    // The agent may take seconds to answer, and reads the monitor meanwhile.
+    const auto identity = agent->copyIdentityForVelmarID(*velmarID);
+    if (!identity || context_.monitor.myVelmarID() != velmarID) return {};
+
+    lock.lock();
+    if (accountInfoClearings_ == clearings) ownIdentity_ = OwnIdentity{*velmarID, *identity};
+    return identity;
+}
+
+// What the account server has validated; until it has, what the account store says.
+SFVelmarIDContactInfo OwnAccount::ownContactInfo() const {
+    const auto account = accounts_.primaryAccount();
+    if (!account) return {};
+    const auto agent = context_.program.find<AccountIdentityProvider>();
+    if (auto validated = agent ? agent->contactInfoForVelmarID(account->username) : std::nullopt) return *validated;
+    return {.validatedEmailAddresses = account->emailAddresses, .validatedPhoneNumbers = account->phoneNumbers};
+}
