@@ -165,7 +165,10 @@ void ConversationRun::startLockedOrUnlock() {
         std::ranges::find_if(devices_, [](TestDevice* each) { return !Facts(each->device).isUnlocked(); });
     if (locked != devices_.end()) {
         TestProgram& user = (*locked)->client();
-        user.run([] { *Facts().set(facts::lockState, facts::bagUnlocked); });
+        user.run([] {
+            const testDisk::Spared spared;
+            *Facts().set(facts::lockState, facts::bagUnlocked);
+        });
         letSomeTasksRun();
         if (chance(50)) chance(50) ? parleydOf(**locked).kill() : killHelpers();
         return;
