@@ -18,6 +18,17 @@ Chatterhub::Chatterhub(IMDaemonProtocol& daemon, Program& program)
       clockSettings_(
           program.mainQueue, [] {}, [this] { followClock(); }) {
     clockSettings_.arm(farAway);
+    store.file.written = [this](const Error& failure) {
+        herald.wrote(failure);
+        if (!failure) storeChanged();
+    };
+}
+
+void Chatterhub::storeChanged() {
+    herald.countsMayHaveChanged();
+    if (!chats.isLoaded()) return;
+    unsent.reviewSoon();
+    relaymoor.checkSoonIfDue();
 }
 
 void Chatterhub::followClock() {

@@ -30,6 +30,8 @@ public:
     MessageTime latestTime();
     std::string stringGUID() const;
     void reportInconsistency();  // the handler is called later
+    // All that follows from a change of the store. Our own writes lead here by themselves.
+    void storeChanged();
 
     IMDaemonProtocol& daemon;
     Program& program;

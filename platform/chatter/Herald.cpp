@@ -28,7 +28,6 @@ void Herald::received(const IMItem& message, const IMDChat& chat, Wakes wakes) {
                   wakes == Wakes::nobody ? kCHBListenerCapDatabaseUpdateObserver : kCHBListenerCapChats);
     told.send("account:chat:style:chatProperties:groupID:chatPersonCentricID:messageReceived:", message.accountID,
               chat.chatIdentifier, chat.style, chat.dictionaryRepresentation(), chat.groupID, Value(), message);
-    countsMayHaveChanged();
 }
 
 void Herald::sent(const IMItem& message, const IMDChat& chat) {
@@ -39,7 +38,6 @@ void Herald::sent(const IMItem& message, const IMDChat& chat) {
 void Herald::updated(const IMItem& item, const IMDChat& chat) {
     listeners().send("account:chat:style:chatProperties:messageUpdated:", item.accountID, chat.chatIdentifier,
                      chat.style, chat.dictionaryRepresentation(), item);
-    if (item.error != SendError::none) countsMayHaveChanged();
 }
 
 void Herald::updated(const std::vector<IMItem>& items, const IMDChat& chat) {
@@ -47,14 +45,12 @@ void Herald::updated(const std::vector<IMItem>& items, const IMDChat& chat) {
     listeners().send("account:chat:style:chatProperties:messagesUpdated:", items.back().accountID, chat.chatIdentifier,
                      chat.style, chat.dictionaryRepresentation(),
                      newestThatFitAFrame(CHBCreateSerializedIMMessageItemsfromArray(items)));
-    countsMayHaveChanged();
 }
 
 void Herald::deleted(const std::vector<std::string>& guids, const std::vector<std::string>& chatGUIDs) {
     if (guids.empty()) return;
     listeners().send("historicalMessageGUIDsDeleted:chatGUIDs:queryID:", newestThatFitAFrame(toArray(guids)), chatGUIDs,
                      Value());
-    countsMayHaveChanged();
 }
 
 void Herald::groupChanged(const IMItem& change, const IMDChat& chat) {

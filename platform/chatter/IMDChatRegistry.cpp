@@ -22,7 +22,7 @@ void IMDChatRegistry::reload() {
     if (!loaded_) return;
     chatter_log.info("Reloading the chats");
     hub_.unsent.review();
-    hub_.herald.countsMayHaveChanged();
+    hub_.storeChanged();
     hub_.daemon.postSetupToAllListeners();
 }
 
@@ -41,8 +41,6 @@ std::vector<IMDChat> IMDChatRegistry::chats() { return orEmpty(hub_.store.chats.
 bool IMDChatRegistry::save(const IMDChat& chat) { return succeeded(hub_.store.chats.storeChat(chat)); }
 
 bool IMDChatRegistry::removeChat(const IMDChat& chat) {
-    hub_.herald.countsMayHaveChanged();
-    hub_.unsent.reviewSoon();
     return succeeded(hub_.store.file.write([&]() -> Result<void> {
         TRY(hub_.store.messages.deleteMessagesIn(chat.conversation()));
         return hub_.store.chats.deleteChat(chat);
@@ -109,7 +107,6 @@ Dictionary IMDChatRegistry::chatIdToLastMessageMapOfOldChats() {
 
 void IMDChatRegistry::updateStateForChat(const IMDChat& chat) {
     hub_.herald.listeners().send("chat:updated:", chat.guid, dictionaryRepresentationIncludingLastMessage(chat));
-    hub_.herald.countsMayHaveChanged();
 }
 
 void IMDChatRegistry::startHandleIDPopulation() { orEmpty(hub_.store.chats.populatePersons()); }

@@ -194,7 +194,6 @@ void IMDFileTransferCenter::_handleFileTransferStopped(const std::string& guid) 
         transfer.properties.merge({{transferProperty::stopped, true}, {transferProperty::failure, "it was stopped"}});
     });
     if (!wasUnderWay) return;
-    hub_.unsent.reviewSoon();
     // A handler may end any subscription.
     const auto next = [&] { return std::ranges::find(stopHandlers_, guid, &std::pair<std::string, Task>::first); };
     for (auto found = next(); found != stopHandlers_.end(); found = next()) {

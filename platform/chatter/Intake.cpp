@@ -91,11 +91,9 @@ Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Par
             TRY(hub_.store.deferred.addNewsOf(item.guid));
         return {};
     });
-    if (!written || chat) hub_.herald.wrote(written.error());
     hub_.downloads.unpacked(transfers, written.error());
     if (!written || !chat) return written;
 
-    if (item.isExpiring()) hub_.relaymoor.checkSoon();
     chatter_log.info("Received %{public}@", item);
     if (!item.isMessage())
         hub_.herald.groupChanged(item, *chat);

@@ -46,6 +46,12 @@ void Relaymoor::checkSoon() {
     if (!jobDue_ || *jobDue_ > atTheLatest) setJob(atTheLatest);
 }
 
+void Relaymoor::checkSoonIfDue() {
+    IMDMessageStore& messages = hub_.store.messages;
+    if (!checking_.armed() && (orEmpty(messages.hasUnsentMessages()) || orEmpty(messages.hasExpiringMessages())))
+        checkSoon();
+}
+
 void Relaymoor::check() {
     static const Command commands[] = {
         {"route", RelaymoorRoutingDictionaryKey, hasRouteCandidate, applyPendingRoutes},

@@ -15,7 +15,8 @@ public:
     explicit Relaymoor(Chatterhub& hub);
 
     void start();
-    void checkSoon();  // after a message was stored that is unsent, undelivered or expiring
+    void checkSoon();
+    void checkSoonIfDue();  // after a change of the store: if any message is unsent or expires
 
     // For a message whose sending has failed, before that is stored or told. Either the message is taken from its
     // session for another, or `noRoute` comes; neither once the request is destroyed.

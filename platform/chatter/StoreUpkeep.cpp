@@ -62,7 +62,6 @@ void StoreUpkeep::storeWasSwitched() {
     if (wasAwaited && !awaitsSwitch_)
         for (IMDServiceSession* session : hub_.accounts.activeSessions()) session->storeWasSwitched();
     hub_.chats.reload();
-    hub_.relaymoor.checkSoon();
     updateSwitchJob();
     tellEarlyNews();
 }

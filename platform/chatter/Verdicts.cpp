@@ -83,7 +83,6 @@ Result<bool> applyRoutes(Chatterhub& hub, const Dictionary& entries, SendError c
         hub.herald.updated(message, chat);
         if (IMDServiceSession* session = hub.accounts.sessionForAccount(accountID)) session->sendAgain(message, chat);
     }
-    if (!routed.empty()) hub.relaymoor.checkSoon();
     return !routed.empty();
 }
 
@@ -104,7 +103,6 @@ Result<void> applyWatchdog(Chatterhub& hub, const Dictionary& entries) {
         chatter_log.notice("Giving up %{public}@", message);
         hub.herald.updated(message, chat);
     }
-    hub.unsent.reviewSoon();
     return {};
 }
 

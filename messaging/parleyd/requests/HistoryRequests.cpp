@@ -75,8 +75,6 @@ void _populateParentMessagesIfNeeded(IMDMessageStore& store, HistoryItems& items
 
 void tellDeletion(const Request& request, const Texts& guids, const std::optional<Texts>& chatGUIDs,
                   const Echo& queryID) {
-    request.hub.unsent.reviewSoon();
-    request.hub.herald.countsMayHaveChanged();
     request.chatListeners().send(
         "historicalMessageGUIDsDeleted:chatGUIDs:queryID:", newestThatFitAFrame(toArray(guids)), chatGUIDs, queryID);
 }

@@ -185,8 +185,6 @@ void markPlayedForIDs(Request& request, const Texts& ids, ChatStyle style, const
     else
         history_log.info("Played receipts are not supported for services: %@", listed(services));
 
-    if (message && message->isExpiring()) request.hub.relaymoor.checkSoon();
-
     // This is the daemon's own step, so it is made for a caller that could not ask for it.
     if (!message || !IMMessageItemShouldAutomaticallySave(*message)) return;
     history_log.info("Automatically marking played messages as saved with IDs: %@  services: %@", listed(ids),

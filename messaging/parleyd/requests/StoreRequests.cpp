@@ -24,7 +24,6 @@ void storeItem(Request& request, const std::optional<IMItem>& item, const std::s
     }
     history_log.info("= Done storing items");
     tellOfUpdatedMessages(request, chat->accountID, chat, collected);
-    request.hub.herald.countsMayHaveChanged();
 }
 
 void markMessageAsCorrupt(Request& request, const std::string& guid, bool corrupt) {

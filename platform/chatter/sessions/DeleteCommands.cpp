@@ -33,7 +33,7 @@ Result<void> followDeleteCommand(Chatterhub& hub, const Dictionary& command, Mes
     Chatterstore& store = hub.store;
     std::vector<std::string> deleted, cleared;
     std::vector<IMDChat> removed;
-    const Result<void> written = store.file.write([&]() -> Result<void> {
+    TRY(store.file.write([&]() -> Result<void> {
         const std::vector<std::string> guids = textsIn(command.at("message"));
         deleted = TRY(store.messages.deleteMessageGUIDs(guids));
         TRY(store.messages.noteAsDeleted(guids));  // one of them may still be on its way
@@ -50,11 +50,8 @@ Result<void> followDeleteCommand(Chatterhub& hub, const Dictionary& command, Mes
                 removed.push_back(*chat);
             }
         return {};
-    });
-    hub.herald.wrote(written.error());
-    TRY(written);
+    }));
 
-    hub.unsent.reviewSoon();
     hub.herald.deleted(deleted, cleared);
     for (const IMDChat& chat : removed) hub.herald.removed(chat);
     return {};

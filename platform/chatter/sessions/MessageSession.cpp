@@ -117,7 +117,6 @@ void MessageSession::submit(IMItem item, IMDChat chat) {
 
     if (const Result<void> held = hub_.unsent.hold(); !held) return refuse(item, chat, held.error().description());
     const Result<IMItem> stored = hub_.store.messages.addNewItem(item, chat);
-    hub_.herald.wrote(stored.error());
     if (!stored) return refuse(item, chat, "it cannot be stored");
 
     // A new name is told by the request that gave it.

@@ -46,7 +46,6 @@ Outbox::Outbox(Chatterhub& hub, MessageSession& session)
       packingRetry_(hub.program.mainQueue, [this] { proceed(); }) {}
 
 void Outbox::add(const IMItem& stored, const IMDChat& chat) {
-    hub_.relaymoor.checkSoon();
     if (!loaded_) return proceed();
     lanes_[chat.guid].waiting.push_back(stored.guid);
     advance(chat.guid);
@@ -230,7 +229,7 @@ bool Outbox::waitsForRoute(Flight& flight) {
 Result<void> Outbox::finish(const Flight& flight) {
     std::optional<IMItem> item;
     std::optional<IMDChat> chat;
-    const Result<void> written = hub_.store.file.write([&]() -> Result<void> {
+    TRY(hub_.store.file.write([&]() -> Result<void> {
         item = TRY(hub_.store.messages.changeItem(flight.item.guid, [&](IMItem& stored) {
             if (flight.error == SendError::none) stored.flags |= messageFlag::sent;
             stored.error = stored.isSent() ? SendError::none : flight.error;
@@ -243,13 +242,9 @@ Result<void> Outbox::finish(const Flight& flight) {
         if (flight.item.isMessage() && flight.error == SendError::none && !flight.leftOut.empty())
             chat->properties[chatPropertyLeftOut] = toArray({flight.leftOut.begin(), flight.leftOut.end()});
         return hub_.store.chats.storeChat(*chat).error();
-    });
-    hub_.herald.wrote(written.error());
-    TRY(written);
+    }));
 
-    hub_.unsent.reviewSoon();
     if (!item || !chat) return {};
-    if (item->isExpiring()) hub_.relaymoor.checkSoon();
     chatter_log.info("Done with %{public}@", *item);
     item->isSent() ? hub_.herald.sent(*item, *chat) : hub_.herald.updated(*item, *chat);
     return {};

@@ -250,19 +250,14 @@ Result<void> QuilletSession::takeReceipt(Receipt receipt, const std::string& gui
     const bool provesSent = isFromRecipient && !isUnderWay && (!chat->isGroup() || named->error == SendError::timedOut);
     const MessageTime now = hub_.currentServerTime();
     std::vector<IMItem> changed;
-    const Result<void> written = hub_.store.file.write([&]() -> Result<void> {
+    TRY(hub_.store.file.write([&]() -> Result<void> {
         if (const std::optional<IMItem> message = TRY(messages.messageWithGUID(guid)))
             changed =
                 TRY(applyReceipt(messages, receipt, *message, *chat, time > 0 ? std::min(time, now) : now, provesSent));
         return {};
-    });
-    if (!written || !changed.empty()) hub_.herald.wrote(written.error());
-    TRY(written);
+    }));
 
-    if (provesSent && !named->isSent()) hub_.unsent.reviewSoon();
-    if (std::ranges::any_of(changed, &IMItem::isExpiring)) hub_.relaymoor.checkSoon();
     for (const IMItem& item : changed) hub_.herald.updated(item, *chat);
-    if (!named->isFromMe()) hub_.herald.countsMayHaveChanged();
     if (isOwn && receipt == Receipt::read) hub_.downloads.wasLookedAt(*chat);
     return {};
 }

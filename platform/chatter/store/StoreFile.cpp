@@ -99,11 +99,15 @@ Result<void> StoreFile::read(const Work& work) {
 
 Result<void> StoreFile::write(const Work& work) {
     if (inTransaction_) return work();
-    return transact(sql::Database::Access::write, [&]() -> Result<void> {
+    bool hasChanged = false;
+    const Result<void> result = transact(sql::Database::Access::write, [&]() -> Result<void> {
         const std::int64_t before = TRY(integer("SELECT total_changes()"));
         TRY(work());
-        return run("UPDATE store SET changes = changes + 1 WHERE total_changes() > ?", {before});
+        hasChanged = TRY(integer("SELECT total_changes()")) > before;
+        return hasChanged ? run("UPDATE store SET changes = changes + 1") : Result<void>();
     });
+    if (written && (hasChanged || !result)) written(result.error());
+    return result;
 }
 
 Result<std::string> StoreFile::modificationStamp() {

@@ -27,6 +27,7 @@ public:
     // it is part of that one.
     Result<void> read(const Work& work);
     Result<void> write(const Work& work);
+    std::function<void(const Error& failure)> written;  // after each write that has changed something, or has failed
 
     Result<std::string> modificationStamp();  // differs after each change, and for another file
 

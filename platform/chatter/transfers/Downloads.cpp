@@ -169,7 +169,6 @@ void Downloads::end(const IMFileTransfer& transfer, const Result<Dictionary>& ou
     }
     running_.erase(transfer.guid);
     retry_.succeeded();
-    hub_.unsent.reviewSoon();
     proceed();
 }
 
