@@ -89,7 +89,7 @@ void MSAlbumConveyDaemon::acceptInvitationWithToken(
 void MSAlbumConveyDaemon::retrieveAssetsInAssetCollectionsWithGUIDs(Texts GUIDs, int assetTypeFlags, Text personID) {
     const Model model = modelForPersonID(personID);
     if (model.personID.empty()) return;
-    wantWork();
+    (void)wantWork();
     for (Text GUID : GUIDs)
         if (const Error error = model.wantAgain(GUID, assetTypeFlags).error())
             glimvarLog.error("A file cannot be asked for: %{public}@", error);

@@ -158,11 +158,12 @@ std::string MSEngine::standingJobName() const {
     return std::string(preferenceDomain) + (realm == Realm::stream ? ".working" : ".as.working");
 }
 
-void MSEngine::wantWork() {
-    if (holdsStandingJob_) return;
+Result<void> MSEngine::wantWork() {
+    if (holdsStandingJob_) return {};
     const Result<void> added = jobs::add({.name = standingJobName(), .standing = true});
     holdsStandingJob_ = !added.error();
     if (!added) glimvarLog.error("After a crash nothing will go on by itself: %{public}@", added.error());
+    return added;
 }
 
 bool MSEngine::releaseStandingJob() {
@@ -174,7 +175,7 @@ bool MSEngine::releaseStandingJob() {
 
 void MSEngine::pollForSubscriptionUpdatesForPersonID(const std::string& personID) {
     if (!isEnabled(personID)) return;
-    wantWork();
+    (void)wantWork();
     poll_ = Poll::first;
     (void)Model(file_, realm, personID).tryAgain(now());
     retryOutstandingActivities();
@@ -196,7 +197,7 @@ Result<void> MSEngine::enqueue(const std::string& personID, std::vector<Deed> de
             if ((!needsNoGUID && !isProperGUID(deed.object.GUID)) || deed.object.name.size() > nameSizeMax)
                 return posixError(posix::invalidArgument, "the GUID or the name is improper");
         }
-        wantWork();
+        TRY(wantWork());
         return Model(file_, realm, personID).enqueue(deeds);
     };
     const Error error = commit().error();
@@ -235,7 +236,7 @@ Result<void> MSEngine::changeAndResume(const std::string& personID,
                                        const std::function<Result<void>(const Model&)>& change) {
     if (!isEnabled(personID)) return notSignedIn();
     const Subscription busy = holdBusy();
-    wantWork();
+    (void)wantWork();
     giveUpErrand();
     const Result<void> changed = change(Model(file_, realm, personID));
     if (!changed) glimvarLog.error("The model cannot be changed: %{public}@", changed.error());
@@ -282,7 +283,7 @@ void MSEngine::proceed() {
     switch (nextStep(at).kind) {
         case Step::Kind::poll: return poll(model);
         case Step::Kind::deed: return perform(model, activity.value_or(Activity()));
-        case Step::Kind::download: wantWork(); return newErrand(model).download(*download);
+        case Step::Kind::download: (void)wantWork(); return newErrand(model).download(*download);
         case Step::Kind::rest:
         case Step::Kind::wait: break;
     }

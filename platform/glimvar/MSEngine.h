@@ -56,7 +56,7 @@ protected:
     Result<void> changeAndResume(const std::string& personID, const std::function<Result<void>(const Model&)>& change);
     void resetSync(const std::string& personID);
     void forget(const std::string& personID);
-    void wantWork();
+    Result<void> wantWork();  // what is acknowledged after it outlasts a crash
 
     const std::shared_ptr<Queue> queue_;
     const std::shared_ptr<ModelFile> file_ = std::make_shared<ModelFile>();

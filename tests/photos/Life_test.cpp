@@ -362,6 +362,22 @@ TEST_F(Life, AJobForTomorrowHoldsNothingBackThatCanGoToday) {
     EXPECT_TRUE(bob.find(album)->isPublished);
 }
 
+TEST_F(Life, WhatIsQueuedWhileAWriteFailsGoesAlsoAfterACrash) {
+    ann.device.setFact(facts::wifi, false);
+    world.advance(1min);
+    // Both engines ask for a job when they start, and the request does once more.
+    const testDisk::Trouble passing(ann.device.device.libraryFolder() / "Jobs", testDisk::Trouble::full, 0, 3);
+    const Item photo = ann.newPhoto();
+    const auto add = [&] {
+        return ann.withClient([&](Client& client) { return client.enqueueAssetCollections({photo}); });
+    };
+    EXPECT_TRUE(add() || add());
+    ann.lumend.kill();
+    ann.device.setFact(facts::wifi, true);
+    world.advance(1h);
+    EXPECT_EQ(annsTablet.library(), Texts{photo.GUID});
+}
+
 TEST_F(Life, OnAFullDiskItIsNotStartedAgainAndAgain) {
     ann.device.setFact(facts::wifi, false);
     const std::string album = ann.createAlbum();
