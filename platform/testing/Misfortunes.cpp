@@ -106,13 +106,22 @@ void Misfortunes::begin(const Machine& victim, const std::string& what, const st
 
 void Misfortunes::hitDisk(const Machine& victim) {
     using enum testDisk::Trouble::Kind;
-    constexpr std::int64_t someBytes = 50'000, someWrites = 5;
-    const std::uint64_t how = random_.below(4);
-    const char* const names[] = {"full disk", "disk that fills up", "failing writes", "no descriptors"};
-    begin(victim, names[how], [&]() -> Task {
+    constexpr std::int64_t someBytes = 50'000, someFailures = 5;
+    enum class Begins { atOnce, soon, inPassing };
+    constexpr struct {
+        const char* name;
+        testDisk::Trouble::Kind kind;
+        Begins begins;
+    } troubles[] = {{"full disk", full, Begins::atOnce},
+                    {"disk that fills up", full, Begins::soon},
+                    {"failing writes", full, Begins::inPassing},
+                    {"no descriptors", noDescriptor, Begins::inPassing},
+                    {"no memory", noMemory, Begins::inPassing}};
+    const auto& chosen = troubles[random_.below(std::size(troubles))];
+    begin(victim, chosen.name, [&]() -> Task {
         const auto trouble = std::make_shared<testDisk::Trouble>(
-            victim.folder, how == 3 ? noDescriptor : full, how == 1 ? random_.below(someBytes) : 0,
-            how == 0 || how == 1 ? INT32_MAX : 1 + random_.below(someWrites));
+            victim.folder, chosen.kind, chosen.begins == Begins::soon ? random_.below(someBytes) : 0,
+            chosen.begins == Begins::inPassing ? 1 + random_.below(someFailures) : INT32_MAX);
         DiskTrouble& noted = diskTroubles_.emplace_back(DiskTrouble{victim.device, world_.engine.now()});
         return [this, trouble, &noted] { noted.until = world_.engine.now(); };  // the trouble ends with this function
     });
