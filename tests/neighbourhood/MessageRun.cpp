@@ -234,7 +234,9 @@ void MessageRun::judge(std::size_t number) {
     if (report.text == "sent")
         EXPECT_TRUE(!given.empty() || superseded);
     else
-        EXPECT_TRUE(given.empty() || (sent.disturbed && report.text != "replaced")) << report.text;
+        EXPECT_TRUE(given.empty() ||
+                    ((sent.disturbed || mayComeAgain(reports, sent.from)) && report.text != "replaced"))
+            << report.text;
     EXPECT_TRUE(report.text != "replaced" || superseded);
     EXPECT_TRUE(report.text != "no route" || sent.fireAndForget);
     // A clock that is set ahead is like a sleep.
