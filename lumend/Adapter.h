@@ -24,6 +24,7 @@ protected:
     using Budget = glimvar::MSPowerBudget;
 
     Adapter(glimvar::MSEngine& engine, std::string className, const std::string& portPrefix, std::string topic);
+    ~Adapter() = default;
 
     virtual Budget* powerBudgetForPersonID(const std::string& personID) = 0;  // nullptr: he has none
     virtual void logPush(const PXSIncomingMessage& message) const = 0;
