@@ -45,7 +45,7 @@ private:
     void stop() override { pairingSession_ = nullptr; }
 
     void pair() {
-        if (testFlags) {
+        if (isInTestMode()) {
             Program::current().mainQueue->after(1s, guard([this] { showAuthUIWithFlags(0, -1); }));
             return;
         }
@@ -79,7 +79,8 @@ private:
                 .tryCode = guard([this](const std::string& pin) {
                     if (pairingSession_) pairingSession_->clientTryPIN(pin);
                 }),
-                .testCodeAccepted = guard([this] { showDoneUI(testFlags & testFlagFail ? int{kSFStatusTimeout} : 0); }),
+                .testCodeAccepted =
+                    guard([this] { showDoneUI(testMode.flags & testFlagFail ? int{kSFStatusTimeout} : 0); }),
             });
     }
 

@@ -58,7 +58,8 @@ public:
         : CSGBaseMainController({.log = passwordSharingLog,
                                  .logWord = "Proxy",
                                  .pagebook = "PasswordSharing",
-                                 .name = "WiFiPasswordSharing"}) {}
+                                 .name = "WiFiPasswordSharing",
+                                 .testModes = 7}) {}
 
 private:
     enum class ShareState { notStarted = 0, sharing = 1, failed = 3, succeeded = 4 };
@@ -66,7 +67,7 @@ private:
     void configure(const PLSRemoteAlertConfigurationContext&) override {
         if (!deviceIdentifier)
             flow.log.error("### Error acquiring device identifier: %@", SFStatusError(kSFStatusNotFound));
-        request_.testMode = testModeIn(userInfo, 7);
+        request_.testMode = testMode.number;
         request_.requestSSID = userInfo.get("nw", "");
         if (request_.requestSSID.empty()) flow.log.error("### No request SSID: %@", SFStatusError(kSFStatusNotFound));
         request_.hotspot = userInfo.get("hs", false) || userInfo.get("hs", std::int64_t{0}) != 0 ||

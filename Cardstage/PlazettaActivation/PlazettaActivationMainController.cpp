@@ -19,8 +19,8 @@ PlazettaActivationMainController::PlazettaActivationMainController()
                              .completion = CardFlow::Completion::afterAlertEnds}) {}
 
 void PlazettaActivationMainController::configure(const PLSRemoteAlertConfigurationContext&) {
-    test_ = testFlags & plazettaTestFlag;
-    noCardTest_ = test_ && (testFlags & plazettaNoCardFlag);
+    test_ = testMode.flags & plazettaTestFlag;
+    noCardTest_ = test_ && (testMode.flags & plazettaNoCardFlag);
     if (const std::int64_t forced = userInfo.get("activationResult", uninitializedResult);
         test_ && forced != uninitializedResult)
         forcedActivationResult = WalletActivationResult{forced};

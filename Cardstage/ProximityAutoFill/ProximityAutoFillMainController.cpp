@@ -19,15 +19,16 @@ using ProximityAutoFillAuthViewController = CodePage;
 class ProximityAutoFillMainController final : public CSGBaseMainController, public PasswordPickerDelegate {
 public:
     ProximityAutoFillMainController()
-        : CSGBaseMainController(
-              {.log = proximityAutoFillLog, .pagebook = "ProximityAutoFill", .name = "ProximityAutoFill"}) {}
+        : CSGBaseMainController({.log = proximityAutoFillLog,
+                                 .pagebook = "ProximityAutoFill",
+                                 .name = "ProximityAutoFill",
+                                 .testModes = 3}) {}
 
 private:
     enum class PickerState { none, inProgress, succeeded, canceled };
 
     void configure(const PLSRemoteAlertConfigurationContext&) override {
         _remoteViewControllerProxy->setAllowsAlertStacking(true);
-        testFlags = testMode_ = testModeIn(userInfo, 3);
         if (const SecureBytes pin = takeSecret(userInfo, "pin"); !pin.empty())
             pin_.emplace(asText(pin), [this](std::string code) {
                 flow.log.info("Trying pre-supplied PIN");
@@ -42,7 +43,7 @@ private:
     std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override {
         return std::make_shared<ProximityAutoFillStartViewController>(
             std::move(page), guard([this] {
-                testMode_ ? afterTestDelay(*this, 1s, [this] { showPairingUIWithFlags(0, -1); }) : sessionStart();
+                isInTestMode() ? afterTestDelay(*this, 1s, [this] { showPairingUIWithFlags(0, -1); }) : sessionStart();
             }));
     }
 
@@ -153,7 +154,7 @@ private:
 
     void showDoneUI(Error error) {
         flow.log.info("Show Done UI with error: %@", error);
-        if (testMode_ == 2 && !error) error = ErrorWithSystemStatusF(-6700, "Test error case");
+        if (testMode.number == 2 && !error) error = ErrorWithSystemStatusF(-6700, "Test error case");
         visualAuth_.dismissScanner();
         if (const auto picker = std::exchange(vcPicker_, nullptr)) picker->dismissViewController(ui::Animated::yes);
         const auto vcDone = pageNamed<ProximityAutoFillDoneViewController>("Done");
@@ -169,7 +170,6 @@ private:
         releasePages();
     }
 
-    int testMode_ = 0;
     std::optional<AutoFillLink> link_;
     std::optional<KnownCode> pin_;
     VisualAuth visualAuth_{flow.log,

@@ -20,7 +20,7 @@ constexpr SFSetupStatus failuresAtStart[] = {
     kSFSetupStatusNoStoreAccount,  kSFSetupStatusNoHomeCloud,
     kSFSetupStatusAccountMismatch, kSFSetupStatusNoKeychain,
 };
-constexpr std::uint64_t modeSuccess = 1, firstFailureAtStart = 4, lastMode = 11;
+constexpr int modeSuccess = 1, firstFailureAtStart = 4, lastMode = 11;
 
 HomeSetupPages pages() {
     return {.code = "AuthUI",
@@ -88,7 +88,8 @@ public:
                                    .pagebook = "QRASetup",
                                    .name = "QRASetup",
                                    .animatesSwipedAway = true,
-                                   .ignoresFirstHomePress = true},
+                                   .ignoresFirstHomePress = true,
+                                   .testModes = lastMode},
                                   pages()) {}
 
     void viewDidAppear() override {
@@ -97,8 +98,6 @@ public:
     }
 
 private:
-    void configure(const PLSRemoteAlertConfigurationContext&) override { testFlags = testModeIn(userInfo, lastMode); }
-
     std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override {
         return std::make_shared<QRASetupStartViewController>(
             std::move(page), StartPageValues{.started = guard([this] { startSetup(); })});
@@ -114,9 +113,9 @@ private:
     void willDismiss(CSGDismissReason reason) override { usage_.logUsageStart(reason, badPINCount_); }
 
     void startSetup() {
-        if (testFlags >= firstFailureAtStart)
-            return showDoneUI(SFStatusError(failuresAtStart[testFlags - firstFailureAtStart]));
-        if (testFlags) return afterTestDelay(*this, 1s, [this] { showAuthUIWithFlags(0, -1); });
+        if (testMode.number >= firstFailureAtStart)
+            return showDoneUI(SFStatusError(failuresAtStart[testMode.number - firstFailureAtStart]));
+        if (isInTestMode()) return afterTestDelay(*this, 1s, [this] { showAuthUIWithFlags(0, -1); });
         if (!deviceIdentifier)
             return qraSetupLog.fault("### Bad device identifier: '%@'", userInfo.get("deviceIdentifier", ""));
         _sessionStart(std::make_unique<SFDeviceSetupQRASession>());
@@ -156,7 +155,7 @@ private:
     void testCodeAccepted() override {
         showProgressUI();
         afterTestDelay(*this, 1s, [this] {
-            if (testFlags == modeSuccess)
+            if (testMode.number == modeSuccess)
                 showTestHomes();
             else
                 showDoneUI(SFStatusError(kSFStatusTimeout));

@@ -17,18 +17,22 @@ namespace {
 
 constexpr Log phoneSetupLog{"QuolmSetupViewController"};
 
+enum PhoneSetupTestMode { succeeds = 1, timesOut };
+
 using QuolmSetupAuthViewController = CodePage;
 
 // Start page, the code, then the pages that follow the session: Finish, BackupSync and Done.
 class QuolmSetupMainController final : public CSGBaseMainController {
 public:
     QuolmSetupMainController()
-        : CSGBaseMainController(
-              {.log = phoneSetupLog, .pagebook = "QuolmSetup", .name = "QuolmSetup", .ignoresFirstHomePress = true}) {}
+        : CSGBaseMainController({.log = phoneSetupLog,
+                                 .pagebook = "QuolmSetup",
+                                 .name = "QuolmSetup",
+                                 .ignoresFirstHomePress = true,
+                                 .testModes = timesOut}) {}
 
 private:
     void configure(const PLSRemoteAlertConfigurationContext&) override {
-        testFlags = testMode_ = testModeIn(userInfo, 2);
         const auto code = [&](const char* key) { return userInfo.get(key, std::uint8_t{0}); };
         other_ = {code("deviceClassCode"), code("deviceModelCode"), code("colorCode")};
     }
@@ -42,7 +46,7 @@ private:
         usage_.viewDidAppear(userInfo);
         return vcStart_ = std::make_shared<QuolmSetupStartViewController>(
                    std::move(page), other_, guard([this] { showWiFi(); }),
-                   guard([this] { testMode_ ? playSession() : _sessionStart(); }));
+                   guard([this] { isInTestMode() ? playSession() : _sessionStart(); }));
     }
 
     // The card that conveyd shows after an unlock goes on by itself.
@@ -170,7 +174,7 @@ private:
         constexpr int steps = 10;
         const int stage = testStage_++;
         if (stage > 2 * steps + 1)
-            return showDoneUI(testMode_ == 2 ? statusError(kSFStatusTimeout, "Fake Timeout") : Error());
+            return showDoneUI(testMode.number == timesOut ? statusError(kSFStatusTimeout, "Fake Timeout") : Error());
         const bool syncs = stage > steps;
         const int step = syncs ? stage - steps - 1 : stage;
         const double seconds = syncs ? 2000 : 500, progress = 1.0 * step / steps;
@@ -219,7 +223,7 @@ private:
         vcStart_ = nullptr;
     }
 
-    int testMode_ = 0, testStage_ = 0;
+    int testStage_ = 0;
     OtherDevice other_;
     std::uint32_t badPINCount_ = 0;
     UsageRecords usage_{flow.log, "QuolmSetup"};

@@ -16,7 +16,7 @@ void done(R417SetupMainController& main) {
 void homePicker(R417SetupMainController& main) { main.showHomePickerUI({}, -1); }
 
 struct ModeRow {
-    R417TestMode mode;
+    int mode;
     Shortcut shortcut;
 };
 constexpr ModeRow modeRows[] = {
@@ -80,10 +80,10 @@ bool takeShortcut(R417SetupMainController& main) {
         return shortcut != nullptr;
     };
     for (const ModeRow& row : modeRows)
-        if (row.mode == main.testMode) return play(row.shortcut);
-    if (main.isInTestMode() && main.testFlags <= 1) return play(homePicker);
+        if (row.mode == main.testMode.number) return play(row.shortcut);
+    if (main.isInTestMode() && main.testMode.flags <= 1) return play(homePicker);
     for (const FlagRow& row : flagRows)
-        if ((main.testFlags & row.flags) == row.flags) return play(row.shortcut);
+        if ((main.testMode.flags & row.flags) == row.flags) return play(row.shortcut);
     return false;
 }
 

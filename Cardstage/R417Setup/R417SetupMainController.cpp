@@ -63,13 +63,13 @@ R417SetupMainController::R417SetupMainController()
                              .pagebook = "R417Setup-r417",
                              .name = "R417Setup",
                              .animatesSwipedAway = true,
-                             .ignoresFirstHomePress = true}) {}
+                             .ignoresFirstHomePress = true,
+                             .testModes = R417TestMode::enterpriseWiFi}) {}
 
 void R417SetupMainController::configure(const PLSRemoteAlertConfigurationContext&) {
     const Defaults preferences(sharingPreferencesDomain);
     deviceColorCode = userInfo.get("colorCode", std::uint8_t{0});
-    testMode = static_cast<R417TestMode>(testModeIn(userInfo, static_cast<int>(R417TestMode::enterpriseWiFi)));
-    testFlags |= SFTestFlagsFromString(preferences.text("testParams").value_or(""));
+    testMode.flags |= SFTestFlagsFromString(preferences.text("testParams").value_or(""));
     progressDetail = preferences.integer("saProgressDetail").value_or(0) != 0;
     kinweaveClient.activateWithCompletion([log = flow.log](const Error& error) {
         error ? log.fault("### Kinweave activate failed: %@", error) : log.info("Kinweave activate");
@@ -111,7 +111,7 @@ void R417SetupMainController::stop() {
 }
 
 bool R417SetupMainController::lacksPeerToPeer() const {
-    return setupSession.hallonetTestState() == SFHallonetTestStateFailed || testFlags & testFlagNoPeerToPeer;
+    return setupSession.hallonetTestState() == SFHallonetTestStateFailed || testMode.flags & testFlagNoPeerToPeer;
 }
 
 void R417SetupMainController::logUsageStart(std::int32_t action) { usage_.logUsageStart(action, badPINCount); }
@@ -129,7 +129,7 @@ void R417SetupMainController::_sessionInit(const SFDevice& peerDevice) {
     setupSession.additionalMetrics = {
         {"trigMs", metrics::milliseconds<std::uint32_t>(userInfo.get("triggerSecs", 0.0))}};
     setupSession.peerDevice = peerDevice;
-    setupSession.testFlags = testFlags;
+    setupSession.testFlags = testMode.flags;
     setupSession.touchRemoteEnabled = true;
     setupSession.progressHandler =
         guard([this](std::uint32_t event, const Dictionary& info) { _sessionHandleProgress(event, info); });
@@ -276,7 +276,7 @@ CodePageValues R417SetupMainController::codePageValues(CodePageValues values) {
 
 void R417SetupMainController::showAuthNext() {
     if (!isInTestMode()) return;
-    const bool isSplit = testMode == R417TestMode::splitAccounts;
+    const bool isSplit = testMode.number == R417TestMode::splitAccounts;
     showShareSettingsUI("ada@example.com", isSplit ? "ada.music@example.com" : "ada@example.com");
 }
 

@@ -13,10 +13,10 @@ ui::CardClasses speakerSetupCards();
 struct CodePageValues;
 class R417SetupProgressViewController;
 
-// What the last two digits of a test device's identifier ask for. In each of these modes the pages play the session:
-// they lead to one another, and tell it nothing.
-enum class R417TestMode {
-    none = 0,
+// The numbers of its test modes. In each of them the pages play the session: they lead to one another, and tell it
+// nothing.
+namespace R417TestMode {
+enum : int {
     plain = 1,
     fails = 2,
     code = 3,
@@ -33,6 +33,7 @@ enum class R417TestMode {
     musicOffer = 14,
     enterpriseWiFi = 15,
 };
+}
 
 // Turns the prompts and events of one speaker's setup into pages, which read and write its fields. The functions
 // that show a page do nothing once the card has gone.
@@ -41,7 +42,6 @@ public:
     R417SetupMainController();
 
     // Fixed when the card is configured.
-    R417TestMode testMode = R417TestMode::none;
     bool progressDetail = false;  // each step of the setup is named
     std::uint8_t deviceColorCode = 0;
     AffinorLinkClient kinweaveClient;  // to the user's other devices
@@ -60,7 +60,6 @@ public:
     SFDeviceSetupR417Session setupSession;
     bool lacksPeerToPeer() const;  // the speaker, or a test flag plays it
 
-    bool isInTestMode() const override { return testMode != R417TestMode::none; }
     void _willAppearInRemoteViewController() override;
 
     void sessionStart();

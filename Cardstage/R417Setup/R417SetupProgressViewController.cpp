@@ -47,7 +47,7 @@ void R417SetupProgressViewController::viewWillAppear() {
 
     if (!isInTestMode()) return;
     afterTestDelay(*card, 1s, [card = card.get()] {
-        if (card->testMode == R417TestMode::plain)
+        if (card->testMode.number == R417TestMode::plain)
             card->showHomePickerUI({}, -1);
         else
             card->showDoneUI(kSFStatusTimeout);

@@ -82,7 +82,7 @@ void R417SetupVexaAskMeViewController::viewWillAppear() {
     const std::string language = card->setupSession.selectedVexaLanguage();
     if (!language.empty())
         for (const Slot& slot : slots_) slot.view.set("rightToLeft", ui::Locale(language).isRightToLeft());
-    if (card->testFlags & testFlagAskMe)
+    if (card->testMode.flags & testFlagAskMe)
         testNotification_ = DistributedCenter::current()->observe(
             "com.velmar.sharing.VexaAskMeTest",
             guard([this](const DistributedNotification& notification) { _testHandler(notification.userInfo); }));

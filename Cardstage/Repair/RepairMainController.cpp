@@ -13,13 +13,16 @@ namespace {
 
 constexpr Log repairLog{"RepairViewController"};
 
-enum TestMode { none, succeeds, fails, hasNoWiFi, hasUnfitWiFi };
+enum RepairTestMode { succeeds = 1, fails, hasNoWiFi, hasUnfitWiFi };
 
 class RepairMainController final : public CSGBaseMainController {
 public:
     RepairMainController()
-        : CSGBaseMainController(
-              {.log = repairLog, .pagebook = "Repair", .name = "Repair", .animatesSwipedAway = true}) {}
+        : CSGBaseMainController({.log = repairLog,
+                                 .pagebook = "Repair",
+                                 .name = "Repair",
+                                 .animatesSwipedAway = true,
+                                 .testModes = hasUnfitWiFi}) {}
 
     void viewDidAppear() override {
         usage_.viewDidAppear(userInfo);
@@ -30,7 +33,6 @@ private:
     enum class Final { no, yes };
 
     void configure(const PLSRemoteAlertConfigurationContext&) override {
-        testMode_ = testModeIn(userInfo, hasUnfitWiFi);
         deviceImage_ = CSGDeviceImage(SFDeviceClassSpeaker, 0, userInfo.get("colorCode", std::uint8_t{0}));
     }
 
@@ -46,13 +48,14 @@ private:
     void willDismiss(CSGDismissReason reason) override { usage_.logUsageStart(reason); }
 
     void startRepair() {
-        if (testMode_ == hasNoWiFi) return showDoneUI(SFStatusError(kSFSetupStatusNoWiFi));
-        if (testMode_ == hasUnfitWiFi) return showDoneUI(SFStatusError(kSFSetupStatusWiFiIncompatible));
+        if (testMode.number == hasNoWiFi) return showDoneUI(SFStatusError(kSFSetupStatusNoWiFi));
+        if (testMode.number == hasUnfitWiFi) return showDoneUI(SFStatusError(kSFSetupStatusWiFiIncompatible));
         usage_.logUsageStart(UsageRecords::actionStarted);
         showProgressUI();
-        if (testMode_ == none) return _sessionStart();
-        afterTestDelay(*this, 3s,
-                       [this] { showDoneUI(testMode_ == fails ? SFStatusError(kSFSetupStatusUnexplained) : Error()); });
+        if (!isInTestMode()) return _sessionStart();
+        afterTestDelay(*this, 3s, [this] {
+            showDoneUI(testMode.number == fails ? SFStatusError(kSFSetupStatusUnexplained) : Error());
+        });
     }
 
     void _sessionStart() {
@@ -117,7 +120,6 @@ private:
         setIdleTimerDisabled(false);
     }
 
-    int testMode_ = none;
     ui::Image deviceImage_;
     std::unique_ptr<SFDeviceRepairSession> sfSession_;
     UsageRecords usage_{repairLog, "Repair"};

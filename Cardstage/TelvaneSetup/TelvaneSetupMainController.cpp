@@ -76,8 +76,8 @@ private:
 
     void startSetup() {
         for (const auto& [flag, status] : failuresAtStart)
-            if (testFlags & flag) return showDoneUI(SFStatusError(status));
-        if (testFlags) return afterTestDelay(*this, 1s, [this] { showAuthUIWithFlags(0, -1); });
+            if (testMode.flags & flag) return showDoneUI(SFStatusError(status));
+        if (isInTestMode()) return afterTestDelay(*this, 1s, [this] { showAuthUIWithFlags(0, -1); });
         if (lacksRequiredPasscode()) return showDoneUI(SFStatusError(kSFSetupStatusNoPasscode));
         _sessionStart(std::make_unique<SFDeviceSetupTelvaneSession>());
     }
@@ -118,7 +118,7 @@ private:
     void testCodeAccepted() override { showTestHomes(); }
 
     void testRoomChosen() override {
-        const Error outcome = testFlags & testFlagTimeout ? SFStatusError(kSFStatusTimeout) : Error();
+        const Error outcome = testMode.flags & testFlagTimeout ? SFStatusError(kSFStatusTimeout) : Error();
         if (outcome) return showDoneUI(outcome);
         showProgressUI();
         afterTestDelay(*this, 2s, [this] { showDoneUI({}); });

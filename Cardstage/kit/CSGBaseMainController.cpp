@@ -7,11 +7,24 @@
 #include "platform/settings/Defaults.h"
 #include "vuvidir/SFTestFlags.h"
 
+namespace {
+
+// 0 for any other device, and for a test device that the card has no mode for.
+int numberOfTestDevice(const Dictionary& userInfo, int lastMode) {
+    for (int mode = 1; mode <= lastMode; ++mode)
+        if (userInfo.get("deviceIdentifier", "") == formatText("00000000-0000-0000-0000-0000000000%02X", mode))
+            return mode;
+    return 0;
+}
+
+}  // namespace
+
 void CSGBaseMainController::configureWithContext(const PLSRemoteAlertConfigurationContext& context, Task completion) {
     userInfo = context.userInfo;
     flow.log.info("%{public}s configuration: %@", flow.logWord, CSGWithoutSecrets(userInfo));
     deviceIdentifier = Uuid::parse(userInfo.get("deviceIdentifier", ""));
-    testFlags = SFTestFlagsFromString(userInfo.get("testParams", ""));
+    testMode = {.number = numberOfTestDevice(userInfo, flow.testModes),
+                .flags = SFTestFlagsFromString(userInfo.get("testParams", ""))};
     configure(context);
     if (completion) completion();
 }

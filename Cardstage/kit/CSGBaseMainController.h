@@ -18,6 +18,13 @@ struct CardFlow {
     bool animatesSwipedAway = false;
     bool ignoresFirstHomePress = false;  // on a locked screen, where that press is meant to unlock
     Completion completion = Completion::beforeAlertEnds;
+    int testModes = 0;  // how many have a number; if none, any test flag puts the card in its test mode
+};
+
+// What a card is to play, for trying it without its peer.
+struct TestMode {
+    int number = 0;           // of the test device: the last two digits of its identifier, where all others are 0
+    std::uint64_t flags = 0;  // "testParams"
 };
 
 // The life of one card: it is configured, presents its pagebook's first page, makes and shows further ones, and is
@@ -38,13 +45,13 @@ public:
     void dismiss(CSGDismissReason reason, Task completion = {});
     bool dismissed() const { return dismissed_; }
     // The pages then play what the card's session would do.
-    virtual bool isInTestMode() const { return testFlags != 0; }
+    bool isInTestMode() const { return flow.testModes ? testMode.number != 0 : testMode.flags != 0; }
     void setIdleTimerDisabled(bool disabled);
 
     const CardFlow flow;
     Dictionary userInfo;
     std::optional<Uuid> deviceIdentifier;
-    std::uint64_t testFlags = 0;
+    TestMode testMode;
 
 protected:
     // The hooks, in their order. The start page is made from the pagebook's first, and is presented before start().

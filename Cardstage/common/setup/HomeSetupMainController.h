@@ -13,8 +13,8 @@ struct HomeSetupPages {
 };
 
 // A card that sets up a device which stands in a home: its session asks for the code, the home and the room, and
-// reports progress between them. In a test mode, where `testFlags` is not 0, there is no session, and each answer of
-// the user has its effect a second later.
+// reports progress between them. In a test mode there is no session, and each answer of the user has its effect a
+// second later.
 class HomeSetupMainController : public CSGBaseMainController {
 protected:
     HomeSetupMainController(const CardFlow& flow, HomeSetupPages pages)

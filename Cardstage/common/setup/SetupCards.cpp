@@ -84,13 +84,6 @@ Subscription dismissOnExternalRequest(CSGBaseMainController& card) {
     }));
 }
 
-int testModeIn(const Dictionary& userInfo, int lastMode) {
-    for (int mode = 1; mode <= lastMode; ++mode)
-        if (userInfo.get("deviceIdentifier", "") == formatText("00000000-0000-0000-0000-0000000000%02X", mode))
-            return mode;
-    return 0;
-}
-
 std::vector<std::string> testHomeNames() { return {"My Home", "Beach House", "Cabin"}; }
 
 void afterTestDelay(CSGBaseMainController& card, Duration delay, Task step) {

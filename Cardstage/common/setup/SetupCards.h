@@ -29,8 +29,5 @@ ProblemReport setupProblemReport(std::string title, std::string keywords = {});
 // Dismisses the card with 11 when "com.velmar.sharing.ProxCard.dismiss" is posted.
 Subscription dismissOnExternalRequest(CSGBaseMainController& card);
 
-// The number of a "deviceIdentifier" that is all zeros but for its last two upper-case digits, if that is at most
-// `lastMode`; else 0.
-int testModeIn(const Dictionary& userInfo, int lastMode);
 std::vector<std::string> testHomeNames();  // the test rooms are SFSuggestedRoomNames()
 void afterTestDelay(CSGBaseMainController& card, Duration delay, Task step);  // unless it is dismissed by then
