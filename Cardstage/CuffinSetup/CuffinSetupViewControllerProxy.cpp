@@ -58,8 +58,8 @@ public:
         : CSGBaseMainController({.log = watchLog, .logWord = "Proxy", .pagebook = "CuffinSetup"}) {}
 
 private:
-    std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override {
-        return std::make_shared<CuffinSetupViewController>(std::move(page), userInfo.get("advertisingName", ""));
+    std::shared_ptr<ui::ViewController> firstPage() override {
+        return newPage<CuffinSetupViewController>(ui::Pagebook::startPage, userInfo.get("advertisingName", ""));
     }
 };
 

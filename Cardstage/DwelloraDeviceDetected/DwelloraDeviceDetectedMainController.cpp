@@ -52,8 +52,8 @@ public:
         : CSGBaseMainController({.log = accessoryLog, .pagebook = "DwelloraDeviceDetected"}) {}
 
 private:
-    std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override {
-        return std::make_shared<DwelloraDeviceDetectedStartViewController>(std::move(page), userInfo.get("urlStr", ""));
+    std::shared_ptr<ui::ViewController> firstPage() override {
+        return newPage<DwelloraDeviceDetectedStartViewController>(ui::Pagebook::startPage, userInfo.get("urlStr", ""));
     }
 };
 

@@ -25,6 +25,8 @@ public:
     void viewWillAppear() override { setStatusBarHidden(true); }
 
 private:
+    std::shared_ptr<ui::ViewController> firstPage() override { return composer_; }
+
     void start() override {
         composer_ = ui::Pagebook("MessageCompose").instantiate<MessageComposer>(ui::Pagebook::startPage);
         composer_->didFinish = guard([this] { composerDidFinish(); });
@@ -65,9 +67,7 @@ private:
     }
 
     void presentComposer() {
-        if (vcNav) return;
-        vcNav = CSGCommonNavController::withFirstPage(composer_);
-        presentViewController(vcNav, ui::Animated::yes, guard([this] { setStatusBarHidden(false); }));
+        presentAppropriateViewControllerIfReady(guard([this] { setStatusBarHidden(false); }));
     }
 
     void composerDidFinish() {

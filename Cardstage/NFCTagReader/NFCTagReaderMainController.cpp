@@ -60,13 +60,7 @@ void NFCTagReaderMainController::startAgent(Endpoint endpoint) {
     });
 }
 
-void NFCTagReaderMainController::viewDidAppear() {
-    tagReaderLog.info("Main ViewDidAppear");
-    if (dismissed()) return;
-    vcNav = CSGCommonNavController::withFirstPage(scanPage());
-    presentViewController(vcNav, ui::Animated::yes);
-    setIdleTimerDisabled(true);
-}
+std::shared_ptr<ui::ViewController> NFCTagReaderMainController::firstPage() { return scanPage(); }
 
 void NFCTagReaderMainController::stop() {
     tagReaderLog.info("Kondu agent UI invalidate");

@@ -11,8 +11,6 @@ class NFCTagReaderMainController final : public CSGBaseMainController {
 public:
     NFCTagReaderMainController();
 
-    void viewDidAppear() override;
-
     void nfcTagScannedCount(std::int64_t count);
     void setPurpose(std::string text);
 
@@ -31,6 +29,8 @@ public:
 
 private:
     void configure(const PLSRemoteAlertConfigurationContext& context) override;
+    std::shared_ptr<ui::ViewController> firstPage() override;
+    void start() override { setIdleTimerDisabled(true); }
     void stop() override;
 
     void startAgent(Endpoint endpoint);

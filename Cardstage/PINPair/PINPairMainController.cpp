@@ -13,19 +13,7 @@ namespace {
 constexpr Log pinPairLog{"PINPairViewController"};
 constexpr std::uint64_t testFlagFail = 2;
 
-class PINPairStartViewController final : public StartPage {
-public:
-    PINPairStartViewController(ui::Page page, Task pair)
-        : StartPage(std::move(page),
-                    {.button = "pairButton", .action = "handlePairButton", .buttonLogText = "Pair button"}),
-          pair_(std::move(pair)) {}
-
-private:
-    void start() override { pair_(); }
-
-    const Task pair_;
-};
-
+using PINPairStartViewController = StartPage;
 using PINPairAuthViewController = CodePage;
 using PINPairDoneViewController = ResultPage;
 
@@ -38,8 +26,12 @@ public:
                                  .orientations = CardFlow::Orientations::current}) {}
 
 private:
-    std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override {
-        return std::make_shared<PINPairStartViewController>(std::move(page), guard([this] { pair(); }));
+    std::shared_ptr<ui::ViewController> firstPage() override {
+        return newPage<PINPairStartViewController>(ui::Pagebook::startPage,
+                                                   StartPageValues{.button = "pairButton",
+                                                                   .action = "handlePairButton",
+                                                                   .buttonLogText = "Pair button",
+                                                                   .started = guard([this] { pair(); })});
     }
 
     void stop() override { pairingSession_ = nullptr; }

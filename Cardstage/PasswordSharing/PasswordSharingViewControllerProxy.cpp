@@ -84,9 +84,9 @@ private:
         guest_._deviceDiscoveryEnsureStarted(deviceIdentifier, [this] { _handleDeviceNoLongerNeedsPassword(); });
     }
 
-    std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override {
-        return std::make_shared<PasswordSharingStartViewController>(std::move(page), request_,
-                                                                    guard([this] { allowed(); }));
+    std::shared_ptr<ui::ViewController> firstPage() override {
+        return newPage<PasswordSharingStartViewController>(ui::Pagebook::startPage, request_,
+                                                           guard([this] { allowed(); }));
     }
 
     void start() override {

@@ -39,32 +39,19 @@ void PlazettaActivationMainController::lookUpDidEnd(std::optional<WalletPhysical
     presentAppropriateViewControllerIfReady();
 }
 
-void PlazettaActivationMainController::viewDidAppear() {
-    flow.log.info("Proxy ViewDidAppear");
-    appeared_ = true;
-    presentAppropriateViewControllerIfReady();
-}
-
-void PlazettaActivationMainController::presentAppropriateViewControllerIfReady() {
-    if (!appeared_ || !lookedUp_ || dismissed()) return;
-    const auto first = firstPage();
-    if (!first) {
-        flow.log.error("Failed to load initial view controller");
-        return dismiss(CSGDismissReasonNone);
-    }
-    vcNav = CSGCommonNavController::withFirstPage(first);
-    presentViewController(vcNav, ui::Animated::yes);
-}
-
-std::shared_ptr<CSGBaseViewController> PlazettaActivationMainController::firstPage() {
+std::shared_ptr<ui::ViewController> PlazettaActivationMainController::firstPage() {
     using State = WalletPhysicalCard::State;
+    if (!lookedUp_) return nullptr;
     if (!physicalCard) return newPage<PlazettaActivationNoCardViewController>("NoCard");
     switch (static_cast<State>(userInfo.get("physicalCard", static_cast<std::int64_t>(physicalCard->state)))) {
         case State::issued: return newPage<PlazettaActivationStartViewController>(ui::Pagebook::startPage);
         case State::activated:
         case State::locked:
         case State::replaced: return newPage<PlazettaActivationAlreadyActivatedViewController>("AlreadyActivated");
-        default: return nullptr;
+        default:
+            flow.log.error("Failed to load initial view controller");
+            dismiss(CSGDismissReasonNone);
+            return nullptr;
     }
 }
 

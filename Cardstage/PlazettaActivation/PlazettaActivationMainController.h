@@ -10,8 +10,6 @@ class PlazettaActivationMainController final : public CSGBaseMainController {
 public:
     PlazettaActivationMainController();
 
-    void viewDidAppear() override;
-
     void showCompletedUI(WalletActivationResult result);
     void retryActivation();
     std::string nameOnCard() const { return physicalCard ? physicalCard->nameOnCard : ""; }
@@ -22,12 +20,10 @@ public:
 private:
     void configure(const PLSRemoteAlertConfigurationContext& context) override;
 
+    std::shared_ptr<ui::ViewController> firstPage() override;
     void lookUpDidEnd(std::optional<WalletPhysicalCard> card);
-    void presentAppropriateViewControllerIfReady();
-    std::shared_ptr<CSGBaseViewController> firstPage();
 
-    bool test_ = false, noCardTest_ = false;
-    bool appeared_ = false, lookedUp_ = false;
+    bool test_ = false, noCardTest_ = false, lookedUp_ = false;
 };
 
 const char* PlazettaResultName(WalletActivationResult result);  // for logs

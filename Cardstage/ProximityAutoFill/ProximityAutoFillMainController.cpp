@@ -40,9 +40,9 @@ private:
         if (!link_ && !dismissed()) link_.emplace().deviceDiscoveryStart(userInfo.get("deviceAddress", ""));
     }
 
-    std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override {
-        return std::make_shared<ProximityAutoFillStartViewController>(
-            std::move(page), guard([this] {
+    std::shared_ptr<ui::ViewController> firstPage() override {
+        return newPage<ProximityAutoFillStartViewController>(
+            ui::Pagebook::startPage, guard([this] {
                 isInTestMode() ? afterTestDelay(*this, 1s, [this] { showPairingUIWithFlags(0, -1); }) : sessionStart();
             }));
     }

@@ -31,25 +31,30 @@ void ProximityCommonViewControllerProxy::stop() {
 }
 
 bool ProximityCommonViewControllerProxy::updateViewForLevels(const BatteryLevels& levels, Refind refind) {
+    const auto page = statusPageFor(levels, refind);
+    if (page) showPage(page);
+    return page != nullptr;
+}
+
+std::shared_ptr<ProximityPage> ProximityCommonViewControllerProxy::statusPageFor(const BatteryLevels& levels,
+                                                                                 Refind refind) {
     const ProximityViewType type = statusViewTypeFor(levels, viewType);
-    if (std::exchange(viewType, type) == type) return false;
+    if (std::exchange(viewType, type) == type) return nullptr;
     AccessoryCardUserInfo shown = accessory;
     shown.levels = levels;
     if (refind == Refind::yes) shown.deviceIdentifier.reset();
-    showPage(std::make_shared<ProximityStatusViewController>(loadPage("ProximityStatus-Y613", pageIdentifierOf(type)),
-                                                             std::move(shown)));
-    return true;
+    return std::make_shared<ProximityStatusViewController>(loadPage("ProximityStatus-Y613", pageIdentifierOf(type)),
+                                                           std::move(shown));
 }
 
-void ProximityCommonViewControllerProxy::showPage(std::shared_ptr<ProximityPage> page, Fade fade) {
-    if (dismissed()) return;
+std::shared_ptr<ProximityPage> ProximityCommonViewControllerProxy::takeOver(std::shared_ptr<ProximityPage> page) {
     page->setMainController(std::static_pointer_cast<CSGBaseMainController>(shared_from_this()));
     if (const auto previous = std::exchange(page_, page)) previous->detach();
-    if (vcNav)
-        return CSGTransitionToViewControllerEx(vcNav, page,
-                                               fade == Fade::yes ? 0 : std::uint64_t{CSGTransitionWithoutFade});
-    vcNav = CSGCommonNavController::withFirstPage(page);
-    presentViewController(vcNav, ui::Animated::yes);
+    return page;
+}
+
+void ProximityCommonViewControllerProxy::showPage(std::shared_ptr<ProximityPage> page, ui::Animated fades) {
+    if (!dismissed()) show(takeOver(std::move(page)), fades);
 }
 
 ui::Page ProximityCommonViewControllerProxy::loadPage(const char* pagebook, const char* identifier) const {

@@ -8,8 +8,8 @@
 
 class ProximityStatusViewController;
 
-// The base of the two accessory cards: one page at a time, and the status page that fits the batteries. Which page
-// comes first depends on the request, so it presents its pages by itself. On the main queue.
+// The base of the two accessory cards: one page at a time, and the status page that fits the batteries. On the main
+// queue.
 class ProximityCommonViewControllerProxy : public CSGBaseMainController {
 public:
     enum class Refind { no, yes };  // yes: the page finds the accessory by its address
@@ -29,15 +29,16 @@ public:
     bool didDisappear = false, statusBarHidden = false;
 
 protected:
-    enum class Fade { no, yes };
-
     void configure(const PLSRemoteAlertConfigurationContext& context) override;
     void willDismiss(CSGDismissReason reason) override;
     void stop() override;
     virtual void _testHandler(const Dictionary& words) = 0;
 
-    // The first page is presented; a later one takes the place of the one before, which is detached.
-    void showPage(std::shared_ptr<ProximityPage> page, Fade fade = Fade::yes);
+    // nullptr: the one that fits is up.
+    std::shared_ptr<ProximityPage> statusPageFor(const BatteryLevels& levels, Refind refind = Refind::no);
+    // It is the card's page from now on, and the one before is detached.
+    std::shared_ptr<ProximityPage> takeOver(std::shared_ptr<ProximityPage> page);
+    void showPage(std::shared_ptr<ProximityPage> page, ui::Animated fades = ui::Animated::yes);
     ui::Page loadPage(const char* pagebook, const char* identifier) const;  // its compact variant where that is due
     std::shared_ptr<ProximityStatusViewController> statusViewController() const;
 

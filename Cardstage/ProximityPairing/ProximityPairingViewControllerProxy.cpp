@@ -20,8 +20,7 @@ public:
         this->page.on("handleCheckForUpdateButton",
                       [this] { dismissAndOpen(CSGDismissReasonUserClosed, "settings:page=UPDATE"); });
         this->page.on("handleSetupButton", [this] {
-            if (const auto main = mainController<ProximityPairingViewControllerProxy>())
-                main->showConnectUI(ProximityPairingViewControllerProxy::AutoStart::yes);
+            if (const auto main = mainController<ProximityPairingViewControllerProxy>()) main->showConnectUI();
         });
     }
 };
@@ -35,16 +34,20 @@ ProximityPairingViewControllerProxy::ProximityPairingViewControllerProxy()
                                           .orientations = CardFlow::Orientations::current,
                                           .ignoresFirstHomePress = true}) {}
 
-void ProximityPairingViewControllerProxy::start() {
+void ProximityPairingViewControllerProxy::viewDidAppear() {
     result.cardAppeared();
-    if (accessory.supportedDevice) return showConnectUI(AutoStart::no);
-    showPage(std::make_shared<AudioSoftwareUpdateViewController>(loadPage(pairingPagebook, "SoftwareUpdate")));
+    ProximityCommonViewControllerProxy::viewDidAppear();
 }
 
 void ProximityPairingViewControllerProxy::viewDidDisappear() {
     result.settle(PairingResult::disappeared);
     reportResult();
     ProximityCommonViewControllerProxy::viewDidDisappear();
+}
+
+std::shared_ptr<ui::ViewController> ProximityPairingViewControllerProxy::firstPage() {
+    if (accessory.supportedDevice) return takeOver(connectPage());
+    return takeOver(std::make_shared<AudioSoftwareUpdateViewController>(loadPage(pairingPagebook, "SoftwareUpdate")));
 }
 
 void ProximityPairingViewControllerProxy::_handleHomeButtonPressed() {
@@ -57,20 +60,23 @@ void ProximityPairingViewControllerProxy::willDismiss(CSGDismissReason reason) {
     ProximityCommonViewControllerProxy::willDismiss(reason);
 }
 
-void ProximityPairingViewControllerProxy::showPairPage(ProximityViewType type, Fade fade) {
+std::shared_ptr<ProximityPage> ProximityPairingViewControllerProxy::pairPage(ProximityViewType type) {
     viewType = type;
-    showPage(std::make_shared<ProximityPairingViewController>(loadPage(pairingPagebook, pageIdentifierOf(type)), type,
-                                                              accessory),
-             fade);
+    return std::make_shared<ProximityPairingViewController>(loadPage(pairingPagebook, pageIdentifierOf(type)), type,
+                                                            accessory);
 }
 
-void ProximityPairingViewControllerProxy::showConnectUI(AutoStart autoStart) {
-    if (autoStart == AutoStart::yes) accessory.autoStart = true;
-    showPairPage(accessory.repairMode ? ProximityViewType::RepairConnect : ProximityViewType::Pairing, Fade::yes);
+std::shared_ptr<ProximityPage> ProximityPairingViewControllerProxy::connectPage() {
+    return pairPage(accessory.repairMode ? ProximityViewType::RepairConnect : ProximityViewType::Pairing);
+}
+
+void ProximityPairingViewControllerProxy::showConnectUI() {
+    accessory.autoStart = true;
+    showPage(connectPage());
 }
 
 void ProximityPairingViewControllerProxy::showRepairInstructions() {
-    showPairPage(ProximityViewType::RepairInstructions, Fade::no);
+    showPage(pairPage(ProximityViewType::RepairInstructions), ui::Animated::no);
 }
 
 void ProximityPairingViewControllerProxy::showRepairConnect(const SFBLEDevice& sighting) {
@@ -85,7 +91,7 @@ void ProximityPairingViewControllerProxy::showRepairConnect(const SFBLEDevice& s
     accessory.autoStart = true;
     accessory.deviceAddress = *text;
     accessory.repairMode = false;
-    showPairPage(ProximityViewType::Pairing, Fade::no);
+    showPage(pairPage(ProximityViewType::Pairing), ui::Animated::no);
 }
 
 void ProximityPairingViewControllerProxy::showStatus(const std::optional<SFDevice>& device) {

@@ -7,13 +7,12 @@
 // Its pages ask it for each change of page. On the main queue.
 class ProximityPairingViewControllerProxy final : public ProximityCommonViewControllerProxy {
 public:
-    enum class AutoStart { no, yes };
-
     ProximityPairingViewControllerProxy();
 
+    void viewDidAppear() override;
     void viewDidDisappear() override;
 
-    void showConnectUI(AutoStart autoStart);
+    void showConnectUI();  // it connects at once
     void showRepairInstructions();
     void showRepairConnect(const SFBLEDevice& sighting);
     void showStatus(const std::optional<SFDevice>& device);  // without one, with the levels of the request
@@ -23,10 +22,11 @@ public:
     PairingResult result;
 
 private:
-    void start() override;
+    std::shared_ptr<ui::ViewController> firstPage() override;
     void _handleHomeButtonPressed() override;
     void willDismiss(CSGDismissReason reason) override;
     void _testHandler(const Dictionary& words) override;
 
-    void showPairPage(ProximityViewType type, Fade fade);
+    std::shared_ptr<ProximityPage> connectPage();
+    std::shared_ptr<ProximityPage> pairPage(ProximityViewType type);
 };

@@ -47,12 +47,10 @@ ProximityStatusViewControllerProxy::ProximityStatusViewControllerProxy()
     : ProximityCommonViewControllerProxy(
           {.log = gLogCategory_ProxStatusUI, .logWord = "Proxy", .orientations = CardFlow::Orientations::current}) {}
 
-void ProximityStatusViewControllerProxy::start() {
-    if (accessory.subType != headphones::mismatchSubType)
-        updateViewForLevels(accessory.levels);
-    else
-        showPage(std::make_shared<BudletMismatchViewController>(
-            ui::Pagebook("ProximityStatus-Mismatch-Y657").load("BudletMismatch"), accessory));
+std::shared_ptr<ui::ViewController> ProximityStatusViewControllerProxy::firstPage() {
+    if (accessory.subType != headphones::mismatchSubType) return takeOver(statusPageFor(accessory.levels));
+    return takeOver(std::make_shared<BudletMismatchViewController>(
+        ui::Pagebook("ProximityStatus-Mismatch-Y657").load("BudletMismatch"), accessory));
 }
 
 void ProximityStatusViewControllerProxy::_handleHomeButtonPressed() {

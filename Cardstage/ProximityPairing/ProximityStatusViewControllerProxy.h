@@ -8,7 +8,7 @@ public:
     ProximityStatusViewControllerProxy();
 
 private:
-    void start() override;
+    std::shared_ptr<ui::ViewController> firstPage() override;
     void _handleHomeButtonPressed() override;
     void _testHandler(const Dictionary& words) override;
 };

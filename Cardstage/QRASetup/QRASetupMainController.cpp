@@ -98,9 +98,9 @@ public:
     }
 
 private:
-    std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override {
-        return std::make_shared<QRASetupStartViewController>(
-            std::move(page), StartPageValues{.started = guard([this] { startSetup(); })});
+    std::shared_ptr<ui::ViewController> firstPage() override {
+        return newPage<QRASetupStartViewController>(ui::Pagebook::startPage,
+                                                    StartPageValues{.started = guard([this] { startSetup(); })});
     }
 
     void start() override { externalDismissal_ = dismissOnExternalRequest(*this); }

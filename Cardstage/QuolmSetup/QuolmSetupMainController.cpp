@@ -31,6 +31,11 @@ public:
                                  .ignoresFirstHomePress = true,
                                  .testModes = timesOut}) {}
 
+    void viewDidAppear() override {
+        usage_.viewDidAppear(userInfo);
+        CSGBaseMainController::viewDidAppear();
+    }
+
 private:
     void configure(const PLSRemoteAlertConfigurationContext&) override {
         const auto code = [&](const char* key) { return userInfo.get(key, std::uint8_t{0}); };
@@ -42,10 +47,9 @@ private:
         _remoteViewControllerProxy->setAllowsAlertStacking(true);
     }
 
-    std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override {
-        usage_.viewDidAppear(userInfo);
-        return vcStart_ = std::make_shared<QuolmSetupStartViewController>(
-                   std::move(page), other_, guard([this] { showWiFi(); }),
+    std::shared_ptr<ui::ViewController> firstPage() override {
+        return vcStart_ = newPage<QuolmSetupStartViewController>(
+                   ui::Pagebook::startPage, other_, guard([this] { showWiFi(); }),
                    guard([this] { isInTestMode() ? playSession() : _sessionStart(); }));
     }
 

@@ -86,8 +86,8 @@ void R417SetupMainController::_willAppearInRemoteViewController() {
     _remoteViewControllerProxy->setAllowsAlertStacking(true);
 }
 
-std::shared_ptr<CSGBaseViewController> R417SetupMainController::makeStartPage(ui::Page page) {
-    return std::make_shared<R417SetupStartViewController>(std::move(page));
+std::shared_ptr<ui::ViewController> R417SetupMainController::firstPage() {
+    return newPage<R417SetupStartViewController>(ui::Pagebook::startPage);
 }
 
 void R417SetupMainController::start() {

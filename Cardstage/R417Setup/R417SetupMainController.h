@@ -94,7 +94,7 @@ public:
 
 private:
     void configure(const PLSRemoteAlertConfigurationContext& context) override;
-    std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override;
+    std::shared_ptr<ui::ViewController> firstPage() override;
     void start() override;
     void _handleHomeButtonPressed() override;
     void willDismiss(CSGDismissReason reason) override;

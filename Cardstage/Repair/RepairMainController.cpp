@@ -36,11 +36,12 @@ private:
         deviceImage_ = CSGDeviceImage(SFDeviceClassSpeaker, 0, userInfo.get("colorCode", std::uint8_t{0}));
     }
 
-    std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override {
-        ui::ImageView(page, "imageView").setImage(deviceImage_);
-        return std::make_shared<StartPage>(
-            std::move(page), StartPageValues{.whenSetupStartsElsewhere = CSGDismissReasonSetupStartedElsewhere,
-                                             .started = guard([this] { startRepair(); })});
+    std::shared_ptr<ui::ViewController> firstPage() override {
+        const auto start = newPage<StartPage>(
+            ui::Pagebook::startPage, StartPageValues{.whenSetupStartsElsewhere = CSGDismissReasonSetupStartedElsewhere,
+                                                     .started = guard([this] { startRepair(); })});
+        ui::ImageView(start->page, "imageView").setImage(deviceImage_);
+        return start;
     }
 
     void stop() override { sfSession_ = nullptr; }

@@ -30,9 +30,8 @@ public:
         : CSGBaseMainController({.log = updateLog, .pagebook = "RoomelUpdate", .animatesSwipedAway = true}) {}
 
 private:
-    std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override {
-        return std::make_shared<RoomelUpdateViewController>(std::move(page),
-                                                            userInfo.get("colorCode", std::uint8_t{0}));
+    std::shared_ptr<ui::ViewController> firstPage() override {
+        return newPage<RoomelUpdateViewController>(ui::Pagebook::startPage, userInfo.get("colorCode", std::uint8_t{0}));
     }
 };
 

@@ -68,10 +68,10 @@ public:
 private:
     enum class Final { no, yes };
 
-    std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override {
-        return std::make_shared<StartPage>(
-            std::move(page), StartPageValues{.whenSetupStartsElsewhere = CSGDismissReasonSetupStartedElsewhere,
-                                             .started = guard([this] { startSetup(); })});
+    std::shared_ptr<ui::ViewController> firstPage() override {
+        return newPage<StartPage>(ui::Pagebook::startPage,
+                                  StartPageValues{.whenSetupStartsElsewhere = CSGDismissReasonSetupStartedElsewhere,
+                                                  .started = guard([this] { startSetup(); })});
     }
 
     void startSetup() {

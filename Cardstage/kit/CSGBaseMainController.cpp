@@ -1,6 +1,5 @@
 #include "Cardstage/kit/CSGBaseMainController.h"
 
-#include "Cardstage/kit/StartPage.h"
 #include "platform/plinthos/Display.h"
 #include "platform/plinthos/HomeFacts.h"
 #include "platform/plinthos/PlinthosServices.h"
@@ -42,17 +41,16 @@ void CSGBaseMainController::_willAppearInRemoteViewController() {
 void CSGBaseMainController::viewDidAppear() {
     flow.log.info("%{public}s ViewDidAppear", flow.logWord);
     if (dismissed_) return;
-    if (!flow.pagebook.empty()) {
-        const auto vcStart = makeStartPage(load(ui::Pagebook::startPage));
-        adopt(ui::Pagebook::startPage, vcStart);
-        vcNav = CSGCommonNavController::withFirstPage(vcStart);
-        presentViewController(vcNav, ui::Animated::yes);
-    }
+    presentAppropriateViewControllerIfReady();
     start();
 }
 
-std::shared_ptr<CSGBaseViewController> CSGBaseMainController::makeStartPage(ui::Page page) {
-    return std::make_shared<StartPage>(std::move(page));
+void CSGBaseMainController::presentAppropriateViewControllerIfReady(Task completion) {
+    if (vcNav || dismissed_ || !isInWindow()) return;
+    const auto first = firstPage();
+    if (!first) return;
+    vcNav = CSGCommonNavController::withFirstPage(first);
+    presentViewController(vcNav, ui::Animated::yes, std::move(completion));
 }
 
 void CSGBaseMainController::viewDidDisappear() {

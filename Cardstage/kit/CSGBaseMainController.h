@@ -12,7 +12,7 @@ struct CardFlow {
 
     Log log = gLogCategory_CSGCommon;
     std::string_view logWord = "Main";  // or "Proxy"
-    std::string_view pagebook;          // empty: the card presents what it shows by itself
+    std::string_view pagebook;          // of its pages
     std::string_view name;              // in the reason for which it keeps the screen awake
     Orientations orientations = Orientations::portraitOnPhones;
     bool animatesSwipedAway = false;
@@ -27,8 +27,8 @@ struct TestMode {
     std::uint64_t flags = 0;  // "testParams"
 };
 
-// The life of one card: it is configured, presents its pagebook's first page, makes and shows further ones, and is
-// dismissed exactly once. A flow gives its values and fills the hooks. The home process owns it; on the main queue.
+// The life of one card: it is configured, presents its first page, makes and shows further ones, and is dismissed
+// exactly once. A flow gives its values and fills the hooks. The home process owns it; on the main queue.
 class CSGBaseMainController : public PLUIRemoteAlertServiceViewController {
 public:
     explicit CSGBaseMainController(CardFlow flow) : flow(flow) {}
@@ -54,14 +54,17 @@ public:
     TestMode testMode;
 
 protected:
-    // The hooks, in their order. The start page is made from the pagebook's first, and is presented before start().
+    // The hooks, in their order.
     virtual void configure(const PLSRemoteAlertConfigurationContext& /*context*/) {}
-    virtual std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page);
-    virtual void start() {}
+    // nullptr: it is not known yet, and presentAppropriateViewControllerIfReady() will ask again.
+    virtual std::shared_ptr<ui::ViewController> firstPage() { return nullptr; }
+    virtual void start() {}  // the first page is up, if it was known
     virtual void _handleHomeButtonPressed() { dismiss(CSGDismissReasonHomeButton); }
     virtual void willDismiss(CSGDismissReason /*reason*/) {}
     virtual void stop() {}  // the card has disappeared: invalidate the session
 
+    // Presents the first page once it is known, and then does nothing more.
+    void presentAppropriateViewControllerIfReady(Task completion = {});
     // The page of that identifier, if it has been made.
     template <class Page>
     std::shared_ptr<Page> existingPage(std::string_view identifier) const {

@@ -35,6 +35,11 @@ struct OpenCard : CSGBaseMainController {
         show(pageNamed<ResultPage>("Done",
                                    std::vector<ResultRow>{{.statuses = {0}, .image = ResultPage::successSign()}}));
     }
+
+private:
+    std::shared_ptr<ui::ViewController> firstPage() override {
+        return flow.pagebook.empty() ? nullptr : newPage<StartPage>(ui::Pagebook::startPage);
+    }
 };
 
 struct CardKit : testing::Test, SpecimenWorld {

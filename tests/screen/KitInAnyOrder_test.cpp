@@ -2,6 +2,7 @@
 
 #include "Cardstage/kit/CSGBaseMainController.h"
 #include "Cardstage/kit/ResultPage.h"
+#include "Cardstage/kit/StartPage.h"
 #include "platform/testing/Seeds.h"
 #include "platform/ui/AlertController.h"
 #include "tests/screen/SpecimenWorld.h"
@@ -37,6 +38,7 @@ public:
     }
 
 private:
+    std::shared_ptr<ui::ViewController> firstPage() override { return newPage<StartPage>(ui::Pagebook::startPage); }
     void start() override {
         setIdleTimerDisabled(true);
         ++record_.appearances;

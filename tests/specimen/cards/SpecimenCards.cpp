@@ -156,8 +156,8 @@ public:
     SpecimenCard() : CSGBaseMainController({.log = specimen_log, .pagebook = "Specimen", .name = "Specimen"}) {}
 
 private:
-    std::shared_ptr<CSGBaseViewController> makeStartPage(ui::Page page) override {
-        return std::make_shared<SpecimenStartPage>(std::move(page), guard([this] { connect(); }));
+    std::shared_ptr<ui::ViewController> firstPage() override {
+        return newPage<SpecimenStartPage>(ui::Pagebook::startPage, guard([this] { connect(); }));
     }
 
     void willDismiss(CSGDismissReason reason) override { specimen_log.info("Dismissing with reason %d", reason); }
