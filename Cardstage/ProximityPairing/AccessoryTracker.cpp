@@ -2,16 +2,18 @@
 
 #include "platform/bluetooth/Address.h"
 
-AccessoryTracker::AccessoryTracker(const Log& log, const AccessoryCardUserInfo& accessory, Handlers handlers)
+AccessoryTracker::AccessoryTracker(const Log& log, const AccessoryCardUserInfo& accessory, Handlers handlers,
+                                   Follows follows)
     : log_(log),
       handlers_(std::move(handlers)),
+      follows_(follows),
       address_(parseBluetoothAddress(accessory.deviceAddress)),
       identifier_(accessory.deviceIdentifier),
       absence_(SFMainQueue(), [this] {
           log_.info("Auto-dismiss without %@", identifier_);
           Handler{handlers_.lost}({});
       }) {
-    if (identifier_ && !accessory.isTrial() && !handlers_.anySighted) absence_.arm(firstSightingMax);
+    if (identifier_ && !accessory.isTrial() && follows == Follows::thisOne) absence_.arm(firstSightingMax);
     discovery_.changeFlags = SFDeviceChangeData | SFDeviceChangeSignal | SFDeviceChangeAttributes;
     discovery_.discoveryFlags = SFDiscoveryAccessories;
     discovery_.setScanRate(SFScanRateHigh);
@@ -29,7 +31,7 @@ AccessoryTracker::AccessoryTracker(const Log& log, const AccessoryCardUserInfo& 
 }
 
 void AccessoryTracker::_deviceFound(const SFDevice& device) {
-    if (const Handler anySighted = handlers_.anySighted) return anySighted(device);
+    if (follows_ == Follows::all) return Handler{handlers_.sighted}(device);
     if (!identifier_ && !device.needsSetup && device.bleDevice.bluetoothAddress() == address_) {
         log_.info("Matched BD ADDR %@ to UUID %@ -> %@", *formattedBluetoothAddress(*address_), device.identifier,
                   device);

@@ -15,10 +15,11 @@ public:
     using Handler = std::function<void(const SFDevice&)>;
     struct Handlers {
         Handler sighted, lost;
-        Handler anySighted;  // if set, it hears of every accessory, and `sighted` of none
     };
+    enum class Follows { thisOne, all };  // all: `sighted` hears of every accessory
 
-    AccessoryTracker(const Log& log, const AccessoryCardUserInfo& accessory, Handlers handlers);
+    AccessoryTracker(const Log& log, const AccessoryCardUserInfo& accessory, Handlers handlers,
+                     Follows follows = Follows::thisOne);
 
     void forgetIdentifier() { identifier_.reset(); }
 
@@ -27,6 +28,7 @@ private:
 
     const Log log_;
     const Handlers handlers_;
+    const Follows follows_;
     const std::optional<Bytes> address_;
     std::optional<Uuid> identifier_;
     SFDeviceDiscovery discovery_;

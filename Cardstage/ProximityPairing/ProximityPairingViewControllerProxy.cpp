@@ -3,6 +3,7 @@
 #include "Cardstage/ProximityPairing/ProximityLogs.h"
 #include "Cardstage/ProximityPairing/ProximityPairingViewController.h"
 #include "Cardstage/ProximityPairing/ProximityStatusViewController.h"
+#include "Cardstage/ProximityPairing/RepairPages.h"
 #include "Cardstage/ProximityPairing/TriggerPhraseTrainingPage.h"
 #include "Cardstage/common/privacy/PrivacySplash.h"
 #include "platform/bluetooth/Address.h"
@@ -60,14 +61,15 @@ void ProximityPairingViewControllerProxy::willDismiss(CSGDismissReason reason) {
     ProximityCommonViewControllerProxy::willDismiss(reason);
 }
 
-std::shared_ptr<ProximityPage> ProximityPairingViewControllerProxy::pairPage(ProximityViewType type) {
+template <class Page>
+std::shared_ptr<ProximityPage> ProximityPairingViewControllerProxy::accessoryPage(ProximityViewType type) {
     viewType = type;
-    return std::make_shared<ProximityPairingViewController>(loadPage(pairingPagebook, pageIdentifierOf(type)), type,
-                                                            accessory);
+    return std::make_shared<Page>(loadPage(pairingPagebook, pageIdentifierOf(type)), accessory);
 }
 
 std::shared_ptr<ProximityPage> ProximityPairingViewControllerProxy::connectPage() {
-    return pairPage(accessory.repairMode ? ProximityViewType::RepairConnect : ProximityViewType::Pairing);
+    if (accessory.repairMode) return accessoryPage<RepairConnectPage>(ProximityViewType::RepairConnect);
+    return accessoryPage<ProximityPairingViewController>(ProximityViewType::Pairing);
 }
 
 void ProximityPairingViewControllerProxy::showConnectUI() {
@@ -76,7 +78,7 @@ void ProximityPairingViewControllerProxy::showConnectUI() {
 }
 
 void ProximityPairingViewControllerProxy::showRepairInstructions() {
-    showPage(pairPage(ProximityViewType::RepairInstructions), ui::Animated::no);
+    showPage(accessoryPage<RepairInstructionsPage>(ProximityViewType::RepairInstructions), ui::Animated::no);
 }
 
 void ProximityPairingViewControllerProxy::showRepairConnect(const SFBLEDevice& sighting) {
@@ -91,7 +93,7 @@ void ProximityPairingViewControllerProxy::showRepairConnect(const SFBLEDevice& s
     accessory.autoStart = true;
     accessory.deviceAddress = *text;
     accessory.repairMode = false;
-    showPage(pairPage(ProximityViewType::Pairing), ui::Animated::no);
+    showPage(connectPage(), ui::Animated::no);
 }
 
 void ProximityPairingViewControllerProxy::showStatus(const std::optional<SFDevice>& device) {

@@ -27,6 +27,7 @@ private:
     void willDismiss(CSGDismissReason reason) override;
     void _testHandler(const Dictionary& words) override;
 
+    template <class Page>
+    std::shared_ptr<ProximityPage> accessoryPage(ProximityViewType type);
     std::shared_ptr<ProximityPage> connectPage();
-    std::shared_ptr<ProximityPage> pairPage(ProximityViewType type);
 };
