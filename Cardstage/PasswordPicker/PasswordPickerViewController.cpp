@@ -77,10 +77,6 @@ PasswordPickerViewController::PasswordPickerViewController(ui::Page page, SFAuto
                                                            std::weak_ptr<PasswordPickerDelegate> delegate)
     : CSGBaseViewController(std::move(page)), asker_(std::move(asker)), delegate_(std::move(delegate)) {
     this->page.on("handleChooseButton", [this] { handleChooseButton(); });
-    this->page.addTapRecognizer({
-        .shouldReceiveTouch = [this](const ui::View& touched) { return touched == view(); },
-        .action = [this] { finish({}); },
-    });
     pickerView_.onSelect([this] { chooseButton_.setEnabled(true); });
     infoLabel_.setText(whoAsks(asker_));
 }

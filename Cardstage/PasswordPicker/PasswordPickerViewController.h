@@ -40,6 +40,8 @@ public:
 private:
     void viewDidAppear() override;
     void handleDismissButton() override { finish({}); }
+    bool shouldReceiveTouch() const override { return true; }
+    void handleTapOutsideView() override { finish({}); }
     std::shared_ptr<ui::PresentationController> presentationControllerForPresentedViewController() override;
 
     void list();

@@ -8,14 +8,7 @@
 
 ProximityPage::ProximityPage(ui::Page page, std::string logWord)
     : CSGBaseViewController(std::move(page), std::move(logWord)) {
-    this->page.addTapRecognizer({[this](const ui::View& touched) { return touched == view() && takesTapOutside(); },
-                                 [this] { handleTapOutsideView(); }});
     containerView.setSwipeDismissible(true);
-}
-
-void ProximityPage::handleTapOutsideView() {
-    log().info("Dismissing on tap outside view");
-    dismissWithType(CSGDismissReasonTapOutside);
 }
 
 void ProximityPage::logAppearanceAndHideStatusBar() const {

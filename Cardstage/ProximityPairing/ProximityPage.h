@@ -11,8 +11,7 @@ public:
     virtual void detach() { setMainController(nullptr); }
 
 protected:
-    virtual bool takesTapOutside() const { return true; }
-    virtual void handleTapOutsideView();
+    bool shouldReceiveTouch() const override { return true; }
 
     void logAppearanceAndHideStatusBar() const;
     // `place` is how the gauge's outlets begin, such as "left". The level is one of BatteryLevels.

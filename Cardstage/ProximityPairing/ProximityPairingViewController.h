@@ -17,7 +17,7 @@ private:
     enum class State { idle, connecting, failing, failed, done };
     enum class Sender { button, none };
 
-    bool takesTapOutside() const override { return state_ != State::connecting; }
+    bool shouldReceiveTouch() const override { return state_ != State::connecting; }
     void handleReportBugButton() const;
 
     void _showStart(bool autoStart) override;

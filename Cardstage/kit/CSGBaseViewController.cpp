@@ -6,6 +6,9 @@
 CSGBaseViewController::CSGBaseViewController(ui::Page page, std::string logWord)
     : ViewController(std::move(page)), logWord(std::move(logWord)) {
     this->page.on("handleDismissButton", [this] { handleDismissButton(); });
+    this->page.onTapBeside([this] {
+        if (shouldReceiveTouch()) handleTapOutsideView();
+    });
 }
 
 void CSGBaseViewController::setMainController(const std::shared_ptr<CSGBaseMainController>& controller) {
@@ -48,6 +51,11 @@ void CSGBaseViewController::dismissAndOpen(CSGDismissReason reason, std::string 
 void CSGBaseViewController::handleDismissButton() {
     log_.info("Dismiss button");
     dismissWithType(CSGDismissReasonUserClosed);
+}
+
+void CSGBaseViewController::handleTapOutsideView() {
+    log_.info("Dismissing on tap outside view");
+    dismissWithType(CSGDismissReasonTapOutside);
 }
 
 void CSGBaseViewController::showProgressInPlaceOf(const ui::Button& button) const {

@@ -38,6 +38,8 @@ public:
 
 protected:
     virtual void handleDismissButton();
+    virtual bool shouldReceiveTouch() const { return false; }  // whether a tap beside the card counts
+    virtual void handleTapOutsideView();
     // Puts the spinner with its text in the place of a button, or the button back.
     void showProgressInPlaceOf(const ui::Button& button) const;
     void hideProgressInPlaceOf(const ui::Button& button) const;

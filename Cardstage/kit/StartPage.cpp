@@ -8,13 +8,6 @@ using StaysClosable = StartPageValues::StaysClosable;
 StartPage::StartPage(ui::Page page, StartPageValues values)
     : CSGBaseViewController(std::move(page), values.logWord), values_(std::move(values)) {
     this->page.on(values_.action, [this] { handleStartButton(); });
-    this->page.addTapRecognizer({
-        .shouldReceiveTouch =
-            [this](const ui::View& touched) {
-                return (!started_ || values_.staysClosable != StaysClosable::no) && touched == view();
-            },
-        .action = [this] { handleTapOutsideView(); },
-    });
 }
 
 void StartPage::viewWillAppear() {
@@ -50,10 +43,7 @@ void StartPage::start() {
     if (values_.started) values_.started();
 }
 
-void StartPage::handleTapOutsideView() {
-    log().info("Dismissing on tap outside view");
-    if (const auto main = mainController()) main->dismiss(CSGDismissReasonTapOutside);
-}
+bool StartPage::shouldReceiveTouch() const { return !started_ || values_.staysClosable != StaysClosable::no; }
 
 void StartPage::handleDeviceSetupNotification(const Dictionary& userInfo) {
     const auto main = mainController();

@@ -30,10 +30,11 @@ public:
 
 protected:
     virtual void start();  // the spinner shows already
-    virtual void handleTapOutsideView();
     virtual void handleDeviceSetupNotification(const Dictionary& userInfo);
 
 private:
+    bool shouldReceiveTouch() const override;
+
     const StartPageValues values_;
     const ui::Button startButton_{page, values_.button};
     bool started_ = false;

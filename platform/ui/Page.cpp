@@ -77,7 +77,7 @@ std::vector<std::string> Page::unhandledActions() const {
     return unhandled;
 }
 
-void Page::addTapRecognizer(TapRecognizer recognizer) { tapRecognizers_.push_back(std::move(recognizer)); }
+void Page::onTapBeside(Task handler) { tappedBeside_ = std::move(handler); }
 
 void Page::setPanRecognizer(PanRecognizer recognizer) { panRecognizer_ = std::move(recognizer); }
 
@@ -104,7 +104,7 @@ void Page::handle(const screen::Action& action) {
     const View target = findView(root_.node(), [&](const Node& node) { return node.id == action.element; });
     switch (action.kind) {
         case Kind::tap:
-            if (target) run(target.node()->action), tap(target);
+            if (target) run(target.node()->action);
             return;
         case Kind::choose:
             if (!target || action.number < 0 || action.number >= static_cast<double>(screen::sceneSizeMax)) return;
@@ -124,7 +124,9 @@ void Page::handle(const screen::Action& action) {
         case Kind::scan:
             if (const auto scanned = target ? target.node()->scanned : nullptr) scanned(action.text);
             return;
-        case Kind::tapBeside: return tap(root_);
+        case Kind::tapBeside:
+            if (const Task tapped = tappedBeside_) tapped();
+            return;
         case Kind::drag:
             if (const auto moved = panRecognizer_.moved) moved(action.number);
             return;
@@ -135,11 +137,6 @@ void Page::handle(const screen::Action& action) {
             if (action.number > 0) height_ = action.number;
             return;
     }
-}
-
-void Page::tap(const View& touched) {
-    for (const TapRecognizer& recognizer : std::vector(tapRecognizers_))
-        if (!recognizer.shouldReceiveTouch || recognizer.shouldReceiveTouch(touched)) recognizer.action();
 }
 
 void Page::run(const std::string& action) {

@@ -7,12 +7,6 @@
 
 namespace ui {
 
-struct TapRecognizer {
-    // The touched view is the page's own view() for a tap beside the card. Without this it takes every tap.
-    std::function<bool(const View& touched)> shouldReceiveTouch;
-    Task action;
-};
-
 // A finger that pulls the card. Distances and speeds are downwards, in points.
 struct PanRecognizer {
     std::function<void(double distance)> moved;
@@ -40,7 +34,7 @@ public:
 
     void on(std::string action, Task handler);  // replaces an earlier one
     std::vector<std::string> unhandledActions() const;
-    void addTapRecognizer(TapRecognizer recognizer);
+    void onTapBeside(Task handler);  // beside the card
     void setPanRecognizer(PanRecognizer recognizer);
 
     // At most one field of a page has the focus.
@@ -56,14 +50,13 @@ public:
     Task keyboardMayHaveChanged;  // for the controller
 
 private:
-    void tap(const View& touched);
     void run(const std::string& action);
     void edit(const TextField& field, const screen::Action& action);
 
     View root_;
     Error error_;
     std::map<std::string, Task> actions_;
-    std::vector<TapRecognizer> tapRecognizers_;
+    Task tappedBeside_;
     PanRecognizer panRecognizer_;
     double height_ = heightWithoutRenderer;
 };

@@ -15,8 +15,7 @@ QLRPairingViewController::QLRPairingViewController(Form form)
     if (form != Form::card) return;
     page.on("handlePairButton", [this] { tapToPair(); });
     page.on("handleDismissButton", [this] { cancel(); });
-    page.addTapRecognizer({.shouldReceiveTouch = [this](const ui::View& touched) { return touched == view(); },
-                           .action = [this] { cancel(); }});
+    page.onTapBeside([this] { cancel(); });
 }
 
 void QLRPairingViewController::viewWillAppear() {
