@@ -84,6 +84,7 @@ void SDAutoUnlockVKXManager::handleKeyBagLockStateChanged() {
 
 void SDAutoUnlockVKXManager::screenLockUnlocked() {
     if (!monitor_->deviceSupportsRanging()) return;
+    reloadPairingRecordsIfNeeded();
     ltks.loadLocalLTK();
     ltks.updateRemoteLTKs();
     ltks.checkLocalLTK();

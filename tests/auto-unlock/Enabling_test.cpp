@@ -205,6 +205,22 @@ TEST_F(Enabling, FailsWhenThePairingCannotBeStored) {
     EXPECT_TRUE(saysOn(watch));
 }
 
+TEST_F(Enabling, OutlastsAStartThatCouldNotReadThePairings) {
+    ASSERT_EQ(enable(watch).error, Error());
+    const Path records = desk.device.libraryFolder() / "Vuvidir" / "AutoUnlock" / "pairing-records.plist";
+    const Path aside = records.native() + ".aside";
+    rename(records, aside);
+    create_directories(records / "obstacle");
+    restartConveyd(desk);
+    EXPECT_FALSE(saysOn(watch));
+
+    remove_all(records);
+    rename(aside, records);
+    lock(desk);
+    unlock(desk);
+    EXPECT_TRUE(saysOn(watch));
+}
+
 TEST_F(Enabling, EndsOnceWhenCancelledOrUnanswered) {
     cut(watch);
     beginEnabling(watch);
