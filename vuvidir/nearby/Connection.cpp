@@ -48,17 +48,18 @@ void Connection::reviewSoon() {
 void Connection::review() {
     if (std::exchange(dropped_, false)) {
         parked_.reset();
-        endLink(SFStatusError(kSFStatusCancelled), false);
+        endWithClients(SFStatusError(kSFStatusCancelled));
     } else if (link_ && origin_ == Origin::here && clients_.empty() &&
                (!up_ || waiting_.size() + underWay_.size() == 0)) {
         link_->close();
-        endLink({}, true);
+        loseLink({});
     } else if (!link_ && parked_) {
         adopt(std::move(parked_));
     } else if (!link_ && !clients_.empty()) {
         dial();
     } else if (!link_ && !waiting_.empty()) {
-        endLink({}, true);
+        loseFrames();
+        reviewSoon();
     } else if (!link_) {
         table_.connections_.erase(Uuid(peer_));
     }
@@ -93,7 +94,10 @@ void Connection::use(std::unique_ptr<bluetooth::Link> link, Origin origin) {
     link_ = std::move(link);
     origin_ = origin;
     link_->setHandlers({.received = [this](const Bytes& packet) { received(packet); },
-                        .ended = [this](const Error& error) { endLink(error, origin_ == Origin::peer || parked_); }});
+                        .ended =
+                            [this](const Error& error) {
+                                origin_ == Origin::peer || parked_ ? loseLink(error) : endWithClients(error);
+                            }});
 }
 
 void Connection::cameUp() {
@@ -190,15 +194,15 @@ void Connection::giveUpWaiting() {
         table_.completeLater(std::move(waiting_.front().done), kSFStatusNoConnection);
     }
     if (!waiting_.empty()) return waitTimer_.armAt(waiting_.front().deadline);
-    parked_ ? endLink({}, true) : endLink(SFStatusError(kSFStatusTimeout), false);
+    parked_ ? loseLink({}) : endWithClients(SFStatusError(kSFStatusTimeout));
 }
 
 void Connection::fail(const Error& error) {
     link_log.warning("### Ending the link with %@: %{public}@", peer_, error);
-    endLink(error, false);
+    endWithClients(error);
 }
 
-void Connection::endLink(const Error& error, bool keepsClients) {
+void Connection::loseLink(const Error& error) {
     const LinkInfo ended = info();
     const bool wasUp = std::exchange(up_, false);
     link_.reset();
@@ -206,22 +210,30 @@ void Connection::endLink(const Error& error, bool keepsClients) {
     incoming_ = {};
     incomingTimer_.cancel();
     outgoingTimer_.cancel();
-    if (!keepsClients) clients_.clear();
     reviewSoon();
     if (!wasUp && !clients_.empty()) return;  // nothing has left yet, and the peer's own call is next
 
+    loseFrames();
+    if (!wasUp) return;
+    link_log.info("Disconnected from %@: %@", peer_, error);
+    for (const Connections::Observer& observer : table_.observers_)
+        if (observer.disconnected) observer.disconnected(ended, error);
+}
+
+void Connection::endWithClients(const Error& error) {
+    clients_.clear();
+    loseLink(error);
+    for (const Connections::Observer& observer : table_.observers_)
+        if (observer.clientsDropped) observer.clientsDropped(peer_);
+}
+
+void Connection::loseFrames() {
     waitTimer_.cancel();
     outgoingSize_ = 0;
     const std::deque<Outgoing> lost[] = {std::exchange(underWay_, {}), std::exchange(waiting_, {})};
     for (const auto& frames : lost)
         for (const Outgoing& outgoing : frames)
             if (outgoing.done) outgoing.done(SFStatusError(kSFStatusNoConnection));
-
-    if (wasUp) link_log.info("Disconnected from %@: %@", peer_, error);
-    for (const Connections::Observer& observer : table_.observers_) {
-        if (wasUp && observer.disconnected) observer.disconnected(ended, error);
-        if (!keepsClients && observer.clientsDropped) observer.clientsDropped(peer_);
-    }
 }
 
 LinkInfo Connection::info() const {

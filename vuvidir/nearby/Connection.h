@@ -56,7 +56,9 @@ private:
     void sent();
     void giveUpWaiting();
     void fail(const Error& error);
-    void endLink(const Error& error, bool keepsClients);
+    void loseLink(const Error& error);        // the clients stay, and get the next one
+    void endWithClients(const Error& error);  // they go with the link
+    void loseFrames();
 
     Connections& table_;
     const Uuid peer_;
