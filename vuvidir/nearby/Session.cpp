@@ -21,8 +21,7 @@ Session::Session(Sessions& table, const Address& address, std::uint64_t sessionI
       waitingPINTimer_(table.queue, [this] { tryPIN(asText(std::exchange(waitingPIN_, SecureBytes()))); }) {}
 
 void Session::open(std::string service, std::string contactIdentifier) {
-    service_ = std::move(service);
-    contactWanted_ = std::move(contactIdentifier);
+    state_ = Opening{std::move(service), std::move(contactIdentifier)};
     if (!table_.connections.addClient(address.peer, info_.sessionID, Secrecy::ifPossible))
         return finish(SFStatusError(kSFStatusUnreachable));
     stepTimer_.arm(sessionStepLimit);
@@ -30,21 +29,24 @@ void Session::open(std::string service, std::string contactIdentifier) {
 }
 
 void Session::linkCameUp() {
-    if (stage_ != Stage::opening || std::exchange(peerKnowsOfIt_, true)) return;
-    sendStep(Step::open, writeFields({{"service", service_},
-                                      {"contact", !contactWanted_.empty()},
+    auto* opening = std::get_if<Opening>(&state_);
+    if (!opening || std::exchange(opening->peerKnowsOfIt, true)) return;
+    sendStep(Step::open, writeFields({{"service", opening->service},
+                                      {"contact", !opening->contactWanted.empty()},
                                       {"key", storedKeyOf(table_.host.device, address.peer).has_value()}}));
 }
 
 // A call that has crossed the peer's closing of its link is made again, on the next one.
 void Session::linkEnded() {
-    peerKnowsOfIt_ = false;
-    if (stage_ != Stage::opening) finish(SFStatusError(kSFStatusUnreachable));
+    if (auto* opening = std::get_if<Opening>(&state_))
+        opening->peerKnowsOfIt = false;
+    else
+        finish(SFStatusError(kSFStatusUnreachable));
 }
 
 void Session::accept(const Dictionary& request, std::shared_ptr<PinJudge> judge) {
     judge_ = std::move(judge);
-    peerKnowsOfIt_ = true;
+    state_ = Proving();
     *table_.connections.addClient(address.peer, info_.sessionID, Secrecy::plain);
 
     Device& device = table_.host.device;
@@ -67,10 +69,10 @@ void Session::accept(const Dictionary& request, std::shared_ptr<PinJudge> judge)
 }
 
 // The service names the way; this end checks that it is one that the peer can go.
-Result<void> Session::accepted(const Dictionary& answer) {
+Result<void> Session::accepted(const Dictionary& answer, const std::string& contactWanted) {
     const auto way = static_cast<SFProof>(answer.get("way", -1));
-    if ((way == SFProof::contact) != !contactWanted_.empty()) return SFStatusError(kSFStatusNotProven);
-    if (way == SFProof::none || way == SFProof::contact) return prove(way, {});
+    if ((way == SFProof::contact) != !contactWanted.empty()) return SFStatusError(kSFStatusNotProven);
+    if (way == SFProof::none || way == SFProof::contact) return prove(way, {}, contactWanted);
 
     std::optional<SecureBytes> key;
     if (way == SFProof::storedKey) key = storedKeyOf(table_.host.device, address.peer);
@@ -80,15 +82,15 @@ Result<void> Session::accepted(const Dictionary& answer) {
     return prove(way, *key);
 }
 
-Result<void> Session::prove(SFProof way, ByteView key) {
-    stage_ = Stage::proving;
+Result<void> Session::prove(SFProof way, ByteView key, const std::string& contactWanted) {
     if (way == SFProof::none)
         settle({});
     else if (way == SFProof::contact)
-        proof_ = TRY(ContactProof::begin(proofContext(), contactWanted_,
-                                         weakly(this, [](Session& self, const Error& error) { self.advance(error); })));
+        state_ = Proving{
+            TRY(ContactProof::begin(proofContext(), contactWanted,
+                                    weakly(this, [](Session& self, const Error& error) { self.advance(error); })))};
     else
-        proof_ = std::make_unique<KeyProof>(proofContext(), way, key);
+        state_ = Proving{std::make_unique<KeyProof>(proofContext(), way, key)};
     return {};
 }
 
@@ -102,17 +104,50 @@ void Session::received(Step step, ByteView body) {
     finish(status ? SFStatusError(status) : Error());
 }
 
+Proof* Session::proofUnderWay() const {
+    if (const auto* proving = std::get_if<Proving>(&state_)) return proving->proof.get();
+    if (const auto* plain = std::get_if<Plain>(&state_)) return plain->pinProof.get();
+    return nullptr;
+}
+
+bool Session::holdsMessages() const {
+    const Proof* proof = proofUnderWay();
+    return proof ? proof->isBusy() : !hasBegun();
+}
+
+// The plain messages of the end that shows the PIN may cross a try, but none comes after its handshake.
+bool Session::takesPlainMessages() const {
+    const auto* plain = std::get_if<Plain>(&state_);
+    const Proof* proof = proofUnderWay();
+    return plain && !(proof && proof->channel && proof->channel->engine().established());
+}
+
 Result<void> Session::handle(Step step, ByteView body) {
-    if (stage_ == Stage::opening && step == Step::accept && peerKnowsOfIt_) return accepted(readFields(body));
-    if (channel_ && step == Step::sealed) return deliver(TRY(channel_->take(body)));
-    // The plain messages of the showing end may cross a try, but none comes after its handshake.
-    const bool isSecured = channel_ || (proof_ && proof_->channel && proof_->channel->engine().established());
-    if (step == Step::plain) return hasBegun() && !isSecured ? deliver(body) : SFStatusError(kSFStatusNotProven);
-    if (proof_) return proof_->received(step, body);
-    if (step != Step::askPin || !judge_ || isSecured) return SFStatusError(kSFStatusMalformed);
-    proof_ = std::make_unique<PinShowingEnd>(proofContext(), judge_);
+    if (step == Step::plain) return takesPlainMessages() ? deliver(body) : SFStatusError(kSFStatusNotProven);
+    return std::visit([&](auto& state) { return handleIn(state, step, body); }, state_);
+}
+
+Result<void> Session::handleIn(const Opening& opening, Step step, ByteView body) {
+    if (step != Step::accept || !opening.peerKnowsOfIt) return SFStatusError(kSFStatusMalformed);
+    return accepted(readFields(body), std::string(opening.contactWanted));
+}
+
+Result<void> Session::handleIn(const Proving& proving, Step step, ByteView body) {
+    return proving.proof->received(step, body);
+}
+
+Result<void> Session::handleIn(Plain& plain, Step step, ByteView body) {
+    if (plain.pinProof) return plain.pinProof->received(step, body);
+    if (step != Step::askPin || !judge_) return SFStatusError(kSFStatusMalformed);
+    plain.pinProof = std::make_unique<PinShowingEnd>(proofContext(), judge_);
     return {};
 }
+
+Result<void> Session::handleIn(const Secured& secured, Step step, ByteView body) {
+    return step == Step::sealed ? deliver(TRY(secured.channel->take(body))) : SFStatusError(kSFStatusMalformed);
+}
+
+Result<void> Session::handleIn(const Over&, Step, ByteView) { return {}; }
 
 Result<void> Session::deliver(ByteView bytes) {
     const Message message = TRY(Message::read(bytes));
@@ -127,13 +162,12 @@ Result<void> Session::deliver(ByteView bytes) {
 void Session::advance(const Error& error) {
     const auto self = shared_from_this();
     if (error) return end(error);
-    if (proof_ && proof_->outcome) {
-        const std::unique_ptr<Proof> proof = std::move(proof_);
-        if (proof->outcome->proof != SFProof::none) channel_ = std::move(proof->channel);
-        settle(*proof->outcome);
+    if (Proof* proof = proofUnderWay(); proof && proof->outcome) {
+        const Proof::Outcome outcome = *proof->outcome;
+        settle(outcome, outcome.proof == SFProof::none ? nullptr : std::move(proof->channel));
     }
     if (holdsMessages()) {
-        if (stage_ != Stage::over && !stepTimer_.armed()) stepTimer_.arm(sessionStepLimit);
+        if (!isOver() && !stepTimer_.armed()) stepTimer_.arm(sessionStepLimit);
         return;
     }
     stepTimer_.cancel();
@@ -141,7 +175,8 @@ void Session::advance(const Error& error) {
     for (Held& held : std::exchange(held_, {})) transmit(held.message, std::move(held.done));
 }
 
-void Session::settle(const Proof::Outcome& outcome) {
+// From here on messages pass, through the channel if there is one.
+void Session::settle(const Proof::Outcome& outcome, std::unique_ptr<SecureChannel> channel) {
     const SessionHost& host = table_.host;
     info_.peerDevice = host.describe ? host.describe(address.peer) : SFDevice();
     info_.peerDevice.identifier = info_.peerDevice.bleDevice.identifier = address.peer;
@@ -152,7 +187,9 @@ void Session::settle(const Proof::Outcome& outcome) {
     info_.contactIdentifier = outcome.contactIdentifier;
     link_log.info("Session %d with %@: %{public}@", info_.sessionID, address.peer, SFProofName(info_.proof));
 
-    if (std::exchange(stage_, Stage::running) != Stage::running) {
+    const bool hadBegun = hasBegun();
+    state_ = channel ? State(Secured{std::move(channel)}) : State(Plain());
+    if (!hadBegun) {
         if (handlers.began) handlers.began(info_);
     } else if (info_.isProven() && handlers.secured) {
         handlers.secured(info_);
@@ -162,15 +199,16 @@ void Session::settle(const Proof::Outcome& outcome) {
 
 void Session::pairSetup(bool stayPaired, Completion done) {
     if (!hasBegun() || judge_) return done(SFStatusError(kSFStatusNotPrepared));
-    if (channel_) return done({});
-    if (proof_) return done(SFStatusError(kSFStatusInUse));
+    auto* plain = std::get_if<Plain>(&state_);
+    if (!plain) return done({});
+    if (plain->pinProof) return done(SFStatusError(kSFStatusInUse));
     pairingDone_ = std::move(done);
-    proof_ = std::make_unique<PinEnteringEnd>(proofContext(), stayPaired, handlers.prompt);
+    plain->pinProof = std::make_unique<PinEnteringEnd>(proofContext(), stayPaired, handlers.prompt);
     advance();
 }
 
 void Session::tryPIN(std::string_view pin) {
-    auto* entering = dynamic_cast<PinEnteringEnd*>(proof_.get());
+    auto* entering = dynamic_cast<PinEnteringEnd*>(proofUnderWay());
     if (!entering) return;
     if (entering->judgedFrom() > table_.host.device.engine.now()) {
         waitingPIN_ = secureCopy(asBytes(pin));
@@ -189,7 +227,7 @@ void Session::send(const Message& message, Completion done) {
     if (!done) done = [](const Error&) {};
     Result<Bytes> bytes = message.write();
     if (!bytes) return done(bytes.error());
-    if (stage_ == Stage::over || !holdsMessages()) return transmit(*bytes, std::move(done));
+    if (isOver() || !holdsMessages()) return transmit(*bytes, std::move(done));
     heldSize_ += bytes->size();
     held_.push_back({*std::move(bytes), std::move(done)});
     if (heldSize_ > waitingSizeMax) end(SFStatusError(kSFStatusNoResources));
@@ -198,9 +236,12 @@ void Session::send(const Message& message, Completion done) {
 // To leave one message out and go on would break the order that the owners rely on.
 void Session::transmit(const Bytes& message, Completion done) {
     if (table_.connections.room(address.peer) < message.size() + roomForSteps) end(SFStatusError(kSFStatusNoResources));
-    if (stage_ == Stage::over) return done(SFStatusError(kSFStatusNoConnection));
+    if (isOver()) return done(SFStatusError(kSFStatusNoConnection));
     stepSent_ = std::move(done);
-    channel_ ? channel_->write(message) : sendStep(Step::plain, message);
+    if (const auto* secured = std::get_if<Secured>(&state_))
+        secured->channel->write(message);
+    else
+        sendStep(Step::plain, message);
 }
 
 void Session::sendRequest(Message request, Responded responded) {
@@ -210,8 +251,7 @@ void Session::sendRequest(Message request, Responded responded) {
     requests_[request.request] = {deadline, std::move(responded)};
     send(request, weakly(this, [number = request.request](Session& self, const Error& error) {
              // A lost connection is about to end the session, which has the better reason.
-             if (error && (error.code != kSFStatusNoConnection || self.stage_ == Stage::over))
-                 self.answer(number, error);
+             if (error && (error.code != kSFStatusNoConnection || self.isOver())) self.answer(number, error);
          }));
 }
 
@@ -226,18 +266,18 @@ void Session::expireRequests() {
 }
 
 void Session::end(const Error& error) {
-    if (stage_ == Stage::over) return;
-    if (peerKnowsOfIt_) sendStep(Step::end, writeFields({{"status", error.code}}));
+    if (isOver()) return;
+    const auto* opening = std::get_if<Opening>(&state_);
+    if (!opening || opening->peerKnowsOfIt) sendStep(Step::end, writeFields({{"status", error.code}}));
     finish(error);
 }
 
 void Session::finish(const Error& error) {
     const auto self = shared_from_this();
-    if (std::exchange(stage_, Stage::over) == Stage::over) return;
+    if (isOver()) return;
+    state_ = Over();
     link_log.info("Session %d with %@ ended: %@", info_.sessionID, address.peer, error);
     stepTimer_.cancel();
-    proof_.reset();
-    channel_.reset();
     table_.connections.removeClient(address.peer, info_.sessionID);
     table_.forget(address);
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <variant>
 
 #include "platform/crypto/SecureBytes.h"
 #include "platform/queues/Timer.h"
@@ -61,14 +62,29 @@ public:
     void linkEnded();
     void finish(const Error& error);  // without a word to the peer
 
-    bool hasBegun() const { return stage_ == Stage::running; }
+    bool hasBegun() const { return std::holds_alternative<Plain>(state_) || std::holds_alternative<Secured>(state_); }
     const SFSessionInfo& info() const { return info_; }
 
     const Address address;
     Handlers handlers;
 
 private:
-    enum class Stage { opening, proving, running, over };
+    // It opens, proves the ends as well as it can, and then runs plain or secured. A PIN still secures a plain one.
+    struct Opening {
+        std::string service, contactWanted;
+        bool peerKnowsOfIt;
+    };
+    struct Proving {
+        std::unique_ptr<Proof> proof;
+    };
+    struct Plain {
+        std::unique_ptr<Proof> pinProof;  // while one is under way
+    };
+    struct Secured {
+        std::unique_ptr<SecureChannel> channel;
+    };
+    struct Over {};
+    using State = std::variant<Opening, Proving, Plain, Secured, Over>;
 
     struct Held {
         Bytes message;
@@ -82,27 +98,32 @@ private:
     Proof::Context proofContext();
     void sendStep(Step step, ByteView body);
     void transmit(const Bytes& message, Completion done);
-    bool holdsMessages() const { return stage_ != Stage::running || (proof_ && proof_->isBusy()); }
+    bool isOver() const { return std::holds_alternative<Over>(state_); }
+    Proof* proofUnderWay() const;
+    bool holdsMessages() const;
+    bool takesPlainMessages() const;
 
+    // What the peer's step does in each state
     Result<void> handle(Step step, ByteView body);
-    Result<void> accepted(const Dictionary& answer);
-    Result<void> prove(SFProof way, ByteView key);
+    Result<void> handleIn(const Opening& opening, Step step, ByteView body);
+    Result<void> handleIn(const Proving& proving, Step step, ByteView body);
+    Result<void> handleIn(Plain& plain, Step step, ByteView body);
+    Result<void> handleIn(const Secured& secured, Step step, ByteView body);
+    static Result<void> handleIn(const Over& over, Step step, ByteView body);
+
+    Result<void> accepted(const Dictionary& answer, const std::string& contactWanted);
+    Result<void> prove(SFProof way, ByteView key, const std::string& contactWanted = {});
     Result<void> deliver(ByteView bytes);
     void advance(const Error& error = {});
-    void settle(const Proof::Outcome& outcome);
+    void settle(const Proof::Outcome& outcome, std::unique_ptr<SecureChannel> channel = {});
 
     void answer(std::uint64_t request, Result<Message> response);
     void expireRequests();
 
     Sessions& table_;
     SFSessionInfo info_;
-    Stage stage_ = Stage::opening;
-    std::string service_, contactWanted_;  // at the opening end
-    bool peerKnowsOfIt_ = false;
-
+    State state_;
     std::shared_ptr<PinJudge> judge_;  // at the service's end
-    std::unique_ptr<Proof> proof_;     // while one is under way
-    std::unique_ptr<SecureChannel> channel_;
     Completion pairingDone_;
     SecureBytes waitingPIN_;
     Completion stepSent_;  // goes with the next step
