@@ -1,18 +1,14 @@
 #pragma once
 
-#include "vuvidir/nearby/SessionRequests.h"
-#include "vuvidir/nearby/Sessions.h"
+#include "vuvidir/nearby/OfferedService.h"
 
 namespace nearby {
 
-inline constexpr std::size_t sessionsOfServiceMax = 16;
-
-// Serves one client, and holds what is that client's: a service with its sessions, or one session. Lives on the
-// sessions' queue. With its end they end, in order.
+// Takes the requests of one client, which has a service or one session. These end with it. Lives on the sessions'
+// queue.
 class SessionDesk final : public SFSessionRequests {
 public:
     explicit SessionDesk(std::shared_ptr<Sessions> table) : table_(std::move(table)) {}
-    ~SessionDesk() override;
 
     void serviceActivate(std::string identifier, SFServiceSettings settings, Listener listener, Done done) override;
     void serviceUpdate(SFServiceSettings settings, Done done) override;
@@ -26,23 +22,12 @@ public:
     void observeDisconnections(std::shared_ptr<SFDisconnectionListener> listener, Done done) override;
 
 private:
-    Result<void> apply(const SFServiceSettings& settings);
-    Result<void> called(const std::shared_ptr<Session>& session, const Dictionary& request);
-    bool makeRoomFor(const Session& caller);
-    void hold(const std::shared_ptr<Session>& session, Done activated = {});
-    std::shared_ptr<Session> find(std::uint64_t sessionID) const;
+    std::shared_ptr<Session> find(std::uint64_t sessionID) const;  // of a service; else the only one
 
     const std::shared_ptr<Sessions> table_;
-    Listener listener_;  // from the activation on
-    std::map<std::uint64_t, std::shared_ptr<Session>> sessions_;
-
-    // Of a service
-    Subscription service_, advertisement_;
-    Dictionary action_;
-    std::shared_ptr<PinJudge> judge_;
-
+    std::unique_ptr<OfferedService> service_;
+    std::optional<ClientSessions> session_;
     Subscription disconnections_;
-    Lifetime lifetime_;
 };
 
 }  // namespace nearby
