@@ -150,6 +150,8 @@ void ConversationRun::kill() {
         case 1: return courierOf(device).kill();
         case 2: return device.reboot();
         case 3:  // between the next commit and whatever follows it: the acknowledgement, or the posting
+            parleydOf(device).start();
+            if (!parleydOf(device).running()) return;  // its earlier life still waits for a lock
             return inDaemon(device, [this](IMDaemon& daemon) {
                 daemon.hub.handled = [this](const IMItem& item, const IMDChat&) {
                     ++reached_[item.isUnsent() ? "killed before posting" : "killed before acknowledging"];
