@@ -58,7 +58,7 @@ void Misfortunes::alsoHit(const Path& folder, Task kill) {
 }
 
 void Misfortunes::waitForDisks() {
-    constexpr int triesMax = 10;  // somebody may write again and again
+    constexpr int triesMax = 4;  // somebody may write again and again
     for (int tries = 0; tries < triesMax && !testDisk::isAllWrittenBack(world_.engine.now()); ++tries)
         world_.advance(testDisk::writeBackTime);
 }

@@ -101,7 +101,8 @@ void ConversationRun::send() {
                                      to,
                                      bySMS ? smsServiceName : quilletServiceName,
                                      chance(30) ? "the file of " + guid : "",
-                                     lockedStarts_[from.name]};
+                                     lockedStarts_[from.name],
+                                     world.engine.now()};
     TestListener* listener = readyApp(*said.from);
     if (!listener) return;
     if (!repeats) said_.push_back(said);
@@ -213,6 +214,7 @@ void ConversationRun::killHelpers() {
 
 // Nobody starts a daemon from here on: no client is left.
 void ConversationRun::mend() {
+    mendedAt_ = world.engine.now();
     misfortunes_.endAll();
     for (TestListener* listener : listeners_) listener->leave();
     app(ann).leave();
@@ -248,6 +250,8 @@ void ConversationRun::judge(const Said& said) {
     const IMItem own = stored(*said.from, said.guid);
     const bool wasTaken = !own.guid.empty(), wasToldAsSent = toldAsSent_.contains(said.guid);
     if (own.error == SendError::attachment) return void(++reached_["file failed"]);  // it is the user's to send again
+    // One that has waited for 15 minutes is given up, and what is tried again may take three of them.
+    if (own.error == SendError::timedOut && mendedAt_ - said.at > 12min) return void(++reached_["given up"]);
     if (wasTaken) EXPECT_TRUE(own.isSent()) << own.description();
     if (!wasTaken && mayBeDeleted(*said.from, said.guid) && !wasToldAsSent) return;
     ++reached_[!wasTaken && !wasToldAsSent ? "never taken" : wasToldAsSent ? "told as sent" : "sent by itself"];

@@ -18,6 +18,7 @@ private:
         std::string guid, to, service;
         std::string file;  // what its attachment holds; empty: it has none
         int life = 0;      // how often its sender had started locked
+        Instant at{};
     };
 
     bool chance(int percent) { return static_cast<int>(dice_.below(100)) < percent; }
@@ -47,6 +48,7 @@ private:
     std::vector<TestListener*> listeners_;
     std::vector<Said> said_;
     std::set<std::string> toldAsSent_;
+    Instant mendedAt_{};
     std::map<std::string, int> lockedStarts_;                                 // by device
     std::map<std::string, std::set<std::string>> askedToDelete_;              // by account
     std::map<std::string, std::set<std::string>> toldAsDeleted_;              // by device
