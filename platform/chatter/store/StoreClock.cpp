@@ -62,9 +62,12 @@ Result<bool> StoreClock::follow() {
 
     const auto stores = TRY(file_.texts("SELECT id FROM store"));
     const std::int64_t nextRow = TRY(file_.integer("SELECT seq FROM sqlite_sequence WHERE name = 'message'")) + 1;
-    if (stores.empty() || std::exchange(store_, stores.front()) != stores.front()) readings_.clear();
+    // Another store's rows have other numbers: none of them can move, but any of these readings may have dated them.
+    const bool isOtherStore = stores.empty() || std::exchange(store_, stores.front()) != stores.front();
+    if (isOtherStore)
+        for (Reading& reading : readings_) reading.firstRow = nextRow;
 
-    const auto known = std::ranges::find_if(readings_, isNow);
+    const auto known = isOtherStore ? readings_.end() : std::ranges::find_if(readings_, isNow);
     if (known == readings_.end()) {
         readings_.push_back({now, steadyTime(), nextRow});
         if (readings_.size() > readingsMax) readings_.erase(readings_.begin());
