@@ -40,6 +40,21 @@ struct FirstUnlock : testing::Test, TestConversations {
     }
 };
 
+TEST_F(FirstUnlock, AClockThatWasWrongBeforeItGivesNoMessageUp) {
+    startLocked();
+    say(ann, bobsAddress, "first");
+    ann.clock.setAhead(-3600);
+    ann.setFact(facts::wifi, false);
+    say(ann, bobsAddress, "unsent");
+    unlock();
+    parleydOf(ann).kill();
+    ann.clock.setAhead(0);
+    world.advance(1min);
+    ann.setFact(facts::wifi, true);
+    world.advance(2min);
+    EXPECT_EQ(stored(bob, "unsent").text, "unsent");
+}
+
 TEST_F(FirstUnlock, WhatCameMeanwhileJoinsTheHistoryAndWhatWaitedGoes) {
     join(ann, "chatOfBoth", {bobsAddress});
     say(ann, "chatOfBoth", "to the group");
