@@ -27,7 +27,7 @@ def methods():
     names = set()
     for file in ROOT.rglob("*.cpp"):
         if "build" not in file.parts:
-            names |= set(re.findall(r"requestRow\(\"([^\"]+)\"", text := file.read_text()))
+            names |= set(re.findall(r"^ +\{\"([\w:]+)\", \"\w*\", \w", text := file.read_text(), re.MULTILINE))
             for block in re.findall(r"^KONDU_INTERFACE\((.*?)\)\)$", text, re.MULTILINE | re.DOTALL):
                 names |= {named or name for name, named in re.findall(r"\((\w+)(?:,\s*\.named\(\"([^\"]+)\"\))?", block)}
     return sorted(names)
