@@ -51,7 +51,8 @@ void Inbox::heard(const ether::Frame& frame) {
             neighbourhood_->send(messages::NoRoom{envelope.from, envelope.key});
     } else if (const auto released = frame.as<messages::Release>()) {
         const Letter* held = findHeld(released->from, released->key);
-        if (held && !release(*held)) return;  // it comes again after the next Receive
+        // After the next Receive it comes again. Until then later ones wait as well, or they would overtake it.
+        if (held && (spool_.isRecovering() || !release(*held))) return;
         released_.releases.push_back(*released);
         if (!tidying_.armed()) tidying_.arm(tidyingDelay);
     } else if (const auto discarded = frame.as<messages::Discard>()) {

@@ -54,6 +54,23 @@ TEST_F(FullDisk, MessagesArriveAndAreReportedOnceThereIsRoomAgain) {
     }
 }
 
+TEST_F(FullDisk, NoMessageOvertakesOneThatTheDiskHasHeldUp) {
+    constexpr int pageSize = 4096, pagesMax = 12;
+    TestCorrespondent sender(phone), receiver(desk);
+    const auto send = [&](const char* text) { ASSERT_TRUE(sender.send(text, {sender.destinationOf(desk)})); };
+    for (int pages = 0; pages < pagesMax; ++pages) {
+        SCOPED_TRACE(pages);
+        {
+            const testDisk::Trouble full(courierOf(desk), testDisk::Trouble::full, pageSize * pages);
+            send("1");
+            world.advance(1s);
+        }
+        send("2");
+        world.advance(2min);
+        EXPECT_EQ(receiver.take(Kind::message), (Texts{"1", "2"}));
+    }
+}
+
 TEST_F(FullDisk, TheNeighbourhoodHearsEachChangeOfTheDevice) {
     const auto hasWiFi = [&] { return layout().find(idOf(desk))->info.wifi; };
     {
