@@ -40,6 +40,8 @@ const Letter* Inbox::findHeld(const ether::DeviceID& from, const std::string& ke
 }
 
 void Inbox::heard(const ether::Frame& frame) {
+    // What the disk did not take comes again after the next Receive, and nothing may overtake it.
+    if (spool_.isRecovering()) return;
     if (const auto offer = frame.as<messages::Offer>()) {
         const ether::Envelope& envelope = offer->envelope;
         const bool isKept = envelope.kind == Letter::Kind::message   ? hold(envelope, offer->payload)
@@ -51,8 +53,7 @@ void Inbox::heard(const ether::Frame& frame) {
             neighbourhood_->send(messages::NoRoom{envelope.from, envelope.key});
     } else if (const auto released = frame.as<messages::Release>()) {
         const Letter* held = findHeld(released->from, released->key);
-        // After the next Receive it comes again. Until then later ones wait as well, or they would overtake it.
-        if (held && (spool_.isRecovering() || !release(*held))) return;
+        if (held && !release(*held)) return;
         released_.releases.push_back(*released);
         if (!tidying_.armed()) tidying_.arm(tidyingDelay);
     } else if (const auto discarded = frame.as<messages::Discard>()) {
