@@ -7,6 +7,7 @@
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceClasses.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/testing/TestDisk.h"
 
 using etherd::Neighbourhood;
 
@@ -43,8 +44,11 @@ TestDevice& TestNeighbourhood::addDevice(const std::string& name, const Profile&
 TestDevice& TestNeighbourhood::startCopy(const TestDevice& device) {
     using enum std::filesystem::copy_options;
     TestDevice& copy = world.addDevice("Copy");
-    remove_all(copy.folder);
-    std::filesystem::copy(device.folder, copy.folder, recursive | copy_symlinks);
+    {
+        const testDisk::Spared spared;
+        remove_all(copy.folder);
+        std::filesystem::copy(device.folder, copy.folder, recursive | copy_symlinks);
+    }
     copy.publishInEachProgram<Ether>(ether.entrance());
     copy.install(builtManifest("com.velmar.courierd"), courierd::startCourierd);
     world.settle();
