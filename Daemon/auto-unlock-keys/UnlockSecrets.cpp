@@ -168,11 +168,6 @@ std::vector<UnlockSecrets::DeviceID> UnlockSecrets::storedMissing() const {
 }
 
 void UnlockSecrets::changeMissing(const std::function<void(std::vector<DeviceID>&)>& edit) const {
-    const auto change = [&](Dictionary& values) {
-        std::vector<DeviceID> missing = textsIn(values.at(devicesMissingSessionKeyKey));
-        edit(missing);
-        values[devicesMissingSessionKeyKey] = toArray(missing);
-    };
-    if (const auto stored = defaults_.stored.update(change); !stored)
+    if (const auto stored = defaults_.updateTexts(devicesMissingSessionKeyKey, edit); !stored)
         auto_unlock_log.error("Failed to store the devices without a session key: %@", stored.error());
 }

@@ -1,7 +1,6 @@
 #include "Daemon/auto-unlock/SuggestionRecords.h"
 
 #include <algorithm>
-#include <functional>
 
 #include "Daemon/status/Preferences.h"
 #include "platform/settings/Defaults.h"
@@ -19,20 +18,18 @@ constexpr std::int32_t lastHourlyMultiplier = 128, lastMultiplier = 2048;
 
 Value recorded(std::string_view key) { return Defaults(daemonDefaultsDomain).value(key); }
 
-void record(std::string_view key, const std::function<void(Value&)>& edit) {
-    if (const Error error =
-            Defaults(daemonDefaultsDomain).stored.update([&](Dictionary& values) { edit(values[key]); }).error())
-        auto_unlock_log.error("Failed to save %{public}@: %@", key, error);
+void logIfFailed(std::string_view key, const Result<void>& saved) {
+    if (!saved) auto_unlock_log.error("Failed to save %{public}@: %@", key, saved.error());
 }
 
-Dictionary retriesIn(const Value& stored) { return stored.to<Dictionary>().value_or(Dictionary()); }
+Dictionary peerRetries() { return recorded(peerRetriesKey).to<Dictionary>().value_or(Dictionary()); }
 
 std::int64_t multiplierIn(const Dictionary& retry) { return retry.get(retryMultiplierKey, std::int32_t{1}); }
 
 }  // namespace
 
 bool canSuggestForDeviceID(const std::string& deviceID) {
-    const Dictionary retry = retriesIn(recorded(peerRetriesKey)).get(deviceID, Dictionary());
+    const Dictionary retry = peerRetries().get(deviceID, Dictionary());
     if (multiplierIn(retry) > lastMultiplier) {
         auto_unlock_log.notice("Reached limit of suggestions (device %@, multiplier: %ld)", deviceID,
                                multiplierIn(retry));
@@ -47,17 +44,17 @@ bool canSuggestForDeviceID(const std::string& deviceID) {
 }
 
 void updateDefaultsForDeviceID(const std::string& deviceID) {
-    const std::int64_t multiplier = multiplierIn(retriesIn(recorded(peerRetriesKey)).get(deviceID, Dictionary()));
+    const std::int64_t multiplier = multiplierIn(peerRetries().get(deviceID, Dictionary()));
     const std::int64_t seconds =
         multiplier > lastHourlyMultiplier ? weekSeconds : std::max(multiplier * hourSeconds, daySeconds);
     const Date date = Device::current().engine.wallTime().plusSeconds(static_cast<double>(seconds));
     auto_unlock_log.notice("Next suggestion (device: %@, multiplier: %ld, seconds: %ld, retry date %@)", deviceID,
                            2 * multiplier, seconds, date);
-    record(peerRetriesKey, [&](Value& stored) {
-        Dictionary retries = retriesIn(stored);
+    logIfFailed(peerRetriesKey, Defaults(daemonDefaultsDomain).stored.update([&](Dictionary& values) {
+        Dictionary retries = values.get(peerRetriesKey, Dictionary());
         retries[deviceID] = Dictionary{{retryDateKey, date}, {retryMultiplierKey, 2 * multiplier}};
-        stored = retries;
-    });
+        values[peerRetriesKey] = retries;
+    }));
 }
 
 bool featureSuggestedForDeviceID(const std::string& deviceID) {
@@ -67,11 +64,8 @@ bool featureSuggestedForDeviceID(const std::string& deviceID) {
 void setFeatureSuggestedForDeviceID(const std::string& deviceID) {
     auto_unlock_log.notice("Setting feature suggested for device: %@", deviceID);
     if (deviceID.empty() || featureSuggestedForDeviceID(deviceID)) return;
-    record(suggestedPeersKey, [&](Value& stored) {
-        std::vector<std::string> suggestedPeers = textsIn(stored);
-        suggestedPeers.push_back(deviceID);
-        stored = toArray(suggestedPeers);
-    });
+    const auto add = [&](std::vector<std::string>& suggestedPeers) { suggestedPeers.push_back(deviceID); };
+    logIfFailed(suggestedPeersKey, Defaults(daemonDefaultsDomain).updateTexts(suggestedPeersKey, add));
 }
 
 bool retriedSetup() {
@@ -81,5 +75,5 @@ bool retriedSetup() {
 }
 
 void setRetriedSetup() {
-    record(setupRetryVersionKey, [](Value& stored) { stored = 1; });
+    logIfFailed(setupRetryVersionKey, Defaults(daemonDefaultsDomain).set(setupRetryVersionKey, 1));
 }

@@ -30,7 +30,7 @@ Result<void> ensureHashDBFolder(const Path& folder) {
 
 void removeOldCDBFiles() {
     Path file = cdbDatabaseInfo().file;
-    unlink((file.native() + ".new").c_str());  // half-written by one that was killed
+    unlink((file.native() + ".new").c_str());  // what an earlier version was writing when it was killed
     for (const char* extension : oldExtensions) unlink(file.replace_extension(extension).c_str());
 }
 

@@ -19,12 +19,8 @@ Blocklist::~Blocklist() = default;
 
 void Blocklist::blacklistGroupId(const std::string& groupID) {
     if (groupID.empty() || blocksGroup(groupID)) return;
-    const auto add = [&](Dictionary& values) {
-        Array groups = toArray(textsIn(values.at(blockedGroupsKey)));
-        groups.push_back(groupID);
-        values[blockedGroupsKey] = groups;
-    };
-    if (const Result<void> stored = Defaults(blocklistDomain, hub_.program.device).stored.update(add); !stored)
+    const auto add = [&](std::vector<std::string>& groups) { groups.push_back(groupID); };
+    if (const auto stored = Defaults(blocklistDomain, hub_.program.device).updateTexts(blockedGroupsKey, add); !stored)
         warning_log.warning("Could not block a group: %@", stored.error());
 }
 

@@ -26,8 +26,7 @@ public:
     // The unread count and the date of the last failure are told a moment later, if they differ.
     void countsMayHaveChanged();
 
-    // Of each write. The first failure says that the database is full, the first success
-    // after it that it no longer is.
+    // Of each write. The first failure says that the database is full, the first success after it that it no longer is.
     void wrote(const Error& failure);
 
     Broadcaster listeners() const;

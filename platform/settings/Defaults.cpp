@@ -50,3 +50,12 @@ std::optional<std::string> Defaults::text(std::string_view key) const { return v
 std::optional<Bytes> Defaults::bytes(std::string_view key) const { return value(key).to<Bytes>(); }
 
 bool Defaults::isManaged(std::string_view key) const { return managed.readKept()->contains(key); }
+
+Result<void> Defaults::updateTexts(std::string_view key,
+                                   const std::function<void(std::vector<std::string>&)>& change) const {
+    return stored.update([&](Dictionary& values) {
+        std::vector<std::string> texts = textsIn(values.at(key));
+        change(texts);
+        values[key] = toArray(texts);
+    });
+}

@@ -25,6 +25,8 @@ public:
 
     Result<void> set(std::string_view key, Value value) const { return stored.set(key, std::move(value)); }
     Result<void> remove(std::string_view key) const { return set(key, {}); }
+    // Reads a list of texts, changes and writes it, with no other writer in between. What cannot be read stays.
+    Result<void> updateTexts(std::string_view key, const std::function<void(std::vector<std::string>&)>& change) const;
 
     const SettingsFile stored, managed;
 };
