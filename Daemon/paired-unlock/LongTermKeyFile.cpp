@@ -72,11 +72,12 @@ bool LongTermKeyFile::updateLocalLongTermKey(Bytes local, Bytes remote) {
     return true;
 }
 
-void LongTermKeyFile::deleteLongTermKeys() {
+bool LongTermKeyFile::deleteLongTermKeys() {
     local_.clear();
     remote_.clear();
-    deletePersistedLongTermKeys();
-    paired_unlock_log.notice("Deleted LTKs for %@", pairingID_);
+    const bool deleted = deletePersistedLongTermKeys();
+    if (deleted) paired_unlock_log.notice("Deleted LTKs for %@", pairingID_);
+    return deleted;
 }
 
 void LongTermKeyFile::migrateOldKeysIfNeeded() {
@@ -148,10 +149,17 @@ void LongTermKeyFile::validateKeybagUUID(const std::string& stored) const {
         paired_unlock_log.fault("KeybagUUIDs have changed");
 }
 
-void LongTermKeyFile::deletePersistedLongTermKeys() const {
+bool LongTermKeyFile::deletePersistedLongTermKeys() const {
     const Path& path = longTermKeyStorageFilePath_;
-    if (path.empty()) return paired_unlock_log.error("Couldn't delete LTKs, no storage path: %@", path);
-    if (unlink(path.c_str()) == 0) return paired_unlock_log.notice("Deleted LTKs");
-    if (errno == ENOENT) return paired_unlock_log.notice("LTKs already deleted");
-    paired_unlock_log.error("Failed to delete LTKs %@", errnoError(errno));
+    if (path.empty()) {
+        paired_unlock_log.error("Couldn't delete LTKs, no storage path: %@", path);
+        return true;
+    }
+    const int problem = unlink(path.c_str()) == 0 ? 0 : errno;
+    if (problem && problem != ENOENT) {
+        paired_unlock_log.error("Failed to delete LTKs %@", errnoError(problem));
+        return false;
+    }
+    paired_unlock_log.notice(problem ? "LTKs already deleted" : "Deleted LTKs");
+    return true;
 }

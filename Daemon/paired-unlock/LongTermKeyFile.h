@@ -18,7 +18,7 @@ public:
     bool ltkFileExists() const;
 
     bool updateLocalLongTermKey(Bytes local, Bytes remote);  // false: not saved, and the old pair stays
-    void deleteLongTermKeys();
+    bool deleteLongTermKeys();                               // whether they are gone
     void migrateOldKeysIfNeeded();
 
 private:
@@ -26,7 +26,7 @@ private:
     void loadLongTermKeys();
     void checkForBackupExclusion(const Dictionary& stored) const;
     void validateKeybagUUID(const std::string& stored) const;
-    void deletePersistedLongTermKeys() const;
+    bool deletePersistedLongTermKeys() const;
 
     const std::string pairingID_;
     const Path longTermKeyStorageFilePath_;  // empty without a pairing

@@ -205,7 +205,7 @@ void SDUnlockSessionManager::enableUnlockPairing() {
 }
 
 bool SDUnlockSessionManager::disableUnlockPairing() {
-    const bool deleted = deleteEnabledState();
+    const bool deleted = deleteEnabledState() || securityManager_->keys.deleteLongTermKeys();
     resetAndClearState();
     disableUnlockPairingForSecManager(*securityManager_);
     postStateChanged();

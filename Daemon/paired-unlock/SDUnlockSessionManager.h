@@ -74,8 +74,8 @@ public:
     void updateSecurityManagerIfNeeded();
 
     void enableUnlockPairing();
-    // Also ends the unlock that runs. Tells the peer nothing, and keeps the long-term keys. False: the secret or the
-    // record may still be there.
+    // Also ends the unlock that runs. Tells the peer nothing. The long-term keys go only if the secret or the record
+    // cannot, as on a full disk, since both are useless without them. False: unlocking may still be on.
     bool disableUnlockPairing();
 
     // A send may fail before it returns: set state and timers first. Each type has its own route and time-out.

@@ -5,7 +5,6 @@
 // clang-format off
 #define WEARER_FACTS(FACT) \
     FACT(wristMoved, "wrist-moved", bool, true, always, "The wearer has moved since putting it on") \
-    FACT(wristSeen, "wrist-seen", std::string, "", untilRestart, "Set by itself: the fact wrist when conveyd last looked") \
     FACT(lostMode, "lost-mode", bool, false, always, "Its owner has marked it as lost: no other device unlocks it")
 // clang-format on
 

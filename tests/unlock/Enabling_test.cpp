@@ -8,6 +8,7 @@
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/SettingsFile.h"
+#include "platform/testing/TestDisk.h"
 #include "tests/unlock/PairedDevices.h"
 
 namespace {
@@ -238,13 +239,39 @@ TEST_F(Enabling, AnUnreadableFileOnOneSideCostsTheOtherNothing) {
     }
 }
 
-TEST_F(Enabling, DisablingSaysWhenTheRecordStaysAndTellsThePhoneAllTheSame) {
+TEST_F(Enabling, WhatAFullDiskKeepsFromGoingUnlocksNothing) {
+    const Path record = watch.device.device.libraryFolder() / "KeyStore",
+               secret = phone.device.device.libraryFolder() / "KeychainItems";
+    struct Case {
+        const char* name;
+        Path full;
+        std::function<UnlockAnswerRef()> turnOff;
+        bool succeeds;
+        Types types;
+    };
+    const Case cases[] = {
+        {"another enabling", record, [&] { return watch.enable(); }, false, {1002, 101, 2}},
+        {"off on the watch", record, [&] { return watch.disable(); }, true, {2}},
+        {"off on the phone", record, [&] { return phone.disable(); }, true, {2}},
+        {"off on the phone, which is full", secret, [&] { return phone.disable(); }, true, {2}},
+    };
+    for (const Case& each : cases) {
+        SCOPED_TRACE(each.name);
+        enable();
+        {
+            const testDisk::Trouble full(each.full);
+            EXPECT_EQ(each.turnOff()->flag, each.succeeds);
+            EXPECT_EQ(takeTypes(), each.types);
+        }
+        expectBothOff();
+        watch.daemon.restart();
+        phone.daemon.restart();
+        EXPECT_FALSE(cycle());
+        expectBothOff();
+        watch.unlock();
+    }
     enable();
-    const Subscription obstacle = obstruct(watch.device.device.libraryFolder() / "KeyStore" / "bag.plist");
-    const auto answer = watch.disable();
-    EXPECT_FALSE(answer->flag);
-    EXPECT_EQ(answer->error.code, 101);
-    EXPECT_FALSE(phone.saysOn());
+    EXPECT_TRUE(cycle());
 }
 
 TEST_F(Enabling, WorksOnALockedWatchWhoseLockThePhoneHasNotHeardOf) {

@@ -250,6 +250,31 @@ TEST_F(Unlocking, AWatchLocksWhenItIsTakenOff) {
     EXPECT_FALSE(watch.isLocked()) << "nobody could open it again";
 }
 
+TEST_F(Unlocking, AWatchThatIsTakenOffLocksWhateverItsDiskIsLike) {
+    using testDisk::Trouble;
+    watch.device.setFact(facts::wrist, "off");
+    watch.unlock();
+    {
+        const Trouble full(watch.device.folder);
+        watch.device.setFact(facts::wrist, "on");
+    }
+    watch.daemon.kill();
+    watch.device.setFact(facts::wrist, "off");
+    watch.daemon.start();
+    world.settle();
+    EXPECT_TRUE(watch.isLocked());
+
+    watch.device.setFact(facts::wrist, "on");
+    watch.unlock();
+    {
+        const Trouble passing(watch.device.device.runFolder(), Trouble::noDescriptor);
+        watch.device.setFact(facts::wrist, "off");
+        world.advance(5s);
+    }
+    world.advance(10s);
+    EXPECT_TRUE(watch.isLocked());
+}
+
 TEST_F(Unlocking, APhoneWithoutAPasscodeIsNoKey) {
     phone.becomeNew();
     EXPECT_FALSE(cycle());

@@ -158,7 +158,8 @@ void Enabling::handleEscrowSessionRequest(const SDUnlockSetupSessionCreated& cre
         return failAndTellPhone(kSFUnlockErrorGeneric, "Could not step escrow session");
     }
     // The phone now replaces its secret. Should both sides die meanwhile, the old record would stay on without it.
-    security->resetEscrowRecord();
+    if (!security->resetEscrowRecord())
+        return failAndTellPhone(kSFUnlockErrorGeneric, "Could not remove the old escrow record");
     sendCreateEscrowSecretWithStepData(*stepData, created.sessionID);
 }
 

@@ -27,16 +27,30 @@ void WatchLockManager::addObservers() {
     queue->async([this] { wristChanged(); });  // it may have changed before
 }
 
-// Nothing may hold the bag open: whoever puts the watch on next may be somebody else.
 void WatchLockManager::wristChanged() {
     const std::string now = Facts().get(facts::wrist), before = std::exchange(lastWrist_, now);
     if (before == now) return;
-    if (const Error error = Facts().set(facts::wristSeen, now).error())
-        paired_unlock_log.error("Failed to note the wrist: %@", error);
-    if (before != "on" || now != "off" || !DeviceLock().hasPasscode().valueOr(true)) return;
-    paired_unlock_log.notice("Taken off, locking");
-    if (const auto locked = DeviceLock().lockAtOnce(); !locked)
-        paired_unlock_log.error("Failed to lock: %@", locked.error());
+    takenOff_ |= before == "on" && now == "off";
+    followWrist();
+}
+
+// The note comes last: if the daemon ends before it, the next one locks.
+void WatchLockManager::followWrist() {
+    Error error = lockIfTakenOff().error();
+    if (!error) error = Facts().set(facts::wristSeen, lastWrist_).error();
+    if (!error) return following_.succeeded();
+    paired_unlock_log.error("Failed to follow the wrist: %@", error);
+    following_.failed();
+}
+
+// Nothing may hold the bag open: whoever puts the watch on next may be somebody else.
+Result<void> WatchLockManager::lockIfTakenOff() {
+    if (takenOff_ && DeviceLock().hasPasscode().valueOr(true)) {
+        paired_unlock_log.notice("Taken off, locking");
+        TRY(DeviceLock().lockAtOnce());
+    }
+    takenOff_ = false;
+    return {};
 }
 
 void WatchLockManager::devicesDidUnpair(const Notification& notification) {
