@@ -21,11 +21,7 @@ std::shared_ptr<ProximityPairingViewControllerProxy> AccessoryPage::card() const
 void AccessoryPage::viewWillAppear() {
     if (!card()) return;
     logAppearanceAndHideStatusBar();
-    tracker_.emplace(
-        log(), userInfo,
-        AccessoryTracker::Handlers{.sighted = [this](const SFDevice& device) { _deviceFound(device); },
-                                   .lost = [this](const SFDevice&) { dismissWithType(CSGDismissReasonDeviceLost); }},
-        follows_);
+    follow(follows_);
     // Repair pages only lead to the page that pairs.
     _showStart(userInfo.autoStart && !userInfo.repairMode);
 }
@@ -60,6 +56,14 @@ void AccessoryPage::_showStart(bool autoStart) {
 
     const std::string connect = isLockedWithPasscode() ? "UNLOCK_TO_CONNECT" : "CONNECT";
     connectButton.setTitle(CSGLocalizedString(SFIsFennamoorDevice() ? connect + "_FENNAMOOR" : connect));
+}
+
+void AccessoryPage::follow(AccessoryTracker::Follows follows) {
+    tracker_.emplace(
+        log(), userInfo,
+        AccessoryTracker::Handlers{.sighted = [this](const SFDevice& device) { _deviceFound(device); },
+                                   .lost = [this](const SFDevice&) { dismissWithType(CSGDismissReasonDeviceLost); }},
+        follows);
 }
 
 void AccessoryPage::_deviceFound(const SFDevice& device) {

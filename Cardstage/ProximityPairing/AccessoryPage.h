@@ -24,6 +24,7 @@ protected:
     std::shared_ptr<ProximityPairingViewControllerProxy> card() const;
 
     virtual void _showStart(bool autoStart);  // shows the product; a page adds its texts
+    void follow(AccessoryTracker::Follows follows);
     virtual void _deviceFound(const SFDevice& device);
     void handleDismissButton() override;
     void handleTapOutsideView() override;

@@ -8,12 +8,14 @@ AccessoryTracker::AccessoryTracker(const Log& log, const AccessoryCardUserInfo& 
       handlers_(std::move(handlers)),
       follows_(follows),
       address_(parseBluetoothAddress(accessory.deviceAddress)),
-      identifier_(accessory.deviceIdentifier),
+      identifier_(follows == Follows::justPaired ? std::nullopt : accessory.deviceIdentifier),
       absence_(SFMainQueue(), [this] {
           log_.info("Auto-dismiss without %@", identifier_);
           Handler{handlers_.lost}({});
       }) {
-    if (identifier_ && !accessory.isTrial() && follows == Follows::thisOne) absence_.arm(firstSightingMax);
+    const bool mustBeThere =
+        follows == Follows::justPaired ? address_.has_value() : follows == Follows::thisOne && identifier_.has_value();
+    if (mustBeThere && !accessory.isTrial()) absence_.arm(firstSightingMax);
     discovery_.changeFlags = SFDeviceChangeData | SFDeviceChangeSignal | SFDeviceChangeAttributes;
     discovery_.discoveryFlags = SFDiscoveryAccessories;
     discovery_.setScanRate(SFScanRateHigh);

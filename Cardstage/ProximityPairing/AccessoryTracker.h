@@ -6,8 +6,8 @@
 #include "vuvidir/SFDeviceDiscovery.h"
 
 // Follows the advertisements of one accessory for as long as it lives. Without an identifier it takes that of the first
-// device which has the accessory's address and needs no setup; one with an identifier that is not there is lost as
-// well. On the main queue; its handlers may destroy it.
+// device which has the accessory's address and needs no setup. One that must be there, but is not, is lost as well: it
+// has an identifier, or has just been paired. On the main queue; its handlers may destroy it.
 class AccessoryTracker {
 public:
     static constexpr Duration firstSightingMax = 10s;
@@ -16,12 +16,12 @@ public:
     struct Handlers {
         Handler sighted, lost;
     };
-    enum class Follows { thisOne, all };  // all: `sighted` hears of every accessory
+    // justPaired: this one by its address, since the pairing may have changed its identifier.
+    // all: `sighted` hears of every accessory.
+    enum class Follows { thisOne, justPaired, all };
 
     AccessoryTracker(const Log& log, const AccessoryCardUserInfo& accessory, Handlers handlers,
                      Follows follows = Follows::thisOne);
-
-    void forgetIdentifier() { identifier_.reset(); }
 
 private:
     void _deviceFound(const SFDevice& device);

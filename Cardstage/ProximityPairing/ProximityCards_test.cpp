@@ -190,6 +190,23 @@ TEST_F(Earbuds, TheCardGoesAlsoWhenTheyHaveLeftBeforeItLookedForThem) {
     }
 }
 
+TEST_F(Earbuds, TheCardGoesAlsoWhenTheyLeaveRightAfterThePairing) {
+    const auto pairThenLeave = [&](const char* product) {
+        const SimulatedThing buds = simulate(phone, {"earbuds", "--name", product, "--product", product});
+        press("Connect");
+        ASSERT_TRUE(world.advanceUntil([&] { return saidBy(buds).find("Paired with") != std::string::npos; }, 20s));
+        buds.program.kill();
+    };
+    pairThenLeave("0x6012");
+    EXPECT_TRUE(cardEnds()) << screen.text();
+
+    pairThenLeave("0x601F");
+    world.advance(1min);
+    press("Not Now");  // the offer of the wake phrase waits for an answer, since the case may be closed by now
+    ASSERT_TRUE(waitFor("StatusCombinedCase"));
+    EXPECT_TRUE(cardEnds()) << screen.text();
+}
+
 TEST_F(Earbuds, AfterAFailureTheCardStaysWithAClosedLidButNotWithoutTheAccessory) {
     const SimulatedThing buds = simulate(phone, {"earbuds", "--refuse"});
     press("Connect");
@@ -456,6 +473,8 @@ TEST(EarbudsAnyOrder, TheCardEndsWithOneRecordThatIsTrue) {
         }
         std::ignore = w.screen.drop();
         buds.program.kill();
+        w.world.advance(3s);
+        std::ignore = w.screen.tap("Continue");  // the offer of the wake phrase waits for an answer
         ASSERT_TRUE(w.cardEnds()) << w.screen.text();
 
         ASSERT_EQ(w.errorCodes().size(), 1u);

@@ -30,21 +30,19 @@ void ProximityCommonViewControllerProxy::stop() {
     if (const auto page = std::exchange(page_, nullptr)) page->detach();
 }
 
-bool ProximityCommonViewControllerProxy::updateViewForLevels(const BatteryLevels& levels, Refind refind) {
-    const auto page = statusPageFor(levels, refind);
+bool ProximityCommonViewControllerProxy::updateViewForLevels(const BatteryLevels& levels) {
+    const auto page = statusPageFor(levels);
     if (page) showPage(page);
     return page != nullptr;
 }
 
-std::shared_ptr<ProximityPage> ProximityCommonViewControllerProxy::statusPageFor(const BatteryLevels& levels,
-                                                                                 Refind refind) {
+std::shared_ptr<ProximityPage> ProximityCommonViewControllerProxy::statusPageFor(const BatteryLevels& levels) {
     const ProximityViewType type = statusViewTypeFor(levels, viewType);
     if (std::exchange(viewType, type) == type) return nullptr;
     AccessoryCardUserInfo shown = accessory;
     shown.levels = levels;
-    if (refind == Refind::yes) shown.deviceIdentifier.reset();
     return std::make_shared<ProximityStatusViewController>(loadPage("ProximityStatus-Y613", pageIdentifierOf(type)),
-                                                           std::move(shown));
+                                                           std::move(shown), statusPagesFollow);
 }
 
 std::shared_ptr<ProximityPage> ProximityCommonViewControllerProxy::takeOver(std::shared_ptr<ProximityPage> page) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Cardstage/ProximityPairing/AccessoryCardUserInfo.h"
+#include "Cardstage/ProximityPairing/AccessoryTracker.h"
 #include "Cardstage/ProximityPairing/ProximityPage.h"
 #include "Cardstage/ProximityPairing/ProximityViewType.h"
 #include "Cardstage/kit/CSGBaseMainController.h"
@@ -12,15 +12,13 @@ class ProximityStatusViewController;
 // queue.
 class ProximityCommonViewControllerProxy : public CSGBaseMainController {
 public:
-    enum class Refind { no, yes };  // yes: the page finds the accessory by its address
-
     using CSGBaseMainController::CSGBaseMainController;
 
     void viewDidAppear() override;
     void viewDidDisappear() override;
 
     // False: the page stays, and is the caller's to update.
-    bool updateViewForLevels(const BatteryLevels& levels, Refind refind = Refind::no);
+    bool updateViewForLevels(const BatteryLevels& levels);
 
     AccessoryCardUserInfo accessory;
     ProximityViewType viewType = ProximityViewType::None;
@@ -35,12 +33,14 @@ protected:
     virtual void _testHandler(const Dictionary& words) = 0;
 
     // nullptr: the one that fits is up.
-    std::shared_ptr<ProximityPage> statusPageFor(const BatteryLevels& levels, Refind refind = Refind::no);
+    std::shared_ptr<ProximityPage> statusPageFor(const BatteryLevels& levels);
     // It is the card's page from now on, and the one before is detached.
     std::shared_ptr<ProximityPage> takeOver(std::shared_ptr<ProximityPage> page);
     void showPage(std::shared_ptr<ProximityPage> page, ui::Animated fades = ui::Animated::yes);
     ui::Page loadPage(const char* pagebook, const char* identifier) const;  // its compact variant where that is due
     std::shared_ptr<ProximityStatusViewController> statusViewController() const;
+
+    AccessoryTracker::Follows statusPagesFollow = AccessoryTracker::Follows::thisOne;
 
 private:
     std::shared_ptr<ProximityPage> page_;

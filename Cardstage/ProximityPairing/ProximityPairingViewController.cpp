@@ -111,7 +111,7 @@ void ProximityPairingViewController::_pairingComplete(const Error& error) {
     pairLog.info("Pairing completed: %{public}@", error);
     const auto main = card();
     connectingLabel_.stopAnimating();
-    if (!error) tracker_->forgetIdentifier();
+    if (!error) follow(AccessoryTracker::Follows::justPaired);
     pairingDevice_.reset();
     if (pairingSession_ && !pairingSession_->name().empty()) main->accessory.name = pairingSession_->name();
     pairingSession_.reset();

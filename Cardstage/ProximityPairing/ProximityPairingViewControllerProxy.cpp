@@ -103,7 +103,8 @@ void ProximityPairingViewControllerProxy::showStatus(const std::optional<SFDevic
     else
         flow.log.info("Show post-pair status: L %+.0f%%, R %+.0f%%, C %+.0f%%", 100 * levels.left, 100 * levels.right,
                       100 * levels.ofCase);
-    updateViewForLevels(levels, Refind::yes);
+    statusPagesFollow = AccessoryTracker::Follows::justPaired;
+    updateViewForLevels(levels);
 }
 
 void ProximityPairingViewControllerProxy::_trainingStart() {

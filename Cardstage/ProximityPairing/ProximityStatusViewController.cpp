@@ -22,8 +22,9 @@ std::uint32_t statusInfoFlags(std::uint8_t caseLEDColor) {
 
 }  // namespace
 
-ProximityStatusViewController::ProximityStatusViewController(ui::Page page, AccessoryCardUserInfo userInfo)
-    : ProximityPage(std::move(page), "Main"), userInfo_(std::move(userInfo)) {}
+ProximityStatusViewController::ProximityStatusViewController(ui::Page page, AccessoryCardUserInfo userInfo,
+                                                             AccessoryTracker::Follows follows)
+    : ProximityPage(std::move(page), "Main"), userInfo_(std::move(userInfo)), follows_(follows) {}
 
 void ProximityStatusViewController::viewWillAppear() {
     const auto main = mainController<ProximityCommonViewControllerProxy>();
@@ -32,7 +33,8 @@ void ProximityStatusViewController::viewWillAppear() {
     tracker_.emplace(
         statusLog, userInfo_,
         AccessoryTracker::Handlers{.sighted = [this](const SFDevice& device) { _deviceFound(device); },
-                                   .lost = [this](const SFDevice&) { dismissWithType(CSGDismissReasonDeviceLost); }});
+                                   .lost = [this](const SFDevice&) { dismissWithType(CSGDismissReasonDeviceLost); }},
+        follows_);
     showProduct(*main);
     _updateBatteryLevels(userInfo_.levels);
 }

@@ -10,7 +10,7 @@ class ProximityCommonViewControllerProxy;
 // page when the levels need another, and records how it was closed. On the main queue.
 class ProximityStatusViewController final : public ProximityPage {
 public:
-    ProximityStatusViewController(ui::Page page, AccessoryCardUserInfo userInfo);
+    ProximityStatusViewController(ui::Page page, AccessoryCardUserInfo userInfo, AccessoryTracker::Follows follows);
 
     void viewWillAppear() override;
     void viewDidAppear() override;
@@ -28,6 +28,7 @@ private:
     void reportResult(CSGDismissReason reason) const;
 
     const AccessoryCardUserInfo userInfo_;
+    const AccessoryTracker::Follows follows_;
     const ui::Label titleLabel_{page, "titleLabel"};
     std::optional<AccessoryTracker> tracker_;
     std::optional<ProductMovie> movie_;
