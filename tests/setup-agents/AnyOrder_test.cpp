@@ -23,6 +23,7 @@ namespace {
 
 constexpr std::uint64_t usualSeedCount = 4;
 constexpr int movesInARun = 60;
+constexpr std::int64_t lastWatchLevel = 100;
 
 constexpr const char* commonEnds[] = {
     "R417SetupMainController",
@@ -116,8 +117,9 @@ private:
         }
     }
 
+    // Never to the last level of the run, which is news to a phone whose copy has taken an earlier one.
     void changeWatch() {
-        watch_.device.setFact(facts::batteryLevel, static_cast<std::int64_t>(random_.below(101)));
+        watch_.device.setFact(facts::batteryLevel, static_cast<std::int64_t>(random_.below(lastWatchLevel)));
         oneIn(4) ? cut(phone_.device, watch_.device) : joinAll();
     }
 
@@ -164,7 +166,7 @@ private:
     Texts afterwards() {
         phone_.device.setFact(facts::uiLocked, false);
         phone_.device.setFact(facts::bluetooth, true);
-        watch_.device.setFact(facts::batteryLevel, 42);
+        watch_.device.setFact(facts::batteryLevel, lastWatchLevel);
         world.advance(45s);
         boxes_.expectNothingLeft();
         Texts seen = accessories();
