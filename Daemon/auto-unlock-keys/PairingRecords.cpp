@@ -105,13 +105,18 @@ bool PairingRecords::removePairingRecordForWatchID(const DeviceID& watchID) {
     return change([&](Table& table) { table.erase(watchID); });
 }
 
-bool PairingRecords::saveWatchIDsToPairingRecords() const {
+bool PairingRecords::saveWatchIDsToPairingRecords() {
     std::optional<Dictionary> entries;
     if (table_) {
         entries.emplace();
         for (const auto& [watchID, record] : *table_) (*entries)[watchID] = recordFields::encode(record);
     }
     const bool saved = pairingRecordsFile().save(entries);
-    if (saved) auto_unlock_log.debug("Saved watch ID to pairing record: %@", entries);
+    if (saved) {
+        auto_unlock_log.debug("Saved watch ID to pairing record: %@", entries);
+        saving_.succeeded();
+    } else if (table_) {
+        saving_.failed();
+    }
     return saved;
 }

@@ -5,6 +5,8 @@
 #include <mutex>
 
 #include "Daemon/auto-unlock-keys/AutoUnlockFiles.h"
+#include "platform/queues/Backoff.h"
+#include "platform/queues/Program.h"
 
 // What a lock knows of each watch that can unlock it, and its file. Until that is loaded there is no table: all is
 // absent, and no change is kept. For any queue of the daemon.
@@ -40,7 +42,7 @@ public:
         return recordFor(watchID).pairingID;
     }
 
-    // These answer whether the change is saved.
+    // These answer whether the change is saved. One that is not is tried again.
     bool change(const std::function<void(Table&)>& change);
     bool setCompanionID(const DeviceID& companionID, const DeviceID& watchID);
     bool setPairingID(const std::string& pairingID, const DeviceID& watchID);
@@ -51,10 +53,14 @@ public:
 private:
     // With the lock held
     void migrateLegacyWatchIDToCompanionIDs();
-    bool saveWatchIDsToPairingRecords() const;
+    bool saveWatchIDsToPairingRecords();
 
     const std::function<void()> changed_;
 
     mutable std::mutex mutex_;  // for the table and its file
     std::optional<Table> table_;
+    Backoff saving_{Program::current().mainQueue, [this] {
+                        const std::lock_guard lock(mutex_);
+                        saveWatchIDsToPairingRecords();
+                    }};
 };

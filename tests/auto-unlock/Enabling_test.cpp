@@ -10,6 +10,7 @@
 #include "platform/settings/ComputerFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/testing/RecordedMetrics.h"
+#include "platform/testing/TestDisk.h"
 #include "tests/auto-unlock/UnlockHome.h"
 #include "vuvidir/Localized.h"
 
@@ -285,6 +286,21 @@ TEST_F(Enabling, DisablingReachesAWatchThatWasAway) {
     joinAll();
     EXPECT_THAT(takeFrames(), IsEmpty());
     EXPECT_FALSE(holdsSecrets(watch));
+}
+
+TEST_F(Enabling, AWatchThatWasTurnedOffOnAFullDiskStaysOff) {
+    enableAndLock();
+    cut(watch);
+    {
+        const testDisk::Trouble full(desk.device.libraryFolder());
+        EXPECT_FALSE(disable(watch));
+        EXPECT_FALSE(saysOn(watch));
+    }
+    world.advance(1min);
+    restartConveyd(desk);
+    EXPECT_FALSE(saysOn(watch));
+    joinAll();
+    EXPECT_EQ(enable(watch).error, Error());
 }
 
 TEST_F(Enabling, DisableMessagesCountOnlyForTheirOwnPairing) {
