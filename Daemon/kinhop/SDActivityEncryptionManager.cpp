@@ -202,6 +202,7 @@ bool SDActivityEncryptionManager::deleteAllEncryptionAndDecryptionKeys() {
     encryptionKey_.reset();
     deviceIdentifierToDecryptionKey_.clear();
     const bool deleted = keychain::deleteEncryptionAndDecryptionKeys();
+    deleted ? deletion_.succeeded() : deletion_.failed();
     if (keysDeleted) keysDeleted();
     return deleted;
 }

@@ -3,8 +3,9 @@
 #include <map>
 
 #include "Daemon/kinhop/SDActivityKey.h"
+#include "platform/queues/Backoff.h"
 #include "platform/queues/Lifetime.h"
-#include "platform/queues/Time.h"
+#include "platform/queues/Program.h"
 
 // Owns this device's advertisement key and those of the user's other devices, and keeps them in the keychain. No
 // counter is used twice under one key, whenever the daemon dies. Lives on the main queue.
@@ -29,7 +30,7 @@ public:
     // Stores a key that a device has sent, unless the one that is held is as new.
     void setDecryptionKeyDataRepresentation(const std::optional<Bytes>& data, const std::string& device);
 
-    bool deleteAllEncryptionAndDecryptionKeys();
+    bool deleteAllEncryptionAndDecryptionKeys();  // false: they still lie in the keychain, and this comes again
     std::string state();
 
 private:
@@ -44,4 +45,5 @@ private:
     std::optional<SecureBytes> wrappingKey_;
     bool shouldRefreshWrappingKey_ = true;
     Subscription resetRequests_;
+    Backoff deletion_{Program::current().mainQueue, [this] { deleteAllEncryptionAndDecryptionKeys(); }};
 };

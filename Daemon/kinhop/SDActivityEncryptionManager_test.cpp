@@ -154,4 +154,16 @@ TEST_F(EncryptionManagers, KeepTheNewerOfAPeersKeysAndDeleteAllButTheWrappingKey
     });
 }
 
+TEST_F(EncryptionManagers, DeleteTheirKeysOnceTheKeychainTakesThat) {
+    const auto manager = phone.run([] { return std::make_shared<Manager>(); });
+    const auto storedKeys = [&] { return phone.run([] { return items::allKeys().size(); }); };
+    phone.run([&] { manager->encryptionKey(); });
+    setKeychainRefusesWrites(phone, true);
+    EXPECT_FALSE(phone.run([&] { return manager->deleteAllEncryptionAndDecryptionKeys(); }));
+    setKeychainRefusesWrites(phone, false);
+    EXPECT_EQ(storedKeys(), 1u);
+    world.advance(5s);
+    EXPECT_EQ(storedKeys(), 0u);
+}
+
 }  // namespace
