@@ -32,7 +32,7 @@ void Radio::activate() {
                                           self.accessPoint.update();
                                       }));
     tetherline.publish();
-    station_.forgetEarlierLife();
+    station_.forgetNetwork();
 
     listener_ = kondu::Listener::named(kWiFiControlService, queue);
     listener_->accepted = weakly(this, [](Radio& self, const std::shared_ptr<kondu::Connection>& connection) {

@@ -25,15 +25,13 @@ Error joinError(int code) {
     }
 }
 
-void clearJoinedNetwork() {
+Result<void> clearJoinedNetwork() {
     const Value joined = DynamicStore().copy(joinedNetworkKey);
-    if (joined.isNull()) return;
-    const auto clearIfJoined = [&](std::string& network) {
+    if (joined.isNull()) return {};
+    TRY(Facts().update(facts::wifiNetwork, [&](std::string& network) {
         if (Value(network) == joined) network.clear();
-    };
-    Error error = Facts().update(facts::wifiNetwork, clearIfJoined).error();
-    if (!error) error = DynamicStore().remove(joinedNetworkKey).error();
-    if (error) wifi_log.error("The network cannot be cleared: %{public}@", error);
+    }));
+    return DynamicStore().remove(joinedNetworkKey);
 }
 
 }  // namespace
@@ -41,9 +39,16 @@ void clearJoinedNetwork() {
 Station::Station(std::shared_ptr<Queue> queue)
     : queue_(std::move(queue)),
       nextSearch_(queue_, [this] { search(); }),
-      deadline_(queue_, [this] { end(posixError(posix::timedOut, "The network does not answer")); }) {}
+      deadline_(queue_, [this] { end(posixError(posix::timedOut, "The network does not answer")); }),
+      forgetting_(queue_, [this] { forgetNetwork(); }) {}
 
-void Station::forgetEarlierLife() { clearJoinedNetwork(); }
+void Station::forgetNetwork() {
+    if (client_) return;  // a newer one has taken its place
+    const Result<void> cleared = clearJoinedNetwork();
+    if (cleared) return forgetting_.succeeded();
+    wifi_log.error("The network cannot be cleared: %{public}@", cleared.error());
+    forgetting_.failed();
+}
 
 void Station::join(std::string name, const std::string& key, Done done) {
     queue_->assertCurrent();
@@ -105,7 +110,7 @@ void Station::end(const Error& why) {
     nextSearch_.cancel();
     deadline_.cancel();
     key_ = SecureBytes();
-    clearJoinedNetwork();
+    forgetNetwork();
     transaction_.cancel();
     if (const Done done = std::exchange(done_, nullptr)) done(why);
 }

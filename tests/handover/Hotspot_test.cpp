@@ -14,6 +14,7 @@
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/testing/RecordedMetrics.h"
+#include "platform/testing/TestDisk.h"
 #include "platform/values/Archive.h"
 #include "platform/wifi/NetworkKey.h"
 #include "platform/wifi/WiFiFacts.h"
@@ -161,6 +162,18 @@ TEST_F(Hotspot, BothSidesHearWhenAJoinEnds) {
         world.advance(100s);
         EXPECT_FALSE(wifiStatus(phone).hotspotSwitch);
     }
+}
+
+TEST_F(Hotspot, AJoinThatEndsOnAFullDiskIsForgottenOnceThereIsRoom) {
+    BrowsingApp app(desk);
+    join(app);
+    {
+        const testDisk::Trouble full(desk.folder);
+        setSwitch(phone, false);
+        world.advance(1min);
+    }
+    world.advance(1min);
+    EXPECT_EQ(wifiStatus(desk).network, "");
 }
 
 TEST_F(Hotspot, AnEarlierBringUpDoesNotEndTheNext) {
