@@ -117,13 +117,15 @@ void Errand::upload(Activity activity, std::size_t index) {
         settle(futile, {.outcome = Outcome::refused, .error = why});
     };
     const Item& photo = activity.deed.object;
-    if (model.realm == Realm::albums && !model.find(photo.albumGUID, Item::Kind::album))
-        return refuse(activity, posixError(posix::noSuchFile, "there is no such album"));
-    Result<Descriptor> file = openInPhotoLibrary(photo.assets[index].path);
-    if (!file) return refuse(activity, file.error());
+    if (model.realm == Realm::albums) {
+        const Result<bool> isKnown = model.has(photo.albumGUID, Item::Kind::album);
+        if (!isKnown) return finishAfter(isKnown.error());
+        if (!*isKnown) return refuse(activity, posixError(posix::noSuchFile, "there is no such album"));
+    }
     auto uploaded = [this, refuse, activity, index](const Result<Receipt>& receipt) mutable {
         const Error& error = receipt.error();
-        if (error.is(posix::domain, posix::fileTooLarge)) return refuse(activity, error);
+        if (error.is(posix::domain, posix::fileTooLarge) || error.is(posix::domain, posix::notPermitted))
+            return refuse(activity, error);
         if (chunkvault::isLackOfNetwork(error) || error.is(posix::domain, posix::busy)) return finishAfter(error);
         // What is left lies with this file, or with the room for it.
         if (error) {
@@ -135,6 +137,8 @@ void Errand::upload(Activity activity, std::size_t index) {
         if (const Result<void> stored = model.update(activity); !stored) return finishAfter(stored);
         perform(activity);
     };
+    Result<Descriptor> file = openInPhotoLibrary(photo.assets[index].path);
+    if (!file) return uploaded(file.error());
     transfer_ = Transfer::upload(mainQueue(), *std::move(file), Transfer::Keep::thirtyDaysAfterFirstFetch, {uploaded});
 }
 

@@ -85,7 +85,9 @@ std::optional<Dictionary> MSEngine::serverSideConfigurationForPersonID(const std
 std::optional<Date> MSEngine::nextActivityDate() const {
     const Model model(file_, realm, signedInPersonID());
     if (model.personID.empty()) return std::nullopt;
-    Circumstances at = circumstances(model, model.nextActivity(now()), model.nextDownload().has_value());
+    const Result<std::optional<Activity>> activity = model.nextActivity(now());
+    if (!activity) return now().plusSeconds(retrySecondsMin);
+    Circumstances at = circumstances(model, *activity, model.nextDownload().has_value());
     at.mayWork = false;
     at.hasDownloadSetAside = !model.downloadsSetAside().empty();
     if (errand_) at.poll = Poll::first;
@@ -276,7 +278,7 @@ void MSEngine::proceed() {
     const Model model(file_, realm, signedInPersonID());
     const bool mayWork = !model.personID.empty() && !isHeldUp_ && !host_.isPaused() && hasNetworkFor(realm) &&
                          deviceHasEnoughDiskSpaceRemainingToOperate();
-    const std::optional<Activity> activity = model.nextActivity(now());
+    const std::optional<Activity> activity = model.nextActivity(now()).valueOr({});
     const std::optional<Download> download = mayWork ? nextDownloadWithRoom(model) : std::nullopt;
     Circumstances at = circumstances(model, activity, download.has_value());
     at.mayWork = mayWork;

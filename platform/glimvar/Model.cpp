@@ -253,7 +253,7 @@ Result<void> Model::change(const std::function<Result<void>(Tables&)>& body) con
 }
 
 template <class T>
-T Model::query(const std::function<Result<T>(Tables&)>& body) const {
+Result<T> Model::read(const std::function<Result<T>(Tables&)>& body) const {
     T found{};
     if (personID.empty() || !file_->exists()) return found;
     const Result<void> read = file_->use(Database::Access::read, [&](Database& database) -> Result<void> {
@@ -261,13 +261,26 @@ T Model::query(const std::function<Result<T>(Tables&)>& body) const {
         found = TRY(body(tables));
         return {};
     });
-    if (!read) glimvarLog.error("The model cannot be read: %{public}@", read.error());
-    return found;
+    if (read) return found;
+    glimvarLog.error("The model cannot be read: %{public}@", read.error());
+    return read.error();
+}
+
+template <class T>
+T Model::query(const std::function<Result<T>(Tables&)>& body) const {
+    return read(body).valueOr({});
 }
 
 std::optional<Item> Model::find(const std::string& GUID, Kind kind) const {
     auto found = query<std::optional<Item>>([&](Tables& tables) { return tables.find(GUID); });
     return found && (kind == Kind::none || found->kind == kind) ? found : std::nullopt;
+}
+
+Result<bool> Model::has(const std::string& GUID, Kind kind) const {
+    return read<bool>([&](Tables& tables) -> Result<bool> {
+        const std::optional<Item> found = TRY(tables.find(GUID));
+        return found && (kind == Kind::none || found->kind == kind);
+    });
 }
 
 std::vector<std::string> Model::albumGUIDs() const {
@@ -312,8 +325,8 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
     });
 }
 
-std::optional<Activity> Model::nextActivity(Date now) const {
-    return query<std::optional<Activity>>([&](Tables& tables) -> Result<std::optional<Activity>> {
+Result<std::optional<Activity>> Model::nextActivity(Date now) const {
+    return read<std::optional<Activity>>([&](Tables& tables) -> Result<std::optional<Activity>> {
         std::optional<Activity> next;
         std::set<std::string> heldUp;  // GUIDs
         bool isQuotaReached = false;

@@ -53,7 +53,7 @@ private:
 
 // What the device knows of one person's stream or albums: objects, activities, files and settings. Cheap to make, and
 // for any queue; that of the empty ID is always empty. Each change is one transaction; a query that fails is logged and
-// finds nothing.
+// finds nothing, unless it answers a Result.
 class Model {
 public:
     using Kind = Item::Kind;
@@ -61,6 +61,7 @@ public:
     Model(std::shared_ptr<ModelFile> file, Realm realm, std::string personID);
 
     std::optional<Item> find(const std::string& GUID, Kind kind = Kind::none) const;
+    Result<bool> has(const std::string& GUID, Kind kind = Kind::none) const;
     // The oldest first. Those of the stream lie in the album "".
     std::vector<std::string> albumGUIDs() const;
     std::vector<std::string> GUIDsIn(const std::string& albumGUID, Kind kind) const;
@@ -72,7 +73,7 @@ public:
     Result<void> enqueue(const std::vector<Deed>& deeds) const;
     // The first that need not wait, or else the one that waits the least. One that waits by itself holds up only what
     // builds on it; one beyond the quota also all that are added after it.
-    std::optional<Activity> nextActivity(Date now) const;
+    Result<std::optional<Activity>> nextActivity(Date now) const;
     std::vector<Activity> activitiesThatWait(Date now) const;  // by themselves
     std::size_t activityCount() const;
     bool hasEnqueuedActivities() const { return activityCount() > 0; }
@@ -120,6 +121,8 @@ private:
     class Tables;
 
     Result<void> change(const std::function<Result<void>(Tables&)>& body) const;
+    template <class T>
+    Result<T> read(const std::function<Result<T>(Tables&)>& body) const;
     template <class T>
     T query(const std::function<Result<T>(Tables&)>& body) const;
 

@@ -378,6 +378,37 @@ TEST_F(Life, WhatIsQueuedWhileAWriteFailsGoesAlsoAfterACrash) {
     EXPECT_EQ(annsTablet.library(), Texts{photo.GUID});
 }
 
+TEST_F(Life, APhotoThatCannotBeReadJustNowIsNotRefused) {
+    const std::string album = ann.createAlbum();
+    ann.device.setFact(facts::wifi, false);
+    const std::string streamed = ann.addToStream(), shared = ann.addPhoto(album);
+    {
+        const testDisk::Trouble trouble(ann.device.device.libraryFolder(), testDisk::Trouble::noDescriptor);
+        ann.device.setFact(facts::wifi, true);
+        world.advance(1min);
+    }
+    world.advance(1h);
+    EXPECT_EQ(annsTablet.library(), Texts{streamed});
+    EXPECT_TRUE(annsTablet.find(shared));
+}
+
+TEST_F(Life, WhatCannotBeReadWhenItEndsStillHasItsJob) {
+    const std::string album = ann.createAlbum();
+    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{0});
+    ether.inside([&](auto&) { Program::current().publish<DiskTrouble>(disk); });
+    const std::string photo = ann.addPhoto(album);
+    const glimvar::Item remark{.GUID = photo.substr(1) + "A", .text = std::string(10'000, 'a')};
+    *ann.ask(kMSGAModelAddCommentsToAssetCollectionWithGUIDFn,
+             {{kMSGAAssetCollectionGUIDKey, photo}, {kMSGACommentsKey, Array{Value(recordFields::encode(remark))}}});
+    {
+        const testDisk::Trouble trouble(ann.device.folder, testDisk::Trouble::noMemory);
+        world.advance(1min);
+    }
+    disk->space = INT64_MAX;
+    world.advance(25h);
+    EXPECT_TRUE(annsTablet.find(photo));
+}
+
 TEST_F(Life, OnAFullDiskItIsNotStartedAgainAndAgain) {
     ann.device.setFact(facts::wifi, false);
     const std::string album = ann.createAlbum();
