@@ -39,7 +39,7 @@ Result<void> checkSize(const DeviceInfo& info) {
 }  // namespace
 
 Directory::Directory(std::shared_ptr<Queue> queue, const Storage& storage, Handlers handlers)
-    : handlers_(std::move(handlers)), storage_(storage), retry_(std::move(queue), [this] { (void)commit(); }) {
+    : handlers_(std::move(handlers)), storage_(storage), retry_(std::move(queue), [this] { commit(); }) {
     (void)load();
 }
 
@@ -69,21 +69,39 @@ Result<void> Directory::load() {
     return {};
 }
 
-// The change holds in memory whatever the disk says, and is stored once that can.
-Result<void> Directory::commit() {
-    const Result<void> written = store();
+// What the devices say holds in memory whatever the disk says, and is stored once that can.
+void Directory::commit() {
+    (void)store();
     handlers_.changed();
-    return written;
 }
 
-Result<void> Directory::store() {
-    TRY(load());
+// What a person asks for is done and lasts, or is refused.
+Result<void> Directory::change(const Task& edit, const DeviceID& forgotten) {
+    const Bytes lastingBefore = lastingContent();
+    const auto before = std::pair(layout_, forgotten_);
+    edit();
+    if (lastingContent() != lastingBefore) {
+        if (const Result<void> written = store(); !written) {
+            std::tie(layout_, forgotten_) = before;
+            return written;
+        }
+    }
+    if (!forgotten.empty()) handlers_.forgotten(forgotten);
+    handlers_.changed();
+    return {};
+}
+
+Bytes Directory::lastingContent() const {
     StoredDirectory lasting{layout_, forgotten_};
     for (Resident& resident : lasting.layout.residents) resident.running = false;
     for (const Resident& resident : layout_.residents)
         if (resident.info.isThing) removeFrom(lasting.layout, resident.info.id);
+    return binary::encode(recordFields::encode(lasting));
+}
 
-    Bytes content = binary::encode(recordFields::encode(lasting));
+Result<void> Directory::store() {
+    TRY(load());
+    Bytes content = lastingContent();
     if (content == stored_) return {};
     if (const auto written = database_->run("REPLACE INTO directory VALUES (1, ?)", {content}); !written) {
         etherdLog.error("The directory cannot be stored: %{public}@", written.error());
@@ -122,7 +140,7 @@ Result<void> Directory::describe(const Hello& hello) {
     resident.info = hello.device;
     if (claimsAnew) claimNumber(resident);
     grantFreeNumbers();
-    (void)commit();
+    commit();
     return {};
 }
 
@@ -151,8 +169,12 @@ void Directory::leave(const DeviceID& device) {
     lineCounts_.erase(device);
     Resident& resident = *find(device);
     resident.running = false;
-    if (resident.info.isThing) remove(device);
-    (void)commit();
+    if (resident.info.isThing) {
+        removeFrom(layout_, device);
+        grantFreeNumbers();
+        handlers_.forgotten(device);
+    }
+    commit();
 }
 
 void Directory::setPairings(const DeviceID& device, std::vector<Pairing> pairings) {
@@ -163,7 +185,7 @@ void Directory::setPairings(const DeviceID& device, std::vector<Pairing> pairing
     Resident* resident = find(device);
     if (!resident || resident->pairings == pairings) return;
     resident->pairings = std::move(pairings);
-    (void)commit();
+    commit();
 }
 
 Result<void> Directory::checkKnown(const DeviceID& first, const DeviceID& second) const {
@@ -178,45 +200,46 @@ Result<void> Directory::setDistance(const Distance& distance) {
     TRY(checkKnown(distance.first, distance.second));
     if (distance.second.empty() || !std::isfinite(distance.metres) || distance.metres < 0)
         return posixError(posix::invalidArgument, "a distance lies between two devices, and is 0 m or more");
-    std::erase_if(layout_.distances,
-                  [&](const auto& old) { return liesBetween(old, distance.first, distance.second); });
-    layout_.distances.push_back(distance);
-    return commit();
+    return change([&] {
+        std::erase_if(layout_.distances,
+                      [&](const auto& old) { return liesBetween(old, distance.first, distance.second); });
+        layout_.distances.push_back(distance);
+    });
 }
 
 Result<void> Directory::cut(const Cut& cut) {
     TRY(load());
     TRY(checkKnown(cut.first, cut.second));
-    std::erase_if(layout_.cuts,
-                  [&](const Cut& old) { return liesBetween(old, cut.first, cut.second) && old.only == cut.only; });
-    layout_.cuts.push_back(cut);
-    return commit();
+    return change([&] {
+        std::erase_if(layout_.cuts,
+                      [&](const Cut& old) { return liesBetween(old, cut.first, cut.second) && old.only == cut.only; });
+        layout_.cuts.push_back(cut);
+    });
 }
 
 Result<void> Directory::join(const DeviceID& first, const DeviceID& second) {
     TRY(load());
     if (!first.empty()) TRY(checkKnown(first, second));
-    std::erase_if(layout_.cuts, [&](const Cut& cut) {
-        if (!second.empty()) return liesBetween(cut, first, second);
-        return first.empty() || cut.first == first || cut.second == first;
+    return change([&] {
+        std::erase_if(layout_.cuts, [&](const Cut& cut) {
+            if (!second.empty()) return liesBetween(cut, first, second);
+            return first.empty() || cut.first == first || cut.second == first;
+        });
     });
-    return commit();
 }
 
 Result<void> Directory::forget(const DeviceID& device) {
     TRY(load());
     TRY(checkKnown(device, {}));
     if (lineCounts_.contains(device)) return posixError(posix::busy, "the device is running; stop it first");
-    if (forgotten_.size() >= residentsMax) forgotten_.erase(forgotten_.begin());
-    forgotten_.push_back(device);
-    remove(device);
-    return commit();
-}
-
-void Directory::remove(const DeviceID& device) {
-    removeFrom(layout_, device);
-    grantFreeNumbers();
-    handlers_.forgotten(device);
+    return change(
+        [&] {
+            if (forgotten_.size() >= residentsMax) forgotten_.erase(forgotten_.begin());
+            forgotten_.push_back(device);
+            removeFrom(layout_, device);
+            grantFreeNumbers();
+        },
+        device);
 }
 
 }  // namespace etherd

@@ -38,13 +38,14 @@ public:
 
 private:
     Result<void> load();
-    Result<void> commit();
+    void commit();
+    Result<void> change(const Task& edit, const ether::DeviceID& forgotten = {});
     Result<void> store();
+    Bytes lastingContent() const;
     ether::Resident* find(const ether::DeviceID& device);
     Result<void> checkKnown(const ether::DeviceID& first, const ether::DeviceID& second) const;
     void claimNumber(ether::Resident& claimant);
     void grantFreeNumbers();  // to running devices whose claim was refused
-    void remove(const ether::DeviceID& device);
 
     const Handlers handlers_;
     const ether::Storage& storage_;

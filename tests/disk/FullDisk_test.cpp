@@ -2,6 +2,8 @@
 
 #include "platform/contacts/ContactStore.h"
 #include "platform/database/Database.h"
+#include "platform/ether/Client.h"
+#include "platform/ether/DirectoryMessages.h"
 #include "platform/keychain/KeychainItem.h"
 #include "platform/keystore/DeviceLock.h"
 #include "platform/push/PXSConnection.h"
@@ -27,6 +29,17 @@ void awaitTick() {
     };
     for (const auto start = read(CLOCK_REALTIME); read(CLOCK_REALTIME_COARSE) <= start;) continue;
 }
+
+// At `air`.
+struct Person {
+    std::string refusal;
+    const std::shared_ptr<ether::ProgramLine> line = ether::onlookerLine();
+    ether::Client directory{
+        ether::ServiceID::directory,
+        Program::current().mainQueue,
+        {.received = [this](const auto& frame) { refusal = frame.template as<ether::directory::Answer>()->refusal; }},
+        line};
+};
 
 struct FullDisk : testing::Test, TestNeighbourhood {
     static Path courierOf(const TestDevice& device) { return device.device.libraryFolder() / "Courier"; }
@@ -80,6 +93,39 @@ TEST_F(FullDisk, TheNeighbourhoodHearsEachChangeOfTheDevice) {
     }
     desk.setFact(facts::wifi, true);
     EXPECT_TRUE(hasWiFi());
+}
+
+TEST_F(FullDisk, TheNeighbourhoodMakesNoChangeThatItCannotStore) {
+    using namespace ether::directory;
+    TestDevice& sofa = addDevice("Sofa");
+    sofa.stop();
+    TestProgram& air = phone.client();
+    std::shared_ptr<Person> person;
+    air.run([&] { person = air.keep(std::make_shared<Person>()); });
+    world.settle();
+    const auto isDone = [&](const auto& request) {
+        person->refusal = "no answer";
+        air.run([&] { person->directory.send(request); });
+        world.settle();
+        return person->refusal.empty();
+    };
+    int refusals = 0;
+    const auto change = [&](const auto& request) {
+        SCOPED_TRACE(int(request.number));
+        const Dictionary before = recordFields::encode(layout());
+        const auto hasChanged = [&] { return recordFields::encode(layout()) != before; };
+        std::optional<testDisk::Trouble> full(std::in_place, ether.stateFolder);
+        const bool wasDone = isDone(request);
+        refusals += !wasDone;
+        EXPECT_EQ(hasChanged(), wasDone);
+        full.reset();
+        EXPECT_TRUE((wasDone || isDone(request)) && hasChanged());
+    };
+    change(SetDistance{{idOf(phone), idOf(desk), 7}});
+    change(AddCut{{idOf(phone), idOf(desk)}});
+    change(Join{});
+    change(Forget{idOf(sofa)});
+    EXPECT_GT(refusals, 0);
 }
 
 TEST_F(FullDisk, ANeighbourhoodThatStartsThenKnowsAllDevicesOnceThereIsRoomAgain) {
