@@ -32,6 +32,9 @@ struct StoredAccount {
 
 }  // namespace
 
+IMDAccountController::IMDAccountController(Chatterhub& hub)
+    : hub_(hub), saving_(hub.program.mainQueue, [this] { save(); }) {}
+
 void IMDAccountController::load() {
     if (!factChanges_) {
         restore();
@@ -68,17 +71,18 @@ Dictionary IMDAccountController::storedForm(const IMDAccount& account) {
                                               account.active_, account.disabledAutomatically_, account.fromFacts_});
 }
 
-void IMDAccountController::save() const {
+void IMDAccountController::save() {
     Array all;
     for (const auto& account : accounts_) all.push_back(storedForm(*account));
     const Defaults defaults(accountsDomain, hub_.program.device);
     const auto store = [&]() -> Result<void> {
-        if (unreadable_) return unreadable_;
         TRY(defaults.set(awayAccountsKey, awayAccounts_));
         return defaults.set(accountsKey, all);
     };
-    if (const Result<void> stored = store(); !stored)
-        warning_log.warning("Could not store the accounts: %@", stored.error());
+    const Result<void> stored = unreadable_ ? unreadable_ : store();
+    if (stored) return saving_.succeeded();
+    warning_log.warning("Could not store the accounts: %@", stored.error());
+    if (!unreadable_) saving_.failed();
 }
 
 // An account that a client has removed stays away until its facts change, or the accounts are loaded again.

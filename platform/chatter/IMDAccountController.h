@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/chatter/IMDAccount.h"
+#include "platform/queues/Backoff.h"
 #include "platform/queues/Lifetime.h"
 
 // All accounts. Those that the device's facts give come and go by themselves; clients may add further ones, which have
@@ -9,7 +10,7 @@ class IMDAccountController {
 public:
     using Accounts = std::vector<IMDAccount*>;
 
-    explicit IMDAccountController(Chatterhub& hub) : hub_(hub) {}
+    explicit IMDAccountController(Chatterhub& hub);
 
     // Reads the preferences and follows the facts from then on. Again: looks at the facts afresh.
     void load();
@@ -30,7 +31,7 @@ public:
     void activateAccounts(const std::vector<std::string>& accountIDs);
     void deactivateAccounts(const std::vector<std::string>& accountIDs);
 
-    void save() const;
+    void save();  // if that fails it comes again
 
 private:
     void restore();
@@ -49,4 +50,5 @@ private:
     bool loaded_ = false;
     Error unreadable_;  // why the preferences could not be read; they are then left as they are
     Subscription factChanges_;
+    Backoff saving_;
 };

@@ -319,6 +319,20 @@ TEST_F(Sessions, WhatComesFromABlockedAddressOrGroupIsFilteredAndWakesNobody) {
     EXPECT_EQ(screenOf(bob).notifications().size(), 1u);
 }
 
+TEST_F(Sessions, AnAddressThatWasBlockedOnAFullDiskStaysBlocked) {
+    const std::string account = accountOf(bob);
+    {
+        const testDisk::Trouble full(bob.folder);
+        app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, account});
+        app(bob).leave();
+        world.advance(5s);
+    }
+    world.advance(1min);
+    parleydOf(bob).kill();
+    say(ann, bobsAddress, "blocked");
+    EXPECT_TRUE(chatOn(bob, "Quillet/45/ann@example.com").isFiltered);
+}
+
 TEST_F(Sessions, ABlockedSenderFillsNoDiskSoFarThatAFriendsMessageLacksRoom) {
     bob.publishInEachProgram<DiskTrouble>(std::make_shared<DiskTrouble>());
     app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, accountOf(bob)});
