@@ -13,8 +13,7 @@ AccessoryTracker::AccessoryTracker(const Log& log, const AccessoryCardUserInfo& 
           log_.info("Auto-dismiss without %@", identifier_);
           Handler{handlers_.lost}({});
       }) {
-    const bool mustBeThere =
-        follows == Follows::justPaired ? address_.has_value() : follows == Follows::thisOne && identifier_.has_value();
+    const bool mustBeThere = follows == Follows::justPaired ? address_.has_value() : identifier_.has_value();
     if (mustBeThere && !accessory.isTrial()) absence_.arm(firstSightingMax);
     discovery_.changeFlags = SFDeviceChangeData | SFDeviceChangeSignal | SFDeviceChangeAttributes;
     discovery_.discoveryFlags = SFDiscoveryAccessories;
@@ -33,15 +32,14 @@ AccessoryTracker::AccessoryTracker(const Log& log, const AccessoryCardUserInfo& 
 }
 
 void AccessoryTracker::_deviceFound(const SFDevice& device) {
-    if (follows_ == Follows::all) return Handler{handlers_.sighted}(device);
     if (!identifier_ && !device.needsSetup && device.bleDevice.bluetoothAddress() == address_) {
         log_.info("Matched BD ADDR %@ to UUID %@ -> %@", *formattedBluetoothAddress(*address_), device.identifier,
                   device);
         identifier_ = device.identifier;
     }
-    if (device.identifier != identifier_) return;
-    absence_.cancel();
-    Handler{handlers_.sighted}(device);
+    const bool isThisOne = device.identifier == identifier_;
+    if (isThisOne) absence_.cancel();
+    if (isThisOne || follows_ == Follows::all) Handler{handlers_.sighted}(device);
 }
 
 bool lidIsClosed(const SFDevice& device) { return device.bleDevice.advertisementFields.get("lc", 0u) != 0; }

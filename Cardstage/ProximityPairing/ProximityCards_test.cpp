@@ -181,8 +181,14 @@ TEST_F(Earbuds, TheCardGoesWithTheLidAndWithTheAccessory) {
 }
 
 TEST_F(Earbuds, TheCardGoesAlsoWhenTheyHaveLeftBeforeItLookedForThem) {
+    Dictionary gone = request({{"deviceIdentifier", "0A1B2C3D-0000-0000-0000-000000000000"}, {"repairMode", true}});
+    raise(pairingCard, gone);
+    press("Connect");
+    ASSERT_TRUE(waitFor("RepairInstructions"));
+    EXPECT_TRUE(cardEnds()) << screen.text();
+
     phone.device.setFact(facts::assets, "silent");
-    const Dictionary gone = request({{"deviceIdentifier", "0A1B2C3D-0000-0000-0000-000000000000"}});
+    gone["repairMode"] = false;
     for (const char* card : {pairingCard, statusCard}) {
         raise(card, gone);
         EXPECT_EQ(screen.alerts().size(), 1u);
