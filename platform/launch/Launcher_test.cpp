@@ -167,13 +167,17 @@ TEST_F(LauncherTest, triesAgainIfTheSystemHasNoProcessAtFirst) {
     const TestProgram* programs[] = {&device.install({.identifier = "loaded", .runAtLoad = true}),
                                      &device.install({.identifier = "kept", .keepAlive = true}),
                                      &device.install({.identifier = "woken", .notifyNames = {"wake"}})};
+    device.install({.identifier = "service", .services = {"echo"}}, serveEcho);
     device.post("wake");
+    const Call& waiting = settledCall(device.client());
+    EXPECT_FALSE(waiting.ended);
     for (const bool isLater : {false, true}) {
         for (const TestProgram* program : programs)
             EXPECT_EQ(program->running(), isLater) << program->manifest.identifier;
         shortage.reset();
         world.advance(1s);
     }
+    EXPECT_EQ(waiting.answer, "hello");
 }
 
 TEST_F(LauncherTest, aCrashHandsWaitingClientsToTheNextLifeAfterTheDelay) {

@@ -1,6 +1,7 @@
 #include "platform/launch/Supervisor.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "platform/queues/Program.h"
 
@@ -10,6 +11,12 @@ namespace {
 constexpr Duration earlyFailure = 10s, delayMin = 1s, delayMax = 60s;
 constexpr Duration shortLife = 1s;
 constexpr int shortLivesMax = 3;
+
+// The system is short of something; the program would start at another time.
+bool isPassing(const Error& error) {
+    const int codes[] = {posix::tryAgain, posix::noMemory, posix::fromErrno(EMFILE), posix::fromErrno(ENFILE)};
+    return std::ranges::any_of(codes, [&](int code) { return error.is(posix::domain, code); });
+}
 
 }  // namespace
 
@@ -64,7 +71,8 @@ void Supervisor::startNow() {
     if (member) return attach(**member);
     launcherLog.error("%{public}s cannot be started: %{public}s", manifest.identifier, member.error().text);
     // Its clients are told, and may try again; an event comes only once.
-    std::erase_if(waiting_, [](const auto& entry) { return entry.second.op() != op::event; });
+    if (!isPassing(member.error()))
+        std::erase_if(waiting_, [](const auto& entry) { return entry.second.op() != op::event; });
     delayNextStart();
 }
 
