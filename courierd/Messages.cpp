@@ -10,6 +10,11 @@
 namespace courierd {
 
 using ether::Letter;
+using ether::Outcome;
+
+namespace {
+constexpr std::size_t unpostedLettersMax = 4096, unpostedBytesMax = 64 << 20, smallPayloadMax = 4096;
+}
 
 // One program's connection. It touches only the topics of that program's entitlement.
 class Messages::Session final : public qdn::CourierMessages {
@@ -41,7 +46,7 @@ public:
             client_->refuse(key, ether::Outcome::refused);
         } else {
             owner_.handout_.claim(program_, key);
-            if (!owner_.outbox_.post(posting)) client_->refuse(key, ether::Outcome::notStored);
+            if (const auto failure = owner_.post(std::move(posting))) client_->refuse(key, *failure);
         }
         confirmSoon();
     }
@@ -64,7 +69,7 @@ private:
 
     // What the disk has not taken yet the program says again, should courierd die.
     void confirm() {
-        if (!owner_.undone_.empty()) return beginConfirming(pauseAfterFailure);
+        if (!owner_.isAllStored()) return beginConfirming(pauseAfterFailure);
         client_->handled(std::exchange(unconfirmed_, 0));
         untilConfirmed_.cancel();
     }
@@ -97,7 +102,10 @@ private:
 
 // A key is random, and known only to the programs of its topic. False: the disk has failed.
 bool Messages::follow(const kondu::Peer& peer, const qdn::Deed& deed) {
-    if (deed.kind == qdn::Deed::Kind::gaveUp) return outbox_.giveUp(deed.key);
+    if (deed.kind == qdn::Deed::Kind::gaveUp) {
+        std::erase_if(unposted_, [&](const Unposted& unposted) { return unposted.envelope().key == deed.key; });
+        return outbox_.giveUp(deed.key);
+    }
     const Letter* letter = mailroom_.spool->find(deed.from, deed.key, {});
     if (!letter || letter->stage != Letter::Stage::arrived || !qdn::mayUseTopic(peer, letter->topic)) return true;
     ether::Spool::Changes changes{.removed = {letter->serial}};
@@ -105,7 +113,40 @@ bool Messages::follow(const kondu::Peer& peer, const qdn::Deed& deed) {
     return mailroom_.commit(std::move(changes));
 }
 
+// What the disk does not take waits here for it, also if its program ends meanwhile. Answers how it has failed if it
+// may not wait; its report is kept all the same, until the program has heard it.
+std::optional<Outcome> Messages::post(qdn::Posting posting) {
+    const ether::Envelope first = posting.envelopes.front();
+    if (!isHeldUp(first) && outbox_.post(posting)) return std::nullopt;
+    std::size_t bytes = posting.payload.size();
+    for (const Unposted& other : unposted_) {
+        if (other.envelope().key == first.key) return std::nullopt;
+        bytes += other.posting.payload.size();
+    }
+    if (unposted_.size() >= unpostedLettersMax || bytes > unpostedBytesMax) return Outcome::notStored;
+    unposted_.push_back({std::move(posting), mailroom_.accountFor(first, first.to)});
+    return first.fireAndForget ? std::optional(Outcome::notStored) : std::nullopt;
+}
+
+// So that the order holds. A large one may only lack room, and holds up nothing but its topic.
+bool Messages::isHeldUp(const ether::Envelope& envelope) const {
+    return std::ranges::any_of(unposted_, [&](const Unposted& earlier) {
+        return earlier.posting.payload.size() <= smallPayloadMax || earlier.envelope().topic == envelope.topic;
+    });
+}
+
+void Messages::postAgain() {
+    for (Unposted& unposted : std::exchange(unposted_, {})) {
+        const ether::Envelope& first = unposted.envelope();
+        std::optional<Outcome> failure;
+        if (first.fireAndForget) failure = Outcome::notStored;
+        if (unposted.account != mailroom_.accountFor(first, first.to)) failure = Outcome::signedOut;
+        if (isHeldUp(first) || !outbox_.post(unposted.posting, failure)) unposted_.push_back(std::move(unposted));
+    }
+}
+
 void Messages::recovered() {
+    postAgain();
     for (const auto& [deed, peer] : std::exchange(undone_, {}))
         if (!follow(peer, deed)) undone_[deed] = peer;
     peersChanged();
@@ -152,7 +193,8 @@ void Messages::proceed() {
 }
 
 bool Messages::isNeeded() const {
-    return hasNumber_ || mailroom_.spool->letters().size() > mailroom_.spool->count(Letter::Stage::awaitingReceipt);
+    return hasNumber_ || !unposted_.empty() ||
+           mailroom_.spool->letters().size() > mailroom_.spool->count(Letter::Stage::awaitingReceipt);
 }
 
 void Messages::accountChanged() {

@@ -1,5 +1,6 @@
 #include "courierd/Outbox.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "platform/ether/CourierMessages.h"
@@ -17,8 +18,9 @@ namespace {
 
 // Programs hold themselves to less; these bound one that does not, and the further destinations of a send.
 constexpr std::size_t outgoingMax = 32768, outgoingLaneLettersMax = 4096, outgoingLaneBytesMax = 64 << 20;
+constexpr std::size_t keptMax = 4096;  // reports and receipts on a topic, or of a device
 constexpr std::size_t unreadByEtherdMax = 4 << 20;
-constexpr Duration receiptPause = 60s;
+constexpr Duration pauseWithoutRoom = 10s;
 
 bool isOutgoing(const Letter& letter) { return letter.stage == Letter::Stage::waiting; }
 
@@ -40,7 +42,7 @@ const Letter* Outbox::find(const std::string& key) const {
     return found.empty() || found.front()->stage == Letter::Stage::arrived ? nullptr : found.front();
 }
 
-bool Outbox::post(const qdn::Posting& posting) {
+bool Outbox::post(const qdn::Posting& posting, std::optional<Outcome> failure) {
     const std::string& key = posting.envelopes.front().key;
     if (find(key) || spool_.find({}, Mailroom::noticeKey(Letter::Kind::report, key), {})) return true;
 
@@ -53,18 +55,23 @@ bool Outbox::post(const qdn::Posting& posting) {
         letter.waited = line_ == Line::lost;
 
         const ether::Spool::Load load = spool_.loadLike(letter);
-        if (load.letters >= outgoingLaneLettersMax || load.bytes + posting.payload.size() > outgoingLaneBytesMax ||
-            spool_.count(Letter::Stage::waiting) >= outgoingMax) {
+        if (failure) {
+            addNotice(letter, Letter::Kind::report, *failure, changes);
+        } else if (load.letters >= outgoingLaneLettersMax ||
+                   load.bytes + posting.payload.size() > outgoingLaneBytesMax ||
+                   spool_.count(Letter::Stage::waiting) >= outgoingMax) {
             addNotice(letter, Letter::Kind::report, Outcome::noSpace, changes);
         } else if (letter.fireAndForget && line_ == Line::lost) {
             addNotice(letter, Letter::Kind::report, Outcome::noRoute, changes);
         } else {
             // Of one that the neighbourhood may have, only the neighbourhood knows whether it is too late.
-            for (auto older = spool_.letters().upper_bound(neverSubmittedAbove_);
-                 !letter.queueOne.empty() && older != spool_.letters().end(); ++older)
-                if (isOutgoing(older->second) && letter.replaces(older->second) &&
-                    !changes.removed.contains(older->first))
-                    end(older->second, Outcome::replaced, changes);
+            const auto isOnlyHere = [&](const Letter& older) {
+                return isOutgoing(older) && (older.serial > neverSubmittedAbove_ || turnedAway_.contains(older.key));
+            };
+            if (!letter.queueOne.empty())
+                for (const auto& [serial, older] : spool_.letters())
+                    if (letter.replaces(older) && isOnlyHere(older) && !changes.removed.contains(serial))
+                        end(older, Outcome::replaced, changes);
             changes.add(std::move(letter), posting.payload);
         }
     }
@@ -87,7 +94,7 @@ void Outbox::addReceiptFor(const Letter& given, Changes& changes) const {
                   .topic = given.topic,
                   .about = given.key},
                  Letter::Stage::waiting,
-                 mailroom_.now().plusSeconds(QDNMaxMessageTimeout),
+                 std::nullopt,
                  given.account});
 }
 
@@ -112,21 +119,33 @@ void Outbox::end(const Letter& letter, Outcome outcome, Changes& changes) const 
     changes.remove(letter);
     addNotice(letter, Letter::Kind::report, outcome, changes);
     if (outcome != Outcome::arrived || !letter.wantsReceipt) return;
-    changes.add({letter, Letter::Stage::awaitingReceipt, mailroom_.now().plusSeconds(QDNMaxMessageTimeout),
-                 letter.account, letter.owesReport});
+    keep({letter, Letter::Stage::awaitingReceipt, std::nullopt, letter.account, letter.owesReport}, changes);
 }
 
 void Outbox::addNotice(const Letter& letter, Letter::Kind kind, Outcome outcome, Changes& changes) const {
     if (!letter.owesReport) return;
-    changes.add({{.key = Mailroom::noticeKey(kind, letter.key),
-                  .kind = kind,
-                  .topic = letter.topic,
-                  .identifier = letter.identifier,
-                  .nonWaking = true,
-                  .about = letter.key,
-                  .outcome = outcome},
-                 Letter::Stage::arrived,
-                 mailroom_.now().plusSeconds(QDNMaxMessageTimeout)});
+    keep({{.key = Mailroom::noticeKey(kind, letter.key),
+           .kind = kind,
+           .topic = letter.topic,
+           .identifier = letter.identifier,
+           .nonWaking = true,
+           .about = letter.key,
+           .outcome = outcome},
+          Letter::Stage::arrived},
+         changes);
+}
+
+// Of what nobody may ever come for, the oldest give way. A time limit would hang on a clock that may be set.
+void Outbox::keep(Letter letter, Changes& changes) const {
+    const auto isOlder = [&](const auto& entry) {
+        const Letter& other = entry.second;
+        return other.stage == letter.stage && other.kind == letter.kind && other.to == letter.to &&
+               other.topic == letter.topic && !changes.removed.contains(other.serial);
+    };
+    if (spool_.loadLike(letter).letters >= keptMax)
+        if (const auto oldest = std::ranges::find_if(spool_.letters(), isOlder); oldest != spool_.letters().end())
+            changes.remove(oldest->second);
+    changes.add(std::move(letter));
 }
 
 // What cannot be settled now is withdrawn by the next Resume.
@@ -161,8 +180,9 @@ void Outbox::heard(const ether::Frame& frame) {
     if (const auto report = frame.as<messages::Report>()) {
         const Letter* letter = find(report->key);
         const bool mayYetWork = report->outcome == Outcome::notStored || report->outcome == Outcome::noSpace;
-        if (letter && letter->kind == Letter::Kind::receipt && mayYetWork) {  // no program would send it again
-            if (!submittingAgain_.armed()) submittingAgain_.arm(receiptPause);
+        if (letter && isOutgoing(*letter) && mayYetWork && !letter->fireAndForget) {
+            turnedAway_.insert(letter->key);
+            if (!submittingAgain_.armed()) submittingAgain_.arm(pauseWithoutRoom);
             return;
         }
         Changes changes;
@@ -179,6 +199,7 @@ void Outbox::heard(const ether::Frame& frame) {
         clockAheadSeconds_ = std::max(ahead, clockAheadSeconds_.value_or(ahead));
     } else if (const auto resumed = frame.as<messages::Resumed>()) {
         known_ = {resumed->keys.begin(), resumed->keys.end()};
+        turnedAway_.clear();
         line_ = Line::resumed;
         lookedUpTo_ = 0;
         proceed();
@@ -224,7 +245,8 @@ void Outbox::submit(const Letter& letter) {
     std::optional<Bytes> payload = spool_.payloadOf(letter);
     if (!payload) return;
     const Date now = mailroom_.now();
-    messages::Submit submitted{letter, spool_.secondsLeft(letter, now), std::move(*payload)};
+    const double left = letter.deadline ? spool_.secondsLeft(letter, now) : QDNMaxMessageTimeout;
+    messages::Submit submitted{letter, left, std::move(*payload)};
     forgetClockIfOursWasSet();
     if (clockAheadSeconds_) submitted.sent = now.plusSeconds(*clockAheadSeconds_);
     neighbourhood_.send(submitted);

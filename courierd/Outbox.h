@@ -12,8 +12,9 @@ class Outbox {
 public:
     explicit Outbox(Mailroom& mailroom);
 
-    bool post(const qdn::Posting& posting);  // false: not stored
-    bool giveUp(const std::string& key);     // no report and no receipt follow
+    // With a failure only its report is stored. False: not even that.
+    bool post(const qdn::Posting& posting, std::optional<ether::Outcome> failure = {});
+    bool giveUp(const std::string& key);  // no report and no receipt follow
     void addReceiptFor(const ether::Letter& given, ether::Spool::Changes& changes) const;
     bool receiptCame(const ether::Envelope& receipt);
     void failWhere(ether::Outcome outcome, const std::function<bool(const ether::Letter&)>& matches);
@@ -35,6 +36,7 @@ private:
     void end(const ether::Letter& letter, ether::Outcome outcome, ether::Spool::Changes& changes) const;
     void addNotice(const ether::Letter& letter, ether::Envelope::Kind kind, ether::Outcome outcome,
                    ether::Spool::Changes& changes) const;
+    void keep(ether::Letter letter, ether::Spool::Changes& changes) const;
     bool commitAndSettle(ether::Spool::Changes changes);
 
     Mailroom& mailroom_;
@@ -43,6 +45,7 @@ private:
     std::int64_t lookedUpTo_ = 0;
     std::int64_t neverSubmittedAbove_;
     std::set<std::string> known_;              // to the neighbourhood, from an earlier line
+    std::set<std::string> turnedAway_;         // by the neighbourhood, which had no room
     std::optional<double> clockAheadSeconds_;  // etherd's, of ours: at least so much
     double upSince_ = 0;                       // the date at which the other clock began; it moves when ours is set
     bool awaitsReading_ = false;

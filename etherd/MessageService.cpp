@@ -15,6 +15,7 @@ namespace {
 
 constexpr std::size_t lettersMax = 65536;
 constexpr std::size_t laneLettersMax = 4096, laneBytesMax = 64 << 20;  // of one sender, receiver and topic
+constexpr Duration closedMax = 1min;                                   // for a sender that never resumes
 constexpr double reportsWaySeconds = 0.05;                             // taken off a time-out, so that a yes is in time
 constexpr double unsuspiciousWaySeconds = 1;  // of a longer one, the sender may have reckoned our clock wrongly
 
@@ -79,6 +80,7 @@ void MessageService::received(Caller& caller, const Frame& frame) {
 
 void MessageService::left(Caller& caller) {
     senders_.erase(caller.number);
+    closed_.erase(caller.number);
     const auto [wasRecipient, successor] = offers_.detach(caller);
     if (successor) attach(*successor, {});
     if (wasRecipient) review();
@@ -97,6 +99,7 @@ void MessageService::forget(const DeviceID& device) {
 
 void MessageService::resume(Caller& sender, const std::vector<std::string>& keys) {
     senders_[sender.number] = &sender;
+    closed_.erase(sender.number);
     const std::set<std::string> unfinished(keys.begin(), keys.end());
     std::set<std::string> known;
     std::vector<std::string> finished;
@@ -136,8 +139,26 @@ void MessageService::submit(Caller& sender, messages::Submit submitted) {
     if (letter.identifier.empty()) letter.identifier = key;
 
     std::optional<Outcome> failure = timeout > 0 ? objectionTo(letter) : Outcome::timedOut;
-    if (!failure) failure = take(std::move(letter), submitted.payload);
+    if (!failure) failure = takeInOrder(sender, std::move(letter), submitted.payload);
     if (failure) sender.send(messages::Report{key, *failure});
+}
+
+// Until one that found no room comes again, nothing later is taken.
+std::optional<Outcome> MessageService::takeInOrder(const Caller& sender, Letter letter, ByteView payload) {
+    std::map<std::string, Instant>& closed = closed_[sender.number];
+    const std::string all, lane = letter.to + "\n" + letter.toAddress + "\n" + letter.topic;
+    const Instant time = neighbourhood_.queue->engine.now();
+    const auto isClosed = [&](const std::string& name) {
+        const auto found = closed.find(name);
+        return found != closed.end() && time < found->second;
+    };
+    if (isClosed(all) || isClosed(lane)) return Outcome::noSpace;
+
+    const bool comesAgain = !letter.fireAndForget;
+    const std::optional<Outcome> failure = take(std::move(letter), payload);
+    if (comesAgain && failure == Outcome::notStored) closed[all] = time + closedMax;
+    if (comesAgain && failure == Outcome::noSpace) closed[lane] = time + closedMax;
+    return failure;
 }
 
 std::optional<Outcome> MessageService::objectionTo(const Letter& letter) const {

@@ -31,6 +31,7 @@ private:
     void removeForGood(std::set<std::int64_t> serials);
     void resume(Caller& sender, const std::vector<std::string>& keys);
     void submit(Caller& sender, ether::messages::Submit submitted);
+    std::optional<ether::Outcome> takeInOrder(const Caller& sender, Letter letter, ByteView payload);
     bool hasRoomFor(const Letter& letter, std::size_t size) const;
     void makeRoomFor(const Letter& letter, std::size_t size, Changes& changes) const;
     std::optional<ether::Outcome> take(Letter letter, ByteView payload);
@@ -59,6 +60,9 @@ private:
     const std::unique_ptr<ether::Spool> spool_;
     Offers offers_;
     std::map<std::uint64_t, Caller*> senders_;
+    // By the sender's channel: until when a lane is closed, unless it resumes before. One without a name stands for
+    // all.
+    std::map<std::uint64_t, std::map<std::string, Instant>> closed_;
     std::set<std::int64_t> unremoved_;
     Timer expiry_;
 };

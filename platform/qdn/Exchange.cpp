@@ -109,7 +109,7 @@ void Exchange::proceedLocked() {
         const Envelope& envelope = arrival->envelope;
         if (arrival->fromCourier)
             noteLocked({Deed::Kind::finished, envelope.from, envelope.key});
-        else if (expired_.erase(envelope.about))
+        else if (failed_.erase(envelope.about))
             noteLocked({Deed::Kind::gaveUp, {}, envelope.about});
     }
     tellOfSpaceLocked();
@@ -154,7 +154,9 @@ void Exchange::connectLocked() {
     receiver->wereHandled = locked([this](std::size_t calls) {
         for (; calls > 0 && !onceHandled_.empty(); --calls, onceHandled_.pop_front()) onceHandled_.front()();
     });
-    receiver->refused = locked([this](const std::string& key, Outcome outcome) { failLocked(key, outcome); });
+    receiver->refused = locked([this](const std::string& key, Outcome outcome) {
+        if (failLocked(key, outcome)) failed_.insert(key);
+    });
     connection_->exportObject<CourierMessagesClient>(receiver);
     connection_->interrupted = locked([this] { lostLocked(); });
     connection_->invalidated = locked([this, own = connection_.get()] {
@@ -165,7 +167,7 @@ void Exchange::connectLocked() {
     const std::vector<Deed> deeds(unanswered_.begin(), unanswered_.end());
     served_ = arrivals_.servedTopics();
     std::vector<std::string> claimed = sends_.keys();
-    claimed.insert(claimed.end(), expired_.begin(), expired_.end());
+    claimed.insert(claimed.end(), failed_.begin(), failed_.end());
     courier_->greet({deeds, claimed, served_});
     onceHandled_.push_back([this, deeds] {
         losses_ = 0;
@@ -197,7 +199,7 @@ void Exchange::receiveLocked(Envelope envelope, Bytes payload) {
     if (arrivals_.has(envelope) || unanswered_.contains({Deed::Kind::finished, envelope.from, envelope.key})) return;
     Arrival arrival{std::move(envelope), std::move(payload)};
     const std::string& about = arrival.envelope.about;
-    const bool isGivenUp = expired_.contains(about) || unanswered_.contains({Deed::Kind::gaveUp, {}, about});
+    const bool isGivenUp = failed_.contains(about) || unanswered_.contains({Deed::Kind::gaveUp, {}, about});
     if (arrival.envelope.kind != Envelope::Kind::message && isGivenUp) return;
 
     if (arrival.envelope.kind == Envelope::Kind::receipt) arrival.service = sends_.takeReceiptsService(about);
@@ -208,15 +210,16 @@ void Exchange::receiveLocked(Envelope envelope, Bytes payload) {
     arrivals_.add(std::move(arrival));
 }
 
-void Exchange::failLocked(const std::string& key, Outcome outcome) {
+bool Exchange::failLocked(const std::string& key, Outcome outcome) {
     const auto send = sends_.take(key);
-    if (!send) return;
+    if (!send) return false;
     const Envelope report{.kind = Envelope::Kind::report,
                           .topic = send->envelope().topic,
                           .identifier = send->envelope().identifier,
                           .about = key,
                           .outcome = outcome};
     arrivals_.add({.envelope = report, .service = send->service, .fromCourier = false});
+    return true;
 }
 
 void Exchange::expireLocked() {
@@ -224,7 +227,7 @@ void Exchange::expireLocked() {
         if (first->deadline > program_.engine.now()) break;
         const std::string key = first->envelope().key;
         failLocked(key, Outcome::timedOut);
-        expired_.insert(key);
+        failed_.insert(key);
     }
 }
 

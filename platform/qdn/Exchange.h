@@ -52,7 +52,7 @@ private:
     void postLocked(const Posting& posting);
     void noteLocked(const Deed& deed);
     void receiveLocked(ether::Envelope envelope, Bytes payload);
-    void failLocked(const std::string& key, ether::Outcome outcome);
+    bool failLocked(const std::string& key, ether::Outcome outcome);
     void expireLocked();
     bool hasRoomLocked(const std::string& topic, std::size_t size);
     void tellOfSpaceLocked();
@@ -71,7 +71,7 @@ private:
     std::map<std::uint64_t, Starved> starved_;
     std::set<Deed> unanswered_;
     // Keys of sends that have failed here. Until a delegate has heard so, courierd keeps a report for the next life.
-    std::set<std::string> expired_;
+    std::set<std::string> failed_;
 
     std::shared_ptr<kondu::Connection> connection_;
     std::shared_ptr<CourierMessages> courier_;

@@ -106,6 +106,8 @@ void MessageRun::send() {
     sender.program.program().mainQueue->async([this, &sender, options, number = sent_.size() - 1] {
         Sent& own = sent_[number];
         own.life = sender.lives();
+        own.courierLife = courierOf(*devices_[own.from]).starts();
+        own.time = world.engine.now();
         if (!sender.service(own.topic).sendProtobuf({toBytes(std::to_string(number))},
                                                     {sender.destinationOf(*devices_[own.to])}, 300, options))
             own.life = 0;
@@ -207,16 +209,25 @@ std::vector<const MessageRun::Event*> MessageRun::eventsAbout(const Sent& sent, 
     return found;
 }
 
+bool MessageRun::wasNeverStored(const Sent& sent) const {
+    const TestDevice& device = *devices_[sent.from];
+    return misfortunes_->wasDiskTroubled(device, sent.time) && people_[sent.from].lives() > sent.life &&
+           courierOf(device).starts() > sent.courierLife;
+}
+
 void MessageRun::judge(std::size_t number) {
     const Sent& sent = sent_[number];
     if (sent.life == 0) return;
-    SCOPED_TRACE("message " + std::to_string(number));
+    SCOPED_TRACE("message " + std::to_string(number) + " of " + devices_[sent.from]->name + "'s life " +
+                 std::to_string(sent.life) + " to " + devices_[sent.to]->name);
     const auto reports = eventsAbout(sent, Kind::report), receipts = eventsAbout(sent, Kind::receipt),
                given = eventsAbout(sent, Kind::message);
     // What could not be stored comes again if the program dies together with courierd.
     const auto mayComeAgain = [&](const std::vector<const Event*>& events, std::size_t device) {
-        return !events.empty() && misfortunes_->wasDiskTroubled(*devices_[device], events[0]->time);
+        return std::ranges::count_if(
+            events, [&](const Event* event) { return misfortunes_->wasDiskTroubled(*devices_[device], event->time); });
     };
+    if (reports.empty() && wasNeverStored(sent)) return;
     ASSERT_FALSE(reports.empty());
     EXPECT_LE(reports.size(), 1u + mayComeAgain(reports, sent.from));
     const Event& report = *reports[0];

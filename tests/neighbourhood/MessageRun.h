@@ -22,7 +22,9 @@ private:
         int route;  // the higher, the more it asks for
         bool wantsReceipt, fireAndForget, nonWaking, crashesItsReader;
         Instant deadline;
-        int life = 0;            // of its sender; 0: it died before it could send
+        int life = 0;         // of its sender; 0: it died before it could send
+        int courierLife = 0;  // of the sender's courierd
+        Instant time{};
         bool disturbed = false;  // its answer may have been lost
     };
 
@@ -40,6 +42,8 @@ private:
     void letSomeTasksRun();
     void mend();
 
+    // Its disk was full, and all have died who knew of it.
+    bool wasNeverStored(const Sent& sent) const;
     std::vector<const Event*> eventsAbout(const Sent& sent, Event::Kind kind);
     void judge(std::size_t number);
     void judgeOrder(std::size_t device);
