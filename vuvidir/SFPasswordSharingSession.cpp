@@ -2,6 +2,7 @@
 
 #include "platform/crypto/Ciphers.h"
 #include "platform/settings/Defaults.h"
+#include "platform/settings/ManagedFacts.h"
 #include "platform/values/Archive.h"
 #include "platform/wifi/KnownNetworks.h"
 #include "platform/wifi/NetworkKey.h"
@@ -77,6 +78,8 @@ void SFPasswordSharingSession::knock(Dictionary request) {
 }
 
 Result<std::string> SFPasswordSharingSession::takeKey() {
+    if (!Facts().get(facts::passwordSharingAllowed))
+        return statusError(kSFStatusUnsupported, "Management does not allow it");
     if (!hotspotPSK.empty()) return std::string(asText(std::exchange(hotspotPSK, SecureBytes())));
     const Dictionary known = TRY(WiFiCopyNetworkInfo({{kWiFiInfoName, peerDevice.requestSSID}}));
     if (WiFiShareMode{known.get(kWiFiInfoShareMode, 0)} != WiFiShareMode::shared)

@@ -3,6 +3,7 @@
 #include "platform/accounts/AccountServerBag.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/settings/ManagedFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/testing/RecordedMetrics.h"
 #include "platform/testing/Seeds.h"
@@ -158,6 +159,12 @@ TEST_F(PasswordSharing, NoKeyGoesToAnybodyElseOrForAnotherNetwork) {
         close();
         thing.program.kill();
     }
+
+    const SimulatedThing thing = quietGuest();
+    phone.device.setFact(facts::passwordSharingAllowed, false);
+    allow(requestOf(thing.identifier));
+    EXPECT_EQ(outcome(), kSFStatusUnsupported);
+    EXPECT_EQ(savedKey(), "");
 }
 
 TEST_F(PasswordSharing, AHotspotsKeyIsTheGivenOne) {

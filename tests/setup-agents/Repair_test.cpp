@@ -4,6 +4,7 @@
 #include "platform/sensors/HealthFacts.h"
 #include "platform/sensors/SystemFacts.h"
 #include "platform/settings/FollowUpFacts.h"
+#include "platform/settings/ManagedFacts.h"
 #include "tests/setup-agents/AgentWorld.h"
 #include "vuvidir/SFDeviceRepair.h"
 
@@ -127,6 +128,12 @@ TEST_F(Repair, OwnDevicesAreRepairedInTurnUntilOneFails) {
     report(phone, SFSetupEventSetupFinished);
     bringNear("Enterprise", 0x10011);
     EXPECT_EQ(fake->calls.size(), 2u) << "that needs the user";
+
+    fake->calls.clear();
+    phone.turnScreenOffAndOn();
+    letSightingsCome();
+    phone.device.setFact(facts::setupAllowed, false);
+    EXPECT_EQ(fake->calls, (Texts{"repair First", "end"}));
 }
 
 }  // namespace

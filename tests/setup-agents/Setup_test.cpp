@@ -150,6 +150,17 @@ TEST_F(SetupAgent, AGateOnlyHoldsADeviceBackButAProhibitionUsesItUp) {
     EXPECT_EQ(cardsAfterSightings().size(), 1u);
 }
 
+TEST_F(SetupAgent, ACardGoesWhenManagementForbidsWhatItOffers) {
+    for (const auto& [thing, stays] : {std::pair("tv-box", Texts{}), {"new-phone", {}}, {"new-watch", {watchCard}}}) {
+        simulate(phone, {thing});
+        letSightingsCome();
+        EXPECT_EQ(phone.cards().size(), 1u);
+        phone.device.setFact(facts::setupAllowed, false);
+        EXPECT_EQ(phone.takeCards(), stays) << thing;
+        phone.device.setFact(facts::setupAllowed, true);
+    }
+}
+
 TEST_F(SetupAgent, OnTheLockScreenOnlyANewPhoneIsOfferedAndOnlyToSomebodyWhoIsThere) {
     phone.device.setFact(facts::uiLocked, true);
     simulate(phone, {"new-phone"});
@@ -253,7 +264,11 @@ TEST_F(SetupAgent, AWiFiPasswordIsOfferedOnlyToAContactAndOnlyForWhatMayBeShared
     EXPECT_TRUE(own.get("hs", false));
     EXPECT_EQ(own.get("psk", ""), "f42c6fc52df0ebef9ebb4b90b38a5f902e83fe1b135a70e23aed762e9710a12e");
 
+    simulate(phone, {"guest", "--wants", "Cabin", "--as", "sam@example.com"});
+    letSightingsCome();
+    EXPECT_EQ(phone.cards().size(), 1u);
     phone.device.setFact(facts::passwordSharingAllowed, false);
+    EXPECT_EQ(phone.takeCards(), Texts{});
     EXPECT_EQ(cardFor("Cabin", "sam@example.com"), Dictionary());
 }
 

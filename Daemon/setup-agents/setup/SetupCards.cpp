@@ -85,9 +85,19 @@ Error SetupCards::raise(const SetupCard& card, const SFDevice& device, const Dic
         openWaitingURL();
         return logStartFailure(card, error);
     }
+    prohibition_.cancel();
+    if (const auto* allowedBy = card.allowedBy)
+        prohibition_ = Facts().observe(*allowedBy, queue_, [=, this] { takeDownIfForbidden(*allowedBy); });
     setupLog.warning("%{public}s: StartRemoteAlert SID %{public}@, RSSI %ld", card.label, session,
                      device.bleDevice.smoothedRSSI);
     return {};
+}
+
+void SetupCards::takeDownIfForbidden(const Fact<bool>& allowedBy) {
+    if (!showing() || Facts().get(allowedBy)) return;
+    setupLog.warning("The card goes: it is no longer allowed");
+    slot_.invalidate();
+    openWaitingURL();
 }
 
 Error SetupCards::uiStartSetupQuolm(const SFDevice& device, AutoStart autoStart) {

@@ -5,24 +5,28 @@
 #include "Daemon/setup-agents/CardSlot.h"
 #include "Daemon/setup-agents/SystemNames.h"
 #include "platform/plinthos/BLXApplicationStateMonitor.h"
+#include "platform/settings/ManagedFacts.h"
 #include "vuvidir/nearby/SFDevice.h"
 
 struct SetupCard {
     const char* mainController;
     const char* label;                             // for the log
     std::span<const std::string_view> unlessApps;  // it does not come while one of these is in front
+    const Fact<bool>* allowedBy = nullptr;         // management's; it goes when that forbids it
 };
 
 namespace setupCard {
-inline constexpr SetupCard tvBoxSetup{"TelvaneSetupMainController", "TelvaneSetupUI"};
-inline constexpr SetupCard tvBoxPairing{"PINPairMainController", "PairUI", systemName::tvRemoteApps};
-inline constexpr SetupCard phoneSetup{"QuolmSetupMainController", "QuolmSetupUI"};
-inline constexpr SetupCard repair{"RepairMainController", "RepairUI"};
-inline constexpr SetupCard speakerSetup{"R417SetupMainController", "R417SetupUI"};
-inline constexpr SetupCard homeAudioSetup{"QRASetupMainController", "QRASetupUI"};
+inline constexpr SetupCard tvBoxSetup{"TelvaneSetupMainController", "TelvaneSetupUI", {}, &facts::setupAllowed};
+inline constexpr SetupCard tvBoxPairing{"PINPairMainController", "PairUI", systemName::tvRemoteApps,
+                                        &facts::setupAllowed};
+inline constexpr SetupCard phoneSetup{"QuolmSetupMainController", "QuolmSetupUI", {}, &facts::setupAllowed};
+inline constexpr SetupCard repair{"RepairMainController", "RepairUI", {}, &facts::setupAllowed};
+inline constexpr SetupCard speakerSetup{"R417SetupMainController", "R417SetupUI", {}, &facts::setupAllowed};
+inline constexpr SetupCard homeAudioSetup{"QRASetupMainController", "QRASetupUI", {}, &facts::setupAllowed};
 inline constexpr SetupCard watchSetup{"CuffinSetupViewControllerProxy", "CuffinSetupUI",
                                       systemName::watchCompanionApps};
-inline constexpr SetupCard wifiPassword{"PasswordSharingViewControllerProxy", "WiFiPasswordSharing"};
+inline constexpr SetupCard wifiPassword{
+    "PasswordSharingViewControllerProxy", "WiFiPasswordSharing", {}, &facts::passwordSharingAllowed};
 inline constexpr SetupCard homeAccessory{"DwelloraDeviceDetectedMainController", "DwelloraDeviceDetected"};
 inline constexpr SetupCard tagReader{"NFCTagReaderMainController", "NFCUI"};
 inline constexpr SetupCard devicePicker{"ProfileDevicePickerMainController", "DevicePicker"};
@@ -54,10 +58,12 @@ private:
     void unlessFrontmost(const SetupCard& card, Task start);
     Error raise(const SetupCard& card, const SFDevice& device, const Dictionary& extraInfo,
                 std::optional<Endpoint> endpoint);
+    void takeDownIfForbidden(const Fact<bool>& allowedBy);
     void openWaitingURL();
 
     const std::shared_ptr<Queue> queue_;
     CardSlot slot_;
+    Subscription prohibition_;  // of the last card
     std::optional<std::string> setupURL_;
     std::list<BLXApplicationStateMonitor> frontmostChecks_;
     Lifetime lifetime_;

@@ -4,6 +4,7 @@
 #include "Daemon/setup-agents/setup/SetupCards.h"
 #include "Daemon/setup-agents/setup/SetupLog.h"
 #include "platform/queues/Program.h"
+#include "platform/settings/ManagedFacts.h"
 #include "platform/values/Archive.h"
 #include "vuvidir/SetupNames.h"
 
@@ -19,9 +20,13 @@ void SilentRepair::start(const SFDevice& device) {
     session_->progressHandler = [this](std::uint32_t event, const Dictionary& info) { progress(event, info); };
     session_->triggerMs = timeSinceFound(device) / 1ms;
     session_->activate();
+    prohibition_ = Facts().observe(facts::setupAllowed, queue_, [this] {
+        if (!Facts().get(facts::setupAllowed)) stop();
+    });
 }
 
 void SilentRepair::stop() {
+    prohibition_.cancel();
     if (const auto session = std::move(session_)) session->invalidate();
 }
 

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "platform/queues/Lifetime.h"
 #include "vuvidir/SFDeviceRepair.h"
 
-// Mends one paired device that advertises problems, without a card. Lives on the agent's queue.
+// Mends one paired device that advertises problems, without a card, for as long as management allows it. Lives on the
+// agent's queue.
 class SilentRepair {
 public:
     // `succeeded`: the next device may have its turn.
@@ -19,4 +21,5 @@ private:
     const std::shared_ptr<Queue> queue_;
     const Task succeeded_;
     std::unique_ptr<SFDeviceRepairSession> session_;
+    Subscription prohibition_;
 };
