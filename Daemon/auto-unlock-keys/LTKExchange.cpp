@@ -50,7 +50,8 @@ void LTKExchange::didReceivePayload(const Bytes& payload, std::uint16_t type, co
 void LTKExchange::sendToPairedDevice(SDAutoUnlockOutgoingMessage message, std::string_view failureFormat) {
     message.toDevice = QDNDefaultPairedDevice;
     message.sessionID = Uuid::parse(SDAutoUnlockTransport::keysSessionID);
-    transport_->sendOnceThereIsRoom(message, failureFormat);
+    transport_->sendPayloadWithErrorHandler(
+        message, [failureFormat](const Error& error) { auto_unlock_log.error(failureFormat, error); });
 }
 
 void LTKExchange::sendDeviceFirstUnlocked() {

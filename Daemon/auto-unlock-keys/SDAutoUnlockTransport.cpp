@@ -7,7 +7,6 @@
 #include "Daemon/auto-unlock-keys/SDAutoUnlockUtilities.h"
 #include "Daemon/auto-unlock-keys/UnlockKeychain.h"
 #include "platform/log/TracePoint.h"
-#include "platform/qdn/QDNRoom.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
 #include "vuvidir/Logs.h"
@@ -149,18 +148,6 @@ void SDAutoUnlockTransport::sendPayloadWithErrorHandler(const SDAutoUnlockOutgoi
     sendPayload(message, [failed = std::move(failed)](bool success, const Error& error) {
         if (!success && failed) failed(error);
     });
-}
-
-void SDAutoUnlockTransport::sendOnceThereIsRoom(const SDAutoUnlockOutgoingMessage& message,
-                                                std::string_view failureFormat) {
-    sendPayloadWithErrorHandler(message, weakly(this, [=](SDAutoUnlockTransport& self, const Error& error) {
-                                    auto_unlock_log.error(failureFormat, error);
-                                    if (!QDNFoundNoRoom(error)) return;
-                                    self.transportQueue_->after(
-                                        QDNRoomPause, weakly(&self, [=](SDAutoUnlockTransport& transport) {
-                                            transport.sendOnceThereIsRoom(message, failureFormat);
-                                        }));
-                                }));
 }
 
 std::optional<SDAutoUnlockTransport::Send> SDAutoUnlockTransport::takeSend(const std::string& identifier,

@@ -43,8 +43,6 @@ public:
     std::optional<std::string> sendPayload(const SDAutoUnlockOutgoingMessage& message, SendCompletion completion);
     void sendPayloadWithErrorHandler(const SDAutoUnlockOutgoingMessage& message,
                                      std::function<void(const Error&)> failed);
-    // For what must arrive although nobody waits for it: while there is no room for it, it is sent again and again.
-    void sendOnceThereIsRoom(const SDAutoUnlockOutgoingMessage& message, std::string_view failureFormat);
     // To the paired device. The completion comes once, on the client queue; with code 103 after the whole seconds.
     void sendPipePayload(const std::optional<Bytes>& payload, SDAutoUnlockMessageType type,
                          const std::optional<Uuid>& sessionID, double timeoutSeconds,

@@ -16,9 +16,11 @@ void sendDisableMessage(SDAutoUnlockTransport& transport, const std::string& dev
     message.version = 1;
     message.pairingID = pairingID;
     auto_unlock_log.notice("Sending %{public}@ %@", message.className(), message);
-    transport.sendOnceThereIsRoom(
+    transport.sendPayloadWithErrorHandler(
         {.payload = message.data(), .toDevice = deviceID, .type = SDAutoUnlockMessageTypeDisable},
-        "Error sending disable message (error: %@)");
+        [deviceID](const Error& error) {
+            auto_unlock_log.error("Error sending disable message (device id: %@, error: %@)", deviceID, error);
+        });
 }
 
 LockPairings::LockPairings(AutoUnlockContextRef context, const AutoUnlockObservers& observers,

@@ -2,7 +2,6 @@
 
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/keystore/DeviceLock.h"
-#include "platform/qdn/QDNRoom.h"
 #include "platform/settings/LockFacts.h"
 #include "vuvidir/Logs.h"
 
@@ -144,10 +143,8 @@ bool SDUnlockLockManager::localDeviceLocked() const {
 void SDUnlockLockManager::sendDeviceLockStateChanged(bool unlocked) {
     SDUnlockLockStateUpdated report;
     report.unlocked = unlocked;
-    send(SDUnlockMessageType::lockStateUpdated, report, [this](const Error& error) {
-        paired_unlock_log.error("Failed to send device unlocked message: %@", error);
-        if (QDNFoundNoRoom(error)) reportingAgain_.arm(QDNRoomPause);
-    });
+    send(SDUnlockMessageType::lockStateUpdated, report,
+         [](const Error& error) { paired_unlock_log.error("Failed to send device unlocked message: %@", error); });
 }
 
 void SDUnlockLockManager::devicesDidFailToPair(const Notification&) {

@@ -42,7 +42,6 @@ private:
 
     const std::unique_ptr<Wrist> wrist_;
     bool sentLockedState_ = false;  // for the locking that is under way
-    Timer reportingAgain_{queue, [this] { qdnControllerSpaceDidBecomeAvailable(); }};
     LockKeyTransfer transfer_{*this};
     Enabling enabling_{*this, transfer_};
     UnlockResponder unlock_{*this, *wrist_};

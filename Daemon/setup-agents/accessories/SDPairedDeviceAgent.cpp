@@ -7,7 +7,6 @@
 #include "platform/keystore/DeviceLock.h"
 #include "platform/metrics/Metrics.h"
 #include "platform/notices/NotificationCenter.h"
-#include "platform/qdn/QDNRoom.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/values/KPACK.h"
@@ -175,8 +174,6 @@ void SDPairedDeviceAgent::didSendWithSuccess(QDNService&, const Account& account
     charging_log.info(
         "Sent QDN message (service %{public}@, account %@, identifier %{public}@, success %s, error %@, context %@)",
         service_.topic, account, identifier, success, error, context);
-    if (QDNFoundNoRoom(error))
-        queue_->after(QDNRoomPause, weakly(this, [](SDPairedDeviceAgent& self) { self.qdnTriggerSync(); }));
 }
 
 void SDPairedDeviceAgent::incomingUnhandledProtobuf(QDNService&, const Account& account, const QDNProtobuf& protobuf,
