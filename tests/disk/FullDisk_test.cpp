@@ -273,4 +273,29 @@ TEST_F(FullDisk, APortGetsItsNextPushOnceThereIsRoomAgain) {
     EXPECT_EQ(heard, (Texts{"1", "2", "3"}));
 }
 
+TEST_F(FullDisk, WhoeverIsAwayIsKnownAlsoToANeighbourhoodThatCannotReadItsFilesAtFirst) {
+    Texts heard;
+    const Task nothing = [] {};
+    TestDevice& bob = addDevice("Bob", {.account = "bob@example.com"});
+    TestCorrespondent sender(phone), receiver(bob);
+    bob.install({.identifier = "lumend", .notifyNames = {"port"}},
+                [&] { Program::current().publish<Hearer>(std::make_shared<Hearer>(heard, nothing)); })
+        .start();
+    for (int failures = 1; failures <= 6; ++failures) {
+        SCOPED_TRACE(failures);
+        world.advance(1s);
+        bob.stop();
+        ether.pushToAccount("bob@example.com", "albums", {{"r", "push"}});
+        const testDisk::Trouble lack(ether.stateFolder, testDisk::Trouble::noMemory, 0, failures);
+        ether.kill();
+        ASSERT_TRUE(sender.send("text", {"bob@example.com"}, {}, TestCorrespondent::openTopic));
+        world.advance(2min);
+        bob.reboot();
+        world.advance(1s);
+        EXPECT_EQ(sender.take(Kind::report), Texts{"sent"});
+        EXPECT_EQ(receiver.take(Kind::message), Texts{"text"});
+        EXPECT_EQ(std::exchange(heard, {}), Texts{"push"});
+    }
+}
+
 }  // namespace
