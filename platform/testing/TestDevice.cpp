@@ -23,7 +23,7 @@ TestProgram& TestDevice::install(Manifest manifest, StartFunction start) {
     CHECK(!manifest.identifier.empty());
     TestProgram& program = *programs_.emplace_back(new TestProgram(*this, std::move(manifest), std::move(start)));
     program.installed_ = true;
-    host_->install(program);
+    host_->install({&program});
     return program;
 }
 
@@ -83,7 +83,9 @@ void TestDevice::reboot(const Task& whileOff) {
     host_.reset();
     if (whileOff) whileOff();
     host_ = std::make_unique<Host>(*this);
+    std::vector<TestProgram*> installed;
     for (const auto& program : programs_)
-        if (program->installed_) host_->install(*program);
+        if (program->installed_) installed.push_back(program.get());
+    host_->install(installed);
     world.settle();
 }

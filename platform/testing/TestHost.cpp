@@ -43,9 +43,11 @@ void TestDevice::Host::onLauncher(const std::function<void(launch::Launcher&)>& 
     launcher_->mainQueue->sync([&] { action(*launcher_->find<launch::Launcher>()); });
 }
 
-void TestDevice::Host::install(TestProgram& program) {
-    installed_[program.manifest.identifier] = &program;
-    onLauncher([&](launch::Launcher& launcher) { *launcher.install(program.manifest); });
+void TestDevice::Host::install(const std::vector<TestProgram*>& programs) {
+    for (TestProgram* program : programs) installed_[program->manifest.identifier] = program;
+    onLauncher([&](launch::Launcher& launcher) {
+        for (const TestProgram* program : programs) *launcher.install(program->manifest);
+    });
 }
 
 void TestDevice::Host::start(TestProgram& program) {

@@ -25,7 +25,7 @@ public:
     explicit Host(TestDevice& device);
     ~Host();
 
-    void install(TestProgram& program);
+    void install(const std::vector<TestProgram*>& programs);  // together: none runs before all can be found
     void start(TestProgram& program);
     void signal(TestProcess& process, int number);
     void stop();

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/kondu/LauncherLine.h"
+#include "platform/launch/NotifyName.h"
 
 namespace {
 
@@ -38,6 +39,18 @@ TEST(TestWorld, whatADevicePublishesIsThereForEveryLifeAndAProgramMayEndAsItStar
     });
     tool.start();
     EXPECT_EQ(tool.exitStatuses(), (std::vector{9, 9}));
+}
+
+TEST(TestWorld, aProgramThatStartsWithTheDeviceFindsAllOthers) {
+    for (std::uint64_t seed = 0; seed < 20; ++seed) {
+        TestWorld world(seed);
+        TestDevice& phone = world.addDevice();
+        phone.install({.identifier = "rooster", .runAtLoad = true}, [] { NotifyName("dawn").post(); });
+        for (const char* other : {"a", "b", "c", "d", "e", "f", "g"}) phone.install({.identifier = other});
+        TestProgram& sleeper = phone.install({.identifier = "sleeper", .notifyNames = {"dawn"}});
+        phone.reboot();
+        EXPECT_TRUE(sleeper.running()) << seed;
+    }
 }
 
 TEST(TestWorld, theSeedDecidesEachDevicesRandomNumbers) {

@@ -56,7 +56,6 @@ TestDevice& TestMessaging::addPhone(const std::string& name, const std::string& 
         {postwrightServiceName, postwrightMain},      {keepwell::serviceName, keepwellMain},
         {"com.velmar.scythewell", scythewellMain},
     };
-    // These first: a reboot installs in this order, and a job may start the daemon at once.
     Helpers installed;
     for (const auto& [identifier, start] : helpers)
         installed[identifier] = &device.install(builtManifest(identifier), start);
