@@ -171,6 +171,7 @@ TEST_F(FirstUnlock, AMoveThatWasCutShortIsMadeAgain) {
     startLocked();
     Chatterstore second(ann.device);
     for (const char* guid : {"read since", "deleted since"}) *second.messages.storeItem({.guid = guid});
+    *second.deferred.addNewsOf("read since");
     *second.file.run("CREATE TRIGGER noMark BEFORE UPDATE OF moved ON store BEGIN SELECT RAISE(ABORT, 'crash'); END");
     EXPECT_FALSE(deleteUnprotectedDatabase(ann.device));
     *second.file.run("DROP TRIGGER noMark");
@@ -179,6 +180,7 @@ TEST_F(FirstUnlock, AMoveThatWasCutShortIsMadeAgain) {
     EXPECT_TRUE(deleteUnprotectedDatabase(ann.device));
     EXPECT_EQ(realGUIDs(), Texts{"read since"});
     EXPECT_EQ(real().messages.itemWithGUID("read since")->value().timeRead, 7);
+    EXPECT_EQ(real().deferred.all()->size(), 1u);
 
     // A marked file that a restart has left behind takes no more rows.
     *second.messages.storeItem({.guid = "moved"});

@@ -5,7 +5,10 @@
 
 Result<void> DeferredLetters::add(const std::string& sender, const Dictionary& letter) {
     return file_.write([&] {
-        return file_.run("INSERT INTO deferred (sender, letter) VALUES (?, ?)", {sender, binary::encode(letter)});
+        return file_.run(
+            "INSERT INTO deferred (sender, letter) SELECT ?1, ?2 "
+            "WHERE NOT EXISTS (SELECT 1 FROM deferred WHERE sender = ?1 AND letter = ?2)",
+            {sender, binary::encode(letter)});
     });
 }
 

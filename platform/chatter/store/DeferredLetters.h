@@ -22,6 +22,7 @@ public:
     Result<void> addNewsOf(const std::string& guid) { return add("", {{newsKey, guid}}); }
     static std::string newsIn(const Deferred& deferred) { return deferred.letter.get(newsKey, ""); }
 
+    // Equal ones are one: a move of rows that was cut short brings them again.
     Result<void> add(const std::string& sender, const Dictionary& letter);
     Result<std::vector<Deferred>> all();  // the oldest first
     Result<void> remove(const Deferred& followed);
