@@ -5,6 +5,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "platform/queues/Device.h"
+#include "platform/queues/Program.h"
 #include "platform/values/Text.h"
 
 std::string LogEntry::line() const {
@@ -17,7 +19,11 @@ std::string LogEntry::line() const {
 }
 
 void MemoryLog::write(LogEntry entry) {
-    if (std::getenv("TEST_LOG")) std::fputs(entry.line().c_str(), stderr);
+    if (std::getenv("TEST_LOG")) {
+        const Program* program = Program::currentOrNull();
+        const std::string device = program ? program->device.folder.filename().native() : "";
+        std::fputs((device + " " + entry.line()).c_str(), stderr);
+    }
     std::lock_guard lock(mutex_);
     entries_.push_back(std::move(entry));
 }
