@@ -57,13 +57,17 @@ void Misfortunes::alsoHit(const Path& folder, Task kill) {
     machines_.push_back({folder.filename(), folder, restart, nullptr});
 }
 
+// What ends lets others write.
 void Misfortunes::waitForDisks() {
     constexpr int triesMax = 4;  // somebody may write again and again
-    for (int tries = 0; tries < triesMax && !testDisk::isAllWrittenBack(world_.engine.now()); ++tries)
+    endWhatIsOver();
+    for (int tries = 0; tries < triesMax && !testDisk::isAllWrittenBack(world_.engine.now()); ++tries) {
         world_.advance(testDisk::writeBackTime);
+        endWhatIsOver();
+    }
 }
 
-void Misfortunes::strike() {
+void Misfortunes::endWhatIsOver() {
     for (auto each = ongoing_.begin(); each != ongoing_.end();)
         if (each->until <= world_.engine.now()) {
             each->end();
@@ -71,7 +75,10 @@ void Misfortunes::strike() {
         } else {
             ++each;
         }
+}
 
+void Misfortunes::strike() {
+    endWhatIsOver();
     const Machine& victim = machines_[random_.below(machines_.size())];
     switch (random_.below(victim.device ? 9 : 4)) {
         case 0:

@@ -44,6 +44,7 @@ private:
     struct Ongoing;
     struct DiskTrouble;
 
+    void endWhatIsOver();
     void note(const Machine& victim, const std::string& what);
     void begin(const Machine& victim, const std::string& what, const std::function<Task()>& start);
     void hitDisk(const Machine& victim);
