@@ -18,12 +18,18 @@
 namespace launch {
 namespace {
 
+constexpr rlim_t descriptorsMin = 64;  // with fewer no program starts, and no request to stop is heard
+
 // Each waiting client is a descriptor. The programs inherit the limit.
-void allowAllDescriptors() {
+Result<void> allowAllDescriptors() {
     rlimit limit;
-    if (getrlimit(RLIMIT_NOFILE, &limit)) return;
+    if (getrlimit(RLIMIT_NOFILE, &limit)) return errnoError(errno);
     limit.rlim_cur = limit.rlim_max;
     setrlimit(RLIMIT_NOFILE, &limit);
+    if (limit.rlim_max >= descriptorsMin) return {};
+    return posixError(posix::notSupported,
+                      formatText("only %d files may be open at once (ulimit -n), and a device needs %d", limit.rlim_max,
+                                 descriptorsMin));
 }
 
 }  // namespace
@@ -35,8 +41,8 @@ Result<void> LauncherProgram::start(Arguments arguments) {
         arguments.erase(arguments.begin(), arguments.begin() + 2);
     }
     TRY(claimDevice());
+    TRY(allowAllDescriptors());
     endWithFolder();
-    allowAllDescriptors();
 
     launcher_.emplace(std::bind_front(&Children::spawn, &children_), [&program] { program.exit(0); });
     Facts(program.device).makeRoomForLock();

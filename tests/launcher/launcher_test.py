@@ -4,6 +4,7 @@ import contextlib
 import fcntl
 import os
 import plistlib
+import resource
 import select
 import shutil
 import signal
@@ -235,6 +236,14 @@ class Rights(unittest.TestCase):
             done = phone.run("device", "start", "--manifests", phone.manifest_folder, check=False)
             self.assertEqual(done.returncode, 1)
             self.assertIn("a-client.plist: another user can write to it", done.stderr)
+
+    def test_a_device_says_that_it_may_open_too_few_files_to_start(self):
+        with device() as phone:
+            phone.stop()
+            done = phone.run("device", "start", "--manifests", phone.manifest_folder, check=False,
+                             preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_NOFILE, (48, 48)))
+            self.assertEqual(done.returncode, 1)
+            self.assertIn("device: only 48 files may be open at once (ulimit -n), and a device needs 64", done.stderr)
 
     def test_nonsense_costs_the_line_and_leaves_nothing_behind(self):
         with device(service()) as phone:
