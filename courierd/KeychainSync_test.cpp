@@ -257,6 +257,24 @@ TEST_F(KeychainSyncing, whoeverIsBehindOrAheadOfTheNeighbourhoodLearnsIt) {
     EXPECT_NE(anew.epoch, ours.position.epoch);
 }
 
+TEST_F(KeychainSyncing, onlyAChangeOfWhoTakesPartAsksForAnExchange) {
+    using namespace ether::keychainSync;
+    const auto nudges = std::make_shared<int>(0);
+    TestProgram& asker = phone.client();
+    ether::Client& client = *asker.keep(asker.run([&] {
+        return std::make_unique<ether::Client>(ether::ServiceID::keychain, Program::current().mainQueue,
+                                               ether::Client::Handlers{.received = [nudges](const ether::Frame& frame) {
+                                                   *nudges += bool(frame.as<Nudge>());
+                                               }});
+    }));
+    world.settle();
+    asker.run([&] { client.send(Exchange()); });
+    setDistance(phone, desk, 40);
+    EXPECT_EQ(*nudges, 0);
+    cut(desk);
+    EXPECT_EQ(*nudges, 1);
+}
+
 TEST(KeychainSyncAnyOrder, inTheEndEveryDeviceHasTheLastWordOnEachItem) {
     const Seeds seeds(8);
     for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {

@@ -39,7 +39,18 @@ void KeychainService::fail(Caller& caller, const Error& error) {
 void KeychainService::left(Caller& caller) { awaitingNudge_.erase(caller.number); }
 
 void KeychainService::layoutChanged() {
-    nudge([](const DeviceID&) { return true; });
+    const std::vector<Member> before = std::exchange(members_, membersNow());
+    if (members_ != before) nudge([](const DeviceID&) { return true; });
+}
+
+std::vector<KeychainService::Member> KeychainService::membersNow() const {
+    const ether::Layout& layout = neighbourhood_.layout;
+    std::vector<Member> members;
+    for (const ether::Resident& resident : layout.residents) {
+        const ether::DeviceInfo& info = resident.info;
+        members.push_back({info.id, info.account, info.accountID, layout.isOnline(info.id, id)});
+    }
+    return members;
 }
 
 void KeychainService::forget(const DeviceID& device) {

@@ -34,6 +34,16 @@ private:
         bool tookChange = false, moved = false;
     };
 
+    // All that an answer takes from the layout.
+    struct Member {
+        DeviceID device;
+        std::string account, accountID;
+        bool isOnline;
+
+        bool operator==(const Member&) const = default;
+    };
+
+    std::vector<Member> membersNow() const;
     bool hasRoute(const DeviceID& device, const keychain::Position& position) const;
     Result<void> serve(Round& round);
     Result<void> takeChanges(Round& round);
@@ -46,6 +56,7 @@ private:
     Neighbourhood& neighbourhood_;
     SyncedItems items_;
     std::map<std::uint64_t, Caller*> awaitingNudge_;
+    std::vector<Member> members_;
 };
 
 }  // namespace etherd
