@@ -1,7 +1,7 @@
 // Attempts with two enabled watches, while a seed decides what is delayed, lost, moved, taken off, disabled and
 // restarted, and when. SEEDS=4711 plays that seed alone; TEST_LOG=1 shows the devices' logs.
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include "platform/sensors/WearerFacts.h"
 #include "platform/settings/ComputerFacts.h"
@@ -9,6 +9,7 @@
 #include "platform/settings/RadioFacts.h"
 #include "platform/testing/Misfortunes.h"
 #include "platform/testing/Seeds.h"
+#include "platform/values/Text.h"
 #include "tests/auto-unlock/UnlockHome.h"
 
 extern "C" const char* __asan_default_options() {
@@ -17,8 +18,10 @@ extern "C" const char* __asan_default_options() {
 
 namespace {
 
+using Texts = std::vector<std::string>;
+
 constexpr std::uint64_t usualSeedCount = 2;
-constexpr int attemptsForEachSeed = 20;
+constexpr std::size_t attemptsForEachSeed = 20, attemptsAfterwards = 3;
 constexpr std::int64_t deskLost = -1;  // in the middle of an attempt, whose end nobody hears
 constexpr std::int64_t commonEnds[] = {0, 130, 131, 138};
 
@@ -29,16 +32,15 @@ public:
     }
 
     void play(std::map<std::int64_t, int>& ends) {
-        for (int round = 0; round < attemptsForEachSeed && !testing::Test::HasFailure(); ++round) {
+        for (std::size_t round = 0; round < attemptsForEachSeed && !testing::Test::HasFailure(); ++round) {
             SCOPED_TRACE("attempt " + std::to_string(round));
             if (round == 0 || oneIn(3)) putInOrder();
             for (auto count = random_.below(5); count > 0; --count) happen();
             ++ends[playAttempt()];
         }
-        putInOrder();
-        EXPECT_EQ(playAttempt(/*disturbed=*/false), 0);
-        EXPECT_THAT(leftovers(), testing::IsEmpty());
-        EXPECT_LE(heard->attempts.size(), attemptsForEachSeed + 1u);
+        static const Texts inAKindWorld = SeededAttempts(0).afterwards();
+        EXPECT_EQ(afterwards(), inAKindWorld);
+        EXPECT_LE(heard->attempts.size(), attemptsForEachSeed + attemptsAfterwards) << "one has ended twice";
     }
 
 private:
@@ -48,6 +50,28 @@ private:
         double metres = 1;
         bool hasFit = false;  // at some moment of this attempt
     };
+
+    // What is still held; how each watch opens the computer alone, and neither does from afar; and which are on.
+    Texts afterwards() {
+        constexpr double near = 1, far = 60;
+        misfortunes_.endAll();
+        Texts seen = leftovers();
+        putInOrder();
+        hearDeskIfItHasRestarted();
+        for (const auto& [first, second] : {std::pair(near, far), {far, near}, {far, far}}) {
+            place(keys_[0], first);
+            place(keys_[1], second);
+            lock(desk);
+            const End end = attempt();
+            world.advance(8s);
+            seen.push_back(
+                formatText("%s %d, %s", end.device.name, end.error.code, isUnlocked(desk) ? "open" : "shut"));
+        }
+        for (const Key& key : keys_)
+            if (saysOn(key.device) && holdsSecrets(key.device)) seen.push_back(key.device.name + " is on");
+        std::ranges::move(leftovers(), std::back_inserter(seen));
+        return seen;
+    }
 
     bool oneIn(std::uint64_t count) { return random_.below(count) == 0; }
 
