@@ -33,7 +33,10 @@ ConversationRun::ConversationRun(std::uint64_t seed, std::map<std::string, int>&
 }
 
 void ConversationRun::play() {
-    for (int count = 0; count < stepCount; ++count) step();
+    for (int count = 0; count < stepCount; ++count) {
+        step();
+        noteRestarts();
+    }
     mend();
     noteWhatWasTold();
     for (const Said& said : said_) judge(said);
@@ -102,6 +105,7 @@ void ConversationRun::send() {
                                      bySMS ? smsServiceName : quilletServiceName,
                                      chance(30) ? "the file of " + guid : "",
                                      lockedStarts_[from.name],
+                                     from.clock.wallTime(),
                                      world.engine.now()};
     TestListener* listener = readyApp(*said.from);
     if (!listener) return;
@@ -226,6 +230,20 @@ void ConversationRun::mend() {
         device->setFact(facts::airplaneMode, false);
     }
     world.advance(20min);
+}
+
+// A device that has just started does not know that its clock was set: a message is as old as its date says.
+void ConversationRun::noteRestarts() {
+    for (const TestDevice* device : devices_) {
+        const Path mark = device->device.runFolder() / "seen";
+        if (exists(mark)) continue;
+        const testDisk::Spared spared;
+        *replaceFile(mark, {});
+        for (Said& said : said_)
+            if (said.from == device)
+                said.at = std::min(said.at,
+                                   world.engine.now() - fromSeconds(device->clock.wallTime().secondsSince(said.dated)));
+    }
 }
 
 void ConversationRun::noteWhatWasTold() {
