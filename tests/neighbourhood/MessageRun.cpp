@@ -4,10 +4,12 @@
 
 #include <algorithm>
 
+#include "platform/ether/Spool.h"
 #include "platform/keychain/KeychainItem.h"
 #include "platform/keystore/DeviceLock.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/testing/TestDisk.h"
+#include "platform/values/Text.h"
 
 namespace {
 
@@ -50,7 +52,7 @@ void MessageRun::play() {
     mend();
     for (std::size_t number = 0; number < sent_.size(); ++number) judge(number);
     for (std::size_t device = 0; device < devices_.size(); ++device) judgeOrder(device);
-    judgeKeychains();
+    EXPECT_EQ(afterwards(), afterwardsInAKindWorld());
 }
 
 void MessageRun::step() {
@@ -282,11 +284,69 @@ void MessageRun::judgeOrder(std::size_t device) {
     }
 }
 
-void MessageRun::judgeKeychains() {
-    for (const std::string name : {"0", "1", "2"}) {
-        const Value first = itemsOf(*devices_[0], name);
+// What is left of all that has happened, and how everybody hears from everybody once more.
+std::vector<std::string> MessageRun::afterwards() {
+    std::vector<std::string> seen{
+        formatText("%d letters are left in the neighbourhood", lettersLeftIn(ether.stateFolder))};
+    const auto compareKeychains = [&](const std::string& item) {
+        const Value first = itemsOf(*devices_[0], item);
         for (TestDevice* device : devices_)
-            EXPECT_EQ(itemsOf(*device, name), first) << device->name << ", item " << name;
-        if (!first.isNull()) ++reached_["synced item"];
+            seen.push_back(
+                formatText("%s has the item %s as the first: %s", device->name, item, itemsOf(*device, item) == first));
+        return !first.isNull();
+    };
+    for (const char* item : {"0", "1", "2"})
+        if (compareKeychains(item)) ++reached_["synced item"];
+
+    for (TestCorrespondent& person : people_) {
+        person.events().clear();
+        person.onEachMessage(nullptr);
     }
+    for (TestCorrespondent& from : people_)
+        for (const TestDevice* to : devices_)
+            if (to != &from.program.device)
+                EXPECT_TRUE(from.send("from " + from.program.device.name, {from.destinationOf(*to)},
+                                      {{QDNSendMessageOptionWantsClientAcknowledgementKey, true}}));
+    Dictionary item = itemNamed("once more");
+    item[kKeychainValueData] = toBytes("new");
+    seen.push_back(formatText("the keychain answers %d", devices_[0]->run([&] { return KeychainItemAdd(item); })));
+    world.advance(1min);
+
+    compareKeychains("once more");
+    for (TestCorrespondent& person : people_) {
+        const std::string& name = person.program.device.name;
+        std::set<std::string> heard;
+        for (const Event& event : person.events()) heard.insert(formatText("%s hears: %s", name, event.text));
+        seen.insert(seen.end(), heard.begin(), heard.end());
+        seen.push_back(formatText("%s hears %d things", name, person.events().size()));
+        for (const QDNDevice& device : person.program.run([&] { return person.service().devices(); }))
+            seen.push_back(formatText("%s sees %s, nearby: %s, connected: %s", name, device.name, device.isNearby,
+                                      device.isConnected));
+        seen.push_back(formatText("%d letters are left on %s",
+                                  lettersLeftIn(person.program.device.device.libraryFolder() / "Courier"), name));
+    }
+    return seen;
+}
+
+const std::vector<std::string>& MessageRun::afterwardsInAKindWorld() {
+    static const std::vector<std::string> seen = [] {
+        std::map<std::string, int> uncounted;
+        MessageRun kind(0, uncounted);
+        kind.mend();
+        return kind.afterwards();
+    }();
+    return seen;
+}
+
+// But for sends whose receipt may never come, since the message was replaced before a program had it.
+std::size_t MessageRun::lettersLeftIn(const Path& folder) {
+    const Path copy = folder.native() + ".copy";
+    std::filesystem::copy(folder, copy, std::filesystem::copy_options::recursive);
+    const std::size_t count = devices_[0]->run([&] {
+        const ether::Storage storage(Device::current(), copy);
+        const auto spool = *ether::Spool::open(storage, "messages", sql::Durability::late);
+        return spool->letters().size() - spool->count(ether::Letter::Stage::awaitingReceipt);
+    });
+    remove_all(copy);
+    return count;
 }

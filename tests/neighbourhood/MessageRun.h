@@ -47,7 +47,9 @@ private:
     std::vector<const Event*> eventsAbout(const Sent& sent, Event::Kind kind);
     void judge(std::size_t number);
     void judgeOrder(std::size_t device);
-    void judgeKeychains();
+    std::vector<std::string> afterwards();
+    static const std::vector<std::string>& afterwardsInAKindWorld();
+    std::size_t lettersLeftIn(const Path& folder);
 
     Random dice_;
     std::map<std::string, int>& reached_;
