@@ -20,7 +20,6 @@ namespace {
 constexpr std::size_t outgoingMax = 32768, outgoingLaneLettersMax = 4096, outgoingLaneBytesMax = 64 << 20;
 constexpr std::size_t keptMax = 4096;  // reports and receipts on a topic, or of a device
 constexpr std::size_t unreadByEtherdMax = 4 << 20;
-constexpr Duration pauseWithoutRoom = 10s;
 
 bool isOutgoing(const Letter& letter) { return letter.stage == Letter::Stage::waiting; }
 
@@ -182,9 +181,9 @@ void Outbox::heard(const ether::Frame& frame) {
         const bool mayYetWork = report->outcome == Outcome::notStored || report->outcome == Outcome::noSpace;
         if (letter && isOutgoing(*letter) && mayYetWork && !letter->fireAndForget) {
             turnedAway_.insert(letter->key);
-            if (!submittingAgain_.armed()) submittingAgain_.arm(pauseWithoutRoom);
-            return;
+            return submittingAgain_.failed();
         }
+        if (turnedAway_.empty()) submittingAgain_.succeeded();
         Changes changes;
         if (letter && isOutgoing(*letter)) end(*letter, report->outcome, changes);
         if (!mailroom_.commit(std::move(changes))) {

@@ -2,7 +2,7 @@
 
 #include "courierd/Mailroom.h"
 #include "platform/qdn/CourierProtocol.h"
-#include "platform/queues/Timer.h"
+#include "platform/queues/Backoff.h"
 
 namespace courierd {
 
@@ -50,7 +50,8 @@ private:
     double upSince_ = 0;                       // the date at which the other clock began; it moves when ours is set
     bool awaitsReading_ = false;
     std::vector<std::string> unsettled_;
-    Timer expiry_, settling_, submittingAgain_;
+    Timer expiry_, settling_;
+    Backoff submittingAgain_;
     ether::Client neighbourhood_;
 };
 
