@@ -38,8 +38,8 @@ public:
             for (auto count = random_.below(5); count > 0; --count) happen();
             ++ends[playAttempt()];
         }
-        static const Texts inAKindWorld = SeededAttempts(0).afterwards();
-        EXPECT_EQ(afterwards(), inAKindWorld);
+        EXPECT_EQ(afterwards(),
+                  (Texts{"Watch 0, open", "Second 0, open", " 131, shut", "Watch is on", "Second is on"}));
         EXPECT_LE(heard->attempts.size(), attemptsForEachSeed + attemptsAfterwards) << "one has ended twice";
     }
 
