@@ -10,6 +10,7 @@
 #include "platform/settings/RadioFacts.h"
 #include "platform/testing/Misfortunes.h"
 #include "platform/testing/Seeds.h"
+#include "platform/values/Text.h"
 #include "tests/unlock/TestUnlocking.h"
 
 extern "C" const char* __asan_default_options() {
@@ -19,6 +20,7 @@ extern "C" const char* __asan_default_options() {
 namespace {
 
 using Counts = std::map<std::string, int>;
+using Texts = std::vector<std::string>;
 
 class UnlockRun : TestUnlocking {
 public:
@@ -37,14 +39,15 @@ public:
             checkOpening();
         }
         rest();
-        checkCycles();
         for (const UnlockAnswerRef& answer : answers_) {
             EXPECT_EQ(answer->count, 1);
             ++counts_[answer->error ? answer->error.domain + " " + std::to_string(answer->error.code) : "granted"];
         }
-        EXPECT_EQ(phone_.openKeyStoreSessions(), 0);
-        EXPECT_EQ(watch_.openKeyStoreSessions(), 0);
-        EXPECT_LE(watch_.escrowRecords(), 1);
+        const bool isOn = phone_.saysOn() && watch_.saysOn();
+        ++counts_[isOn ? "ends on" : "ends off"];
+        const std::string on = "open open open, on: 1 1 1, secrets: 1, records: 1",
+                          off = "shut shut shut, on: 0 0 0, secrets: 0, records: 0";
+        EXPECT_EQ(afterwards(), (Texts{isOn ? on : off, on, off, "sessions: 0 0"}));
     }
 
 private:
@@ -135,17 +138,29 @@ private:
         checkOpening();
     }
 
-    void checkCycles() {
-        const bool wasOn = phone_.saysOn() && watch_.saysOn();
-        ++counts_[wasOn ? "ends on" : "ends off"];
-        for (int cycle = 0; cycle < 4; ++cycle) {
+    // How things are, once unlocking was turned on, and once it was turned off.
+    Texts afterwards() {
+        Texts seen{unlocks()};
+        watch_.enable();
+        seen.push_back(unlocks());
+        phone_.disable();
+        seen.push_back(unlocks());
+        seen.push_back(formatText("sessions: %d %d", phone_.openKeyStoreSessions(), watch_.openKeyStoreSessions()));
+        return seen;
+    }
+
+    // What three unlocks of the phone do to the watch, and what each side then says and stores.
+    std::string unlocks() {
+        Texts ends;
+        for (int cycle = 0; cycle < 3; ++cycle) {
             lockWatch();
             phone_.lock();
             unlockPhone();
-            EXPECT_EQ(!watch_.isLocked(), wasOn) << "cycle " << cycle;
+            ends.push_back(watch_.isLocked() ? "shut" : "open");
         }
-        EXPECT_EQ(phone_.askState()->flag, wasOn);
-        EXPECT_EQ(watch_.saysOn(), wasOn);
+        const bool flags[] = {phone_.saysOn(), phone_.askState()->flag, watch_.saysOn()};
+        return formatText("%s, on: %d %d %d, secrets: %d, records: %d", join(ends, " "), flags[0], flags[1], flags[2],
+                          phone_.escrowSecrets(), watch_.escrowRecords());
     }
 
     Random dice_;
