@@ -9,6 +9,7 @@
 #include "etherd/Neighbourhood.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
+#include "platform/values/Text.h"
 #include "vuvidir/SFDeviceDiscovery.h"
 #include "vuvidir/SFService.h"
 #include "vuvidir/SFSession.h"
@@ -20,6 +21,18 @@ constexpr std::size_t deviceCount = 3, stranger = 2, numberSize = 2;
 constexpr std::uint8_t pipeFrameType = 1;
 constexpr Duration settlingTime = 2min;  // beyond every time-out, and the launcher's longest delay
 constexpr const char* serviceName = "com.example.echo";
+
+const std::set<std::string> asInAKindWorld{
+    "Phone finds Watch Stranger",
+    "Watch finds Phone Stranger",
+    "Stranger finds Phone Watch",
+    "Phone has a session with Watch: no error",
+    "Watch has a session with Stranger: no error",
+    "Stranger has a session with Phone: no error",
+    "services have 0 members that hold no session",
+    "then 0 wake-ups, 0 scanners, 0 advertisements, 0 links",
+    "then on each device Connections: 0, Services: 0, Sessions: 0",
+};
 
 }  // namespace
 
@@ -45,8 +58,8 @@ void NearbyRun::play() {
         constexpr Duration pauses[] = {0s, 0s, 0s, 50ms, 50ms, 400ms, 2s, 2s, 11s, 31s};
         if (oneIn(2)) world.advance(pauses[dice_.below(std::size(pauses))]);
     }
-    mendAndSeeAllComeBack();
-    endAllAndJudge();
+    mend();
+    EXPECT_EQ(afterwards(), asInAKindWorld);
 }
 
 void NearbyRun::step() {
@@ -111,8 +124,9 @@ NearbyRun::Client* NearbyRun::pickClient() {
 void NearbyRun::heard(Client& client, const std::string& what) {
     EXPECT_FALSE(client.invalidated) << what;
     EXPECT_EQ(client.activations, 1) << what;
+    if (calm_) return;
     ++reached_[what];
-    if (calm_ || !oneIn(what == "changed" ? 400 : 25)) return;
+    if (!oneIn(what == "changed" ? 400 : 25)) return;
     ++reached_["invalidated by a handler"];
     invalidate(client);
 }
@@ -262,7 +276,7 @@ void NearbyRun::sendFrame(std::size_t device, std::size_t peer) {
 
 // The end
 
-void NearbyRun::mendAndSeeAllComeBack() {
+void NearbyRun::mend() {
     calm_ = true;
     misfortunes_->endAll();
     replaceDeadApps();
@@ -272,26 +286,78 @@ void NearbyRun::mendAndSeeAllComeBack() {
         setDistance(*devices_[device], *devices_[(device + 1) % deviceCount], 1);
         withAgent(*devices_[device], [](SDNearbyAgent& agent) { agent.unlockUpdateAdvertising(0x10, 0xFF); });
     }
-    world.advance(35s);
-
-    std::set<std::size_t> serving;
-    for (const Client& client : clients) {
-        if (client.invalidated) continue;
-        EXPECT_EQ(client.activations, 1);
-        if (dynamic_cast<SFService*>(client.object) && !client.failure) serving.insert(client.device);
-        if (dynamic_cast<SFDeviceDiscovery*>(client.object) && client.device != stranger) {
-            EXPECT_TRUE(client.found.contains(identifiers_[1 - client.device]));
-        }
-    }
-    for (const std::size_t device : serving) {
-        const Client& session = startSession((device + 1) % deviceCount, device);
-        world.advance(1s);
-        EXPECT_EQ(session.activations, 1);
-        EXPECT_FALSE(session.failure) << session.failure.description();
-    }
 }
 
-void NearbyRun::endAllAndJudge() {
+// What everybody sees now, and what is left once all have ended it. Clients that have lived through it all see the same
+// as new ones, and so add no line.
+std::set<std::string> NearbyRun::afterwards() {
+    offerServicesEverywhere();
+    for (std::size_t device = 0; device < deviceCount; ++device) startDiscovery(device);
+    world.advance(35s);
+
+    std::set<std::string> seen;
+    for (std::size_t device = 0; device < deviceCount; ++device) {
+        const std::size_t peer = (device + 1) % deviceCount;
+        const Client& session = startSession(device, peer);
+        world.advance(1s);
+        EXPECT_EQ(session.activations, 1);
+        seen.insert(
+            formatText("%s has a session with %s: %@", devices_[device]->name, devices_[peer]->name, session.failure));
+    }
+    for (const Client& client : clients) {
+        if (client.invalidated || !dynamic_cast<SFDeviceDiscovery*>(client.object)) continue;
+        std::string line = devices_[client.device]->name + " finds";
+        for (std::size_t device = 0; device < deviceCount; ++device)
+            if (client.found.contains(identifiers_[device])) line += " " + devices_[device]->name;
+        seen.insert(line);
+    }
+
+    for (const Uuid& device : identifiers_)
+        seen.insert(formatText("services have %d members that hold no session", membersOf(device) - callersOf(device)));
+
+    endAll();
+    std::size_t links = 0;
+    ether.inside([&](etherd::Neighbourhood& hood) { links = hood.service<etherd::LinkService>()->linkCount(); });
+    seen.insert(formatText("then %d wake-ups, %d scanners, %d advertisements, %d links", wakeUpsWithin(1h),
+                           ether.scannerCount(), ether.advertisements().size(), links));
+    for (const TestDevice* device : devices_) {
+        const std::string state = stateOf(*device);
+        const std::size_t begin = state.find("Connections"), end = state.find("\nQDN devices");
+        seen.insert("then on each device " + join(split(state.substr(begin, end - begin), '\n'), ", "));
+    }
+    return seen;
+}
+
+std::ptrdiff_t NearbyRun::callersOf(const Uuid& device) const {
+    return std::ranges::count_if(clients, [&](const Client& client) {
+        const auto* session = client.invalidated ? nullptr : dynamic_cast<const SFSession*>(client.object);
+        return session && !client.failure && session->peerDevice.identifier == device;
+    });
+}
+
+std::ptrdiff_t NearbyRun::membersOf(const Uuid& device) const {
+    std::ptrdiff_t members = 0;
+    for (const Client& client : clients)
+        if (!client.invalidated && identifiers_[client.device] == device) members += std::ssize(client.sessions);
+    return members;
+}
+
+// Each with an action, by which strangers find it.
+void NearbyRun::offerServicesEverywhere() {
+    const auto isServing = [](const Client& client) {
+        return !client.invalidated && !client.failure && dynamic_cast<SFService*>(client.object);
+    };
+    for (std::size_t device = 0; device < deviceCount; ++device)
+        if (std::ranges::none_of(clients, [&](const Client& each) { return each.device == device && isServing(each); }))
+            startService(device);
+    for (const Client& client : clients)
+        if (isServing(client))
+            apps_[client.device]->run([&] {
+                static_cast<SFService*>(client.object)->setAction({{"action", SFDeviceActionRepair}});
+            });
+}
+
+void NearbyRun::endAll() {
     for (std::size_t device = 0; device < deviceCount; ++device) {
         devices_[device]->setFact(facts::screenOn, false);
         withAgent(*devices_[device], [&](SDNearbyAgent& agent) {
@@ -301,22 +367,22 @@ void NearbyRun::endAllAndJudge() {
         });
     }
     world.advance(1s);
+    judgeErrands();
+    for (Client& client : clients) {
+        if (client.invalidated) continue;
+        EXPECT_EQ(client.activations, 1);
+        apps_[client.device]->run([&] { invalidate(client); });
+    }
+    EXPECT_FALSE(changePairing(*devices_[0], *devices_[1], &pairing::Control::remove));  // which ends the pipe
+    world.advance(settlingTime);
+    for (const Client& client : clients) EXPECT_EQ(client.invalidations, 1);
+}
+
+void NearbyRun::judgeErrands() {
     for (const Errand& errand : errands) {
         SCOPED_TRACE(errand.kind);
         EXPECT_THAT(errand.ends.size(), testing::AnyOf(1u, std::size_t{errand.mustEnd()}));
         const bool confirmed = !errand.payload.empty() && !errand.ends.empty() && !errand.ends[0];
         EXPECT_THAT(errand.arrivals, testing::AnyOf(1, int{confirmed}));
     }
-
-    for (Client& client : clients)
-        if (!client.invalidated) apps_[client.device]->run([&] { invalidate(client); });
-    EXPECT_FALSE(changePairing(*devices_[0], *devices_[1], &pairing::Control::remove));  // which ends the pipe
-    world.advance(settlingTime);
-    for (const Client& client : clients) EXPECT_EQ(client.invalidations, 1);
-    EXPECT_EQ(wakeUpsWithin(1h), 0);
-    EXPECT_EQ(ether.scannerCount(), 0u);
-    EXPECT_EQ(ether.advertisements().size(), 0u);
-    ether.inside([](etherd::Neighbourhood& hood) { EXPECT_EQ(hood.service<etherd::LinkService>()->linkCount(), 0u); });
-    for (const TestDevice* device : devices_)
-        EXPECT_THAT(stateOf(*device), testing::HasSubstr("Connections: 0\nServices: 0\nSessions: 0\n"));
 }

@@ -61,8 +61,13 @@ private:
     void sendFrame(std::size_t device, std::size_t peer);
     void disturb(std::size_t device, std::size_t peer);
 
-    void mendAndSeeAllComeBack();
-    void endAllAndJudge();
+    void mend();
+    std::set<std::string> afterwards();
+    void offerServicesEverywhere();
+    std::ptrdiff_t callersOf(const Uuid& device) const;  // with a session to one of its services
+    std::ptrdiff_t membersOf(const Uuid& device) const;  // as its services see it
+    void endAll();
+    void judgeErrands();
 
     bool oneIn(std::uint64_t count) { return dice_.below(count) == 0; }
     SFBLEDevice bleDevice(std::size_t device) const { return {.identifier = identifiers_[device]}; }
