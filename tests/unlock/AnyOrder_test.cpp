@@ -43,6 +43,9 @@ public:
             EXPECT_EQ(answer->count, 1);
             ++counts_[answer->error ? answer->error.domain + " " + std::to_string(answer->error.code) : "granted"];
         }
+        // One that could not be removed while the disk was full is of no use any more, and stays.
+        unusableRecords_ = watch_.escrowRecords() - watch_.saysOn();
+        EXPECT_LE(unusableRecords_, watch_.device.log->count("Failed to disable record"));
         const bool isOn = phone_.saysOn() && watch_.saysOn();
         ++counts_[isOn ? "ends on" : "ends off"];
         const std::string on = "open open open, on: 1 1 1, secrets: 1, records: 1",
@@ -160,7 +163,7 @@ private:
         }
         const bool flags[] = {phone_.saysOn(), phone_.askState()->flag, watch_.saysOn()};
         return formatText("%s, on: %d %d %d, secrets: %d, records: %d", join(ends, " "), flags[0], flags[1], flags[2],
-                          phone_.escrowSecrets(), watch_.escrowRecords());
+                          phone_.escrowSecrets(), watch_.escrowRecords() - unusableRecords_);
     }
 
     Random dice_;
@@ -168,7 +171,7 @@ private:
     UnlockingDevice &phone_ = add("Phone", {"phone"}), &watch_ = add("Watch", {"watch"});
     std::vector<UnlockAnswerRef> answers_;
     bool watchWasLocked_ = false;
-    int unusedUnlocks_ = 0;
+    int unusedUnlocks_ = 0, unusableRecords_ = 0;
     Misfortunes misfortunes_{world, {facts::radioTopic, facts::wearerTopic}};
 };
 
