@@ -72,7 +72,27 @@ class Tools(unittest.TestCase):
             (["beam", "send", ""], MISUSED, "an empty name"),
             (["beam", "send", "a.txt", "--to"], MISUSED, "--to needs a value"),
             (["beam", "send", "a.txt", "--to", ""], MISUSED, "--to needs a device's name"),
-            (["beam", "eject", ""], MISUSED, "the name of one server"),
+            (["beam", "send", "a.txt", "--as", ""], MISUSED, "--as needs an app"),
+            (["messages", "send", "a@example.com,", "Hello"], MISUSED, 'a name is missing in "a@example.com,"'),
+            (["messages", "send", "a@example.com", "--attach", ""], MISUSED, "--attach needs a file"),
+            (["device", "set", "picture", ""], WORKED, ""),
+            (["device", "prefs", "set", "note", ""], WORKED, ""),
+            (["account-server", "serve", ""], MISUSED, "the server's folder comes first"),
+            (["account-server", "serve", "accounts", "--interface", ""], MISUSED, "--interface needs a name"),
+            (["account-server", "script", "accounts", "nonsense"], MISUSED, "there is no request nonsense"),
+        ])
+
+    def test_an_empty_name_is_refused(self):
+        """As where a shell's variable is not set."""
+        lines = """
+            air distance . . 3|air cut .|air join .|air forget .|albums create .|albums invite Trip .|albums remove .
+            beam eject .|beam send .|device contacts remove .|device get .|device open .|device pair remove .
+            device prefs get .|device prefs remove .|device prefs set . 1|device set . 1|device store .|handover take .
+            hotspot join .|hotspot forget .|messages delete .|messages read .|messages request .|messages save .
+            messages send . Hello|noteutil post .|noteutil watch .|unlock auto enable ."""
+        self.check([
+            (["" if word == "." else word for word in line.split()], MISUSED, "an empty name stands for nothing")
+            for line in lines.strip().replace("\n", "|").split("|")
         ])
 
     def test_a_device_goes_by_its_folders_and_by_its_own_name(self):

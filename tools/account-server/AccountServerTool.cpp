@@ -1,8 +1,10 @@
 #include "tools/account-server/AccountServerTool.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "account-service/AccountServer.h"
+#include "platform/accounts/AccountTerms.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/ThreadEngine.h"
 #include "platform/values/Json.h"
@@ -14,6 +16,9 @@ namespace {
 
 constexpr std::uint16_t usualPort = 8771;
 constexpr int statusMax = 599;
+constexpr std::string_view scriptedRequests[] = {
+    "createCertificate", "fetchCertificate",        "getMyInfo", "findPerson", "signIn",
+    "authenticate",      accountTerms::agreeRequest};
 
 std::vector<std::string> takeOptions(Arguments& arguments, std::string_view name) {
     std::vector<std::string> values;
@@ -32,7 +37,6 @@ Result<void> add(Arguments arguments) {
     const auto emails = takeOptions(arguments, "--email"), phones = takeOptions(arguments, "--phone");
     const auto firstName = takeOption(arguments, "--first-name"), lastName = takeOption(arguments, "--last-name");
     const std::string name = TRY(cli::operands(std::move(arguments), 1)).front();
-    if (name.empty()) return cli::misuse();
     AccountHolder holder = TRY(AccountHolder::with(name, emails, phones));
     holder.firstName = firstName.value_or("");
     holder.lastName = lastName.value_or("");
@@ -49,6 +53,9 @@ Result<void> script(Arguments arguments) {
     const auto times = TRY(takeNumber<std::uint16_t>(arguments, "--times", 1));
     const Dictionary fields = TRY(json::readDictionary(takeOption(arguments, "--fields").value_or("{}")));
     const std::string request = TRY(cli::operands(std::move(arguments), 1)).front();
+    if (!std::ranges::count(scriptedRequests, request))
+        return cli::misuse("there is no request " + request + "; there are " +
+                           join({std::begin(scriptedRequests), std::end(scriptedRequests)}, ", "));
     if (httpStatus::isInterim(status) || status > statusMax) return cli::misuse("--status takes an HTTP status");
     return AnswerScript(Device::current().folder).add(request, {status, fields, wait}, times);
 }
@@ -63,7 +70,9 @@ void printRequest(const AccountRequest& request, int status) {
 
 Result<void> serve(Arguments arguments) {
     const auto port = TRY(takeNumber(arguments, "--port", usualPort));
-    const AccountServer::Options options{port, takeOption(arguments, "--interface").value_or(""), printRequest};
+    const auto interface = takeOption(arguments, "--interface");
+    if (interface == "") return cli::misuse("--interface needs a name; without it all are served");
+    const AccountServer::Options options{port, interface.value_or(""), printRequest};
     TRY(cli::operands(std::move(arguments), 0));
     TRY(AccountDirectory(Device::current()).check());
     const auto server = std::make_shared<AccountServer>(TRY(AccountAuthority::in(Device::current())), options);
@@ -98,7 +107,7 @@ int runAccountServerTool(Arguments arguments) {
     int status = 0;
     const std::optional<std::size_t> row = tool.takeCommandOrHelp(arguments, status);
     if (!row) return status;
-    if (arguments.empty() || arguments[0].starts_with('-'))
+    if (arguments.empty() || arguments[0].empty() || arguments[0].starts_with('-'))
         return tool.report(cli::misuse("the server's folder comes first"), *row);
 
     ThreadEngine engine;

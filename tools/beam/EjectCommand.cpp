@@ -78,6 +78,6 @@ private:
 
 Result<Task> parseEjectCommand(Arguments arguments) {
     const Arguments names = TRY(cli::operands(std::move(arguments)));
-    if (names.size() != 1 || names.front().empty()) return cli::misuse("eject takes the name of one server");
+    if (names.size() != 1) return cli::misuse("eject takes the name of one server");
     return Task([name = names.front()] { Program::current().publish<Ejection>(std::make_shared<Ejection>(name)); });
 }

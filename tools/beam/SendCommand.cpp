@@ -83,13 +83,15 @@ Result<Arguments> withLinksOfInput(Arguments words) {
 
 Result<Task> parseSendCommand(Arguments arguments) {
     const auto receiverName = takeOption(arguments, "--to");
-    const std::string app = takeOption(arguments, "--as").value_or("");
+    const auto app = takeOption(arguments, "--as");
     arguments = TRY(withLinksOfInput(TRY(cli::operands(std::move(arguments)))));
     if (arguments.empty()) return cli::misuse("there is nothing to send");
     if (std::ranges::count(arguments, "") > 0) return cli::misuse("an empty name stands for nothing");
     if (receiverName == "") return cli::misuse("--to needs a device's name");
+    if (app == "") return cli::misuse("--as needs an app");
     return Task([arguments, receiverName, app] {
-        if (const auto started = Program::current().shared<Sending>()->start(arguments, receiverName, app); !started)
+        if (const auto started = Program::current().shared<Sending>()->start(arguments, receiverName, app.value_or(""));
+            !started)
             Terminal::current()->fail(started.error());
     });
 }

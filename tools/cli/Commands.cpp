@@ -31,6 +31,14 @@ std::string optionWithoutValue(std::string_view usage, const Arguments& argument
     return next < usage.size() && usage[next] >= 'A' && usage[next] <= 'Z' ? arguments.back() : "";
 }
 
+Result<Arguments> words(Arguments arguments) {
+    const auto end = std::ranges::find(arguments, "--");
+    for (auto word = arguments.begin(); word != end; ++word)
+        if (word->starts_with("--")) return misuse("cannot make sense of " + *word);
+    if (end != arguments.end()) arguments.erase(end);
+    return arguments;
+}
+
 std::size_t screenWidth() {
     winsize size{};
     return ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col >= 40 ? size.ws_col : 100;
@@ -68,10 +76,8 @@ Error misuse(std::string text) { return {std::string(misuseDomain), usageStatus,
 Error refusal(std::string text) { return {std::string(refusalDomain), failureStatus, std::move(text)}; }
 
 Result<Arguments> operands(Arguments arguments) {
-    const auto end = std::ranges::find(arguments, "--");
-    for (auto word = arguments.begin(); word != end; ++word)
-        if (word->starts_with("--")) return misuse("cannot make sense of " + *word);
-    if (end != arguments.end()) arguments.erase(end);
+    arguments = TRY(words(std::move(arguments)));
+    if (std::ranges::count(arguments, "") > 0) return misuse("an empty name stands for nothing");
     return arguments;
 }
 
@@ -83,6 +89,13 @@ Result<Arguments> operands(Arguments arguments, std::size_t least, std::size_t m
 
 Result<Arguments> operands(Arguments arguments, std::size_t count) {
     return operands(std::move(arguments), count, count);
+}
+
+Result<std::pair<std::string, std::string>> nameAndValue(Arguments arguments) {
+    arguments = TRY(words(std::move(arguments)));
+    if (arguments.size() != 2) return misuse();
+    const Arguments name = TRY(operands({"--", arguments[0]}, 1));
+    return std::pair(name[0], arguments[1]);
 }
 
 Result<std::optional<std::string>> takeDevice(Arguments& arguments) {

@@ -16,11 +16,14 @@ Error refusal(std::string text);
 
 inline constexpr std::string_view signInAdvice = "`device set account ADDRESS` signs it in.";
 
-// What is left once the known options are taken: without its "--", and refused if an option stands before that or if
-// it has fewer or more words than that.
+// What is left once the known options are taken: without its "--", and refused if an option stands before that, if a
+// word is empty, as by a shell's variable that is not set, or if it has fewer or more words than that.
 Result<Arguments> operands(Arguments arguments, std::size_t least, std::size_t most);
 Result<Arguments> operands(Arguments arguments, std::size_t count);
 Result<Arguments> operands(Arguments arguments);
+
+// A name and its value, which may be empty.
+Result<std::pair<std::string, std::string>> nameAndValue(Arguments arguments);
 
 // The value of a "--device" that stands before the command, taken off the front.
 Result<std::optional<std::string>> takeDevice(Arguments& arguments);

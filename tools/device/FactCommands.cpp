@@ -62,20 +62,19 @@ Result<void> getCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> setCommand(const Path&, Arguments arguments) {
-    arguments = TRY(cli::operands(std::move(arguments), 2));
-    const FactInfo* fact = TRY(factNamed(arguments[0]));
+    auto [name, value] = TRY(cli::nameAndValue(std::move(arguments)));
+    const FactInfo* fact = TRY(factNamed(name));
     // Programs do not run in the folder in which this was typed.
-    if ((fact == &facts::downloadsFolder || fact == &facts::picture) && !arguments[1].empty()) {
+    if ((fact == &facts::downloadsFolder || fact == &facts::picture) && !value.empty()) {
         std::error_code problem;
-        const Path file = std::filesystem::absolute(arguments[1], problem);
-        if (problem) return errnoError(problem.value(), arguments[1]);
-        arguments[1] = file.lexically_normal();
+        const Path file = std::filesystem::absolute(value, problem);
+        if (problem) return errnoError(problem.value(), value);
+        value = file.lexically_normal();
     }
     // Devices are of one account only if all spell it alike, as the account server does.
-    if (fact == &facts::accountName && arguments[1].find('@') != std::string::npos)
-        arguments[1] = ether::plainAddress(arguments[1]);
-    TRY(checkWord(fact, arguments[1]));
-    return Facts().set(*fact, TRY(parseValue(typeOf(fact->fallback()), arguments[1])));
+    if (fact == &facts::accountName && value.find('@') != std::string::npos) value = ether::plainAddress(value);
+    TRY(checkWord(fact, value));
+    return Facts().set(*fact, TRY(parseValue(typeOf(fact->fallback()), value)));
 }
 
 Result<void> unsetCommand(const Path&, Arguments arguments) {

@@ -107,7 +107,7 @@ Result<void> programsCommand(const Path& folder, Arguments arguments) {
 }
 
 Result<void> runCommand(const Path& folder, Arguments arguments) {
-    if (arguments.empty()) return cli::misuse();
+    if (arguments.empty() || arguments[0].empty()) return cli::misuse("run takes a program's identifier");
     const auto answer = TRY(launch::askLauncher(folder, {{"op", launch::op::run}, {"identifier", arguments[0]}}));
     Arguments line = textsIn(answer.fields.at("arguments"));
     line.insert(line.begin(), answer.fields.get("program", ""));

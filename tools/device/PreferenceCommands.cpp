@@ -59,8 +59,8 @@ Result<void> prefsGetCommand(const Path&, Arguments arguments) {
 Result<void> prefsSetCommand(const Path&, Arguments arguments) {
     const Chosen chosen(arguments);
     const std::optional<std::string> type = takeOption(arguments, "--type");
-    arguments = TRY(cli::operands(arguments, 2));
-    return chosen.write(arguments[0], type ? TRY(parseValue(*type, arguments[1])) : guessValue(arguments[1]));
+    const auto [key, value] = TRY(cli::nameAndValue(std::move(arguments)));
+    return chosen.write(key, type ? TRY(parseValue(*type, value)) : guessValue(value));
 }
 
 Result<void> prefsRemoveCommand(const Path&, Arguments arguments) {

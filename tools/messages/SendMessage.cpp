@@ -224,6 +224,7 @@ Result<std::vector<Path>> takeAttachments(Arguments& arguments) {
     std::vector<Path> files;
     for (const std::string& word : std::span(option, arguments.end())) {
         if (word == "--attach" || word == "--") continue;
+        if (word.empty()) return cli::misuse("--attach needs a file");
         std::error_code problem;
         const Path& file = files.emplace_back(std::filesystem::absolute(word, problem));
         if (!is_regular_file(file, problem) || access(file.c_str(), R_OK))
@@ -246,17 +247,20 @@ Result<Task> parseSendMessage(Arguments arguments) {
     if (sms && expires) return cli::refusal("Not sent: an SMS cannot expire.");
     const Duration wait = TRY(takeWaitOption(arguments)).value_or(sentWaitDefault);
     const std::vector<Path> files = TRY(takeAttachments(arguments));
-    Arguments words = TRY(cli::operands(std::move(arguments)));
-    if (words.size() == 1 && !files.empty()) words.emplace_back();
-    if (words.size() != 2) return cli::misuse("send takes whom to write to, and one text; put quotes around it");
+    if (arguments.size() == 1 && !files.empty()) arguments.emplace_back();
+    const auto words = cli::nameAndValue(std::move(arguments));
+    if (!words && words.error().text.empty())
+        return cli::misuse("send takes whom to write to, and one text; put quotes around it");
+    const auto& [to, typed] = TRY(words);
+    if (std::ranges::count(split(to, ','), "") > 0) return cli::misuse("a name is missing in \"" + to + "\"");
 
-    const std::string text = words[1] == "-" ? textOfStandardInput() : words[1];
+    const std::string text = typed == "-" ? textOfStandardInput() : typed;
     if (text.empty() && files.empty()) return cli::refusal("Not sent: there is no text.");
     if (text.size() > messageTextSizeMax)
         return cli::refusal(formatText("Not sent: a text has at most %lu KiB.", messageTextSizeMax >> 10));
     if (!isUtf8(text)) return cli::refusal("Not sent: the text is not in UTF-8.");
-    if (split(words[0], ',').size() >= groupMembersMax)
+    if (split(to, ',').size() >= groupMembersMax)
         return cli::refusal(formatText("Not sent: a group has at most %lu members, you among them.", groupMembersMax));
     return ListenerCommand::starting<Sending>(
-        Outgoing{words[0], text, sms ? smsServiceName : quilletServiceName, wait, files, expires});
+        Outgoing{to, text, sms ? smsServiceName : quilletServiceName, wait, files, expires});
 }
