@@ -16,6 +16,7 @@ namespace {
 using Kind = TestCorrespondent::Event::Kind;
 
 constexpr int stepCount = 60;
+constexpr std::uint64_t sizeMax = 100'000;
 constexpr Duration restartLimit = 61s;  // the launcher's longest delay
 
 Dictionary itemNamed(const std::string& name) {
@@ -40,7 +41,9 @@ MessageRun::MessageRun(std::uint64_t seed, std::map<std::string, int>& reached)
         TestCorrespondent& person = people_.emplace_back(*devices_.emplace_back(&addDevice(name, {.account = "ann"})));
         person.onEachMessage([this, &person] {
             const Sent& sent = sent_.at(std::stoul(person.events().back().text));
-            if (sent.crashesItsReader && eventsAbout(sent, Kind::message).size() == 1) Program::current().exit(1);
+            if (&person != &people_[sent.to] || eventsAbout(sent, Kind::message).size() > 1) return;
+            if (sent.isPutOff) person.service(sent.topic).notNow(fromSeconds(dice_.below(20)));
+            if (sent.crashesItsReader) Program::current().exit(1);
         });
     }
     misfortunes_.emplace(world, std::vector{facts::radioTopic});
@@ -95,6 +98,8 @@ void MessageRun::send() {
               .fireAndForget = chance(12),
               .nonWaking = chance(15),
               .crashesItsReader = chance(4),
+              .isPutOff = chance(4),
+              .toBoth = chance(10),
               .deadline = world.engine.now() + fromSeconds(timeout)};
     const Dictionary options{{QDNSendMessageOptionUUIDKey, sent.identifier},
                              {QDNSendMessageOptionTimeoutKey, timeout},
@@ -103,16 +108,21 @@ void MessageRun::send() {
                              {QDNSendMessageOptionWantsClientAcknowledgementKey, sent.wantsReceipt},
                              {QDNSendMessageOptionFireAndForgetKey, sent.fireAndForget},
                              {QDNSendMessageOptionNonWakingKey, sent.nonWaking}};
+    const std::string more(chance(10) ? dice_.below(sizeMax) : 0, '.');
     sent_.push_back(sent);
     if (!sender.program.running()) return;
-    sender.program.program().mainQueue->async([this, &sender, options, number = sent_.size() - 1] {
+    sender.program.program().mainQueue->async([this, &sender, options, more, number = sent_.size() - 1] {
         Sent& own = sent_[number];
         own.life = sender.lives();
         own.courierLife = courierOf(*devices_[own.from]).starts();
         own.time = world.engine.now();
-        if (!sender.service(own.topic).sendProtobuf({toBytes(std::to_string(number))},
-                                                    {sender.destinationOf(*devices_[own.to])}, 300, options))
-            own.life = 0;
+        if (getenv("TRC"))
+            printf("SENT %zu %s %s at %f life %d\n", number, own.identifier.c_str(), sender.program.device.name.c_str(),
+                   toSeconds(world.engine.now().time_since_epoch()), own.life);
+        QDNService::Destinations destinations{sender.destinationOf(*devices_[own.to])};
+        if (own.toBoth) destinations.push_back(sender.destinationOf(*devices_[otherThan(own.from, own.to)]));
+        const QDNProtobuf protobuf{toBytes(std::to_string(number) + more)};
+        if (!sender.service(own.topic).sendProtobuf(protobuf, destinations, 300, options)) own.life = 0;
     });
     letSomeTasksRun();
 }
@@ -169,8 +179,8 @@ void MessageRun::kill() {
 // What was sent or heard in the last moment may be lost with the power.
 void MessageRun::strike() {
     for (const TestDevice* device : devices_) courierOf(*device).start();
+    noteDisturbance();  // the end of an earlier misfortune disturbs too
     misfortunes_->waitForDisks();
-    noteDisturbance();
     misfortunes_->strike();
 }
 
@@ -241,7 +251,7 @@ void MessageRun::judge(std::size_t number) {
 
     const bool superseded =
         !sent.queueOne.empty() && std::any_of(sent_.begin() + number + 1, sent_.end(), [&](const Sent& later) {
-            return later.queueOne == sent.queueOne && later.from == sent.from && later.to == sent.to &&
+            return later.queueOne == sent.queueOne && later.from == sent.from && later.goesTo(sent.to) &&
                    later.topic == sent.topic;
         });
     if (report.text == "sent")
@@ -255,11 +265,15 @@ void MessageRun::judge(std::size_t number) {
     // A clock that is set ahead is like a sleep.
     EXPECT_TRUE(report.text != "timed out" || report.time >= sent.deadline || sent.disturbed);
 
-    EXPECT_LE(given.size(), (sent.crashesItsReader ? 2u : 1u) + mayComeAgain(given, sent.to));
+    EXPECT_LE(given.size(), sent.hearings() + mayComeAgain(given, sent.to));
     if (given.size() > 1) ++reached_["seen twice after a crash"];
     if (!given.empty()) ++reached_[given[0]->context.fromServerStorage ? "from storage" : "at once"];
 
-    const bool isRead = given.size() >= (sent.crashesItsReader ? 2u : 1u);
+    const bool hadTime = sent.deadline > world.engine.now() && !misfortunes_->counts.contains("wrong clock");
+    if (sent.toBoth && report.text == "sent" && hadTime && !sent.fireAndForget && sent.queueOne.empty())
+        EXPECT_TRUE(
+            std::ranges::count(people_[otherThan(sent.from, sent.to)].events(), sent.identifier, &Event::identifier));
+    const bool isRead = given.size() >= sent.hearings();
     if (!mayComeAgain(given, sent.to) && !mayComeAgain(receipts, sent.from))
         EXPECT_EQ(receipts.size(), sent.wantsReceipt && report.text == "sent" && isRead ? 1u : 0u);
     if (receipts.empty()) return;
@@ -267,7 +281,7 @@ void MessageRun::judge(std::size_t number) {
     EXPECT_LT(&report, receipts[0]);
 }
 
-// Only one that asks for more of its route may be passed.
+// Only one that asks for more of its route may be passed, or one that waits behind another of its topic.
 void MessageRun::judgeOrder(std::size_t device) {
     std::vector<std::size_t> before;
     for (const Event& event : people_[device].events()) {
@@ -275,10 +289,13 @@ void MessageRun::judgeOrder(std::size_t device) {
         const std::size_t number = std::stoul(event.text);
         const Sent& sent = sent_.at(number);
         if (std::ranges::count(before, number)) continue;
-        EXPECT_EQ(sent.to, device);
+        EXPECT_TRUE(sent.goesTo(device));
         EXPECT_EQ(event.fromID, TestCorrespondent::destinationOf(*devices_[sent.from]));
+        const bool hasWaited = std::ranges::any_of(
+            before, [&](std::size_t other) { return sent_[other].isPutOff && sent_[other].topic == sent.topic; });
         for (const std::size_t other : before)
-            EXPECT_FALSE(other > number && sent_[other].from == sent.from && sent_[other].route >= sent.route)
+            EXPECT_FALSE(other > number && sent_[other].from == sent.from && sent_[other].route >= sent.route &&
+                         (!hasWaited || sent_[other].topic == sent.topic))
                 << other << " has passed " << number;
         before.push_back(number);
     }

@@ -20,17 +20,24 @@ private:
         std::size_t from, to;
         std::string identifier, topic, queueOne;
         int route;  // the higher, the more it asks for
-        bool wantsReceipt, fireAndForget, nonWaking, crashesItsReader;
+        bool wantsReceipt, fireAndForget, nonWaking;
+        bool crashesItsReader, isPutOff;  // when it is heard first
+        bool toBoth;                      // the report and the receipt are about `to` alone
         Instant deadline;
         int life = 0;         // of its sender; 0: it died before it could send
         int courierLife = 0;  // of the sender's courierd
         Instant time{};
         bool disturbed = false;  // its answer may have been lost
+
+        bool goesTo(std::size_t device) const { return to == device || (toBoth && from != device); }
+        unsigned hearings() const { return crashesItsReader || isPutOff ? 2 : 1; }
     };
 
     bool chance(int percent) { return static_cast<int>(dice_.below(100)) < percent; }
     std::size_t anyDevice() { return dice_.below(devices_.size()); }
     std::size_t anyBut(std::size_t device) { return (device + 1 + dice_.below(2)) % devices_.size(); }
+
+    std::size_t otherThan(std::size_t one, std::size_t two) const { return devices_.size() - one - two; }
 
     void step();
     void send();
