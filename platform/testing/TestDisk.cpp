@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sqlite3.h>
+#include <sys/file.h>
 #include <sys/sendfile.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -16,6 +17,7 @@
 
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
+#include "platform/queues/Semaphore.h"
 #include "platform/values/HiddenMutex.h"
 
 namespace fs = std::filesystem;
@@ -221,6 +223,15 @@ bool Trouble::befalls(std::string_view path, Kind kind, std::int64_t bytes) {
 using namespace testDisk;
 
 extern "C" {
+// In a program it waits through the engine: in virtual time whoever has the lock needs a turn to let go of it.
+int flock(int descriptor, int operation) noexcept {
+    if (!Program::currentOrNull()) return syscall(SYS_flock, descriptor, operation);
+    for (;;) {
+        const int result = syscall(SYS_flock, descriptor, operation | LOCK_NB);
+        if (result == 0 || operation & LOCK_NB || errno != EWOULDBLOCK) return result;
+        Semaphore().wait(1ms);
+    }
+}
 int fsync(int descriptor) { return sync(descriptor); }
 int fdatasync(int descriptor) { return sync(descriptor); }
 int syncfs(int descriptor) noexcept { return syncAll(descriptor); }

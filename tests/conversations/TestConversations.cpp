@@ -78,16 +78,17 @@ IMDChat TestConversations::chatOn(const TestDevice& device, const std::string& g
     return Chatterstore(device.device).chats.chatWithGUID(guid)->value_or(IMDChat());
 }
 
-void TestConversations::setDiskFull(const TestDevice& device, bool full) {
-    const testDisk::Spared spared;
-    if (!full) *StoreFile(StoreFile::pathOn(device.device)).run("DROP TRIGGER IF EXISTS diskFull");  // while locked too
-    // Only a program of the device may begin the file of a locked one: nobody would know that it is to be moved.
-    if (!Facts(device.device).wasUnlockedSinceBoot() && !unprotectedDatabaseExists(device.device)) return;
-    *Chatterstore(device.device)
-         .file.run(
-             full
-                 ? "CREATE TRIGGER IF NOT EXISTS diskFull BEFORE UPDATE ON store BEGIN SELECT RAISE(ABORT, 'full'); END"
-                 : "DROP TRIGGER IF EXISTS diskFull");
+void TestConversations::setDiskFull(TestDevice& device, bool full) {
+    constexpr const char* trigger =
+        "CREATE TRIGGER IF NOT EXISTS diskFull BEFORE UPDATE ON store BEGIN SELECT RAISE(ABORT, 'full'); END";
+    constexpr const char* noTrigger = "DROP TRIGGER IF EXISTS diskFull";
+    device.run([&] {  // others may have the store's locks just now
+        const testDisk::Spared spared;
+        if (!full) *StoreFile(StoreFile::pathOn(device.device)).run(noTrigger);  // while locked too
+        // Only a program of the device may begin the file of a locked one: nobody would know that it is to be moved.
+        if (!Facts(device.device).wasUnlockedSinceBoot() && !unprotectedDatabaseExists(device.device)) return;
+        *Chatterstore(device.device).file.run(full ? trigger : noTrigger);
+    });
 }
 
 bool TestConversations::hasStandingJob(const TestDevice& device) {

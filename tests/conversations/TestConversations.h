@@ -33,7 +33,7 @@ public:
     static IMFileTransfer transferOf(const TestDevice& device, const std::string& guid);
     static std::optional<std::string> fileOf(const TestDevice& device, const std::string& guid);
     static IMDChat chatOn(const TestDevice& device, const std::string& guid);
-    static void setDiskFull(const TestDevice& device, bool full);  // for the message store
+    static void setDiskFull(TestDevice& device, bool full);  // for the message store
     bool hasStandingJob(const TestDevice& device);
 
     TestDevice& ann = addPhone("Ann", annsAddress, annsNumber);
