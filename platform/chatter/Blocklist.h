@@ -3,6 +3,7 @@
 #include <set>
 
 #include "platform/chatter/IMDChat.h"
+#include "platform/queues/Backoff.h"
 #include "platform/queues/Lifetime.h"
 
 class Chatterhub;
@@ -15,14 +16,28 @@ public:
     explicit Blocklist(Chatterhub& hub);
     ~Blocklist();
 
-    void blacklistGroupId(const std::string& groupID);
+    // Before a question about somebody who writes. While it cannot be read, whoever was blocked stays so; an error
+    // means that nobody knows yet, and does not last: a damaged file must not silence everybody.
+    Result<void> read();
     bool blocksGroup(const std::string& groupID) const;
     bool blocksAddress(const std::string& address) const;
+
+    void blacklistGroupId(const std::string& groupID);
     bool isContact(const std::string& address);
 
 private:
+    struct Blocked {
+        std::set<std::string> groups, addressesOfContacts;
+    };
+    Result<Blocked> load() const;
+    void storeGroups();
+
     Chatterhub& hub_;
     const std::unique_ptr<ContactStore> contacts_;
+    std::optional<Blocked> blocked_;  // as it could last be read
+    std::optional<Instant> unknownSince_;
+    std::set<std::string> unstoredGroups_;  // blocked all the same
+    Backoff storing_;
     std::optional<std::set<std::string>> contactAddresses_;  // from the first question to the next change
     Subscription contactChanges_;
 };

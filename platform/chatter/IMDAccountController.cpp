@@ -33,7 +33,7 @@ struct StoredAccount {
 }  // namespace
 
 IMDAccountController::IMDAccountController(Chatterhub& hub)
-    : hub_(hub), saving_(hub.program.mainQueue, [this] { save(); }) {}
+    : hub_(hub), retry_(hub.program.mainQueue, [this] { tryAgain(); }) {}
 
 void IMDAccountController::load() {
     if (!factChanges_) {
@@ -48,10 +48,29 @@ void IMDAccountController::load() {
 void IMDAccountController::restore() {
     const Defaults defaults(accountsDomain, hub_.program.device);
     unreadable_ = defaults.stored.load().error();
+    if (unreadable_) return retry_.failed();
     awayAccounts_ = defaults.value(awayAccountsKey).to<Dictionary>().value_or(Dictionary());
+    // Those that the facts gave while these could not be read.
+    std::vector<std::unique_ptr<IMDAccount>> given;
+    for (const IMDAccount* present : accounts())
+        if (auto account = accountFrom(awayAccounts_.at(present->accountID))) {
+            awayAccounts_.erase(present->accountID);
+            given.push_back(std::move(account));
+        }
     for (const Value& stored : defaults.value(accountsKey).to<Array>().value_or(Array()))
-        if (auto account = accountFrom(stored); account && !accountForAccountID(account->accountID))
-            accounts_.push_back(std::move(account));
+        if (auto account = accountFrom(stored))
+            (accountForAccountID(account->accountID) ? given : accounts_).push_back(std::move(account));
+    for (const auto& account : given) {
+        IMDAccount& present = *accountForAccountID(account->accountID);
+        present.writeAccountDefaults(account->defaults_);
+        setActive(present, account->active_);
+    }
+}
+
+void IMDAccountController::tryAgain() {
+    if (!unreadable_) return save();
+    restore();
+    if (!unreadable_) followFacts();
 }
 
 std::unique_ptr<IMDAccount> IMDAccountController::accountFrom(const Value& fields) {
@@ -80,9 +99,9 @@ void IMDAccountController::save() {
         return defaults.set(accountsKey, all);
     };
     const Result<void> stored = unreadable_ ? unreadable_ : store();
-    if (stored) return saving_.succeeded();
+    if (stored) return retry_.succeeded();
     warning_log.warning("Could not store the accounts: %@", stored.error());
-    if (!unreadable_) saving_.failed();
+    retry_.failed();
 }
 
 // An account that a client has removed stays away until its facts change, or the accounts are loaded again.

@@ -15,6 +15,8 @@ public:
     // Reads the preferences and follows the facts from then on. Again: looks at the facts afresh.
     void load();
     bool isLoading() const { return !loaded_; }
+    // An error while the preferences, with what the user has set for each account, have not been read.
+    Result<void> check() const { return unreadable_; }
 
     Accounts accounts() const;
     Accounts accountsForService(std::string_view service) const;
@@ -35,6 +37,7 @@ public:
 
 private:
     void restore();
+    void tryAgain();
     std::unique_ptr<IMDAccount> accountFrom(const Value& stored);
     static Dictionary storedForm(const IMDAccount& account);
     void takeAway(IMDAccount& account);
@@ -48,7 +51,7 @@ private:
     Dictionary awayAccounts_;  // by their IDs, as they are stored: the facts have taken them, and may give them back
     std::vector<std::string> givenByFacts_;  // when they were last looked at
     bool loaded_ = false;
-    Error unreadable_;  // why the preferences could not be read; they are then left as they are
+    Error unreadable_;  // why the preferences could not be read; until they can, they are left as they are
     Subscription factChanges_;
-    Backoff saving_;
+    Backoff retry_;
 };

@@ -62,6 +62,7 @@ Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Par
     if (!item.isFromMe()) item.timeDelivered = now;
     item.beginExpiringIfDue();
 
+    TRY(hub_.blocked.read());
     if (!parcels.empty()) TRY(hub_.unsent.hold());
 
     std::optional<IMDChat> chat;

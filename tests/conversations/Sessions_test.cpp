@@ -319,18 +319,44 @@ TEST_F(Sessions, WhatComesFromABlockedAddressOrGroupIsFilteredAndWakesNobody) {
     EXPECT_EQ(screenOf(bob).notifications().size(), 1u);
 }
 
-TEST_F(Sessions, AnAddressThatWasBlockedOnAFullDiskStaysBlocked) {
+TEST_F(Sessions, WhoWasBlockedOnAFullDiskStaysBlocked) {
     const std::string account = accountOf(bob);
     {
         const testDisk::Trouble full(bob.folder);
         app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, account});
+        inDaemon(bob, [](IMDaemon& daemon) { daemon.hub.blocked.blacklistGroupId("junk"); });
         app(bob).leave();
         world.advance(5s);
     }
     world.advance(1min);
     parleydOf(bob).kill();
+    EXPECT_TRUE(inDaemon(
+        bob, [](IMDaemon& daemon) { return daemon.hub.blocked.read() && daemon.hub.blocked.blocksGroup("junk"); }));
     say(ann, bobsAddress, "blocked");
     EXPECT_TRUE(chatOn(bob, "Quillet/45/ann@example.com").isFiltered);
+}
+
+TEST_F(Sessions, WhileNobodyCanReadWhoIsBlockedAMessageWaits) {
+    const auto sayWhileUnreadable = [&](const char* folder, const char* text, Duration length) {
+        parleydOf(bob).kill();
+        const testDisk::Trouble lack(bob.device.libraryFolder() / folder, testDisk::Trouble::noDescriptor);
+        say(ann, bobsAddress, text);
+        world.advance(length);
+    };
+    app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, accountOf(bob)});
+    app(bob).leave();
+    sayWhileUnreadable("Preferences", "blocked by the account", 1min);
+    app(bob).request("setBlockList:account:", {Array(), accountOf(bob)});
+    app(bob).leave();
+    *ContactStore(bob.device).save({.identifier = "pest", .emailAddresses = {annsAddress}}, ContactStore::Blocked::yes);
+    sayWhileUnreadable("Contacts", "a blocked contact's", 1min);
+    world.advance(2min);
+    EXPECT_EQ(textsOn(bob), (Texts{"blocked by the account", "a blocked contact's"}));
+    EXPECT_TRUE(screenOf(bob).notifications().empty());
+
+    // A damaged file silences nobody for good.
+    sayWhileUnreadable("Contacts", "later", 10min);
+    EXPECT_EQ(textsOn(bob).size(), 3u);
 }
 
 TEST_F(Sessions, ABlockedSenderFillsNoDiskSoFarThatAFriendsMessageLacksRoom) {
