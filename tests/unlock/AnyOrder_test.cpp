@@ -161,7 +161,8 @@ private:
             unlockPhone();
             ends.push_back(watch_.isLocked() ? "shut" : "open");
         }
-        const bool flags[] = {phone_.saysOn(), phone_.askState()->flag, watch_.saysOn()};
+        // Until the phone asks, it may miss that the watch has given up.
+        const bool flags[] = {phone_.askState()->flag, phone_.saysOn(), watch_.saysOn()};
         return formatText("%s, on: %d %d %d, secrets: %d, records: %d", join(ends, " "), flags[0], flags[1], flags[2],
                           phone_.escrowSecrets(), watch_.escrowRecords() - unusableRecords_);
     }
