@@ -107,6 +107,15 @@ std::size_t CardWorld::controllersAlive() {
     return controllers_->size();
 }
 
+std::vector<std::string> CardWorld::leftovers() {
+    std::vector<std::string> left;
+    for (const Dictionary& alert : screen.alerts()) left.push_back("alert " + alert.get("class", ""));
+    for (const auto& layer : screen.look().layers)
+        for (const std::string& reason : layer.info.awakeReasons) left.push_back("awake for " + reason);
+    if (const std::size_t alive = controllersAlive()) left.push_back(formatText("%d controllers", alive));
+    return left;
+}
+
 void CardWorld::leave(WayOut way) {
     switch (way) {
         case WayOut::closeButton: std::ignore = screen.tap("Close"); break;
@@ -134,8 +143,7 @@ void CardWorld::expectEnd(const std::string& className, const Dictionary& userIn
     if (!alert->hasEnded()) leave(WayOut::lock);
 
     EXPECT_EQ(std::ranges::count(alert->events, "invalidated"), 1) << testing::PrintToString(alert->events);
-    EXPECT_EQ(controllersAlive(), 0u);
-    for (const auto& layer : screen.look().layers) EXPECT_THAT(layer.info.awakeReasons, testing::IsEmpty());
+    EXPECT_THAT(leftovers(), testing::IsEmpty());
 }
 
 void CardWorld::expectEveryWayOut(const WaysOut& card) {

@@ -43,6 +43,8 @@ public:
     void connectWiFi(TestDevice& device);  // to "Cabin", which it knows
 
     std::size_t controllersAlive();  // main controllers, and what they presented at a raise() or waitFor()
+    // Names what cards that have ended still hold: alerts, controllers, and what keeps the screen awake.
+    std::vector<std::string> leftovers();
 
     // Each way ends the alert once, unless it is ignored, and leaves no controller alive. Without a walk, the same
     // follows with an empty user info and with one of wrong kinds, where only the lock must end it.

@@ -14,6 +14,8 @@
 
 namespace {
 
+using Texts = std::vector<std::string>;
+
 // What a card deals with, as its test sees it.
 struct Peer {
     Uuid identifier;
@@ -24,17 +26,17 @@ struct Peer {
 
 struct Kind {
     const char *card, *startButton, *success;
-    Peer (*bring)(SetupCardWorld& w);
+    Peer (*bring)(SetupCardWorld& w, const std::string& name);
 };
 
-Peer bringThing(SetupCardWorld& w, const char* kind) {
-    const SimulatedThing thing = w.bring({kind});
+Peer bringThing(SetupCardWorld& w, const char* kind, const std::string& name) {
+    const SimulatedThing thing = w.bring({kind, "--name", name});
     return {thing.identifier, [&w, thing](double metres) { w.moveThing(thing, w.phone, metres); },
             [&w, thing] { return !w.savedBy(thing).empty(); }, [&w, thing] { return w.codeOf(thing); }};
 }
 
-Peer bringSpeaker(SetupCardWorld& w) {
-    AgentDevice& speaker = w.addAgents("Speaker", {"audio-accessory", SetupCardWorld::kim});
+Peer bringSpeaker(SetupCardWorld& w, const std::string& name) {
+    AgentDevice& speaker = w.addAgents(name, {"audio-accessory", SetupCardWorld::kim});
     speaker.device.setFact(facts::followUpItems, Array{"x-wifi"});
     const auto move = [&w, &speaker](double metres) { w.setDistance(w.phone.device, speaker.device, metres); };
     move(0.3);
@@ -45,9 +47,99 @@ Peer bringSpeaker(SetupCardWorld& w) {
 }
 
 const Kind kinds[] = {
-    {"TelvaneSetupMainController", "Set Up", "The TV box is ready", [](auto& w) { return bringThing(w, "tv-box"); }},
-    {"QRASetupMainController", "Connect", "Home audio is ready", [](auto& w) { return bringThing(w, "home-audio"); }},
+    {"TelvaneSetupMainController", "Set Up", "The TV box is ready",
+     [](auto& w, auto& name) { return bringThing(w, "tv-box", name); }},
+    {"QRASetupMainController", "Connect", "Home audio is ready",
+     [](auto& w, auto& name) { return bringThing(w, "home-audio", name); }},
     {"RepairMainController", "Repair", "The speaker works again", bringSpeaker},
+};
+
+class SetupRun : SetupCardWorld {
+public:
+    SetupRun(const Kind& kind, std::uint64_t seed)
+        : SetupCardWorld(ui::CardClasses::joined({tvBoxSetupCards(), homeAudioSetupCards(), repairCards()}), seed),
+          kind_(kind),
+          random_(seed) {
+        phone.device.setPreference("saClientEnabled", 0);  // no card but these
+        phone.device.setPreference("saPasscodeRequired", 0);
+    }
+
+    // Answers whether the card showed success.
+    bool play() {
+        letSightingsCome();
+        const auto alert = raiseCard();
+
+        const Task seldom[] = {
+            [&] { std::ignore = screen.type("0000"); },
+            [&] { std::ignore = screen.drag(60); },
+            [&] { std::ignore = screen.drop(); },
+            [&] { std::ignore = screen.tapBeside(); },
+            [&] { peer_.move(random_() % 2 ? 100 : 0.3); },
+            [&] { std::ignore = screen.tap("Close"); },
+            [&] { misfortunes_.strike(); },
+            [&] { misfortunes_.strike(); },
+        };
+        if (random_() % 4 == 0) peer_.move(100);
+        std::ignore = screen.tap(kind_.startButton);
+        bool succeeded = false;
+        for (int step = 0; step < 40 && !alert->hasEnded(); ++step) {
+            random_() % 5 ? goOn(random_()) : seldom[random_() % std::size(seldom)]();
+            world.advance(1ms * (random_() % 400));
+            if (!screen.shows(kind_.success)) continue;
+            succeeded = true;
+            EXPECT_TRUE(peer_.hasSettings());
+        }
+        misfortunes_.endAll();
+        if (!alert->hasEnded()) closeCard();
+        if (misfortunes_.counts["power cut"] == 0)
+            EXPECT_EQ(std::ranges::count(alert->events, "invalidated"), 1) << testing::PrintToString(alert->events);
+        return succeeded;
+    }
+
+    // What is left of the card, how the next one ends, and what is left of that.
+    Texts afterwards() {
+        Texts seen = leftovers();
+        if (peer_.hasSettings())
+            peer_ = kind_.bring(*this, "Next");
+        else
+            peer_.move(0.3);
+        letSightingsCome();
+        raiseCard();
+        std::ignore = screen.tap(kind_.startButton);
+        for (int step = 0; step < 60 && !screen.shows(kind_.success); ++step) {
+            goOn(step);
+            world.advance(1s);
+        }
+        seen.push_back(screen.shows(kind_.success) ? kind_.success : screen.text());
+        seen.push_back(peer_.hasSettings() ? "it has its settings" : "it has no settings");
+        closeCard();
+        std::ranges::move(leftovers(), std::back_inserter(seen));
+        return seen;
+    }
+
+private:
+    std::shared_ptr<TestAlert> raiseCard() {
+        return raise(kind_.card, {{"deviceIdentifier", peer_.identifier.text()}});
+    }
+
+    void goOn(std::uint64_t way) {
+        if (way % 3 == 0) std::ignore = screen.tap("chooseButton");
+        if (way % 3 == 1) std::ignore = screen.type(peer_.code());
+        if (way % 3 == 2) world.advance(1ms * (random_() % 4000));
+    }
+
+    void closeCard() {
+        std::ignore = screen.drop();
+        world.advance(1min);
+        std::ignore = screen.tap("Close");
+        world.advance(2s);
+    }
+
+    const Kind& kind_;
+    std::mt19937_64 random_;
+    Misfortunes misfortunes_{world,
+                             {facts::managedTopic, facts::radioTopic, facts::screenTopic}};  // of the phone alone
+    Peer peer_ = kind_.bring(*this, "First");
 };
 
 // Whatever happens, a card that shows success tells the truth, and it ends once and leaves nothing behind. Afterwards
@@ -58,62 +150,9 @@ TEST(SetupAnyOrder, SuccessIsTrueAndTheCardEndsOnce) {
     for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
         const Kind& kind = kinds[seed % std::size(kinds)];
         SCOPED_TRACE(formatText("seed %llu, %s", seed, kind.card));
-        SetupCardWorld w(ui::CardClasses::joined({tvBoxSetupCards(), homeAudioSetupCards(), repairCards()}), seed);
-        w.phone.device.setPreference("saClientEnabled", 0);  // no card but this one
-        w.phone.device.setPreference("saPasscodeRequired", 0);
-        std::mt19937_64 random(seed);
-        Misfortunes misfortunes{w.world, {facts::managedTopic, facts::radioTopic, facts::screenTopic}};
-        const Peer peer = kind.bring(w);
-        w.letSightingsCome();
-        const auto alert = w.raise(kind.card, {{"deviceIdentifier", peer.identifier.text()}});
-
-        const Task choose = [&] { std::ignore = w.screen.tap("chooseButton"); };
-        const Task typeCode = [&] { std::ignore = w.screen.type(peer.code()); };
-        const Task wait = [&] { w.world.advance(1ms * (random() % 4000)); };
-        const Task often[] = {choose, typeCode, wait};
-        const Task seldom[] = {
-            [&] { std::ignore = w.screen.type("0000"); },
-            [&] { std::ignore = w.screen.drag(60); },
-            [&] { std::ignore = w.screen.drop(); },
-            [&] { std::ignore = w.screen.tapBeside(); },
-            [&] { peer.move(random() % 2 ? 100 : 0.3); },
-            [&] { std::ignore = w.screen.tap("Close"); },
-            [&] { misfortunes.strike(); },
-            [&] { misfortunes.strike(); },
-        };
-        if (random() % 4 == 0) peer.move(100);
-        std::ignore = w.screen.tap(kind.startButton);
-        bool succeeded = false;
-        for (int step = 0; step < 40 && !alert->hasEnded(); ++step) {
-            (random() % 12 ? often[random() % std::size(often)] : seldom[random() % std::size(seldom)])();
-            w.world.advance(1ms * (random() % 400));
-            if (!w.screen.shows(kind.success)) continue;
-            succeeded = true;
-            ASSERT_TRUE(peer.hasSettings());
-        }
-        misfortunes.endAll();
-        std::ignore = w.screen.drop();
-        w.world.advance(1min);
-        std::ignore = w.screen.tap("Close");
-        w.world.advance(2s);
-
-        if (misfortunes.counts["power cut"] == 0)
-            EXPECT_EQ(std::ranges::count(alert->events, "invalidated"), 1) << testing::PrintToString(alert->events);
-        EXPECT_EQ(w.controllersAlive(), 0u);
-
-        if (!peer.hasSettings()) {
-            peer.move(0.3);
-            w.letSightingsCome();
-            w.raise(kind.card, {{"deviceIdentifier", peer.identifier.text()}});
-            std::ignore = w.screen.tap(kind.startButton);
-            for (int step = 0; step < 60 && !w.screen.shows(kind.success); ++step) {
-                often[step % std::size(often)]();
-                w.world.advance(1s);
-            }
-            EXPECT_TRUE(w.screen.shows(kind.success)) << w.screen.text();
-            EXPECT_TRUE(peer.hasSettings());
-        }
-        ends.emplace(kind.card, succeeded);
+        SetupRun run(kind, seed);
+        ends.emplace(kind.card, run.play());
+        EXPECT_EQ(run.afterwards(), (Texts{kind.success, "it has its settings"}));
     }
     if (seeds.enoughForAllEnds) {
         EXPECT_EQ(ends.size(), 2 * std::size(kinds)) << testing::PrintToString(ends);
