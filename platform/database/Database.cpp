@@ -78,6 +78,8 @@ Result<Database> Database::open(const Path& file, std::span<const Step> steps, O
     if (status != SQLITE_OK) return lastError(connection);
     sqlite3_busy_handler(connection, waitForLock, nullptr);
 
+    // Set before the first access, it also keeps the index of the log in memory.
+    if (options.users == Users::one) TRY(database.execute("PRAGMA locking_mode = EXCLUSIVE"));
     std::size_t made = 0;
     TRY(database.findsRow("PRAGMA user_version", {}, [&](const Statement& row) { made = row.integer(0); }));
     if (made > steps.size() && !steps.empty()) {

@@ -41,6 +41,7 @@ struct Step {
 };
 
 enum class Durability { full, late };      // a committed write outlives a loss of power at once, or a little later
+enum class Users { many, one };            // at a time. One needs no locks for each access, and can read on a full disk
 enum class Vacuum { whole, incremental };  // how a new file can give its free pages back
 // What readers are spared: waiting for a writer, or the room for a log, without which no file can be read on a full
 // disk.
@@ -48,6 +49,7 @@ enum class Readers { neverWait, needNoRoom };
 
 struct Options {
     Durability durability = Durability::full;
+    Users users = Users::many;
     Vacuum vacuum = Vacuum::whole;
     Readers readers = Readers::neverWait;
 };

@@ -34,8 +34,8 @@ Storage::Storage(Device& device, Path folder)
 
 Result<sql::Database> Storage::open(std::string_view name, std::span<const sql::Step> steps,
                                     sql::Durability durability) const {
-    sql::Database database = TRY(sql::Database::open(folder / (std::string(name) + ".sqlite"), steps, {durability}));
-    TRY(database.run("PRAGMA locking_mode = EXCLUSIVE"));   // no locks to take for each write
+    sql::Database database = TRY(sql::Database::open(folder / (std::string(name) + ".sqlite"), steps,
+                                                     {.durability = durability, .users = sql::Users::one}));
     TRY(database.run("PRAGMA wal_autocheckpoint = 4000"));  // pages; at each checkpoint all waits for the disk
     TRY(database.run("PRAGMA cache_size = -256"));          // in KiB
     return database;

@@ -143,6 +143,14 @@ TEST_F(FullDisk, ANeighbourhoodThatStartsThenKnowsAllDevicesOnceThereIsRoomAgain
     EXPECT_EQ(metres(), 7);
 }
 
+TEST_F(FullDisk, ANeighbourhoodThatStartsThenCanReadAllThatItKeeps) {
+    setDistance(phone, desk, 7);
+    const testDisk::Trouble full(ether.stateFolder);
+    ether.kill();
+    world.advance(10s);
+    EXPECT_EQ(layout().metresBetween(idOf(phone), idOf(desk)), 7);
+}
+
 TEST_F(FullDisk, ADeviceIsLockedAndUnlockedAllTheSame) {
     const auto isUnlocked = [&] { return phone.client().run([] { return Facts().isUnlocked(); }); };
     const auto unlock = [&](const char* passcode) {
