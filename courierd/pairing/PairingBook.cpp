@@ -58,17 +58,20 @@ public:
     }
 };
 
-Book::Book(const Device& device, Task changed) : device_(device) {
+Book::Book(const Device& device, Task changed, Task failed) : device_(device), failed_(std::move(failed)) {
+    read();
+    undoUnfinished();
+    changed_ = std::move(changed);
+}
+
+void Book::read() {
     Result<Registry> stored = readRegistry(device_);
-    unreadable_ = stored.error();
-    if (unreadable_) {
-        bookLog.error("### Cannot read the pairing registry: %@", unreadable_);
-        return;
+    if (const Error before = std::exchange(unreadable_, stored.error()); unreadable_) {
+        if (unreadable_ != before) bookLog.error("### Cannot read the pairing registry: %@", unreadable_);
+        return failed_();
     }
     registry_ = std::move(*stored);
     removeOldFolders();
-    undoUnfinished();
-    changed_ = std::move(changed);
 }
 
 void Book::undoUnfinished() {
@@ -178,6 +181,7 @@ Result<void> Book::change(const Uuid& pairingID, const std::function<void(Draft&
 Result<void> Book::store(Registry registry) {
     if (const Error error = unreadable_ ? unreadable_ : writeRegistry(device_, registry).error()) {
         bookLog.error("### Cannot write the pairing registry: %@", error);
+        failed_();
         return error;
     }
     registry_ = std::move(registry);

@@ -12,8 +12,10 @@ public:
     static constexpr std::size_t pairingsMax = 32;
 
     // Undoes what an earlier life left unfinished, and removes the data folders of pairings that ended before the
-    // device last started. `changed` runs inside each later change, before the programs are told.
-    Book(const Device& device, Task changed);
+    // device last started. `changed` runs inside each later change, before the programs are told; `failed` whenever the
+    // file could not be read or written.
+    Book(const Device& device, Task changed, Task failed);
+    void read();
 
     // A pairing whose end could not be stored, as on a full disk, stands in the way of the next. No attempt may be
     // running.
@@ -48,6 +50,7 @@ private:
     Registry registry_;
     Error unreadable_;  // the file is then left as it is
     Task changed_;
+    const Task failed_;
 };
 
 }  // namespace pairing

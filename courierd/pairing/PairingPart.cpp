@@ -56,7 +56,14 @@ Result<std::unique_ptr<Part>> PairingPart::open(Context& context) { return std::
 
 PairingPart::PairingPart(Context& context)
     : context_(context),
-      book_(context.device, [this] { announce(); }),
+      again_(context.queue, [this] { catchUp(); }),
+      book_(
+          context.device,
+          [this] {
+              again_.succeeded();
+              announce();
+          },
+          [this] { again_.failed(); }),
       client_(ether::ServiceID::pairing, context.queue,
               {.connected = [this] { state(); },
                .received =
@@ -108,6 +115,15 @@ void PairingPart::announce() {
     context_.peers.setPairings(paired);
     state();
     context_.queue->async(lifetime_.guard(context_.reconsider));
+}
+
+// Once the disk has failed: reads the registry, undoes an attempt whose end was not stored, and hears of the peers
+// anew.
+void PairingPart::catchUp() {
+    if (attempt_) return again_.failed();
+    if (!book_.isReadable()) book_.read();
+    book_.undoUnfinished();
+    announce();
 }
 
 void PairingPart::state() {

@@ -4,6 +4,7 @@
 #include "courierd/pairing/PairingAttempt.h"
 #include "platform/kondu/Listener.h"
 #include "platform/pairing/PairingControl.h"
+#include "platform/queues/Backoff.h"
 
 namespace courierd {
 
@@ -22,10 +23,12 @@ private:
     void accept(const std::shared_ptr<kondu::Connection>& connection);
     void pair(pairing::Attempt::Role role, const Uuid& code, Duration configureTime, pairing::Control::Done done);
     void announce();
+    void catchUp();
     void state();
     void follow(const ether::pairings::PeerState& peer);
 
     Context& context_;
+    Backoff again_;
     pairing::Book book_;
     ether::Client client_;
     std::unique_ptr<pairing::Attempt> attempt_;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "platform/pairing/PairingFile.h"
 #include "platform/testing/TestDisk.h"
 #include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
@@ -51,6 +52,50 @@ TEST(FullDisk, ASendThatTimedOutMeanwhileIsReportedOnceAlsoIfCourierdDies) {
     }
     hood.world.advance(2min);
     EXPECT_EQ(sender.take(Kind::report), Texts());
+}
+
+struct PairedOnFullDisk : testing::Test, TestNeighbourhood {
+    std::size_t pairingsOf(const TestDevice& device) { return pairing::readPairings(device.device).size(); }
+
+    TestDevice &phone = addDevice("Phone", {.deviceClass = "phone"}),
+               &watch = addDevice("Watch", {.deviceClass = "watch"});
+};
+
+TEST_F(PairedOnFullDisk, AWatchFollowsAnUnpairingOnceItHasRoom) {
+    ASSERT_FALSE(pair(phone, watch));
+    {
+        const testDisk::Trouble full(watch.folder);
+        EXPECT_FALSE(changePairing(phone, watch, &pairing::Control::remove));
+        world.advance(1min);
+        EXPECT_EQ(pairingsOf(watch), 1u);
+    }
+    world.advance(20s);
+    EXPECT_EQ(pairingsOf(watch), 0u);
+}
+
+TEST_F(PairedOnFullDisk, AnAttemptThatFailedIsUndoneOnceThereIsRoom) {
+    const auto answers = beginPairing(phone, watch);
+    world.advance(1s);
+    {
+        const testDisk::Trouble full(phone.folder);
+        world.advance(1min);
+        EXPECT_EQ(answers->size(), 2u);
+        EXPECT_EQ(pairingsOf(phone), 1u);
+    }
+    world.advance(20s);
+    EXPECT_EQ(pairingsOf(phone), 0u);
+}
+
+TEST_F(PairedOnFullDisk, PairingsThatCouldNotBeReadAtTheStartAreReadLater) {
+    ASSERT_FALSE(pair(phone, watch));
+    {
+        const testDisk::Trouble unreadable(phone.device.libraryFolder() / "Pairing", testDisk::Trouble::unreadable);
+        courierOf(phone).restart();
+        world.advance(1min);
+    }
+    world.advance(20s);
+    EXPECT_FALSE(changePairing(phone, watch, &pairing::Control::remove));
+    EXPECT_EQ(pairingsOf(watch), 0u);
 }
 
 }  // namespace
