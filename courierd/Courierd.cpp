@@ -52,6 +52,10 @@ Courierd::Courierd(std::shared_ptr<Queue> queue, Device& device, const std::vect
 
 // One that cannot start just now, as on a full disk, is tried again.
 void Courierd::startParts() {
+    if (const auto opened = peers_.open(); !opened) {
+        courierLog.error("The device's peers cannot be read: %{public}@", opened.error());
+        return retry_.arm(pauseAfterFailure);
+    }
     std::erase_if(missing_, [this](MakePart make) {
         Result<std::unique_ptr<Part>> part = make(context_);
         if (!part) courierLog.error("A part cannot start: %{public}@", part.error());

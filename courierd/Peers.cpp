@@ -24,15 +24,18 @@ Peers::Peers(std::shared_ptr<Queue> queue, Device& device, Handlers handlers)
     : queue_(std::move(queue)),
       device_(device),
       handlers_(std::move(handlers)),
-      list_(PeerList::read(device)),
-      retry_(queue_, [this] { publish(); }),
-      directory_(ether::ServiceID::directory, queue_,
-                 {.connected = [this] { watch(); },
-                  .received =
-                      [this](const ether::Frame& frame) {
-                          if (const auto peers = frame.as<ether::directory::Peers>()) heard(*peers);
-                      },
-                  .lost = [this](const Error&) { lost(); }}) {}
+      retry_(queue_, [this] { publish(); }) {}
+
+Result<void> Peers::open() {
+    if (directory_) return {};
+    list_ = TRY(PeerList::load(device_));
+    const auto received = [this](const ether::Frame& frame) {
+        if (const auto peers = frame.as<ether::directory::Peers>()) heard(*peers);
+    };
+    directory_.emplace(ether::ServiceID::directory, queue_,
+                       ether::Client::Handlers{[this] { watch(); }, received, [this](const Error&) { lost(); }});
+    return {};
+}
 
 bool Peers::hasPairing() const { return std::ranges::any_of(list_.peers, &KnownPeer::paired); }
 
@@ -42,7 +45,7 @@ void Peers::watch() {
         if (peer.paired) watch.pairings.push_back({peer.info.id, peer.pairingID});
         if (!peer.info.isThing) watch.remembered.push_back(peer.info.id);
     }
-    directory_.send(watch);
+    directory_->send(watch);
 }
 
 void Peers::setPairings(const std::vector<Paired>& pairings) {
@@ -63,6 +66,7 @@ void Peers::setPairings(const std::vector<Paired>& pairings) {
 }
 
 void Peers::accountChanged() {
+    if (!directory_) return;
     adopt(list_);
     watch();
 }

@@ -19,6 +19,9 @@ public:
     };
 
     Peers(std::shared_ptr<Queue> queue, Device& device, Handlers handlers);
+    // Reads the list, before any part needs it: one that could not be read would be an empty one, and what waits for
+    // its devices would fail.
+    Result<void> open();
 
     const ether::PeerList& list() const { return list_; }
     bool hasPairing() const;
@@ -47,7 +50,7 @@ private:
     Handlers handlers_;
     ether::PeerList list_;
     Timer retry_;
-    ether::Client directory_;
+    std::optional<ether::Client> directory_;  // once the list was read
     Lifetime lifetime_;
 };
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/pairing/PairingFile.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/testing/TestDisk.h"
 #include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
@@ -84,6 +85,27 @@ TEST_F(PairedOnFullDisk, AnAttemptThatFailedIsUndoneOnceThereIsRoom) {
     }
     world.advance(20s);
     EXPECT_EQ(pairingsOf(phone), 0u);
+}
+
+TEST_F(PairedOnFullDisk, ADeviceIsNotUnknownBecauseTheListCannotBeRead) {
+    phone.setFact(facts::accountName, "ann");
+    TestDevice& desk = addDevice("Desk", {.account = "ann"});
+    ASSERT_FALSE(pair(phone, watch));
+    TestCorrespondent sender(phone), receiver(desk);
+    cut(desk);
+    ASSERT_TRUE(sender.send("text", {sender.destinationOf(desk)}));
+    world.advance(1s);
+    ether.setFailure(posixError(posix::connectionRefused));
+    ether.kill();
+    {
+        const testDisk::Trouble unreadable(phone.device.runFolder(), testDisk::Trouble::unreadable);
+        courierOf(phone).restart();
+        world.advance(1min);
+    }
+    ether.setFailure({});
+    joinAll();
+    world.advance(1min);
+    EXPECT_EQ(sender.take(Kind::report), Texts{"sent"});
 }
 
 TEST_F(PairedOnFullDisk, PairingsThatCouldNotBeReadAtTheStartAreReadLater) {
