@@ -168,8 +168,7 @@ TEST(TagReaderInAnyOrder, TheCardEndsAndAClientThatStaysHearsItOnce) {
             reader.world.advance(4s);
 
             EXPECT_EQ(reader.ends, std::vector<std::int64_t>(clientGoes ? 0 : 1, 0));
-            EXPECT_THAT(reader.screen.alerts(), testing::IsEmpty());
-            ASSERT_EQ(reader.controllersAlive(), 0u);
+            ASSERT_THAT(reader.leftovers(), testing::IsEmpty());
         }
     }
 }

@@ -113,7 +113,11 @@ TEST(PINPairInAnyOrder, TheCardSaysPairedWhenTheBoxDoes) {
         pairings += isPaired;
         *all.screen.pressHomeButton();
         all.world.advance(1s);
-        EXPECT_EQ(all.controllersAlive(), 0u);
+        EXPECT_THAT(all.leftovers(), testing::IsEmpty());
+        box.program.kill();
+        all.phone.turnScreenOffAndOn();
+        all.simulate(all.phone, {"tv-box", "--name", "Next", "--pair"});
+        EXPECT_TRUE(all.waitFor("Pair"));
     }
     EXPECT_GT(pairings, 0);
 }

@@ -37,6 +37,17 @@ struct AutoFillWorld : CardWorld {
         *screen.tap(button);
         world.advance(1s);
     }
+    // What is left of the last card, and how the next one ends.
+    std::vector<std::string> afterwards() {
+        std::vector<std::string> seen = leftovers();
+        const SimulatedThing next = askingBox({"--name", "Next"});
+        begin(next.identifier);
+        std::ignore = screen.type(pinOf(next));
+        press("Send Password");
+        const bool succeeds = waitFor("Password sent") && saidBy(next).find(gotPassword) != std::string::npos;
+        seen.push_back(succeeds ? "the next box has the password" : screen.text());
+        return seen;
+    }
     int tries() { return phone.device.log->count("Try PIN"); }
 };
 
@@ -217,8 +228,8 @@ TEST(ProximityAutoFillInAnyOrder, NothingIsLeftAndSuccessIsTrue) {
             EXPECT_EQ(all.screen.shows("Password sent"), all.saidBy(box).find(gotPassword) != std::string::npos);
             all.press("Done");
         }
-        EXPECT_TRUE(all.screen.alerts().empty());
-        EXPECT_EQ(all.controllersAlive(), 0u);
+        box.program.kill();
+        EXPECT_EQ(all.afterwards(), std::vector<std::string>{"the next box has the password"});
     }
 }
 

@@ -37,6 +37,17 @@ struct PhoneSetupWorld : SetupCardWorld {
         *screen.tap(button);
         world.advance(1s);
     }
+    // What is left of the last card, and how the next phone's setup ends.
+    std::vector<std::string> afterwards() {
+        std::vector<std::string> seen = leftovers();
+        phone.device.setFact(facts::uiLocked, false);
+        const SimulatedThing next = meet({"--name", "Next"});
+        press("Continue");
+        std::ignore = screen.scan(codeOf(next));
+        const bool succeeds = waitFor("now has your Wi-Fi") && isSetUp(next, "", "");
+        seen.push_back(succeeds ? "the next phone is set up" : screen.text());
+        return seen;
+    }
     std::string wrongCodeOf(const SimulatedThing& other) { return codeOf(other) == "000000" ? "000001" : "000000"; }
     int tries() { return phone.device.log->count("Try PIN"); }
     // What the records "Start" said.
@@ -356,8 +367,9 @@ TEST(PhoneSetupInAnyOrder, EndsOnceAndSuccessIsTrue) {
             all.phone.device.setFact(facts::uiLocked, true);
             all.world.advance(2s);
         }
-        EXPECT_EQ(all.controllersAlive(), 0u);
         EXPECT_EQ(all.actions().size(), 1u);
+        other.program.kill();
+        EXPECT_EQ(all.afterwards(), std::vector<std::string>{"the next phone is set up"});
     }
     if (!seeds.enoughForAllEnds) return;
     EXPECT_GT(succeeded, 0);

@@ -400,9 +400,11 @@ TEST(SpeakerSetupInAnyOrder, SuccessIsShownOnlyWhenTheSpeakerHasTheSettings) {
         std::ignore = w.screen.drop();
         w.phone.device.post("com.velmar.sharing.ProxCard.dismiss");
         w.world.advance(2s);
-        EXPECT_THAT(w.screen.alerts(), IsEmpty());
+        EXPECT_THAT(w.leftovers(), IsEmpty());
         EXPECT_EQ(w.metricsEvents().size(), 2u) << "one start and one end";
-        EXPECT_EQ(w.controllersAlive(), 0u);
+        speaker.program.kill();
+        w.bringSpeaker("Next");
+        EXPECT_TRUE(w.waitFor("Set Up"));
     }
     if (seeds.enoughForAllEnds) {
         EXPECT_THAT(ends, testing::UnorderedElementsAre("closed", "failed", "ready"));

@@ -328,7 +328,10 @@ TEST(PasswordSharingInAnyOrder, SuccessIsShownOnlyWhenTheGuestHasTheKey) {
             EXPECT_EQ(all.screen.topPage(), "doneUI");
             all.close();
         }
-        EXPECT_EQ(all.controllersAlive(), 0u);
+        EXPECT_THAT(all.leftovers(), IsEmpty());
+        thing.program.kill();
+        all.phone.turnScreenOffAndOn();
+        all.guest();
     }
 }
 
