@@ -227,9 +227,9 @@ void Outbox::proceed() {
             });
         }
         const Letter& letter = next->second;
-        lookedUpTo_ = letter.serial;
         neverSubmittedAbove_ = std::max(neverSubmittedAbove_, letter.serial);
-        if (isOutgoing(letter) && !known_.erase(letter.key)) submit(letter);
+        if (isOutgoing(letter) && !known_.erase(letter.key) && !submit(letter)) return;
+        lookedUpTo_ = letter.serial;
     }
 }
 
@@ -240,15 +240,16 @@ void Outbox::forgetClockIfOursWasSet() {
     if (std::abs(upSince - std::exchange(upSince_, upSince)) > noticedSeconds) clockAheadSeconds_.reset();
 }
 
-void Outbox::submit(const Letter& letter) {
+bool Outbox::submit(const Letter& letter) {
     std::optional<Bytes> payload = spool_.payloadOf(letter);
-    if (!payload) return;
+    if (!payload) return !spool_.isRecovering();
     const Date now = mailroom_.now();
     const double left = letter.deadline ? spool_.secondsLeft(letter, now) : QDNMaxMessageTimeout;
     messages::Submit submitted{letter, left, std::move(*payload)};
     forgetClockIfOursWasSet();
     if (clockAheadSeconds_) submitted.sent = now.plusSeconds(*clockAheadSeconds_);
     neighbourhood_.send(submitted);
+    return true;
 }
 
 void Outbox::expire() {

@@ -28,7 +28,7 @@ private:
     void resume();
     void heard(const ether::Frame& frame);
     void lost();
-    void submit(const ether::Letter& letter);
+    bool submit(const ether::Letter& letter);  // false: it cannot be read just now
     void forgetClockIfOursWasSet();
     void expire();
     void settle();

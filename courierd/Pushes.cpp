@@ -107,14 +107,17 @@ void Pushes::proceed(const std::string& name) {
     if (waiting.empty()) return;
     const auto port = ports_.find(name);
     if (port == ports_.end()) return NotifyName(name).post();
-    if (std::exchange(port->second.busy, true)) return;
+    if (port->second.busy) return;
 
     const Letter& letter = *waiting.front();
+    const std::optional<Bytes> payload = spool_->payloadOf(letter);
+    if (!payload && spool_->isRecovering()) return;
+    port->second.busy = true;
     const auto handled = [this, name, key = letter.key](const Error& error) {
         if (!error) finish(name, key);
     };
     port->second.connection->remote<push::CourierPushClient>()->receive(
-        letter.topic, push::userInfoIn(spool_->payloadOf(letter).value_or(Bytes())), lifetime_.guard(handled));
+        letter.topic, push::userInfoIn(payload.value_or(Bytes())), lifetime_.guard(handled));
 }
 
 void Pushes::finish(const std::string& name, const std::string& key) {
@@ -128,6 +131,7 @@ void Pushes::finish(const std::string& name, const std::string& key) {
 void Pushes::recovered() {
     for (const auto& [name, key] : std::exchange(unfinished_, {})) finish(name, key);
     dropUnwanted();
+    for (const auto& [name, port] : ports_) proceed(name);
     neighbourhood_.send(push::Receive{});  // those that could not be taken come again
 }
 

@@ -93,21 +93,22 @@ void Offers::proceed() {
             const Letter& letter = next->second;
             if (letter.to == device && letter.stage == Letter::Stage::waiting && !isUnderWay(letter) && canGo(letter)) {
                 if (recipient.unanswered.size() >= unansweredMax || recipient.caller->isBehind()) break;
-                offer(recipient, letter);
+                if (!offer(recipient, letter)) return;
             }
             recipient.lookedUpTo = letter.serial;
         }
 }
 
 // One whose payload is damaged stays until its time is over, and so fails.
-void Offers::offer(Recipient& recipient, const Letter& letter) {
+bool Offers::offer(Recipient& recipient, const Letter& letter) {
     std::optional<Bytes> payload = spool_.payloadOf(letter);
-    if (!payload) return;
+    if (!payload) return !spool_.isRecovering();
     const ether::messages::Offer offer{letter, std::move(*payload)};
     recipient.unanswered.emplace(letter.from, letter.key);
     recipient.caller->send(offer);
     neighbourhood_.carried(
         {ServiceID::messages, letter.from, letter.to, letter.topic, typeForTap(letter), offer.payload});
+    return true;
 }
 
 }  // namespace etherd

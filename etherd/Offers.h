@@ -40,7 +40,7 @@ private:
 
     Recipient* recipientOf(const Caller& caller);
     bool hasRoute(const ether::Letter& letter) const;
-    void offer(Recipient& recipient, const ether::Letter& letter);
+    bool offer(Recipient& recipient, const ether::Letter& letter);  // false: it cannot be read just now
 
     Neighbourhood& neighbourhood_;
     ether::Spool& spool_;

@@ -10,6 +10,7 @@ namespace {
 
 constexpr Log spoolLog{"spool"};
 constexpr Duration pauseAfterFailure = 10s, writingDelay = 20ms;
+constexpr int readingsMax = 5;  // what cannot be read then counts as damaged, and holds up the others no longer
 constexpr std::size_t keptPayloadSizeMax = 4096, unwrittenMax = 64;
 constexpr double dateRounding = 1e-6;  // a timer is finer, and must not fire before its date again and again
 
@@ -160,6 +161,7 @@ void Spool::index(Letter letter) {
 }
 
 void Spool::unindex(const Letter& letter) {
+    unreadable_.erase(letter.serial);
     byName_.erase({letter.from, letter.key, letter.to});
     if (letter.deadline) byDeadline_.erase({*letter.deadline, letter.serial});
     byDue_.erase({letter.due, letter.serial});
@@ -240,7 +242,17 @@ std::optional<Bytes> Spool::payloadOf(const Letter& letter) {
             return false;
         });
     Result<Bytes> payload = read ? storage_.unseal(sealed, placeOf(letter)) : read.error();
-    if (payload) return *std::move(payload);
+    if (payload) {
+        unreadable_.erase(letter.serial);
+        return *std::move(payload);
+    }
+    if (!payload.error().is(posix::domain, posix::badMessage)) {
+        if (isRecovering()) return std::nullopt;
+        if (++unreadable_[letter.serial] <= readingsMax) {
+            failed(payload.error());
+            return std::nullopt;
+        }
+    }
     spoolLog.error("A stored message on %{public}s cannot be read: %{public}@", letter.topic, payload.error());
     return std::nullopt;
 }

@@ -97,7 +97,9 @@ public:
     std::size_t countFrom(const DeviceID& sender) const;
     std::size_t count(Letter::Stage stage) const;
 
-    std::optional<Bytes> payloadOf(const Letter& letter);  // nothing, and logged: it is damaged
+    // Nothing, and logged: it is damaged. While recovering it may be only that the disk cannot be read now: then the
+    // letter waits, and no later one goes before it.
+    std::optional<Bytes> payloadOf(const Letter& letter);
 
     // Names that outlast their letters, the latest rememberedMax of them.
     Result<bool> remembers(const std::string& name);
@@ -123,6 +125,7 @@ private:
     std::map<const char*, sql::Statement> prepared_;
     std::int64_t lastSerial_ = 0;
     std::pair<std::int64_t, Bytes> latest_;    // a small payload by its serial: it is mostly asked for at once
+    std::map<std::int64_t, int> unreadable_;   // how often a payload could not be read
     std::map<std::int64_t, Bytes> unwritten_;  // the payloads of letters that are not in the file yet
     std::map<std::int64_t, Letter> letters_;
     std::map<Name, std::int64_t> byName_;
