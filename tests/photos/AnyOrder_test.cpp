@@ -34,7 +34,8 @@ struct PhotoRun : PhotoWorld {
                 {{kMSGAAlbumGUIDKey, album}, {kMSGAAssetCollectionsKey, Array{Value(recordFields::encode(photo))}}});
             return client.model(realm).find(photo.GUID).has_value();
         });
-        if (isTaken) (realm == Realm::stream ? streamed : neverDeleted).push_back(photo.GUID);
+        const bool isHers = Facts(at.device.device).get(facts::accountName) == "ann@example.com";
+        if (isTaken && isHers) (realm == Realm::stream ? streamed : neverDeleted).push_back(photo.GUID);
         stepUntil([turns = below(turnsOfAPhoto)]() mutable { return turns-- == 0; });
         const auto isQueued = [&] { return at.app.run([&] { return Client().model(realm).hasEnqueuedActivities(); }); };
         const bool wasQueued = isQueued();
@@ -74,6 +75,12 @@ struct PhotoRun : PhotoWorld {
                               inAlbum);
             },
             [&] { ann.invite(album, "bob@example.com"); },
+            [&] { uninviteBob(); },
+            [&] {
+                (void)at.ask(kMSGAModelRefreshFn, {{kMSGAResetSyncKey, true}});
+            },
+            [&] { at.device.setFact(facts::accountName, coin ? "" : "eve@example.com"); },
+            [&] { signAllIn(); },
             [&] { at.device.setFact(facts::wifi, coin); },
             [&] { at.device.setFact(facts::externalPower, coin); },
             [&] { coin ? cut(at.device, ether::ServiceID::push) : joinAll(); },
@@ -86,9 +93,22 @@ struct PhotoRun : PhotoWorld {
         events[below(std::size(events))]();
     }
 
+    void uninviteBob() {
+        const auto entries = ann.withClient(
+            [&](Client& client) { return client.model(Realm::albums).GUIDsIn(album, Item::Kind::access); });
+        for (const std::string& entry : entries)
+            (void)ann.ask(kMSGAModelRemoveAccessControlEntryWithGUIDFn, {{kMSGASharingRelationshipGUIDKey, entry}});
+    }
+
+    void signAllIn() {
+        for (PhotoDevice* each : devices)
+            each->device.setFact(facts::accountName, each == &bob ? "bob@example.com" : "ann@example.com");
+    }
+
     void calmDown() {
         misfortunes.endAll();
         joinAll();
+        signAllIn();
         for (PhotoDevice* each : devices) {
             each->device.setFact(facts::wifi, true);
             each->device.setFact(facts::externalPower, true);
