@@ -13,6 +13,8 @@
 #include "platform/settings/AssistantFacts.h"
 #include "platform/settings/Defaults.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/settings/RadioFacts.h"
+#include "platform/settings/ScreenFacts.h"
 #include "platform/testing/RecordedMetrics.h"
 #include "platform/testing/Seeds.h"
 #include "platform/ui/Drawings.h"
@@ -454,7 +456,7 @@ TEST_F(Earbuds, TheTestNotificationChangesThePage) {
     EXPECT_EQ(textOf("bothBatteryView"), "30%");
 }
 
-TEST(EarbudsAnyOrder, TheCardEndsWithOneRecordThatIsTrue) {
+TEST(EarbudsAnyOrder, EachCardEndsWithOneRecordThatIsTrue) {
     const Seeds seeds(12);
     std::set<int> outcomes;
     for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
@@ -472,22 +474,32 @@ TEST(EarbudsAnyOrder, TheCardEndsWithOneRecordThatIsTrue) {
                               [&] { std::ignore = w.screen.tapBeside(); },
                               [&] { std::ignore = w.screen.tap("Continue"); },
                               [&] { buds.type(random() % 2 ? "battery 50,20,80" : "battery 50,50,80"); },
-                              [&] { buds.type("close"); }};
-        for (int step = 0; step < 6; ++step) {
+                              [&] { buds.type(random() % 2 ? "close" : "open"); },
+                              [&] { w.phone.conveyd.restart(); },
+                              [&] { w.phone.device.setFact(facts::bluetooth, random() % 2 == 1); },
+                              [&] { w.phone.device.setFact(facts::uiLocked, random() % 2 == 1); },
+                              [&] { std::ignore = w.screen.pressHomeButton(); }};
+        for (int step = 0; step < 8; ++step) {
             steps[random() % std::size(steps)]();
             w.world.advance(1ms * (random() % 400));
         }
         std::ignore = w.screen.drop();
         buds.program.kill();
+        w.phone.device.setFact(facts::bluetooth, true);
+        w.phone.device.setFact(facts::uiLocked, false);
         w.world.advance(3s);
         std::ignore = w.screen.tap("Continue");  // the offer of the wake phrase waits for an answer
         ASSERT_TRUE(w.cardEnds()) << w.screen.text();
 
-        ASSERT_EQ(w.errorCodes().size(), 1u);
-        EXPECT_EQ(w.errorCodes()[0] == 0, w.pairedThings().size() == 2);
-        EXPECT_LE(w.dismissTypes().size(), 1u);
+        const std::vector<int> errors = w.errorCodes();
+        const auto countOf = [records = w.usageRecords("PP")](const char* operation) {
+            return std::ranges::count_if(records, [&](const Dictionary& each) { return each.at("_op") == operation; });
+        };
+        EXPECT_EQ(std::ssize(errors), countOf("PairUI"));
+        EXPECT_EQ(std::ranges::count(errors, 0), w.pairedThings().empty() ? 0 : 1);
+        EXPECT_LE(countOf("StatusResult"), countOf("StatusUI") + 1);
         EXPECT_EQ(w.controllersAlive(), 0u);
-        outcomes.insert(w.errorCodes()[0]);
+        outcomes.insert(errors.begin(), errors.end());
     }
     if (seeds.enoughForAllEnds) {
         EXPECT_THAT(outcomes, testing::IsSupersetOf({0, 1, -6723}));
