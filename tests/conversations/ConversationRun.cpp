@@ -11,6 +11,7 @@
 #include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/testing/TestDisk.h"
+#include "platform/values/Text.h"
 
 namespace {
 constexpr int stepCount = 50;
@@ -46,16 +47,13 @@ void ConversationRun::play() {
             EXPECT_EQ(stored(*device, guid), IMItem()) << guid << " is back on " << device->name;
             ++reached_["deleted"];
         }
-        EXPECT_FALSE(hasStandingJob(*device)) << device->name;
-        EXPECT_FALSE(device->log->contains("database is locked")) << device->name;
-        for (const auto& [identifier, helper] : helpersOf(*device)) EXPECT_FALSE(helper->running()) << identifier;
-        EXPECT_FALSE(unprotectedDatabaseExists(device->device)) << device->name;
         reached_["switched store"] += device->log->contains("notifying parleyd to rebuild chats");
         reached_["full disk"] += device->log->contains("cannot be written");
     }
     // The unprotected file cannot know what the real store has, and had no time to acknowledge.
     for (const auto& [where, times] : timesToldAsReceived_)
         EXPECT_LE(times, 1 + lockedStarts_[where.first]) << where.first << ", " << where.second;
+    EXPECT_EQ(afterwards(), afterwardsInAKindWorld());
 }
 
 // None while its daemon is down: a request would wait for that, and be lost with the next kill.
@@ -298,4 +296,78 @@ void ConversationRun::judgeOrder(const TestDevice& device) {
         const auto before = latest.try_emplace({said.from, said.to, said.service + item.service, said.life}, -1).first;
         EXPECT_LT(std::exchange(before->second, number), number) << "on " << device.name;
     }
+}
+
+// What is left of all that has happened, and how everybody writes, hears and reads once more.
+std::string ConversationRun::afterwards() {
+    Texts seen;
+    describeRest(seen);
+    const struct {
+        TestDevice* from;
+        const char *to, *service;
+    } messages[] = {{&ann, bobsAddress, quilletServiceName},
+                    {&ann, bobsNumber, smsServiceName},
+                    {&annsOther, bobsAddress, quilletServiceName},
+                    {&annsOther, room, quilletServiceName},
+                    {&bob, annsAddress, quilletServiceName},
+                    {&bob, annsNumber, quilletServiceName},
+                    {&bob, annsNumber, smsServiceName},
+                    {&bob, room, quilletServiceName}};
+    Texts texts;
+    for (const auto& [from, to, service] : messages) {
+        IMItem message{.text = formatText("%s to %s on %s", from->name, to, service)};
+        texts.push_back(message.text);
+        attach(app(*from), message.fileTransferGUIDs.emplace_back("the file of " + message.text), message.text);
+        app(*from).request(sendRequest, sendArguments(*from, to, message, service));
+    }
+    world.advance(1min);
+
+    for (TestDevice* device : devices_)
+        for (const IMItem& item : itemsOn(*device))
+            if (!item.isFromMe() && !item.timeRead) app(*device).request("markReadForMessageGUID:", {item.guid});
+    world.advance(5min);
+    for (const TestDevice* device : devices_) {
+        seen.push_back(formatText("%s, unread: %d, notifications: %d", device->name,
+                                  *Chatterstore(device->device).messages.unreadCount(),
+                                  screenOf(*device).notifications().size()));
+        for (const std::string& text : texts) {
+            const IMItem item = stored(*device, text);
+            seen.push_back(formatText("%s has \"%s\": %s, sent: %s, delivered: %s, read: %s, error %d, file \"%s\"",
+                                      device->name, text, !item.guid.empty(), item.isSent(), item.timeDelivered != 0,
+                                      item.timeRead != 0, item.error, fileOf(*device, text).value_or("")));
+        }
+    }
+    for (TestListener* listener : listeners_) listener->leave();
+    for (TestDevice* device : devices_) app(*device).leave();
+    world.advance(5min);
+    describeRest(seen);
+    return ::join(seen, "\n");
+}
+
+void ConversationRun::describeRest(Texts& seen) {
+    for (TestDevice* device : devices_) {
+        const std::string& name = device->name;
+        seen.push_back(formatText("%s, a standing job: %s, a second store: %s, a locked one: %s", name,
+                                  hasStandingJob(*device), unprotectedDatabaseExists(device->device),
+                                  device->log->contains("database is locked")));
+        for (const auto& [identifier, helper] : helpersOf(*device))
+            if (helper->running()) seen.push_back(name + " runs " + identifier);
+        for (const auto& [account, status] : inDaemon(*device, [](IMDaemon& daemon) {
+                 std::map<std::string, LoginStatus> statuses;
+                 for (const IMDServiceSession* session : daemon.hub.accounts.activeSessions())
+                     statuses[session->account.accountID] = session->loginStatus();
+                 return statuses;
+             }))
+            seen.push_back(formatText("%s, %s: %d", name, account, status));
+    }
+}
+
+const std::string& ConversationRun::afterwardsInAKindWorld() {
+    static const std::string seen = [] {
+        std::map<std::string, int> uncounted;
+        ConversationRun kind(0, uncounted);
+        kind.mend();
+        return kind.afterwards();
+    }();
+    return seen;
 }

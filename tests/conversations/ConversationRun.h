@@ -43,6 +43,9 @@ private:
     bool mayBeDeleted(const TestDevice& device, const std::string& guid) const;
     void judge(const Said& said);
     void judgeOrder(const TestDevice& device);
+    std::string afterwards();
+    static const std::string& afterwardsInAKindWorld();
+    void describeRest(Texts& seen);
 
     Random dice_;
     std::map<std::string, int>& reached_;
