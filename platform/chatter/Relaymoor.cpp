@@ -48,7 +48,8 @@ void Relaymoor::checkSoon() {
 
 void Relaymoor::checkSoonIfDue() {
     IMDMessageStore& messages = hub_.store.messages;
-    if (!checking_.armed() && (orEmpty(messages.hasUnsentMessages()) || orEmpty(messages.hasExpiringMessages())))
+    if (!checking_.armed() &&
+        (messages.hasUnsentMessages().valueOr(true) || messages.hasExpiringMessages().valueOr(true)))
         checkSoon();
 }
 

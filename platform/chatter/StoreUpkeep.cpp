@@ -72,11 +72,12 @@ void StoreUpkeep::tellEarlyNews() {
     if (awaitsSwitch_) return;
     for (const DeferredLetters::Deferred& deferred : orEmpty(store.deferred.all())) {
         const std::string guid = DeferredLetters::newsIn(deferred);
-        if (guid.empty() || !succeeded(store.deferred.remove(deferred))) continue;
-        const std::optional<IMItem> message = orEmpty(store.messages.messageWithGUID(guid));
-        const std::optional<IMDChat> chat = orEmpty(store.messages.chatForMessageGUID(guid));
-        if (message && chat && message->timeRead == 0)
-            hub_.herald.received(*message, *chat, Herald::Wakes::onlyMessagesApp);
+        if (guid.empty()) continue;
+        const auto message = store.messages.messageWithGUID(guid);
+        const auto chat = store.messages.chatForMessageGUID(guid);
+        if (!succeeded(message) || !succeeded(chat) || !succeeded(store.deferred.remove(deferred))) continue;
+        if (*message && *chat && (*message)->timeRead == 0)
+            hub_.herald.received(**message, **chat, Herald::Wakes::onlyMessagesApp);
     }
 }
 

@@ -292,6 +292,19 @@ TEST_F(Sessions, ADeletionReachesOnlyOwnDevicesAndSparesWhatCameAfterIt) {
     EXPECT_EQ(textsOn(bob), (Texts{"one", "two", "later"}));
 }
 
+TEST_F(Sessions, WhatTheOtherDevicesCouldNotBeToldToDeleteStaysHereToo) {
+    say(ann, bobsAddress, "kept");
+    const auto renameTable = [&](const char* from, const char* to) {
+        *Chatterstore(ann.device).file.run(formatText("ALTER TABLE %s RENAME TO %s", from, to));
+    };
+    renameTable("chat", "hidden");
+    app(ann).request("deleteMessageWithGUIDs:queryID:", {Array{"kept"}, {}});
+    app(ann).request("clearHistoryForIDs:style:onServices:beforeGUID:afterGUID:chatID:queryID:",
+                     {Array{bobsAddress}, oneToOneChatStyle, Array{quilletServiceName}, {}, {}, annsChatWithBob, {}});
+    renameTable("hidden", "chat");
+    EXPECT_EQ(textsOn(ann), Texts{"kept"});
+}
+
 TEST_F(Sessions, WhatComesFromABlockedAddressOrGroupIsFilteredAndWakesNobody) {
     app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, accountOf(bob)});
     app(bob).leave();

@@ -208,7 +208,9 @@ void deleteMessagesWithGUIDs(Request& request, const Texts& guids, const Echo& q
     history_log.info("Request from %{public}@ to delete messages with guids: %@", request.listenerID, listed(guids));
     if (guids.empty()) return;
     IMDMessageStore& store = request.hub.store.messages;
-    const IMDChat chat = orEmpty(store.chatForMessageGUID(guids.front())).value_or(IMDChat());
+    const auto known = store.chatForMessageGUID(guids.front());
+    if (!succeeded(known)) return;  // without it the user's other devices would keep them
+    const IMDChat chat = known->value_or(IMDChat());
     if (chat.serviceName == smsServiceName) IMFennamoorMessageDeleteLog();
     const Texts deleted = orEmpty(store.deleteMessageGUIDs(guids));
     history_log.info("   deleted messages: %@", listed(deleted));
@@ -238,12 +240,13 @@ void clearHistory(Request& request, const Texts& ids, ChatStyle style, const Tex
     }
     if (!keepsHistory(request, conversation)) return tellNothingDeleted();
 
+    const auto named = request.hub.store.chats.chatWithGUID(chatID);
+    if (!succeeded(named)) return tellNothingDeleted();  // without it the user's other devices would keep them
     const Texts deleted = orEmpty(request.hub.store.messages.deleteMessagesIn(conversation));
     history_log.info("   deleted messages: %@", listed(deleted));
     if (deleted.empty()) return;
     const Texts chatGUIDs = conversation.chatGUIDs();
-    if (const auto named = request.hub.chats.existingChatWithGUID(chatID))
-        sendClearCommands(request, chatGUIDs, *named);
+    if (*named) sendClearCommands(request, chatGUIDs, **named);
     tellDeletion(request, deleted, chatGUIDs, queryID);
 }
 

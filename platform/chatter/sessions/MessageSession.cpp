@@ -53,10 +53,11 @@ std::string MessageSession::ownAddressIn(const IMDChat& chat) const {
 
 void MessageSession::join(const Arguments& given) {
     const ChatStyle style = given.get<ChatStyle>(3);
-    if (const std::optional<IMDChat> known = existingChat(given.text(2), style)) return hub_.herald.joined(*known);
-
     const std::string identifier = style == oneToOneChatStyle ? plainHandle(given.text(2)) : given.text(2);
     IMDChat chat = newChat(identifier, style, plainHandle(given.text(5)));
+    const auto known = hub_.store.chats.chatWithGUID(chat.guid);
+    if (succeeded(known) && *known) return hub_.herald.joined(**known);
+
     chat.lastAddressedHandle = ownAddressIn(chat);
     chat.lastAddressedSIMID = given.text(6);
     bool isProper = isProperName(identifier);
@@ -72,11 +73,12 @@ void MessageSession::join(const Arguments& given) {
                    isProperDisplayName(chat.displayName) && !chat.participants.empty() &&
                    chat.participants.size() < groupMembersMax;
     }
-    if (isProper && hub_.chats.save(chat)) return hub_.herald.joined(chat);
+    if (isProper && known && hub_.chats.save(chat)) return hub_.herald.joined(chat);
 
     warning_log.warning("Cannot join the chat %@ on %{public}s", identifier, service());
-    hub_.herald.listeners().send("account:chat:style:chatProperties:error:", account.accountID, identifier, style,
-                                 Value(), posixError(posix::invalidArgument, "there can be no such chat"));
+    hub_.herald.listeners().send(
+        "account:chat:style:chatProperties:error:", account.accountID, identifier, style, Value(),
+        known ? posixError(posix::invalidArgument, "there can be no such chat") : known.error());
 }
 
 void MessageSession::sendMessage(IMItem message, const std::string& identifier, ChatStyle style) {

@@ -200,8 +200,8 @@ void Outbox::noteFailure(Flight& flight, const std::string& address, const Error
 }
 
 bool Outbox::isStillUnsent(const IMItem& item) const {
-    const std::optional<IMItem> stored = orEmpty(hub_.store.messages.itemWithGUID(item.guid));
-    return stored && stored->isUnsent();
+    const auto stored = hub_.store.messages.itemWithGUID(item.guid);
+    return !succeeded(stored) || (*stored && (*stored)->isUnsent());
 }
 
 bool Outbox::reported(const Posting& posting, const Error& error) {
