@@ -2,10 +2,13 @@
 
 #include "Daemon/auto-unlock-keys/SDAutoUnlockTransport.h"
 #include "Daemon/auto-unlock-keys/SDAutoUnlockVKXManager.h"
+#include "Daemon/status/SDStatusMonitor.h"
 #include "vuvidir/Logs.h"
 
 KeyPairings::KeyPairings(AutoUnlockContextRef context, std::function<void(const std::string&)> changed)
-    : context_(std::move(context)), changed_(std::move(changed)) {}
+    : context_(std::move(context)),
+      changed_(std::move(changed)),
+      deletion_(context_->queue, [this] { deleteAgain(); }) {}
 
 void KeyPairings::onqueue_createPairingKeySessionWithIdentifier(const Uuid& sessionID, const std::string& deviceID,
                                                                 const Bytes& requestData) {
@@ -31,7 +34,7 @@ void KeyPairings::handleDisableMessageForKey(const SDUnlockDisable& message, con
         running->cancel();
         if (received == running->sessionID.text()) {
             auto_unlock_log.notice("Pairing session canceled (device ID: %@, session ID: %@)", deviceID, received);
-            return disableKeyPairingForDeviceID(deviceID);
+            return disableKeyPairingForDeviceID(deviceID, received);
         }
         auto_unlock_log.error(
             "Received disable while enabling device but pairing IDs don't match (lock device: %@, received pairing ID: "
@@ -40,15 +43,30 @@ void KeyPairings::handleDisableMessageForKey(const SDUnlockDisable& message, con
     } else if (local && local != received) {
         auto_unlock_log.notice("Not disabling (local pairingID: %@, received pairingID: %@)", local, received);
     } else {
-        disableKeyPairingForDeviceID(deviceID);
+        disableKeyPairingForDeviceID(deviceID, received);
     }
 }
 
-void KeyPairings::disableKeyPairingForDeviceID(const std::string& deviceID) {
+void KeyPairings::disableKeyPairingForDeviceID(const std::string& deviceID,
+                                               const std::optional<std::string>& pairingID) {
     SDAutoUnlockVKXManager& keys = *context_->keys;
     keys.secrets.deleteEscrowSecretForDeviceID(deviceID);
     keys.secrets.deleteRangingKeyForDeviceID(deviceID);
     if (const auto cache = keys.sessions.vkxCacheForDeviceID(deviceID)) cache->resetSessions();
     keys.sessions.removeVKXCacheForDeviceID(deviceID);
+    if (keys.secrets.escrowSecretExistsForDevice(deviceID)) {
+        undeleted_[deviceID] = pairingID;
+        deletion_.failed();
+    }
     changed_(deviceID);
+}
+
+// Meanwhile the computer may have been paired anew, which only an unlocked watch can tell.
+void KeyPairings::deleteAgain() {
+    if (!context_->monitor->deviceKeyBagUnlocked()) return deletion_.failed();
+    for (const auto& [deviceID, pairingID] : std::exchange(undeleted_, {}))
+        if (!keyPairingSessions_.runningFor(deviceID) &&
+            context_->keys->secrets.keyPairingIDForDeviceID(deviceID) == pairingID)
+            disableKeyPairingForDeviceID(deviceID, pairingID);
+    if (undeleted_.empty()) deletion_.succeeded();
 }

@@ -303,6 +303,22 @@ TEST_F(Enabling, AWatchThatWasTurnedOffOnAFullDiskStaysOff) {
     EXPECT_EQ(enable(watch).error, Error());
 }
 
+TEST_F(Enabling, AWatchWithAFullDiskForgetsItsSecretsOnceThereIsRoom) {
+    for (const bool isEnabledAgain : {false, true}) {
+        SCOPED_TRACE(isEnabledAgain);
+        enableAndLock();
+        {
+            const testDisk::Trouble full(watch.device.libraryFolder() / "KeychainItems");
+            EXPECT_TRUE(disable(watch));
+            EXPECT_TRUE(holdsSecrets(watch));
+        }
+        unlock(desk);
+        if (isEnabledAgain) EXPECT_EQ(enable(watch).error, Error());
+        world.advance(1min);
+        EXPECT_EQ(holdsSecrets(watch), isEnabledAgain);
+    }
+}
+
 TEST_F(Enabling, DisableMessagesCountOnlyForTheirOwnPairing) {
     ASSERT_FALSE(enable(watch).error);
     const auto pairingID = withKeys(desk, [&](auto& keys) { return keys.pairings.pairingIDForWatchID(idOf(watch)); });
