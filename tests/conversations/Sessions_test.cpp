@@ -218,6 +218,19 @@ TEST_F(Sessions, AFullDiskHoldsMessagesAndTheirReceiptsBack) {
     EXPECT_TRUE(stored(ann, "one").timeDelivered);
 }
 
+TEST_F(Sessions, AReceiptFromBeforeTheFirstUnlockIsFollowedOnceThereIsRoomAgain) {
+    say(ann, bobsAddress, "hello");
+    const Letter receipt{
+        .kind = Letter::Kind::receipt, .item = {{"GUID", "hello"}}, .receipt = Receipt::read, .time = 1};
+    *Chatterstore(ann.device).deferred.add(bobsAddress, recordFields::encode(receipt));
+    setDiskFull(ann, true);
+    ann.setFact(facts::wifi, false);
+    world.advance(5s);
+    setDiskFull(ann, false);
+    world.advance(1min);
+    EXPECT_TRUE(stored(ann, "hello").timeRead);
+}
+
 TEST_F(Sessions, AnAnswerComesFromTheAddressThatWasWrittenTo) {
     ann.setFact(facts::accountPhones, Array{annsNumber});
     bob.setFact(facts::accountPhones, Array{"415-555-0102"});

@@ -6,6 +6,7 @@
 #include "platform/chatter/Chatterhub.h"
 #include "platform/chatter/sessions/DeleteCommands.h"
 #include "platform/qdn/Topics.h"
+#include "platform/queues/Program.h"
 
 namespace {
 
@@ -36,7 +37,8 @@ Letter receiptLetter(Receipt receipt, const std::string& guid, MessageTime time)
 
 }  // namespace
 
-QuilletSession::QuilletSession(Chatterhub& hub, IMDAccount& account) : MessageSession(hub, account, qdn::quilletTopic) {
+QuilletSession::QuilletSession(Chatterhub& hub, IMDAccount& account)
+    : MessageSession(hub, account, qdn::quilletTopic), catchingUp_(hub.program.mainQueue, [this] { catchUp(); }) {
     for (const auto& row : {std::pair("sendReadReceiptForMessage:toChatID:identifier:style:", Receipt::read),
                             std::pair("sendPlayedReceiptForMessage:toChatID:identifier:style:", Receipt::played),
                             std::pair("sendSavedReceiptForMessage:toChatID:identifier:style:", Receipt::saved)})
@@ -186,13 +188,15 @@ Result<void> QuilletSession::followDeferred() {
     return {};
 }
 
+void QuilletSession::catchUp() { succeeded(followDeferred()) ? catchingUp_.succeeded() : catchingUp_.failed(); }
+
 void QuilletSession::storeWasSwitched() {
-    orEmpty(followDeferred());
+    catchUp();
     MessageSession::storeWasSwitched();
 }
 
 void QuilletSession::loginStatusChanged() {
-    if (loginStatus() != LoginStatus::loggedOut) orEmpty(followDeferred());
+    if (loginStatus() != LoginStatus::loggedOut) catchUp();
     MessageSession::loginStatusChanged();
 }
 

@@ -32,9 +32,12 @@ private:
     Result<void> deferAndFollow(const Letter& letter, const std::string& from);  // a receipt, or a delete command
     Result<void> follow(const Letter& letter, const std::string& from);
     Result<void> followDeferred();
+    void catchUp();  // with what was deferred, again and again until that has worked
     Result<void> takeItem(const Letter& letter, const Incoming& incoming);
     std::optional<IMDChat> chatSeenBySender(const Letter& letter, const Incoming& incoming) const;
     Result<void> takeReceipt(Receipt receipt, const std::string& guid, const std::string& from, MessageTime time);
     void hasBeenDeliveredWithContext(QDNService&, const Account&, const std::string& identifier,
                                      const QDNMessageContext&) override;
+
+    Backoff catchingUp_;
 };
