@@ -498,7 +498,10 @@ TEST(EarbudsAnyOrder, EachCardEndsWithOneRecordThatIsTrue) {
         EXPECT_EQ(std::ssize(errors), countOf("PairUI"));
         EXPECT_EQ(std::ranges::count(errors, 0), w.pairedThings().empty() ? 0 : 1);
         EXPECT_LE(countOf("StatusResult"), countOf("StatusUI") + 1);
-        EXPECT_EQ(w.controllersAlive(), 0u);
+        EXPECT_THAT(w.leftovers(), IsEmpty());
+        w.phone.turnScreenOffAndOn();
+        w.simulate(w.phone, {"earbuds", "--name", "Next"});
+        EXPECT_TRUE(w.waitFor("Pair"));
         outcomes.insert(errors.begin(), errors.end());
     }
     if (seeds.enoughForAllEnds) {
