@@ -22,8 +22,9 @@ public:
 
     Directory(std::shared_ptr<Queue> queue, const ether::Storage& storage, Handlers handlers);
 
-    // Until this has succeeded, whoever is missing in the layout may be there all the same.
-    Result<void> load();
+    // Until this succeeds, whoever is missing in the layout may be there all the same. What a damaged file has held is
+    // lost, and the devices say it again.
+    Result<void> check();
     const ether::Layout& layout() const { return layout_; }
     bool wasForgotten(const ether::DeviceID& device) const;
 
@@ -39,6 +40,7 @@ public:
     Result<void> forget(const ether::DeviceID& device);
 
 private:
+    Result<void> load();
     void commit();
     Result<void> change(const Task& edit, const ether::DeviceID& forgotten = {});
     Result<void> store();

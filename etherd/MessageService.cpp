@@ -37,7 +37,7 @@ bool fitsLane(const ether::Spool::Load& load, std::size_t size) {
 }  // namespace
 
 Result<std::unique_ptr<Service>> MessageService::open(Neighbourhood& neighbourhood) {
-    TRY(neighbourhood.directory.load());  // or whoever is not there now would count as nobody
+    TRY(neighbourhood.directory.check());  // or whoever is not there now would count as nobody
     return std::make_unique<MessageService>(
         neighbourhood, TRY(ether::Spool::open(neighbourhood.storage, "messages", sql::Durability::late)));
 }

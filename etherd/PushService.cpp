@@ -8,7 +8,7 @@ namespace etherd {
 using ether::Letter;
 
 Result<std::unique_ptr<Service>> PushService::open(Neighbourhood& neighbourhood) {
-    TRY(neighbourhood.directory.load());  // or whoever is not there now would count as nobody
+    TRY(neighbourhood.directory.check());  // or whoever is not there now would count as nobody
     return std::make_unique<PushService>(
         neighbourhood, TRY(ether::Spool::open(neighbourhood.storage, "pushes", sql::Durability::full)));
 }

@@ -306,4 +306,16 @@ TEST_F(FullDisk, WhoeverIsAwayIsKnownAlsoToANeighbourhoodThatCannotReadItsFilesA
     }
 }
 
+TEST(DamagedDisk, MessagesGoWithoutTheNeighbourhoodsDirectory) {
+    TestNeighbourhood hood;
+    TestDevice &phone = hood.addDevice("Phone", {.account = "ann"}), &desk = hood.addDevice("Desk", {.account = "ann"});
+    TestCorrespondent sender(phone), receiver(desk);
+    hood.ether.kill();
+    *replaceFile(hood.ether.stateFolder / "directory.sqlite", Bytes(4096, 'x'));
+    hood.world.advance(1s);
+    ASSERT_TRUE(sender.send("text", {sender.destinationOf(desk)}));
+    hood.world.advance(1s);
+    EXPECT_EQ(receiver.take(Kind::message), Texts{"text"});
+}
+
 }  // namespace
