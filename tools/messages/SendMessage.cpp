@@ -251,7 +251,7 @@ Result<Task> parseSendMessage(Arguments arguments) {
     const auto words = cli::nameAndValue(std::move(arguments));
     if (!words && words.error().text.empty())
         return cli::misuse("send takes whom to write to, and one text; put quotes around it");
-    const auto& [to, typed] = TRY(words);
+    const auto [to, typed] = TRY(words);
     if (std::ranges::count(split(to, ','), "") > 0) return cli::misuse("a name is missing in \"" + to + "\"");
 
     const std::string text = typed == "-" ? textOfStandardInput() : typed;
