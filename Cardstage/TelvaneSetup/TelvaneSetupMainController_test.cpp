@@ -141,6 +141,20 @@ TEST_F(TVBoxSetup, TestFlagsForceAResult) {
     }
 }
 
+TEST_F(TVBoxSetup, ACardThatIsClosedBeforeItShowsItsFailureNeverSaysReady) {
+    const SimulatedThing box = bring({"tv-box"});
+    ASSERT_TRUE(waitFor("Set Up"));
+    world.advance(1s);
+    moveThing(box, phone, 100);
+    *screen.tap("Set Up");
+    *screen.drag(60);
+    while (phone.device.log->text().find("### Setup failed") == std::string::npos) world.advance(10ms);
+    world.advance(100ms);
+    ASSERT_EQ(screen.topPage(), "Start") << "a card springs back before its page changes";
+    *screen.tap("Close");
+    for (; !screen.alerts().empty(); world.advance(10ms)) ASSERT_FALSE(screen.shows("The TV box is ready"));
+}
+
 TEST_F(TVBoxSetup, TheTestModeWalksAllPages) {
     for (const char* flags : {"1", "2"}) {
         raise(card, {{"testParams", flags}});

@@ -25,7 +25,7 @@ void ResultPage::setStatus(std::int64_t status) { setError(status ? statusError(
 
 void ResultPage::setError(Error error) {
     error_ = std::move(error);
-    if (isInWindow()) fill();
+    fill();
 }
 
 void ResultPage::viewWillAppear() {

@@ -33,7 +33,7 @@ public:
 
     std::int64_t status() const { return error_.code; }  // 0 is success
     const Error& error() const { return error_; }
-    // A page that is showing changes at once.
+    // The texts change at once: a page that comes while its card leaves never hears that it appears.
     void setStatus(std::int64_t status);
     void setError(Error error);
 
