@@ -62,11 +62,17 @@ Result<void> Directory::load() {
         binary::decode(stored_).value_or(Value()).to<Dictionary>().value_or(Dictionary()));
     const Layout said = std::exchange(layout_, std::move(stored.layout));
     forgotten_ = std::move(stored.forgotten);
+    std::vector<DeviceID> claimants;
     for (const Resident& resident : said.residents) {
-        std::erase_if(layout_.residents, [&](const Resident& each) { return each.info.id == resident.info.id; });
-        layout_.residents.push_back(resident);
-        claimNumber(layout_.residents.back());
+        Resident* known = find(resident.info.id);
+        const bool wasJudged = known && known->info.phoneNumber == resident.info.phoneNumber;
+        if (!wasJudged) claimants.push_back(resident.info.id);
+        const std::string number = wasJudged ? known->number : "";
+        if (!known) known = &layout_.residents.emplace_back();
+        *known = resident;
+        known->number = number;
     }
+    for (const DeviceID& claimant : claimants) claimNumber(*find(claimant));
     return {};
 }
 

@@ -306,6 +306,19 @@ TEST_F(FullDisk, WhoeverIsAwayIsKnownAlsoToANeighbourhoodThatCannotReadItsFilesA
     }
 }
 
+TEST_F(FullDisk, APhoneNumberStaysWithItsHolderWhileTheNeighbourhoodCannotReadItsDirectory) {
+    for (TestDevice* device : {&phone, &desk}) device->setFact(facts::phoneNumber, "+14155550101");
+    const auto holder = [&] { return layout().holderOf("+14155550101")->info.name; };
+    ASSERT_EQ(holder(), "Phone");
+    phone.stop();
+    for (int failures = 0; failures <= 6; ++failures) {
+        const testDisk::Trouble lack(ether.stateFolder, testDisk::Trouble::noMemory, 0, failures);
+        ether.kill();
+        world.advance(2min);
+        EXPECT_EQ(holder(), "Phone") << failures;
+    }
+}
+
 TEST(DamagedDisk, MessagesGoWithoutTheNeighbourhoodsDirectory) {
     TestNeighbourhood hood;
     TestDevice &phone = hood.addDevice("Phone", {.account = "ann"}), &desk = hood.addDevice("Desk", {.account = "ann"});
