@@ -63,6 +63,7 @@ void IMDAccountController::restore() {
     for (const auto& account : given) {
         IMDAccount& present = *accountForAccountID(account->accountID);
         present.writeAccountDefaults(account->defaults_);
+        present.session_.reset();  // the next one sees whether the user has logged out
         setActive(present, account->active_);
     }
 }

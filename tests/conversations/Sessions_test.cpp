@@ -385,6 +385,19 @@ TEST_F(Sessions, WhileNobodyCanReadWhoIsBlockedAMessageWaits) {
     EXPECT_EQ(textsOn(bob).size(), 3u);
 }
 
+TEST_F(Sessions, ALogOutLastsAlsoWhenItCannotBeReadAtTheStart) {
+    const auto session = [&](IMDaemon& daemon) { return daemon.hub.accounts.sessionForAccount(accountOf(ann)); };
+    inDaemon(ann, [&](IMDaemon& daemon) { session(daemon)->logout(); });
+    parleydOf(ann).kill();
+    {
+        const testDisk::Trouble lack(ann.device.libraryFolder() / "Preferences", testDisk::Trouble::noDescriptor);
+        parleydOf(ann).start();
+        world.advance(5s);
+    }
+    world.advance(1min);
+    EXPECT_EQ(inDaemon(ann, [&](IMDaemon& daemon) { return session(daemon)->loginStatus(); }), LoginStatus::loggedOut);
+}
+
 TEST_F(Sessions, ABlockedSenderFillsNoDiskSoFarThatAFriendsMessageLacksRoom) {
     bob.publishInEachProgram<DiskTrouble>(std::make_shared<DiskTrouble>());
     app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, accountOf(bob)});
