@@ -15,6 +15,7 @@
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
+#include "platform/testing/Misfortunes.h"
 #include "platform/testing/RecordedMetrics.h"
 #include "platform/testing/Seeds.h"
 #include "platform/ui/Drawings.h"
@@ -456,8 +457,8 @@ TEST_F(Earbuds, TheTestNotificationChangesThePage) {
     EXPECT_EQ(textOf("bothBatteryView"), "30%");
 }
 
-TEST(EarbudsAnyOrder, EachCardEndsWithOneRecordThatIsTrue) {
-    const Seeds seeds(12);
+TEST(EarbudsAnyOrder, EachCardEndsWithOneRecordThatIsTrueAndTheNextPairs) {
+    const Seeds seeds(24);
     std::set<int> outcomes;
     for (std::uint64_t seed = seeds.first; seed <= seeds.last; ++seed) {
         SCOPED_TRACE("seed " + std::to_string(seed));
@@ -466,6 +467,10 @@ TEST(EarbudsAnyOrder, EachCardEndsWithOneRecordThatIsTrue) {
         const SimulatedThing buds = w.simulate(w.phone, {"earbuds", "--product", seed % 3 ? "0x6012" : "0x601F"});
         ASSERT_TRUE(w.waitFor("Pair"));
         w.world.advance(1s);
+        Misfortunes misfortunes{w.world, {facts::radioTopic, facts::screenTopic}};
+        const Task strike = [&] {
+            if (seed % 2) misfortunes.strike();
+        };
         const Task connect = [&] { std::ignore = w.screen.tap("connectButton"); };
         const Task steps[] = {connect,
                               connect,
@@ -476,6 +481,8 @@ TEST(EarbudsAnyOrder, EachCardEndsWithOneRecordThatIsTrue) {
                               [&] { buds.type(random() % 2 ? "battery 50,20,80" : "battery 50,50,80"); },
                               [&] { buds.type(random() % 2 ? "close" : "open"); },
                               [&] { w.phone.conveyd.restart(); },
+                              strike,
+                              strike,
                               [&] { w.phone.device.setFact(facts::bluetooth, random() % 2 == 1); },
                               [&] { w.phone.device.setFact(facts::uiLocked, random() % 2 == 1); },
                               [&] { std::ignore = w.screen.pressHomeButton(); }};
@@ -484,6 +491,7 @@ TEST(EarbudsAnyOrder, EachCardEndsWithOneRecordThatIsTrue) {
             w.world.advance(1ms * (random() % 400));
         }
         std::ignore = w.screen.drop();
+        misfortunes.endAll();
         buds.program.kill();
         w.phone.device.setFact(facts::bluetooth, true);
         w.phone.device.setFact(facts::uiLocked, false);
@@ -491,18 +499,24 @@ TEST(EarbudsAnyOrder, EachCardEndsWithOneRecordThatIsTrue) {
         std::ignore = w.screen.tap("Continue");  // the offer of the wake phrase waits for an answer
         ASSERT_TRUE(w.cardEnds()) << w.screen.text();
 
-        const std::vector<int> errors = w.errorCodes();
-        const auto countOf = [records = w.usageRecords("PP")](const char* operation) {
-            return std::ranges::count_if(records, [&](const Dictionary& each) { return each.at("_op") == operation; });
-        };
-        EXPECT_EQ(std::ssize(errors), countOf("PairUI"));
-        EXPECT_EQ(std::ranges::count(errors, 0), w.pairedThings().empty() ? 0 : 1);
-        EXPECT_LE(countOf("StatusResult"), countOf("StatusUI") + 1);
         EXPECT_THAT(w.leftovers(), IsEmpty());
+        if (misfortunes.counts.empty()) {  // or a full disk or a power cut may have taken a record
+            const std::vector<int> errors = w.errorCodes();
+            const auto countOf = [records = w.usageRecords("PP")](const char* operation) {
+                return std::ranges::count_if(records,
+                                             [&](const Dictionary& each) { return each.at("_op") == operation; });
+            };
+            EXPECT_EQ(std::ssize(errors), countOf("PairUI"));
+            EXPECT_EQ(std::ranges::count(errors, 0), w.pairedThings().empty() ? 0 : 1);
+            EXPECT_LE(countOf("StatusResult"), countOf("StatusUI") + 1);
+            outcomes.insert(errors.begin(), errors.end());
+        }
+
         w.phone.turnScreenOffAndOn();
         w.simulate(w.phone, {"earbuds", "--name", "Next"});
-        EXPECT_TRUE(w.waitFor("Pair"));
-        outcomes.insert(errors.begin(), errors.end());
+        w.press("Connect");
+        EXPECT_TRUE(w.waitFor("80%"));
+        EXPECT_GE(w.pairedThings().size(), 2u);
     }
     if (seeds.enoughForAllEnds) {
         EXPECT_THAT(outcomes, testing::IsSupersetOf({0, 1, -6723}));
