@@ -348,6 +348,19 @@ TEST_F(Earbuds, ThoseOfAnotherDevicePairOnceTheirButtonIsHeldCloseBy) {
     EXPECT_THAT(errorCodes(), ElementsAre(0, 0));
 }
 
+TEST_F(Earbuds, TheCardFollowsThoseWhoseButtonWasHeldAlsoIfItCameForOthers) {
+    const SimulatedThing others = simulate(phone, {"earbuds", "--name", "Others", "--paired-elsewhere"});
+    press("Connect");
+    ASSERT_TRUE(waitFor("RepairInstructions"));
+    const SimulatedThing held = simulate(phone, {"earbuds", "--name", "Held", "--refuse"});
+    ASSERT_TRUE(waitFor("Connection failed"));
+    others.program.kill();
+    world.advance(20s);
+    EXPECT_TRUE(screen.shows("Connection failed"));
+    held.program.kill();
+    EXPECT_TRUE(cardEnds());
+}
+
 TEST_F(Earbuds, AnUnknownProductOffersAnUpdateAndPairsAllTheSame) {
     const SimulatedThing band = simulate(phone, {"headphones", "--product", "0x6014"});
     press("Set Up Anyway");

@@ -91,6 +91,7 @@ void ProximityPairingViewControllerProxy::showRepairConnect(const SFBLEDevice& s
                               SFStatusError(address.empty() ? kSFStatusMissingValue : kSFStatusBadSize), sighting);
     }
     accessory.autoStart = true;
+    accessory.deviceIdentifier = sighting.identifier;
     accessory.deviceAddress = *text;
     accessory.repairMode = false;
     showPage(connectPage(), ui::Animated::no);
