@@ -13,5 +13,5 @@ Seeds::Seeds(std::uint64_t usualCount) : last(std::getenv("LONG_TESTS") ? 10 * u
     if (!from || !to) fatal("SEEDS is neither a number nor FIRST-LAST");
     first = *from;
     last = *to;
-    enoughForAllEnds = last - first + 1 >= usualCount;
+    enoughForAllEnds = first == 1 && last >= usualCount;
 }

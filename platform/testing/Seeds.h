@@ -8,5 +8,5 @@ struct Seeds {
     explicit Seeds(std::uint64_t usualCount);
 
     std::uint64_t first = 1, last;
-    bool enoughForAllEnds = true;  // no fewer than usual
+    bool enoughForAllEnds = true;  // the usual ones are among them, which reach each end
 };
