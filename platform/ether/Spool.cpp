@@ -10,7 +10,7 @@ namespace {
 
 constexpr Log spoolLog{"spool"};
 constexpr Duration pauseAfterFailure = 10s, writingDelay = 20ms;
-constexpr int readingsMax = 5;  // what cannot be read then counts as damaged, and holds up the others no longer
+constexpr int readingsMax = 60;  // after ten minutes it counts as damaged, and holds up the others no longer
 constexpr std::size_t keptPayloadSizeMax = 4096, unwrittenMax = 64;
 constexpr double dateRounding = 1e-6;  // a timer is finer, and must not fire before its date again and again
 

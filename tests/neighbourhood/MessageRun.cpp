@@ -116,7 +116,6 @@ void MessageRun::send() {
         own.life = sender.lives();
         own.courierLife = courierOf(*devices_[own.from]).starts();
         own.time = world.engine.now();
-        if (getenv("TRC"))
             printf("SENT %zu %s %s at %f life %d\n", number, own.identifier.c_str(), sender.program.device.name.c_str(),
                    toSeconds(world.engine.now().time_since_epoch()), own.life);
         QDNService::Destinations destinations{sender.destinationOf(*devices_[own.to])};
@@ -180,6 +179,7 @@ void MessageRun::kill() {
 void MessageRun::strike() {
     for (const TestDevice* device : devices_) courierOf(*device).start();
     noteDisturbance();  // the end of an earlier misfortune disturbs too
+    world.advance(1s);  // until it is written at all
     misfortunes_->waitForDisks();
     misfortunes_->strike();
 }
