@@ -6,6 +6,7 @@
 #include "platform/notices/DistributedCenter.h"
 #include "platform/passes/WalletAccountService.h"
 #include "platform/plinthos/HomeFacts.h"
+#include "platform/power/PowerSourcePublisher.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/ScreenFacts.h"
@@ -174,6 +175,24 @@ TEST_F(Accessories, TheBatteriesOfPairedEarbudsArePowerSourcesWhileTheyAreSeen) 
     simulate(phone, options);
     phone.device.setFact(facts::screenOn, false);
     EXPECT_EQ(batteries(), Texts{});
+}
+
+TEST_F(Accessories, ABatteryThatCouldNotBePublishedIsPublishedLater) {
+    TestProgram& holder = phone.device.client({.identifier = "holder"});
+    holder.run([] {
+        for (std::size_t number = 0; number < publishedPowerSourcesMax; ++number) {
+            auto& publisher = *keepInProgram(std::make_shared<PowerSourcePublisher>(Program::current().mainQueue));
+            EXPECT_EQ(publisher.publish(
+                          {.type = std::string(kSFPowerSourceTypeAccessory), .accessoryID = std::to_string(number)}),
+                      0);
+        }
+    });
+    simulate(phone, {"headphones", "--paired"});
+    letSightingsCome();
+    EXPECT_EQ(batteries().size(), publishedPowerSourcesMax);
+    holder.kill();
+    letSightingsCome();
+    EXPECT_EQ(batteries().size(), 1u);
 }
 
 TEST_F(Accessories, HeadsetsThatTellNoAddressKeepTheirOwnBatteries) {

@@ -21,6 +21,7 @@ public:
 
     void trigger();  // keeps it alive for another idleTime
     int publish();   // triggers too
+    bool isPublished() const { return published_.has_value(); }
     void invalidate();
 
     std::string description() const;

@@ -110,7 +110,7 @@ void HeadphoneBatteries::update(const SFDevice& device, std::uint32_t changes) {
             if (battery.batteryType == SFBatteryInfo::typeCase) tracePoint(caseContainerTraceCode);
             publishes = true;
         }
-        if (!publishes) {
+        if (!publishes && container.isPublished()) {
             container.trigger();
             continue;
         }
