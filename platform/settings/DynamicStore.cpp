@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr std::string_view storeChangedName = "com.velmar.device.dynamicStoreChanged";
-
 SettingsFile storeFile(const Device& device) {
     return SettingsFile(device.runFolder() / "dynamic-store.plist", WhenDamaged::startAfresh);
 }
@@ -32,7 +30,7 @@ Result<void> DynamicStore::update(std::string_view key, const std::function<void
         else
             stored[key] = std::move(value);
     }));
-    if (differs) announce(storeChangedName);
+    if (differs) announce(dynamicStoreChangedName);
     return {};
 }
 
@@ -43,5 +41,5 @@ Subscription DynamicStore::watch(std::vector<std::string> keys, std::shared_ptr<
         for (const std::string& key : keys) values.push_back(all.at(key));
         return values;
     };
-    return observeAnnounced(storeChangedName, std::move(queue), read, std::move(changed));
+    return observeAnnounced(dynamicStoreChangedName, std::move(queue), read, std::move(changed));
 }

@@ -4,6 +4,8 @@
 #include "platform/queues/Lifetime.h"
 #include "platform/queues/Queue.h"
 
+inline constexpr std::string_view dynamicStoreChangedName = "com.velmar.device.dynamicStoreChanged";
+
 // Values by key, for all programs of a device, until it restarts. They are what a property list holds. A write is there
 // for everybody when it returns. Cheap to make, and for any thread.
 class DynamicStore {

@@ -95,6 +95,20 @@ TEST_F(FullDisk, TheNeighbourhoodHearsEachChangeOfTheDevice) {
     EXPECT_TRUE(hasWiFi());
 }
 
+TEST_F(FullDisk, AChangeThatCannotBeReadJustThenIsHeardOfSoon) {
+    for (const auto kind : {testDisk::Trouble::noDescriptor, testDisk::Trouble::unreadable}) {
+        SCOPED_TRACE(kind);
+        {
+            const testDisk::Trouble passing(desk.folder, kind);
+            desk.setFact(facts::wifi, false);
+        }
+        world.advance(5s);
+        EXPECT_FALSE(layout().find(idOf(desk))->info.wifi);
+        desk.setFact(facts::wifi, true);
+        EXPECT_TRUE(layout().find(idOf(desk))->info.wifi);
+    }
+}
+
 TEST_F(FullDisk, TheNeighbourhoodMakesNoChangeThatItCannotStore) {
     using namespace ether::directory;
     TestDevice& sofa = addDevice("Sofa");
