@@ -332,9 +332,14 @@ std::string ConversationRun::afterwards() {
                                   screenOf(*device).notifications().size()));
         for (const std::string& text : texts) {
             const IMItem item = stored(*device, text);
-            seen.push_back(formatText("%s has \"%s\": %s, sent: %s, delivered: %s, read: %s, error %d, file \"%s\"",
-                                      device->name, text, !item.guid.empty(), item.isSent(), item.timeDelivered != 0,
-                                      item.timeRead != 0, item.error, fileOf(*device, text).value_or("")));
+            std::string& line = seen.emplace_back(device->name + " has " + text + ":");
+            for (const auto& [word, holds] : {std::pair(" nothing", item.guid.empty()),
+                                              {" sent", item.isSent()},
+                                              {" failed", item.error != SendError::none},
+                                              {" delivered", item.timeDelivered != 0},
+                                              {" read", item.timeRead != 0},
+                                              {" with its file", fileOf(*device, text) == text}})
+                if (holds) line += word;
         }
     }
     for (TestListener* listener : listeners_) listener->leave();
