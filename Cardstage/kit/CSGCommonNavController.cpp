@@ -52,7 +52,11 @@ void CSGTransitionToViewController(const std::shared_ptr<CSGCommonNavController>
 void CSGTransitionToViewControllerEx(const std::shared_ptr<CSGCommonNavController>& navigation,
                                      std::shared_ptr<ui::ViewController> page, std::uint64_t flags) {
     if (!navigation || !page) return;
-    const auto changePage = [page, flags](CSGCommonNavController& navigation) {
+    // One that is there already may wait for its own drag, and must not keep itself.
+    const auto newPage = navigation->contains(page) ? nullptr : page;
+    const auto changePage = [newPage, flags, known = std::weak_ptr(page)](CSGCommonNavController& navigation) {
+        const auto page = known.lock();
+        if (!page) return;
         const auto delegate = navigation.transitioningDelegate();
         if (flags & CSGTransitionFromTop)
             navigation.setTransitioningDelegate(std::make_shared<CSGTopAnimator>());
