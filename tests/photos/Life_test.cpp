@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 
@@ -390,6 +390,24 @@ TEST_F(Life, APhotoThatCannotBeReadJustNowIsNotRefused) {
     world.advance(1h);
     EXPECT_EQ(annsTablet.library(), Texts{streamed});
     EXPECT_TRUE(annsTablet.find(shared));
+}
+
+TEST_F(Life, WhatCannotBeReadWhenItStartsIsNotForgotten) {
+    using enum testDisk::Trouble::Kind;
+    for (const auto kind : {noDescriptor, unreadable, noMemory, full}) {
+        SCOPED_TRACE(int{kind});
+        ann.device.setFact(facts::wifi, false);
+        const std::string photo = ann.addToStream();
+        world.advance(1min);
+        ASSERT_FALSE(ann.lumend.running());
+        {
+            const testDisk::Trouble trouble(ann.device.folder, kind);
+            ann.device.setFact(facts::wifi, true);
+            world.advance(2min);
+        }
+        world.advance(1h);
+        EXPECT_THAT(annsTablet.library(), testing::Contains(photo));
+    }
 }
 
 TEST_F(Life, WhatCannotBeReadWhenItEndsStillHasItsJob) {
