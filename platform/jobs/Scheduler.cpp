@@ -56,7 +56,6 @@ void Scheduler::read() {
 }
 
 void Scheduler::review() {
-    if (!Facts().check()) readAgain_.arm(pauseAfterFailure);  // until then the conditions are those of before
     const Circumstances now = Circumstances::of(Device::current());
     const auto follow = [&](std::vector<Entry>& entries) {
         for (Entry& entry : entries) {
