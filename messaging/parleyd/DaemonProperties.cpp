@@ -5,6 +5,7 @@
 #include "messaging/parleyd/ListenerRegistry.h"
 #include "platform/chatterbase/IMSystemMonitor.h"
 #include "platform/chatterbase/MessagingLog.h"
+#include "platform/queues/Program.h"
 #include "platform/settings/Defaults.h"
 #include "platform/values/Binary.h"
 #include "platform/values/PropertyList.h"
@@ -52,10 +53,30 @@ std::int64_t integerValueOf(const Value& property) {
 
 DaemonProperties::DaemonProperties(IMDaemonProtocol& daemon, ListenerRegistry& listeners,
                                    CallSettingChanged callSettingChanged)
-    : daemon_(daemon), listeners_(listeners), callSettingChanged_(std::move(callSettingChanged)) {
-    for (const auto& [key, value] : Defaults(messagingDaemonIdentifier).all())
-        if (key.starts_with(persistentPropertyPrefix))
-            persistentProperties_[key.substr(persistentPropertyPrefix.size())] = value;
+    : daemon_(daemon),
+      listeners_(listeners),
+      callSettingChanged_(std::move(callSettingChanged)),
+      retry_(Program::current().mainQueue, [this] { loadLate(); }) {
+    Result<Dictionary> stored = storedProperties();
+    if (!stored) retry_.failed();
+    persistentProperties_ = std::move(stored).valueOr({});
+}
+
+Result<Dictionary> DaemonProperties::storedProperties() const {
+    const Defaults defaults(messagingDaemonIdentifier);
+    TRY(defaults.stored.load());
+    Dictionary properties;
+    for (const auto& [key, value] : defaults.all())
+        if (key.starts_with(persistentPropertyPrefix)) properties[key.substr(persistentPropertyPrefix.size())] = value;
+    return properties;
+}
+
+// What could not be read at the start, such as that the camera is blocked. A later setting holds.
+void DaemonProperties::loadLate() {
+    const Result<Dictionary> stored = storedProperties();
+    if (!stored) return retry_.failed();
+    for (const auto& [name, value] : *stored)
+        if (!persistentProperties_.contains(name)) _setValueOfPersistentProperty(value, std::string(name));
 }
 
 void DaemonProperties::setValueOfProperty(Request& request, const Value& value, const std::string& name) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "messaging/parleyd/Request.h"
+#include "platform/queues/Backoff.h"
 
 class ListenerRegistry;
 
@@ -25,11 +26,14 @@ public:
 
 private:
     void _setValueOfProperty(const Value& value, const std::string& name);
+    Result<Dictionary> storedProperties() const;
+    void loadLate();
 
     IMDaemonProtocol& daemon_;
     ListenerRegistry& listeners_;
     const CallSettingChanged callSettingChanged_;
     Dictionary properties_, persistentProperties_;
+    Backoff retry_;
 };
 
 inline constexpr std::string_view persistentPropertyPrefix = "Setting.";  // of its key among the preferences

@@ -398,6 +398,20 @@ TEST_F(Sessions, ALogOutLastsAlsoWhenItCannotBeReadAtTheStart) {
     EXPECT_EQ(inDaemon(ann, [&](IMDaemon& daemon) { return session(daemon)->loginStatus(); }), LoginStatus::loggedOut);
 }
 
+TEST_F(Sessions, ABlockedCameraStaysBlockedAlsoWhenThatCannotBeReadAtTheStart) {
+    app(ann).request("setValue:ofPersistentProperty:", {1, kCHBDaemonPropertyBlockCameraAvailability});
+    parleydOf(ann).kill();
+    {
+        const testDisk::Trouble lack(ann.device.libraryFolder() / "Preferences", testDisk::Trouble::noDescriptor);
+        parleydOf(ann).start();
+        world.advance(5s);
+    }
+    world.advance(1min);
+    EXPECT_TRUE(inDaemon(ann, [](IMDaemon& daemon) {
+        return daemon.persistentProperties().contains(kCHBDaemonPropertyBlockCameraAvailability);
+    }));
+}
+
 TEST_F(Sessions, ABlockedSenderFillsNoDiskSoFarThatAFriendsMessageLacksRoom) {
     bob.publishInEachProgram<DiskTrouble>(std::make_shared<DiskTrouble>());
     app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, accountOf(bob)});
