@@ -373,7 +373,7 @@ TEST(SpeakerSetupInAnyOrder, SuccessIsShownOnlyWhenTheSpeakerHasTheSettings) {
         SpeakerWorld w(seed);
         std::mt19937_64 random(seed);
         const auto oneIn = [&](unsigned count) { return random() % count == 0; };
-        const unsigned patience = 20 + random() % 100;
+        const unsigned patience = 10 + random() % 50;
         const SimulatedThing speaker = w.bringSpeaker("Speaker");
         ASSERT_TRUE(w.waitFor("Set Up"));
 
