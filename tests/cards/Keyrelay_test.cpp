@@ -29,8 +29,8 @@ struct KeyrelayWorld : CardWorld {
         box.setPreference("riServerEnabled", 1);
         return box;
     }
-    SimulatedThing askingBox() {
-        return simulate(phone, {"tv-box", "--name", "Films", "--ask-password", "https://films.example"});
+    SimulatedThing askingBox(const std::string& name = "Films") {
+        return simulate(phone, {"tv-box", "--name", name, "--ask-password", "https://films.example"});
     }
 
     // Just opened: its page may still change.
@@ -287,10 +287,16 @@ TEST(KeyrelayInAnyOrder, NothingStaysAndTheBoxHearsOneOutcome) {
         pickers += all.phone.device.log->contains("(PasswordPickerMainController) is shown");
         *all.screen.pressHomeButton();
         all.world.advance(40s);
-        EXPECT_THAT(all.screen.alerts(), IsEmpty());
+        EXPECT_THAT(all.leftovers(), IsEmpty());
         EXPECT_FALSE(all.keyrelay.running());
         const std::string said = all.saidBy(box);
         EXPECT_EQ(said.find(": got"), said.rfind(": got"));
+        box.program.kill();
+        all.world.advance(20s);
+        EXPECT_THAT(all.screen.notifications(), IsEmpty());
+        all.phone.turnScreenOffAndOn();
+        all.askingBox("Next");
+        all.openNotificationAndReach("AuthEntry");
     }
     EXPECT_GT(pickers, 0);
 }
