@@ -9,14 +9,19 @@
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/Defaults.h"
 #include "platform/settings/DynamicStore.h"
+#include "platform/settings/FollowUpFacts.h"
+#include "platform/settings/LockFacts.h"
 #include "platform/settings/ManagedFacts.h"
+#include "platform/settings/RadioFacts.h"
 
 namespace {
 
 constexpr Duration pauseAfterFailure = 3s;
 
-constexpr std::string_view allNames[] = {factsChangedName, facts::accountChangedName, prefsChangedName,
-                                         profileListChangedName, dynamicStoreChangedName};
+constexpr std::string_view allNames[] = {
+    factsChangedName,           facts::accountChangedName,      facts::phoneNumberChangedName,
+    kNudgewellItemsChangedName, kVaultineLockStatusNotifyToken, kVaultineFirstUnlockNotifyToken,
+    prefsChangedName,           profileListChangedName,         dynamicStoreChangedName};
 
 struct AllAgain {
     Timer due{Program::current().mainQueue, [] { std::ranges::for_each(allNames, announce); }};

@@ -6,6 +6,7 @@
 #include "platform/ether/DirectoryMessages.h"
 #include "platform/keychain/KeychainItem.h"
 #include "platform/keystore/DeviceLock.h"
+#include "platform/launch/NotifyName.h"
 #include "platform/push/PXSConnection.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
@@ -107,6 +108,26 @@ TEST_F(FullDisk, AChangeThatCannotBeReadJustThenIsHeardOfSoon) {
         desk.setFact(facts::wifi, true);
         EXPECT_TRUE(layout().find(idOf(desk))->info.wifi);
     }
+}
+
+TEST_F(FullDisk, AFirstUnlockThatCannotBeReadJustThenIsHeardOfSoon) {
+    Facts(phone.device).makeRoomForLock();
+    phone.setFact(facts::lockState, facts::bagLocked);
+    phone.reboot();
+    TestProgram& app = phone.client();
+    bool heard = false;
+    app.keep(app.run([&] {
+        return NotifyName(kVaultineFirstUnlockNotifyToken).observe(Program::current().mainQueue, [&] {
+            heard = Facts().wasUnlockedSinceBoot();
+        });
+    }));
+    {
+        const testDisk::Trouble passing(phone.folder, testDisk::Trouble::noDescriptor);
+        phone.setFact(facts::lockState, facts::bagUnlocked);
+        EXPECT_FALSE(heard);
+    }
+    world.advance(5s);
+    EXPECT_TRUE(heard);
 }
 
 TEST_F(FullDisk, TheNeighbourhoodMakesNoChangeThatItCannotStore) {
