@@ -9,10 +9,12 @@
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/ComputerFacts.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/settings/DynamicStore.h"
 #include "platform/testing/RecordedMetrics.h"
 #include "platform/testing/TestDisk.h"
 #include "tests/auto-unlock/UnlockHome.h"
 #include "vuvidir/Localized.h"
+#include "vuvidir/SFAutoUnlockDynamicStore.h"
 
 namespace {
 
@@ -317,6 +319,22 @@ TEST_F(Enabling, AWatchWithAFullDiskForgetsItsSecretsOnceThereIsRoom) {
         world.advance(1min);
         EXPECT_EQ(holdsSecrets(watch), isEnabledAgain);
     }
+}
+
+TEST_F(Enabling, TheLoginScreenHearsOfItsEndOnceTheDiskHasRoom) {
+    const auto isOffered = [&] {
+        const auto flags = DynamicStore(desk.device).copy(SFAutoUnlockDynamicStoreSharingDomainKey).to<Dictionary>();
+        return flags && flags->get(SFAutoUnlockDynamicStoreEnabledKey, false);
+    };
+    enableAndLock();
+    EXPECT_TRUE(isOffered());
+    {
+        const testDisk::Trouble full(desk.device.runFolder());
+        disable(watch);
+        EXPECT_TRUE(isOffered());
+    }
+    world.advance(5s);
+    EXPECT_FALSE(isOffered());
 }
 
 TEST_F(Enabling, DisableMessagesCountOnlyForTheirOwnPairing) {
