@@ -7,6 +7,8 @@
 #include "Daemon/browsing/SDConnectedBrowser.h"
 #include "Daemon/browsing/TestBrowsing.h"
 #include "platform/launch/LauncherClient.h"
+#include "platform/settings/BrowsingFacts.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/testing/Misfortunes.h"
@@ -77,7 +79,7 @@ private:
     void act() {
         const std::string name = pick({"Attic", "srv1", "nas"}), workgroup = pick({"A", "B", "C"});
         const std::string domain = pick({"x.y", "w.x.y"});
-        switch (random_() % 16) {
+        switch (random_() % 18) {
             case 0: return clients.size() < 5 ? addClient() : endClient();
             case 1:
             case 2: return clients.empty() ? addClient() : openOrClose(anyOf(clients));
@@ -99,6 +101,8 @@ private:
                 return pick({true, false}) ? kit_->find(kit_->target(name, name)) : kit_->lose(kit_->target(name));
             case 11: return transferWith(SFNodeCreate(name, name));
             case 12: return phoneDiscovery->fail(pick({Error(), discoveryError::make(discoveryError::notRunning)}));
+            case 13: return phone.setFact(facts::browseDomains, pick({Array(), Array{"y.z"}, Array{domain, "v"}}));
+            case 14: return phone.setFact(facts::deviceName, pick({"phone", "Attic", "srv1"}));
             default: return misfortunes_.strike();
         }
     }

@@ -1,5 +1,6 @@
 // Three devices of one account and a stranger offer, take and join, while a seed cuts them off, puts them to sleep,
-// resets their keys, restarts their daemons, fills their keychains and turns the day, and misfortunes befall them.
+// signs them out, resets their keys, restarts their daemons, fills their keychains and turns the day, and misfortunes
+// befall them.
 //
 // SEEDS=4711 plays that seed alone, SEEDS=1-5000 all of these; TEST_LOG=1 shows the logs.
 
@@ -10,12 +11,14 @@
 
 #include "Daemon/kinhop/SDActivityEncryptionManager.h"
 #include "Daemon/kinhop/TestKeychain.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/testing/Misfortunes.h"
 #include "platform/testing/Seeds.h"
+#include "platform/wifi/WiFiFacts.h"
 #include "tests/handover/HandoverWorld.h"
 
 namespace {
@@ -30,7 +33,8 @@ public:
         users_.emplace_back(addConveyd("Stranger", "sam"));
         giveConnection(phone());
         for (User& user : users_) user.scanner.emplace(user.device);
-        misfortunes_.emplace(world, std::vector{facts::managedTopic, facts::radioTopic, facts::screenTopic});
+        misfortunes_.emplace(world, std::vector{facts::accountTopic, facts::managedTopic, facts::radioTopic,
+                                                facts::screenTopic, facts::wifiTopic});
         misfortunes_->alsoHit(ether.stateFolder, [this] { ether.kill(); });
     }
 
@@ -104,6 +108,10 @@ private:
         device.setFact(facts::lockState, isLocked ? facts::bagLocked : facts::bagUnlocked);
     }
 
+    void signIn(User& user, bool in = true) {
+        user.device.setFact(facts::accountName, !in ? "" : isStranger(user) ? "sam" : "kim");
+    }
+
     void reset(User& user) {
         conveydOf(user.device).signal(SIGUSR1);
         user.offerStands = false;
@@ -114,7 +122,7 @@ private:
         TestDevice& device = user.device;
         const bool mishap = random_.below(3) == 0;
         const std::string wanted = other.offerer && random_.below(4) ? other.offerer->text() : "other";
-        switch (random_.below(26)) {
+        switch (random_.below(28)) {
             case 0 ... 4: return offer(user);
             case 5: return user.offerer && !mishap ? user.offerer->offer("") : quit(user.offerer);
             case 6 ... 9: return take(user, other, wanted);
@@ -129,6 +137,8 @@ private:
             case 19: return lock(device, mishap);
             case 20 ... 21: return device.setFact(facts::handoverAllowed, !mishap);
             case 22 ... 24: return misfortunes_->strike();
+            case 25: return signIn(user, !mishap);
+            case 26: return void(setSwitch(device, mishap));
             default: return world.engine.setWallTime(world.engine.wallTime().plusSeconds(random_.below(86400)));
         }
     }
@@ -160,11 +170,13 @@ private:
         noteWhoIsLeft();
         joinAll();
         for (User& user : users_) {
+            signIn(user);
             user.device.setFact(facts::bluetooth, true);
             user.device.setFact(facts::asleep, false);
             user.device.setFact(facts::handoverAllowed, true);
             setKeychainRefusesWrites(user.device, false);
             lock(user.device, false);
+            setSwitch(user.device, false);
         }
         world.advance(1min);
     }

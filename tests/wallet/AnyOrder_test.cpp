@@ -1,6 +1,7 @@
 #include <random>
 
 #include "platform/passes/PassLibrary.h"
+#include "platform/plinthos/HomeFacts.h"
 #include "platform/plinthos/PlinthosServices.h"
 #include "platform/testing/Misfortunes.h"
 #include "platform/testing/Seeds.h"
@@ -156,7 +157,7 @@ struct UnluckyWallet : WalletWorld {
     std::set<std::string> tickets;
     std::vector<Card> cards;
     int payments = 0;
-    Misfortunes misfortunes{world, {facts::paymentTopic, facts::screenTopic}};
+    Misfortunes misfortunes{world, {facts::homeTopic, facts::paymentTopic, facts::screenTopic}};
 };
 
 TEST(AnyOrder, TheWalletHoldsWhatItHasAcknowledgedAsIfNothingHadHappened) {
