@@ -18,6 +18,7 @@
 #include "platform/settings/ScreenFacts.h"
 #include "platform/testing/Misfortunes.h"
 #include "platform/testing/Seeds.h"
+#include "platform/values/Text.h"
 #include "platform/wifi/WiFiFacts.h"
 #include "tests/handover/HandoverWorld.h"
 
@@ -47,9 +48,9 @@ public:
         }
         calmDown();
         checkStandingOffers();
-        checkAllWorks();
+        static const Texts inAKindWorld = HandoverRun(0, counts_).afterwards();
+        EXPECT_EQ(afterwards(), inAKindWorld);
         checkEnds();
-        checkNothingIsLeft();
     }
 
 private:
@@ -77,9 +78,9 @@ private:
         app.reset();
     }
 
-    void offer(User& user) {
+    void offer(User& user, const std::string& text) {
         if (!user.offerer) user.offerer.emplace(user.device);
-        user.offerer->offer("text " + std::to_string(++lastText_));
+        user.offerer->offer(text);
         user.offerStands = true;
     }
 
@@ -123,7 +124,7 @@ private:
         const bool mishap = random_.below(3) == 0;
         const std::string wanted = other.offerer && random_.below(4) ? other.offerer->text() : "other";
         switch (random_.below(28)) {
-            case 0 ... 4: return offer(user);
+            case 0 ... 4: return offer(user, "text " + std::to_string(++lastText_));
             case 5: return user.offerer && !mishap ? user.offerer->offer("") : quit(user.offerer);
             case 6 ... 9: return take(user, other, wanted);
             case 10: return join(user);
@@ -181,7 +182,7 @@ private:
         world.advance(1min);
     }
 
-    // Without the next offer, a device that had an old key may have taken noise for a text (see checkAllWorks).
+    // Without the next offer, a device that had an old key may have taken noise for a text (see afterwards).
     void checkStandingOffers() {
         for (const User& user : users_)
             for (const User& other : users_) {
@@ -192,29 +193,6 @@ private:
                 if (other.offerer && !isNoise)
                     EXPECT_EQ(heard, other.offerer->text()) << user.device.name << " hears " << other.device.name;
             }
-    }
-
-    void checkAllWorks() {
-        // A key that is out of date passes the tag once in 256 times, and then the next offer mends it.
-        for (int round = 0; round < 2; ++round) {
-            for (User& user : users_) offer(user);
-            world.advance(7s);
-        }
-        for (User& user : users_) {
-            for (const User& other : users_) {
-                if (&user == &other) continue;
-                SCOPED_TRACE(user.device.name + " hears " + other.device.name);
-                const bool own = !isStranger(user) && !isStranger(other);
-                const std::string& text = other.offerer->text();
-                EXPECT_EQ(user.scanner->lastHeardOf(other.device), own ? text : "");
-                EXPECT_EQ(*user.scanner->request(other.device, text), Texts{own ? text : "POSIX 65"});
-            }
-        }
-        BrowsingApp app(users_[1].device);
-        const auto joined = app.join(phone());
-        world.advance(2s);
-        EXPECT_EQ(*joined, Texts{"joined"});
-        app.program.kill();
     }
 
     void checkEnds() {
@@ -228,20 +206,41 @@ private:
         }
     }
 
-    void checkNothingIsLeft() {
+    // What they hear, take and join from then on, and what is left of it.
+    Texts afterwards() {
+        // A key that is out of date passes the tag once in 256 times, and then the next offer mends it.
+        for (int round = 0; round < 2; ++round) {
+            for (User& user : users_) offer(user, formatText("text %c%d", user.device.name.front(), round));
+            world.advance(7s);
+        }
+        Texts all;
+        for (User& user : users_)
+            for (const User& other : users_) {
+                const auto taken = user.scanner->request(other.device, other.offerer->text());
+                world.settle();
+                all.push_back(formatText("%@ hears \"%@\" from %@ and takes %@", user.device.name,
+                                         user.scanner->lastHeardOf(other.device), other.device.name,
+                                         ::join(*taken, ", ")));
+            }
+        BrowsingApp app(users_[1].device);
+        const auto joined = app.join(phone());
+        world.advance(2s);
+        all.push_back(::join(*joined, ", "));
+        app.program.kill();
+
         for (User& user : users_) {
             quit(user.offerer), quit(user.scanner), quit(user.browser);
             control(user.device, [](WiFiControl& wifi, auto done) { wifi.leave(done); });
         }
         world.advance(100s);
         for (const User& user : users_) {
-            SCOPED_TRACE(user.device.name);
-            EXPECT_FALSE(holdsRecords(user.device));
-            EXPECT_EQ(assertionsOf(user.device), 0u);
-            EXPECT_FALSE(wifiStatus(user.device).hotspotSwitch);
+            const WiFiStatus wifi = wifiStatus(user.device);
+            all.push_back(formatText("%@: %d assertions, hotspot %d %d %d, on \"%@\"%@", user.device.name,
+                                     assertionsOf(user.device), wifi.hotspotPossible, wifi.hotspotSwitch,
+                                     wifi.hotspotUp, wifi.network, holdsRecords(user.device) ? ", and a record" : ""));
         }
-        EXPECT_EQ(ether.advertisements().size(), 0u);
-        EXPECT_EQ(ether.scannerCount(), 1u);  // Phone's, for those who want its hotspot
+        all.push_back(formatText("%d advertise, %d scan", ether.advertisements().size(), ether.scannerCount()));
+        return all;
     }
 
     Counts& counts_;
