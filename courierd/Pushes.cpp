@@ -48,6 +48,7 @@ Pushes::Pushes(Context& context, std::unique_ptr<ether::Spool> spool)
       neighbourhood_(ether::ServiceID::push, context.queue,
                      {.connected = [this] { neighbourhood_.send(push::Receive{}); },
                       .received = [this](const ether::Frame& frame) { heard(frame); }}),
+      again_(context.queue, [this] { neighbourhood_.send(push::Receive{}); }),
       topicChanges_(NotifyName(push::topicsChangedName).observe(context.queue, [this] { dropUnwanted(); })) {
     listener_->accepted = lifetime_.guard([this](const auto& connection) { accept(connection); });
     listener_->resume();
@@ -72,8 +73,9 @@ void Pushes::heard(const ether::Frame& frame) {
     const Result<void> taken = take(pushed->topic, pushed->userInfo);
     if (!taken) courierLog.notice("A push is not taken: %{public}s", taken.error().text);
     const auto failedWith = [&](posix::Code code) { return taken.error().is(posix::domain, code); };
-    if (taken || failedWith(posix::notConnected) || failedWith(posix::messageTooLong))
-        neighbourhood_.send(push::Taken{pushed->key});
+    if (!taken && !failedWith(posix::notConnected) && !failedWith(posix::messageTooLong)) return again_.failed();
+    neighbourhood_.send(push::Taken{pushed->key});
+    again_.succeeded();
 }
 
 Result<void> Pushes::take(const std::string& topic, const Dictionary& userInfo) {
@@ -132,6 +134,7 @@ void Pushes::recovered() {
     for (const auto& [name, key] : std::exchange(unfinished_, {})) finish(name, key);
     dropUnwanted();
     for (const auto& [name, port] : ports_) proceed(name);
+    again_.cancel();
     neighbourhood_.send(push::Receive{});  // those that could not be taken come again
 }
 

@@ -3,6 +3,7 @@
 #include "courierd/Part.h"
 #include "platform/ether/Spool.h"
 #include "platform/kondu/Listener.h"
+#include "platform/queues/Backoff.h"
 
 namespace courierd {
 
@@ -37,6 +38,7 @@ private:
     std::vector<std::pair<std::string, std::string>> unfinished_;  // ports, and keys of what the disk has not let go
     const std::shared_ptr<kondu::Listener> listener_;
     ether::Client neighbourhood_;
+    Backoff again_;  // for what could not be taken
     Subscription topicChanges_;
     Lifetime lifetime_;
 };

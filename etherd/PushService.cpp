@@ -16,6 +16,8 @@ Result<std::unique_ptr<Service>> PushService::open(Neighbourhood& neighbourhood)
 PushService::PushService(Neighbourhood& neighbourhood, std::unique_ptr<ether::Spool> spool)
     : neighbourhood_(neighbourhood), spool_(std::move(spool)) {
     spool_->recovered = [this] {
+        for (const Letter* letter : spool_->where([&](const Letter& any) { return taken_.contains(any.serial); }))
+            remove(*letter);
         for (auto& [number, receiver] : receivers_) receiver.sentUpTo = 0;
         proceed();
     };
@@ -33,8 +35,13 @@ void PushService::received(Caller& caller, const Frame& frame) {
         receivers_[caller.number] = {&caller};
         proceed();
     } else if (const auto taken = frame.as<push::Taken>()) {
-        if (const Letter* letter = spool_->find({}, taken->key, caller.device)) spool_->remove(*letter);
+        if (const Letter* letter = spool_->find({}, taken->key, caller.device)) remove(*letter);
     }
+}
+
+void PushService::remove(const Letter& taken) {
+    const std::int64_t serial = taken.serial;
+    spool_->remove(taken) ? void(taken_.erase(serial)) : void(taken_.insert(serial));
 }
 
 void PushService::forget(const DeviceID& device) {
@@ -51,7 +58,7 @@ void PushService::proceed() {
         const DeviceID& device = receiver.caller->device;
         if (!layout.isOnline(device, id)) continue;
         for (const auto& [serial, letter] : spool_->letters()) {
-            if (letter.to != device || serial <= receiver.sentUpTo) continue;
+            if (letter.to != device || serial <= receiver.sentUpTo || taken_.contains(serial)) continue;
             if (receiver.caller->isBehind()) break;
             const std::optional<Bytes> read = spool_->payloadOf(letter);
             if (!read && spool_->isRecovering()) return;

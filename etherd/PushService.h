@@ -28,11 +28,13 @@ private:
         std::int64_t sentUpTo = 0;
     };
 
+    void remove(const ether::Letter& taken);
     void proceed();
 
     Neighbourhood& neighbourhood_;
     const std::unique_ptr<ether::Spool> spool_;
     std::map<std::uint64_t, Receiver> receivers_;
+    std::set<std::int64_t> taken_;  // and not removed, since the disk has failed
 };
 
 }  // namespace etherd

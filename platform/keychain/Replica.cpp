@@ -80,17 +80,22 @@ Result<bool> Replica::hasUnsent(const std::vector<std::string>& viewsOff) {
 
 Result<std::vector<Change>> Replica::unsent(const std::vector<std::string>& viewsOff, std::set<Bytes>& passedOver) {
     Batch batch;
+    Error failure;
     TRY(table_.eachUnsent([&](const ItemRow& row) {
         const Bytes key = identityOf(row.attributes);
         if (std::ranges::count(viewsOff, viewOf(row.attributes)) || passedOver.contains(key)) return true;
         if (Result<Change> made = changeOf(row)) {
             batch.add(*std::move(made));
+        } else if (!made.error().is(posix::domain, posix::badMessage)) {
+            failure = made.error();  // the key cannot be read just now
+            return false;
         } else {
             keychainLog.error("An item cannot be sent: %{public}@", made.error());
             passedOver.insert(key);
         }
         return !batch.isFull();
     }));
+    if (failure) return failure;
     return std::move(batch.changes);
 }
 

@@ -316,6 +316,43 @@ TEST_F(FullDisk, APortGetsItsNextPushOnceThereIsRoomAgain) {
     EXPECT_EQ(heard, (Texts{"1", "2", "3"}));
 }
 
+TEST_F(FullDisk, APushComesOnceWhateverFailsOnItsWay) {
+    Texts heard;
+    const Task nothing = [] {};
+    phone
+        .install({.identifier = "lumend", .notifyNames = {"port"}},
+                 [&] { Program::current().publish<Hearer>(std::make_shared<Hearer>(heard, nothing)); })
+        .start();
+    world.advance(1s);
+    const auto push = [&](const char* text) { ether.pushToAccount("ann@example.com", "albums", {{"r", text}}); };
+    {
+        const testDisk::Trouble once(phone.device.libraryFolder() / "Push", testDisk::Trouble::unreadable, 0, 1);
+        push("1");
+        world.advance(10s);
+    }
+    {
+        push("2");  // is stored, and cannot be removed
+        const testDisk::Trouble full(ether.stateFolder);
+        world.advance(10s);
+    }
+    world.advance(1min);
+    EXPECT_EQ(heard, (Texts{"1", "2"}));
+}
+
+TEST_F(FullDisk, APasswordReachesTheOtherDevicesThoughItsKeyCouldNotBeReadAtFirst) {
+    const Dictionary item{{kKeychainClass, kKeychainClassGenericPassword},
+                          {kKeychainAttrAccount, "kim"},
+                          {kKeychainAttrSynchronizable, true}};
+    constexpr int filesToStoreIt = 2;
+    const testDisk::Trouble once(phone.device.libraryFolder() / "KeychainKey", testDisk::Trouble::noDescriptor,
+                                 filesToStoreIt, 1);
+    Dictionary added = item;
+    added[kKeychainValueData] = toBytes("secret");
+    ASSERT_EQ(phone.run([&] { return KeychainItemAdd(added); }), 0);
+    world.advance(1min);
+    EXPECT_EQ(desk.run([&] { return KeychainItemCopyMatching(item, nullptr); }), 0);
+}
+
 TEST_F(FullDisk, WhoeverIsAwayIsKnownAlsoToANeighbourhoodThatCannotReadItsFilesAtFirst) {
     Texts heard;
     const Task nothing = [] {};
