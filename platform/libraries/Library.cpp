@@ -31,11 +31,12 @@ Result<void> Library::storeFile(const std::string& name, ByteView data) const {
     return replaceFile(folder / name, data);
 }
 
-std::vector<std::string> Library::entryNames() const {
+Result<std::vector<std::string>> Library::entryNames() const {
     std::vector<std::string> names;
-    std::error_code absent;
-    for (std::filesystem::directory_iterator entry(folder, absent), end; entry != end; entry.increment(absent))
+    std::error_code problem;
+    for (std::filesystem::directory_iterator entry(folder, problem), end; entry != end; entry.increment(problem))
         if (std::string name = entry->path().filename(); !name.starts_with('.')) names.push_back(std::move(name));
+    if (problem && problem != std::errc::no_such_file_or_directory) return errnoError(problem.value(), folder.native());
     std::ranges::sort(names);
     return names;
 }

@@ -31,7 +31,7 @@ protected:
 
     Result<void> prepareForItem() const;
     Result<void> storeFile(const std::string& name, ByteView data) const;  // as one item
-    std::vector<std::string> entryNames() const;                           // sorted
+    Result<std::vector<std::string>> entryNames() const;                   // sorted
 
     Device& device_;
 

@@ -26,7 +26,7 @@ Result<void> PhotoLibrary::createAssets(const std::vector<Asset>& requests) cons
 
 std::vector<PhotoLibrary::Asset> PhotoLibrary::assets() const {
     std::vector<Asset> found;
-    for (const std::string& name : entryNames())
+    for (const std::string& name : entryNames().valueOr({}))
         if (const auto identifier = Uuid::parse(name))
             if (auto asset = assetWithLocalIdentifier(*identifier)) found.push_back(std::move(*asset));
     return found;

@@ -34,8 +34,9 @@ void PassLibrary::addPasses(std::vector<WalletPass> passes, std::function<void(A
 std::vector<WalletPass> PassLibrary::passes() const { return load().valueOr({}); }
 
 Result<std::vector<WalletPass>> PassLibrary::load() const {
+    const std::vector<std::string> names = TRY(entryNames());
     std::vector<WalletPass> found;
-    for (const std::string& name : entryNames()) {
+    for (const std::string& name : names) {
         const Path file = name;
         if (auto read = file.extension() == ".json" ? pass(file.stem().native()) : posixError(posix::badMessage))
             found.push_back(*std::move(read));

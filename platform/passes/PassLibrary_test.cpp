@@ -26,6 +26,11 @@ TEST(PassLibrary, KeepsEachPassOnceAndListsPastADamagedFile) {
     ASSERT_EQ(library->passes().size(), 1u);
     EXPECT_EQ(library->passes()[0].localizedDescription, "Ferry");
     EXPECT_EQ(library->passes()[0].data, pass.data);
+
+    remove_all(library->folder);
+    EXPECT_TRUE(library->load());
+    *replaceFile(library->folder, asBytes("no folder"));
+    EXPECT_FALSE(library->load()) << "what cannot be listed is not empty";
 }
 
 }  // namespace
