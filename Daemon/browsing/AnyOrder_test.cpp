@@ -79,7 +79,7 @@ private:
     void act() {
         const std::string name = pick({"Attic", "srv1", "nas"}), workgroup = pick({"A", "B", "C"});
         const std::string domain = pick({"x.y", "w.x.y"});
-        switch (random_() % 18) {
+        switch (random_() % 19) {
             case 0: return clients.size() < 5 ? addClient() : endClient();
             case 1:
             case 2: return clients.empty() ? addClient() : openOrClose(anyOf(clients));
@@ -101,6 +101,7 @@ private:
                 return pick({true, false}) ? kit_->find(kit_->target(name, name)) : kit_->lose(kit_->target(name));
             case 11: return transferWith(SFNodeCreate(name, name));
             case 12: return phoneDiscovery->fail(pick({Error(), discoveryError::make(discoveryError::notRunning)}));
+            case 15: return void(mounts->failure = pick({Error(), posixError(posix::tryAgain)}));
             case 13: return phone.setFact(facts::browseDomains, pick({Array(), Array{"y.z"}, Array{domain, "v"}}));
             case 14: return phone.setFact(facts::deviceName, pick({"phone", "Attic", "srv1"}));
             default: return misfortunes_.strike();
@@ -116,8 +117,9 @@ private:
     void endMisfortunes() {
         misfortunes_.endAll();
         phoneDiscovery->fail({});
+        mounts->failure = {};
         forgetLostClients();
-        world.advance(15s);
+        world.advance(1min);
     }
 
     using Lists = std::map<std::pair<std::string_view, std::string>, std::string>;

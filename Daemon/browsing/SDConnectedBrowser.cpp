@@ -23,7 +23,9 @@ std::optional<std::string> SDServerNameForKFPMountPoint(const Path&) {
 }  // namespace
 
 SDConnectedBrowser::SDConnectedBrowser()
-    : monitor_(SDStatusMonitor::sharedMonitor()), timer_(queue_, [this] { buildNodesAndNotify(); }) {}
+    : monitor_(SDStatusMonitor::sharedMonitor()),
+      timer_(queue_, [this] { buildNodesAndNotify(); }),
+      lookingAgain_(queue_, [this] { lookAgain(); }) {}
 
 void SDConnectedBrowser::firstClientStarted() {
     timer_.arm(0s);
@@ -33,30 +35,48 @@ void SDConnectedBrowser::firstClientStarted() {
     observers_.push_back(center->observeOn(queue_, kStatusLegacyModeChanged, [this](const Notification&) {
         if (flicketPeople_.clear()) NotificationCenter::current()->post(kBrowsingConnectedChanged);
     }));
+    watchVolumes();
+}
 
-    auto watcher = MountTable::current()->watch(queue_, [center] { center->post(kStatusVolumesChanged); });
-    if (!watcher) return browser_log.error("Cannot watch the mounted volumes: %@", watcher.error());
-    observers_.push_back(std::move(*watcher));
+void SDConnectedBrowser::watchVolumes() {
+    auto watcher = MountTable::current()->watch(
+        queue_, [center = NotificationCenter::current()] { center->post(kStatusVolumesChanged); });
+    if (watcher) return void(volumeChanges_ = std::move(*watcher));
+    browser_log.error("Cannot watch the mounted volumes: %@", watcher.error());
+    lookingAgain_.failed();
+}
+
+void SDConnectedBrowser::lookAgain() {
+    if (!volumeChanges_) watchVolumes();
+    if (buildNodesAndNotify() && volumeChanges_) lookingAgain_.succeeded();
 }
 
 void SDConnectedBrowser::lastClientStopped() {
     timer_.cancel();
+    lookingAgain_.cancel();
     observers_.clear();
+    volumeChanges_.cancel();
     servers_.clear();
     connectedCount_ = 0;
 }
 
-void SDConnectedBrowser::buildNodesAndNotify() {
-    if (combineRecentAndConnectedNodes()) NotificationCenter::current()->post(kBrowsingConnectedChanged);
+bool SDConnectedBrowser::buildNodesAndNotify() {
+    const Result<SFNodeList> connected = connectedNodes();
+    if (!connected) {
+        browser_log.error("SDConnectedBrowser::getResourceValue %@", connected.error());
+        lookingAgain_.failed();
+        return false;
+    }
+    if (combineRecentAndConnectedNodes(*connected)) NotificationCenter::current()->post(kBrowsingConnectedChanged);
+    return true;
 }
 
-SFNodeList SDConnectedBrowser::connectedNodes() const {
-    const auto volumes = MountTable::current()->volumes();
-    if (!volumes) browser_log.error("SDConnectedBrowser::getResourceValue %@", volumes.error());
+Result<SFNodeList> SDConnectedBrowser::connectedNodes() const {
+    const std::vector<MountedVolume> volumes = TRY(MountTable::current()->volumes());
 
     std::map<std::string, SFNodeRef> nodeForHost;
     SDStatusMonitor::MountPoints mountPoints;
-    for (const MountedVolume& volume : volumes.valueOr({})) {
+    for (const MountedVolume& volume : volumes) {
         const SplitURL url = splitURL(volume.remountURL);
         if (volume.isOptical || url.host.empty() || url.scheme.empty() || url.scheme == kSFNodeProtocolFile) continue;
         const std::string host = lowerAscii(url.host), name = serverName(volume, host);
@@ -79,8 +99,7 @@ std::string SDConnectedBrowser::serverName(const MountedVolume& volume, const st
     return SDServerNameForKFPMountPoint(volume.path).value_or(host);
 }
 
-bool SDConnectedBrowser::combineRecentAndConnectedNodes() {
-    const SFNodeList connected = connectedNodes();
+bool SDConnectedBrowser::combineRecentAndConnectedNodes(const SFNodeList& connected) {
     std::map<std::string, SFNodeRef> servers;
     for (const SFNodeRef& node : connected) servers[node->realName] = node;
 

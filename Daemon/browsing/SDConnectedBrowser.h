@@ -3,7 +3,8 @@
 #include "Daemon/browsing/NodeLists.h"
 #include "Daemon/browsing/PeopleInTransfer.h"
 #include "Daemon/browsing/SharedBrowser.h"
-#include "platform/queues/Timer.h"
+#include "platform/queues/Backoff.h"
+#include "platform/values/Result.h"
 
 class SDStatusMonitor;
 struct MountedVolume;
@@ -27,16 +28,20 @@ public:
     void addFlicketPerson(const SFNodeRef& person);
     void removeFlicketPerson(const SFNodeRef& person);
 
-    void buildNodesAndNotify();  // while it has clients; also brings the monitor's mount points up to date
+    // While it has clients; also brings the monitor's mount points up to date. False: the volumes cannot be listed just
+    // now, and all stays as it was.
+    bool buildNodesAndNotify();
 
 private:
     friend SharedBrowser;
 
     void firstClientStarted();
     void lastClientStopped();
-    SFNodeList connectedNodes() const;
+    void watchVolumes();
+    void lookAgain();
+    Result<SFNodeList> connectedNodes() const;
     std::string serverName(const MountedVolume& volume, const std::string& host) const;
-    bool combineRecentAndConnectedNodes();  // answers whether anything has changed
+    bool combineRecentAndConnectedNodes(const SFNodeList& connected);  // answers whether anything has changed
     void postLater(const void* object) const;
 
     const std::shared_ptr<SDStatusMonitor> monitor_;
@@ -44,5 +49,7 @@ private:
     std::size_t connectedCount_ = 0;            // of hosts
     PeopleInTransfer flicketPeople_;
     Timer timer_;  // of the next build
+    Backoff lookingAgain_;
     std::vector<Subscription> observers_;
+    Subscription volumeChanges_;
 };

@@ -35,8 +35,9 @@ void SDNetworkEjecter::stop() {
 void SDNetworkEjecter::eject() {
     if (!SFNodeIsMounted(*node_)) return notifyClientAboutEject(succeeded);
     if (SFNodeIsServer(*node_)) {
-        std::vector<Path> mountPoints = mountPointsOfServer();
-        if (!mountPoints.empty() || node_->mountPoint.empty()) return ejectMountPoints(std::move(mountPoints));
+        std::optional<std::vector<Path>> mountPoints = mountPointsOfServer();
+        if (!mountPoints) return notifyClientAboutEject(failed);
+        if (!mountPoints->empty() || node_->mountPoint.empty()) return ejectMountPoints(*std::move(mountPoints));
     } else if (!SFNodeIsSharePoint(*node_)) {
         return notifyClientAboutEject(failed);
     }
@@ -44,12 +45,13 @@ void SDNetworkEjecter::eject() {
     mountPoint.is_absolute() ? ejectMountPoints({mountPoint}) : notifyClientAboutEject(failed);
 }
 
-std::vector<Path> SDNetworkEjecter::mountPointsOfServer() const {
+std::optional<std::vector<Path>> SDNetworkEjecter::mountPointsOfServer() const {
     // The monitor's tables are not kept up while nobody browses, and another server's volume may lie there by now.
     const auto connected = SDConnectedBrowser::sharedBrowser();
     connected->start();
-    connected->buildNodesAndNotify();
+    const bool isKnown = connected->buildNodesAndNotify();
     connected->stop();
+    if (!isKnown) return std::nullopt;
 
     const auto monitor = SDStatusMonitor::sharedMonitor();
     if (protocol == kSFNodeProtocolOptDisc) return monitor->optDiscMountPointsForServer(node_->realName);
@@ -80,9 +82,10 @@ void SDNetworkEjecter::ejectNext() {
 // The volumes that have gone may have hidden further ones of the same server.
 void SDNetworkEjecter::ejectUncovered() {
     if (firstFailure_ != succeeded || !SFNodeIsServer(*node_)) return notifyClientAboutEject(firstFailure_);
-    std::vector<Path> uncovered = mountPointsOfServer();
-    if (uncovered.empty()) return notifyClientAboutEject(succeeded);
-    ++rounds_ < ejectRoundsMax ? ejectMountPoints(std::move(uncovered)) : notifyClientAboutEject(posix::busy);
+    std::optional<std::vector<Path>> uncovered = mountPointsOfServer();
+    if (!uncovered) return notifyClientAboutEject(failed);
+    if (uncovered->empty()) return notifyClientAboutEject(succeeded);
+    ++rounds_ < ejectRoundsMax ? ejectMountPoints(*std::move(uncovered)) : notifyClientAboutEject(posix::busy);
 }
 
 void SDNetworkEjecter::ejected(std::int64_t status) {

@@ -15,7 +15,7 @@ public:
 
 private:
     void eject();
-    std::vector<Path> mountPointsOfServer() const;
+    std::optional<std::vector<Path>> mountPointsOfServer() const;  // nothing: they cannot be told just now
     void ejectMountPoints(std::vector<Path> mountPoints);
     void ejectNext();
     void ejectUncovered();

@@ -16,6 +16,7 @@ TEST_F(Ejecter, EndsOnceAndUnmountsOnlyNetworkVolumesOfTheNode) {
         std::string realName, mountPoint, protocol;
         std::map<Path, Error> refusals;
         std::string end, left;
+        Error failure = {};
     } cases[] = {
         {"a server", kSFNodeKindConnected, "nas", "", "smb", {}, "9 3", "/den /tmp"},
         {"named since", kSFNodeKindConnected, "den.local", "", "smb", {}, "9 1", "/a /a/inner /b /tmp"},
@@ -27,6 +28,15 @@ TEST_F(Ejecter, EndsOnceAndUnmountsOnlyNetworkVolumesOfTheNode) {
          {{"/b", busy}, {"/a", refused}},
          "10 16",
          "/a /b /den /tmp"},
+        {"nothing can be listed",
+         kSFNodeKindConnected,
+         "nas",
+         "",
+         "smb",
+         {},
+         "10 -1",
+         all,
+         posixError(posix::tryAgain)},
         {"gone already", kSFNodeKindConnected, "other", "", "smb", {}, "9 0", all},
         {"not mounted", kSFNodeKindHallonet, "nas", "", "smb", {}, "9 0", all},
         {"its discs", kSFNodeKindConnected, "nas", "", "optdisc", {}, "9 0", all},
@@ -51,6 +61,7 @@ TEST_F(Ejecter, EndsOnceAndUnmountsOnlyNetworkVolumesOfTheNode) {
         mounts->mount({"/den", "smb://den.local/share"});
         mounts->mount({"/tmp"});
         mounts->refusals = c.refusals;
+        mounts->failure = c.failure;
 
         const SFNodeRef node = SFNodeCreate("", c.realName);
         SFNodeAddKind(*node, c.kind);
@@ -64,6 +75,7 @@ TEST_F(Ejecter, EndsOnceAndUnmountsOnlyNetworkVolumesOfTheNode) {
         });
         world.advance(1min);
         EXPECT_EQ(std::exchange(ends, {}), Texts{c.end});
+        mounts->failure = {};
         Texts left;
         for (const MountedVolume& volume : mounts->volumes().valueOr({})) left.push_back(volume.path);
         EXPECT_EQ(join(left, " "), c.left);

@@ -11,6 +11,7 @@ void MemoryMountTable::remove(const Path& path) {
 }
 
 Result<Subscription> MemoryMountTable::watch(std::shared_ptr<Queue> queue, Task changed) {
+    if (failure) return failure;
     const auto lifetime = std::make_shared<Lifetime>();
     const auto place = watchers_.insert(
         watchers_.end(), [queue, tell = Task(lifetime->guard(std::move(changed)))] { queue->async(tell); });

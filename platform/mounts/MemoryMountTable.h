@@ -14,8 +14,12 @@ public:
     std::size_t watcherCount() const { return watchers_.size(); }
 
     std::map<Path, Error> refusals;  // what unmounting these ends in
+    Error failure;                   // of listing and watching
 
-    Result<std::vector<MountedVolume>> volumes() override { return volumes_; }
+    Result<std::vector<MountedVolume>> volumes() override {
+        if (failure) return failure;
+        return volumes_;
+    }
     Result<Subscription> watch(std::shared_ptr<Queue> queue, Task changed) override;
     void unmount(const MountedVolume& volume, std::shared_ptr<Queue> queue, Done done) override;
 
