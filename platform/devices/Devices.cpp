@@ -30,14 +30,21 @@ Result<Descriptor> lockFolder(const Path& folder) {
 
 bool isUsersOwn(const Path& folder) { return deviceFolder(ownDeviceName).valueOr({}) == folder; }
 
+// What was cut short, as by a full disk, is done again the next time. The class comes last, since that may be another
+// then.
 Result<void> makeDevice(const Device& device, const std::optional<std::string>& deviceClass) {
-    if (std::error_code ignored; !is_empty(device.folder, ignored))
+    const Path unfinished = device.folder / ".unfinished-device";
+    std::error_code problem;
+    if (!exists(unfinished, problem) && !is_empty(device.folder, problem))
         return posixError(posix::notEmpty, device.folder.native() + " is no device, and is not empty");
-    TRY(replaceFile(device.folder / deviceMarkerName, {}));
+    TRY(replaceFile(unfinished, {}));
     TRY(applyDefaultProfile(device));
+    if (!isUsersOwn(device.folder))
+        TRY(Facts(device).set(facts::deviceName, (device.folder / "").parent_path().filename().native()));
     if (deviceClass) TRY(applyDeviceClass(device, *deviceClass));
-    if (isUsersOwn(device.folder)) return {};
-    return Facts(device).set(facts::deviceName, (device.folder / "").parent_path().filename().native());
+    rename(unfinished, device.folder / deviceMarkerName, problem);
+    if (problem) return errnoError(problem.value(), device.folder.native());
+    return {};
 }
 
 Result<void> awaitLaunchersEnd(const Path& folder) {

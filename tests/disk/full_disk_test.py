@@ -1,6 +1,7 @@
-"""A device whose disk was full before it started."""
+"""Devices whose disk was full before they started."""
 
 import contextlib
+import os
 import subprocess
 import tempfile
 import unittest
@@ -11,23 +12,44 @@ from isolation import enter_own_network
 
 
 class FullDisk(unittest.TestCase):
-    def test_the_device_can_be_locked(self):
-        volume = self.enterContext(tempfile.TemporaryDirectory(prefix="vuvidir-"))
-        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=4m", "tmpfs", volume], check=True)
-        self.addCleanup(subprocess.run, ["umount", "--lazy", volume], check=True)
+    def setUp(self):
+        self.volume = self.enterContext(tempfile.TemporaryDirectory(prefix="vuvidir-"))
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=4m", "tmpfs", self.volume], check=True)
+        self.addCleanup(subprocess.run, ["umount", "--lazy", self.volume], check=True)
         self.addCleanup(setattr, tempfile, "tempdir", None)
-        tempfile.tempdir = volume
+        tempfile.tempdir = self.volume
+
+    def fill(self):
+        filling = Path(self.volume, "filling")
+        with contextlib.suppress(OSError), filling.open("wb", buffering=0) as file:
+            while file.write(bytes(4096)):
+                pass
+        return filling
+
+    def test_the_device_can_be_locked(self):
         phone = self.enterContext(Device("Phone", ["com.velmar.device"]))
         phone.stop()
         for room in phone.folder.rglob("urgent-facts.plist"):
             room.unlink()
-        with contextlib.suppress(OSError), Path(volume, "filling").open("wb", buffering=0) as filling:
-            while filling.write(bytes(4096)):
-                pass
+        self.fill()
         phone.start()
         self.assertEqual(phone.tool("get", "ui-locked"), "no")
         phone.tool("lock")
         self.assertEqual(phone.tool("get", "ui-locked"), "yes")
+
+    def test_a_device_that_could_not_be_made_is_made_in_full_the_next_time(self):
+        watch = Device("Watch", ["com.velmar.device"], device_class="watch")
+        self.addCleanup(watch.close)
+        for pages in range(3):
+            filling = self.fill()
+            os.truncate(filling, filling.stat().st_size - 4096 * pages)
+            watch.run("device", "start", "--class", "watch", check=False)
+            filling.unlink()
+        watch.run("device", "stop", check=False)
+        with watch:
+            self.assertEqual(watch.tool("get", "wrist"), "on")
+            self.assertEqual(watch.tool("get", "name"), "Watch")
+            self.assertEqual(watch.tool("prefs", "get", "EnableDemoMode"), "yes")
 
 
 if __name__ == "__main__":
