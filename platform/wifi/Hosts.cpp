@@ -29,9 +29,9 @@ void Hosts::received(const ether::Frame& frame) {
         client_.send(Challenge{asked->join, challenges_[asked->join] = Device::current().random.bytes(proofSize)});
     } else if (const auto answer = frame.as<Answer>()) {
         const auto challenge = challenges_.extract(answer->join);
-        if (!challenge || !proves(challenge.mapped(), answer->data)) {
-            wifi_log.notice("A device with a wrong key was refused");
-            client_.send(Ended{answer->join, posix::accessDenied});
+        if (const int refusal = challenge ? judge(challenge.mapped(), answer->data) : posix::accessDenied) {
+            wifi_log.notice("A device was refused: %d", refusal);
+            client_.send(Ended{answer->join, refusal});
             return;
         }
         joined_.insert(answer->join);
@@ -43,9 +43,12 @@ void Hosts::received(const ether::Frame& frame) {
     }
 }
 
-bool Hosts::proves(const Bytes& challenge, const Bytes& answer) const {
-    const Result<std::string> key = WPAHashPSK(name_, hotspotPassword::read().valueOr(""));
-    return key && ciphers::equalInConstantTime(hmacSha256(*fromHex(*key), challenge), answer);
+int Hosts::judge(const Bytes& challenge, const Bytes& answer) const {
+    const Result<std::string> password = hotspotPassword::read();
+    if (!password) return posix::tryAgain;  // the other's key may be right
+    const Result<std::string> key = WPAHashPSK(name_, *password);
+    const bool isProven = key && ciphers::equalInConstantTime(hmacSha256(*fromHex(*key), challenge), answer);
+    return isProven ? 0 : posix::accessDenied;
 }
 
 }  // namespace wifi

@@ -19,7 +19,7 @@ public:
 
 private:
     void received(const ether::Frame& frame);
-    bool proves(const Bytes& challenge, const Bytes& answer) const;
+    int judge(const Bytes& challenge, const Bytes& answer) const;  // 0, or the code of a refusal
 
     const std::string name_;
     const Task countChanged_;

@@ -97,6 +97,10 @@ TEST_F(Hotspot, ASwitchThatTheUserSetStaysOnAndFriendsJoinWithThePassword) {
     EXPECT_FALSE(setSwitch(phone, true));
     EXPECT_EQ(joinWith("Phone", "open barley").code, posix::accessDenied);
     EXPECT_EQ(joinWith("Cafe", "open sesame").code, posix::networkUnreachable);
+    {
+        const testDisk::Trouble passing(phone.folder, testDisk::Trouble::noMemory);
+        EXPECT_EQ(joinWith("Phone", "open sesame").code, posix::connectionReset) << "its key is not wrong";
+    }
     EXPECT_FALSE(joinWith("Phone", "open sesame"));
     BrowsingApp app(desk);
     EXPECT_EQ(*app.join(phone), Texts{"joined"});
