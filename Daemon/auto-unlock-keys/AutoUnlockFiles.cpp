@@ -47,6 +47,7 @@ bool AutoUnlockFile::keepAside() const {
 }
 
 void AutoUnlockFile::remove() const {
-    const Error failure = removeObjectAtURL(path).error();
-    if (failure && !failure.is(posix::domain, posix::noSuchFile)) auto_unlock_log.error(removeFailed, path, failure);
+    std::error_code failure;
+    std::filesystem::remove(path, failure);
+    if (failure) auto_unlock_log.error(removeFailed, path, errnoError(failure.value()));
 }

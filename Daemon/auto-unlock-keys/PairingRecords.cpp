@@ -11,7 +11,8 @@ AutoUnlockFile pairingRecordsFile() {
             .loadFailed = "Error loading watch ID to pairing record: %@",
             .decodeFailed = "Error deserializing watch ID to pairing record: %@",
             .encodeFailed = "Error serializing watch ID to pairing record: %@",
-            .saveFailed = "Error persisting watch ID to pairing record: %@"};
+            .saveFailed = "Error persisting watch ID to pairing record: %@",
+            .removeFailed = "Failed to delete watch ID to pairing record (path: %@, error: %@)"};
 }
 
 AutoUnlockFile legacyCompanionsByWatchFile() {
@@ -78,8 +79,11 @@ PairingRecords::Record PairingRecords::recordFor(const DeviceID& watchID) const 
 
 bool PairingRecords::change(const std::function<void(Table&)>& change) {
     std::unique_lock lock(mutex_);
+    const std::size_t before = table_ ? table_->size() : 0;
     if (table_) change(*table_);
     const bool saved = saveWatchIDsToPairingRecords();
+    // A full disk can still lose a file. Better that a restart finds no watch turned on than one that was turned off.
+    if (!saved && table_ && table_->size() < before) pairingRecordsFile().remove();
     lock.unlock();
     if (changed_) changed_();
     return saved;

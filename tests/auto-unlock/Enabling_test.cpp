@@ -291,18 +291,23 @@ TEST_F(Enabling, DisablingReachesAWatchThatWasAway) {
 }
 
 TEST_F(Enabling, AWatchThatWasTurnedOffOnAFullDiskStaysOff) {
-    enableAndLock();
-    cut(watch);
-    {
-        const testDisk::Trouble full(desk.device.libraryFolder());
-        EXPECT_FALSE(disable(watch));
+    for (const bool restartsMeanwhile : {false, true}) {
+        SCOPED_TRACE(restartsMeanwhile);
+        enableAndLock();
+        cut(watch);
+        {
+            const testDisk::Trouble full(desk.device.libraryFolder());
+            EXPECT_FALSE(disable(watch));
+            if (restartsMeanwhile) restartConveyd(desk);
+            EXPECT_FALSE(saysOn(watch));
+        }
+        world.advance(1min);
+        restartConveyd(desk);
         EXPECT_FALSE(saysOn(watch));
+        joinAll();
+        unlock(desk);
+        EXPECT_EQ(enable(watch).error, Error());
     }
-    world.advance(1min);
-    restartConveyd(desk);
-    EXPECT_FALSE(saysOn(watch));
-    joinAll();
-    EXPECT_EQ(enable(watch).error, Error());
 }
 
 TEST_F(Enabling, AWatchWithAFullDiskForgetsItsSecretsOnceThereIsRoom) {
