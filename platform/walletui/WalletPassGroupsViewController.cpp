@@ -1,5 +1,7 @@
 #include "platform/walletui/WalletPassGroupsViewController.h"
 
+#include <algorithm>
+
 #include "platform/passes/WalletLog.h"
 #include "platform/queues/Program.h"
 #include "platform/walletui/WalletEditPasses.h"
@@ -14,7 +16,11 @@ using CardList = WalletPassGroupsViewController;
 
 CardList::WalletPassGroupsViewController()
     : queue_(Program::current().mainQueue),
-      readAgain_(queue_, [this] { followLibrary(); }),
+      readAgain_(queue_,
+                 [this] {
+                     followLibrary();
+                     followTransactions();
+                 }),
       stackView_(*this, groups_,
                  {.addCard = [this] { presentPaymentSetupInMode({}); },
                   .edit = [this] { replacePresented(WalletEditPassesNavigationController::make()); }}),
@@ -55,8 +61,10 @@ void CardList::followLibrary() {
 void CardList::followTransactions() {
     const auto front = stackView_.front();
     if (!front || front->pass().type() != WalletPass::Type::payment) return;
-    if (auto pass = WalletPassLibrary::sharedInstance()->passWithUniqueID(front->pass().uniqueID))
-        front->setPass(std::move(*pass));
+    const auto stored = WalletStore().passes();
+    if (!stored) return readAgain_.arm(pauseAfterFailedReading);
+    const auto pass = std::ranges::find(*stored, front->pass().uniqueID, &WalletPass::uniqueID);
+    if (pass != stored->end()) front->setPass(*pass);
 }
 
 void CardList::reloadPasses() {

@@ -15,6 +15,7 @@ using Question = WalletPaymentTransactionQuestion;
 
 constexpr std::size_t frontFieldsMax = 4, detailFieldsMax = 100;
 constexpr std::int64_t latestTransactionsMax = 20;
+constexpr Duration pauseAfterFailedReading = 10s;
 
 std::vector<WalletRow> rowsOfFields(const WalletPass& pass, std::size_t countMax) {
     std::vector<WalletRow> rows;
@@ -79,10 +80,18 @@ WalletNavigationDashboardPassViewController::WalletNavigationDashboardPassViewCo
 
 void WalletNavigationDashboardPassViewController::setPass(WalletPass fresh) {
     WalletPassFrontViewController::setPass(std::move(fresh));
+    showTransactions();
+}
+
+void WalletNavigationDashboardPassViewController::showTransactions() {
     const auto transactions = WalletStore().transactionsOfPass(pass().uniqueID, latestTransactionsMax);
-    if (!transactions) payment_log.error("The transactions cannot be read: %{public}@", transactions.error());
+    if (!transactions) {
+        payment_log.error("The transactions cannot be read: %{public}@", transactions.error());
+        return void(
+            Program::current().mainQueue->after(pauseAfterFailedReading, guard([this] { showTransactions(); })));
+    }
     std::vector<WalletRow> rows;
-    for (const WalletPaymentTransaction& transaction : transactions.valueOr({})) {
+    for (const WalletPaymentTransaction& transaction : *transactions) {
         const auto amount = formattedBalanceAdjustmentAmount(transaction);
         const auto showDetails = [this, transaction] {
             presentViewController(std::make_shared<WalletTransactionDetailsViewController>(transaction, pass()),

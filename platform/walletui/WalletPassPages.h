@@ -27,6 +27,8 @@ public:
     void setPass(WalletPass pass) override;
 
 private:
+    void showTransactions();
+
     WalletRows transactionRows_{page, "transactionRows"};
 };
 

@@ -1,6 +1,7 @@
 #include "platform/apps/Workspace.h"
 #include "platform/passes/WalletPassLibrary.h"
 #include "platform/plinthos/PlinthosServices.h"
+#include "platform/testing/TestDisk.h"
 #include "platform/ui/AlertController.h"
 #include "tests/wallet/WalletWorld.h"
 #include "wallet/ticketra/TKQAppDelegate.h"
@@ -96,6 +97,28 @@ TEST_F(Life, TheInitialStateCoversNeitherALinksPassNorARestoredOne) {
     ticketra.kill();
     bringToFront();
     EXPECT_THAT(top(), StartsWith("Pass: Everyday"));
+}
+
+TEST_F(Life, APaymentThatCannotBeReadAtOnceIsShownSoon) {
+    const std::string card = addCard("Tram", WalletPass::Kind::transit, "100");
+    bringToFront();
+    tap("Tram");
+    EXPECT_THAT(top(), HasSubstr("100"));
+    {
+        const testDisk::Trouble passing(phone.folder, testDisk::Trouble::noMemory);
+        phone.run([&] {
+            const testDisk::Spared spared;
+            *WalletStore().addTransaction({.identifier = "1",
+                                           .serviceIdentifier = "1",
+                                           .passUniqueID = card,
+                                           .amount = "1",
+                                           .currencyCode = "USD",
+                                           .merchantName = "Ferry"});
+        });
+        world.advance(1s);
+    }
+    world.advance(15s);
+    EXPECT_THAT(top(), testing::AllOf(HasSubstr("99"), HasSubstr("Ferry")));
 }
 
 TEST_F(Life, ALongStackShowsFiftyAtATime) {
