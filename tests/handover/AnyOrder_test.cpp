@@ -43,8 +43,11 @@ public:
         for (int step = 0; step < 60; ++step) {
             act(users_[random_.below(users_.size())], users_[random_.below(3)]);
             noteWhoIsLeft();
+            notePermissions();
             world.advance(random_.below(3) ? 0s : 100ms * random_.below(80));
             checkCounters();
+            if (isForbidden(users_[0], facts::hotspotAllowed))
+                EXPECT_EQ(ether.advertisements(bluetooth::Kind::tetheringSource).size(), 0u);
         }
         calmDown();
         checkStandingOffers();
@@ -104,6 +107,21 @@ private:
         }
     }
 
+    void notePermissions() {
+        for (const User& user : users_)
+            for (const Fact<bool>* permission : {&facts::handoverAllowed, &facts::hotspotAllowed})
+                if (Facts(user.device.device).get(*permission))
+                    forbiddenSince_.erase({&user, permission});
+                else
+                    forbiddenSince_.try_emplace({&user, permission}, world.engine.now());
+    }
+
+    // For longer than a program may need that cannot read it at once.
+    bool isForbidden(const User& user, const Fact<bool>& permission) const {
+        const auto since = forbiddenSince_.find({&user, &permission});
+        return since != forbiddenSince_.end() && world.engine.now() - since->second > 10s;
+    }
+
     static void lock(TestDevice& device, bool isLocked) {
         device.setFact(facts::uiLocked, isLocked);
         device.setFact(facts::lockState, isLocked ? facts::bagLocked : facts::bagUnlocked);
@@ -159,7 +177,7 @@ private:
                                    (text.empty() ? std::nullopt : std::optional(OfferingApp::bytesOf(text))))
                     continue;
                 ++senders;
-                EXPECT_TRUE(Facts(user.device.device).get(facts::handoverAllowed)) << user.device.name;
+                EXPECT_FALSE(isForbidden(user, facts::handoverAllowed)) << user.device.name;
                 EXPECT_EQ(sealed_.try_emplace({toHex(key.keyData), key.lastUsedCounter}, bytes).first->second, bytes);
             }
             EXPECT_EQ(senders, 1);
@@ -248,6 +266,7 @@ private:
     std::deque<User> users_;
     std::vector<Request> requests_;
     std::map<std::pair<std::string, int>, Bytes> sealed_;  // by key and counter
+    std::map<std::pair<const User*, const FactInfo*>, Instant> forbiddenSince_;
     int lastText_ = 0;
     std::optional<Misfortunes> misfortunes_;  // once the devices are there
 };
