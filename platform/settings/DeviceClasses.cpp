@@ -24,7 +24,7 @@ std::vector<DeviceClass> deviceClasses() {
         {"phone", {{&modelCode, "Pellix30,1"}, {&modelName, "Pellix"}, {&wifiCapabilities, ranging}}},
         {"computer", {{&modelCode, "Vantor30,1"}, {&modelName, "Vantor"}, {&wifiCapabilities, ranging},
                       {&supportsTethering, false}}},
-        {"watch", {{&modelCode, "Watch30,1"}, {&modelName, "Watch"}, {&wifiCapabilities, ranging}, {&wrist, "on"},
+        {"watch", {{&modelCode, "Watch30,1"}, {&modelName, "Watch"}, {&wifiCapabilities, ranging},
                    {&keychainViewsOff, Array{kinvaleUnlockView, autoUnlockView}}, {&supportsTethering, false}}},
         {"tablet", {{&modelCode, "Tabrin30,1"}, {&modelName, "Tabrin"}, {&modelFamily, 3}}},
         {"tv-box", {{&modelCode, "Telvane30,1"}, {&modelName, "Telvane"}, {&supportsTethering, false}}},
@@ -46,6 +46,7 @@ Result<void> applyDeviceClass(const Device& device, std::string_view name) {
     const auto row = std::ranges::find(classes, name, &DeviceClass::name);
     if (row == classes.end()) return posixError(posix::invalidArgument, "there is no class " + std::string(name));
     if (name == "tablet") TRY(Defaults(firstRunSetupDomain, device).set("SetupDone", true));
+    if (name == "watch") TRY(Facts(device).set(facts::wrist, "on"));
     FactValues facts = row->facts;
     facts.emplace_back(&facts::deviceClass, name);
     return Facts(device).change(facts);

@@ -6,6 +6,7 @@
 #include "platform/log/FileLog.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/Announcements.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/settings/FollowUpFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
@@ -22,8 +23,8 @@ bool areBothOneOf(const Value& a, const Value& b) {
 
 bool isOfKeyBag(const FactInfo& fact) { return std::ranges::count(facts::lockTopic.facts, &fact) > 0; }
 
-// The device can be locked and unlocked also while its disk is full.
-bool isUrgent(const FactInfo& fact) { return isOfKeyBag(fact) || &fact == &facts::uiLocked; }
+// The device can be locked and unlocked also while its disk is full, and a watch by being taken off.
+bool isUrgent(const FactInfo& fact) { return isOfKeyBag(fact) || &fact == &facts::uiLocked || &fact == &facts::wrist; }
 
 bool fits(const FactInfo& fact, const Value& value) {
     return areBothOneOf<bool, std::int64_t, std::string, Array, Dictionary>(fact.fallback(), value);

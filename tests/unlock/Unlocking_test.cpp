@@ -273,6 +273,14 @@ TEST_F(Unlocking, AWatchThatIsTakenOffLocksWhateverItsDiskIsLike) {
     }
     world.advance(10s);
     EXPECT_TRUE(watch.isLocked());
+
+    watch.device.setFact(facts::wrist, "on");
+    watch.unlock();
+    Facts(watch.device.device).makeRoomForLock();
+    const Trouble full(watch.device.folder);
+    EXPECT_TRUE(watch.device.run([] { return Facts().set(facts::wrist, "off"); }));
+    world.settle();
+    EXPECT_TRUE(watch.isLocked());
 }
 
 TEST_F(Unlocking, APhoneWithoutAPasscodeIsNoKey) {
