@@ -83,13 +83,16 @@ struct SeededWallet : WalletWorld {
     std::set<std::string> ends;
 };
 
-// What the app shows, and the balances.
+// What the app shows, with the balance and the payments of each card.
 std::vector<std::string> shownBy(WalletWorld& wallet) {
     wallet.bringToFront();
     wallet.world.advance(1min);
     std::vector<std::string> all{wallet.top()};
-    for (const WalletPass& pass : wallet.phone.run([] { return *WalletStore().passes(); }))
+    for (const WalletPass& pass : wallet.phone.run([] { return *WalletStore().passes(); })) {
         all.push_back(pass.localizedDescription + " " + pass.balance);
+        wallet.open("wallet://pass/" + pass.uniqueID);
+        all.push_back(wallet.top());
+    }
     return all;
 }
 
@@ -172,9 +175,12 @@ TEST(AnyOrder, TheWalletHoldsWhatItHasAcknowledgedAsIfNothingHadHappened) {
         run.phone.setFact(facts::uiLocked, false);
         run.world.advance(10s);  // until a press for which there was no home process has come to the next one
 
-        WalletWorld kind;
-        for (const std::string& name : run.tickets) kind.addTicket(formatText(R"({"description": "%s"})", name));
-        for (const auto& card : run.cards) kind.addCard(card.name, run.transit, std::to_string(card.balance));
+        UnluckyWallet kind(0);
+        for (const std::string& name : run.tickets) *kind.addTicketNamed(name);
+        for (auto card : run.cards) {
+            card.uniqueID = kind.addCard(card.name, run.transit, "100");
+            for (int paid = card.balance; paid < 100; ++paid) *kind.pay(card);
+        }
         EXPECT_EQ(shownBy(run), shownBy(kind));
     }
     if (seeds.enoughForAllEnds) EXPECT_EQ(ends.size(), 8u) << testing::PrintToString(ends);
