@@ -4,6 +4,9 @@
 #include "platform/passes/PassLibrary.h"
 #include "platform/passes/WalletStore.h"
 
+// After which a screen asks again for what could not be read.
+inline constexpr Duration pauseAfterFailedReading = 10s;
+
 // All passes of the device: the payment passes, then the received ones. For any queue; each call goes to the disk, and
 // what cannot be read is logged and left out.
 class WalletPassLibrary {

@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "platform/passes/WalletLog.h"
+#include "platform/passes/WalletPassLibrary.h"
 #include "platform/queues/Program.h"
 #include "platform/walletui/WalletEditPasses.h"
 #include "platform/walletui/WalletUIForegroundActiveArbiter.h"
 
 namespace {
 constexpr const char* frontPassStateKey = "frontPass";
-constexpr Duration pauseAfterFailedReading = 10s;
 }  // namespace
 
 using CardList = WalletPassGroupsViewController;

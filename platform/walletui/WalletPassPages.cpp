@@ -15,7 +15,6 @@ using Question = WalletPaymentTransactionQuestion;
 
 constexpr std::size_t frontFieldsMax = 4, detailFieldsMax = 100;
 constexpr std::int64_t latestTransactionsMax = 20;
-constexpr Duration pauseAfterFailedReading = 10s;
 
 std::vector<WalletRow> rowsOfFields(const WalletPass& pass, std::size_t countMax) {
     std::vector<WalletRow> rows;
