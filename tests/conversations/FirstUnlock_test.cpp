@@ -10,6 +10,7 @@
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/testing/TestDisk.h"
 #include "tests/conversations/TestConversations.h"
 
 namespace {
@@ -165,6 +166,29 @@ TEST_F(FirstUnlock, ARefusedClientSetsOffNothingAndAFailedMoveLosesNothing) {
     world.advance(2min);
     EXPECT_EQ(realGUIDs(), (Texts{"first", "second"}));
     EXPECT_EQ(switches(), 1u);
+}
+
+TEST_F(FirstUnlock, AFailureThatPassesTurnsNobodyToTheRealStoreBeforeTheMove) {
+    using enum testDisk::Trouble::Kind;
+    const auto opensSecondFile = [&](testDisk::Trouble::Kind kind, int callsBefore) {
+        return ann.run([&] {
+            const testDisk::Trouble once(ann.folder, kind, callsBefore, 1);
+            Chatterstore store(ann.device);
+            return store.file.isUnprotected().valueOr(true) && *store.file.isUnprotected();
+        });
+    };
+    setDiskFull(ann, true);
+    startLocked();
+    *Chatterstore(ann.device).messages.storeItem({.guid = "first"});
+    unlock();
+    for (const auto kind : {noDescriptor, noMemory, full})
+        for (int callsBefore = 0; callsBefore < 8; ++callsBefore)
+            EXPECT_TRUE(opensSecondFile(kind, callsBefore)) << "trouble " << kind << " after " << callsBefore;
+
+    // One that is damaged does not hide the history.
+    *StoreFile::removeUnprotected(ann.device);
+    *replaceFile(StoreFile::unprotectedPathOn(ann.device), Bytes(4096, 'x'));
+    EXPECT_FALSE(opensSecondFile(full, 0));
 }
 
 TEST_F(FirstUnlock, AMoveThatWasCutShortIsMadeAgain) {

@@ -3,6 +3,17 @@
 #include "platform/chatter/store/Schema.h"
 #include "platform/settings/Facts.h"
 
+namespace {
+
+// Not just now, as on a full disk.
+bool isUnreadableForGood(const Error& error) {
+    constexpr int corrupt = 11, notADatabase = 26;
+    return error.is(sql::errorDomain, corrupt) || error.is(sql::errorDomain, notADatabase) ||
+           error.is(posix::domain, posix::notSupported);
+}
+
+}  // namespace
+
 Path StoreFile::pathOn(const Device& device) { return device.folder / "Store/Messages/messages.sqlite"; }
 
 Path StoreFile::unprotectedPathOn(const Device& device) {
@@ -43,8 +54,10 @@ Result<void> StoreFile::openFileOfDevice() {
     const Result<bool> wasMoved = opened ? findsMark() : Result<bool>(opened.error());
     if (wasMoved && !*wasMoved) return {};
     close();
-    if (wasUnlocked) return openFile(path);  // a second file that cannot be read does not hide the history
-    TRY(wasMoved);
+    // A damaged second file does not hide the history. But while one only cannot be opened just now, what is written to
+    // the real one would overtake what waits in it.
+    if (!wasUnlocked || !isUnreadableForGood(wasMoved.error())) TRY(wasMoved);
+    if (wasUnlocked) return openFile(path);
     TRY(removeUnprotected(*device_));  // the device has stopped between the mark and the removal
     return openFile(unprotected);
 }
