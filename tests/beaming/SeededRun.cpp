@@ -271,16 +271,25 @@ void SeededRun::checkItems() {
     const Items arrived = both_.sofa.arrived();
     const auto& transfers = receiver_->transfers;
     SCOPED_TRACE("arrived: " + join(namesOf(arrived), ", "));
+    Items expected = items_;
+    // A photo that the sender has no room to convert goes as it is.
+    if (plan_.content == Plan::Content::newerPhotos &&
+        std::ranges::count(plan_.disturbances, Mishap::misfortune, &Plan::Disturbance::mishap))
+        for (const auto& [name, content] : plan_.items().files)
+            if (arrived.files.contains(name)) {
+                expected.files.erase(Path(name).replace_extension("jpg"));
+                expected.files.emplace(name, content);
+            }
 
     for (const auto& [name, content] : arrived.files)
-        EXPECT_TRUE(topLevelItem(arrived.files, name) == topLevelItem(items_.files, name)) << name << " is not whole";
+        EXPECT_TRUE(topLevelItem(arrived.files, name) == topLevelItem(expected.files, name)) << name << " is not whole";
     const bool accepted = !transfers.empty() && transfers[0].accepted;
     const bool completed = !transfers.empty() && transfers[0].record.transferState == State::completed;
     const bool sent = sender_->saw(kSFOperationEventFinished);
     EXPECT_FALSE(!accepted && arrived != Items()) << "nothing was accepted";
-    EXPECT_FALSE(completed && arrived != items_) << "the receiver reports success";
-    EXPECT_FALSE(sent && arrived != items_ && !receiverLostLinks_) << "the sender reports success";
-    if (sent && arrived != items_) reached.insert("links sent, then dismissed or lost on Sofa");
+    EXPECT_FALSE(completed && arrived != expected) << "the receiver reports success";
+    EXPECT_FALSE(sent && arrived != expected && !receiverLostLinks_) << "the sender reports success";
+    if (sent && arrived != expected) reached.insert("links sent, then dismissed or lost on Sofa");
 }
 
 void SeededRun::checkLibrary() {
