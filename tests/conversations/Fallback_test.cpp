@@ -106,6 +106,22 @@ TEST_F(Fallback, AClockThatIsSetGivesNoMessageUp) {
     }
 }
 
+TEST_F(Fallback, AClockThatWasCorrectedByLessThanAMinuteAndIsThenSetGivesNoMessageUp) {
+    for (const double seconds : {1e-6, 30.0}) {
+        const std::string text = std::to_string(seconds);
+        say(ann, bobsAddress, "before " + text);
+        cut(ann);
+        ann.clock.setAhead(seconds);
+        say(ann, bobsAddress, text);
+        ann.clock.setAhead(365 * Date::secondsPerDay);
+        world.advance(10s);
+        EXPECT_THAT(errorsToldOf(text), testing::IsEmpty());
+        ann.clock.setAhead(0);
+        joinAll();
+        world.advance(2min);
+    }
+}
+
 TEST_F(Fallback, WhatAClockHasDatedThatWasWrongForAWhileMovesWithItAndIsNotDeletedAsOld) {
     say(ann, bobsAddress, "early");
     ann.setPreference(kCHBTextAppBundleIdentifier, keepMessageForDaysKey, 30);

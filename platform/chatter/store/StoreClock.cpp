@@ -114,8 +114,11 @@ std::vector<MessageTime> StoreClock::possibleNows() const {
 double StoreClock::secondsSince(MessageTime date) const {
     std::vector<MessageTime> nows = possibleNows();
     std::ranges::sort(nows);
-    const auto first = std::ranges::lower_bound(nows, date);
-    return static_cast<double>((first == nows.end() ? nows.back() : *first) - date) / 1e9;
+    const auto next = std::ranges::lower_bound(nows, date);
+    // The clock may have been corrected since a reading, by too little for a further one, and then have dated this.
+    const bool isOfTheOneBefore = next == nows.end() || (next != nows.begin() && *next - date >= differenceMin &&
+                                                         date - next[-1] < differenceMin);
+    return static_cast<double>((isOfTheOneBefore ? next[-1] : *next) - date) / 1e9;
 }
 
 MessageTime StoreClock::latestNow() const { return std::ranges::max(possibleNows()); }

@@ -14,7 +14,7 @@ public:
     Result<bool> follow();
 
     // For whoever counts time from a date: of all readings the one by which the least has passed since then. Below
-    // zero: the date lies in the future by each of them.
+    // zero: the date lies in the future by each of them, or by less than a minute.
     double secondsSince(MessageTime date) const;
     MessageTime latestNow() const;
     // For whoever deletes what is old: the earliest that it may be now, and the first row whose date is in doubt.
