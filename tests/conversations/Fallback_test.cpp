@@ -9,6 +9,7 @@
 #include "platform/jobs/Jobs.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/testing/TestDisk.h"
 #include "tests/conversations/TestConversations.h"
 
 namespace {
@@ -120,6 +121,25 @@ TEST_F(Fallback, AClockThatWasCorrectedByLessThanAMinuteAndIsThenSetGivesNoMessa
         joinAll();
         world.advance(2min);
     }
+}
+
+TEST_F(Fallback, WhatTheClockShowedWhileTheDiskWasFullIsKnownAfterARestart) {
+    constexpr double year = 365 * Date::secondsPerDay;
+    say(ann, bobsAddress, "early");
+    cut(ann);
+    {
+        const testDisk::Trouble full(ann.device.folder);
+        ann.clock.setAhead(year);
+        world.settle();
+    }
+    say(ann, bobsAddress, "late");
+    parleydOf(ann).kill();
+    ann.clock.setAhead(2 * year);
+    world.advance(10s);
+    EXPECT_EQ(stored(ann, "late").error, SendError::none);
+    joinAll();
+    world.advance(2min);
+    EXPECT_EQ(textsOn(bob), (Texts{"early", "late"}));
 }
 
 TEST_F(Fallback, WhatAClockHasDatedThatWasWrongForAWhileMovesWithItAndIsNotDeletedAsOld) {

@@ -43,20 +43,21 @@ bool StoreClock::believeWhatHasHeld() {
     return true;
 }
 
-// What a full disk loses here is only the chance to move dates back.
-void StoreClock::keep() const {
+// Other programs count time by these, and so does this one after a restart: what a full disk refuses is tried again.
+void StoreClock::keep() {
     Array readings;
     for (const Reading& reading : readings_) readings.push_back(recordFields::encode(reading));
-    (void)readingsFile(device_).update([&](Dictionary& stored) {
+    const Result<void> kept = readingsFile(device_).update([&](Dictionary& stored) {
         stored = {{"store", store_}, {"readings", readings}};
     });
+    isKept_ = static_cast<bool>(kept);
 }
 
 Result<bool> StoreClock::follow() {
     const std::int64_t now = ahead();
     const auto isNow = [now](const Reading& reading) { return std::abs(reading.ahead - now) < differenceMin; };
     if (!readings_.empty() && isNow(readings_.back())) {
-        if (readings_.size() > 1 && believeWhatHasHeld()) keep();
+        if ((readings_.size() > 1 && believeWhatHasHeld()) || !isKept_) keep();
         return false;
     }
 

@@ -38,11 +38,12 @@ private:
     std::vector<MessageTime> possibleNows() const;
     void load();
     bool believeWhatHasHeld();
-    void keep() const;
+    void keep();
     Result<void> moveDates(const Reading& wrong, std::int64_t endRow, std::int64_t by);
 
     const Device& device_;
     StoreFile& file_;
     std::string store_;              // to whose rows the readings belong
     std::vector<Reading> readings_;  // since the device started; the last one holds
+    bool isKept_ = true;             // so the file has them too
 };
