@@ -191,6 +191,19 @@ TEST_F(FirstUnlock, AFailureThatPassesTurnsNobodyToTheRealStoreBeforeTheMove) {
     EXPECT_FALSE(opensSecondFile(full, 0));
 }
 
+TEST_F(FirstUnlock, ADeviceWhoseLockCannotBeReadForAMomentBeginsNoSecondFile) {
+    ann.setFact(facts::lockState, facts::bagLocked);
+    for (int filesBefore = 0; filesBefore < 8; ++filesBefore) {
+        // A copy, of whose facts this process knows nothing yet.
+        const Device fresh(world.engine, world.folder() / std::to_string(filesBefore));
+        testDisk::copySynced(ann.folder, fresh.folder);
+        const testDisk::Trouble once(fresh.folder, testDisk::Trouble::noDescriptor, filesBefore, 1);
+        Chatterstore store(fresh);
+        EXPECT_FALSE(store.file.isUnprotected().valueOr(false) || *store.file.isUnprotected())
+            << "after " << filesBefore;
+    }
+}
+
 TEST_F(FirstUnlock, AMoveThatWasCutShortIsMadeAgain) {
     startLocked();
     Chatterstore second(ann.device);

@@ -2,6 +2,7 @@
 
 #include "platform/chatter/store/Schema.h"
 #include "platform/settings/Facts.h"
+#include "platform/settings/SettingsFile.h"
 
 namespace {
 
@@ -10,6 +11,13 @@ bool isUnreadableForGood(const Error& error) {
     constexpr int corrupt = 11, notADatabase = 26;
     return error.is(sql::errorDomain, corrupt) || error.is(sql::errorDomain, notADatabase) ||
            error.is(posix::domain, posix::notSupported);
+}
+
+// A device whose facts cannot be read just now counts as locked, so that answer is taken only when they can.
+Result<bool> wasUnlockedSinceBoot(const Facts& facts) {
+    if (facts.wasUnlockedSinceBoot()) return true;
+    for (const auto lasts : {FactInfo::Lasts::always, FactInfo::Lasts::untilRestart}) TRY(facts.file(lasts).load());
+    return facts.wasUnlockedSinceBoot();
 }
 
 }  // namespace
@@ -47,7 +55,7 @@ Result<void> StoreFile::openFile(const Path& file) {
 Result<void> StoreFile::openFileOfDevice() {
     const Descriptor choosing = TRY(lockChoiceOfFile(*device_));
     const Path unprotected = unprotectedPathOn(*device_);
-    const bool wasUnlocked = Facts(*device_).wasUnlockedSinceBoot();
+    const bool wasUnlocked = TRY(wasUnlockedSinceBoot(Facts(*device_)));
     if (std::error_code problem; wasUnlocked && !exists(unprotected, problem)) return openFile(path);
 
     const Result<void> opened = openFile(unprotected);
