@@ -28,6 +28,7 @@ private:
     void strike();
     void noteLossOnSofa();
     void mendAll();
+    bool nobodyWakesSofa() const;
     void awaitBothEnds();
 
     void checkSender();
