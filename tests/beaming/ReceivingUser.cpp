@@ -58,7 +58,7 @@ void ReceivingUser::act(std::size_t index) {
     if (!transfer.isOpen() || !awaitsChoice(transfer.record)) return;
     if (answer == Answer::decline) dismiss(transfer);
     if (answer != Answer::accept) return;
-    transfer.accepted = true;
+    transfer.accepted |= !transfer.dismissed;
     trigger(transfer.record.possibleActions().front());
     changed();
 }

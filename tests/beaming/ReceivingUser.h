@@ -15,7 +15,8 @@ public:
 
         SFFlicketTransfer record;                    // the latest
         std::vector<SFFlicketTransferState> states;  // each change
-        bool accepted = false, dismissed = false;    // by this user; dismissing is also declining and cancelling
+        bool dismissed = false;                      // by this user; dismissing is also declining and cancelling
+        bool accepted = false;                       // by this user, before any dismissal
         bool lost = false;                           // with its daemon
         int removals = 0;
     };

@@ -160,7 +160,9 @@ void SeededRun::disturb(const Plan::Disturbance& disturbance) {
 
     switch (disturbance.mishap) {
         case Mishap::senderCancels: senderLeft_ = true; return sender_->cancel();
-        case Mishap::receiverCancels: noteLossOnSofa(); return receiver_->dismissAll();
+        case Mishap::receiverCancels:
+            receiver_->dismissAll();  // an acceptance of the same instant may come first
+            return noteLossOnSofa();
         case Mishap::connectionsReset: return network.resetConnections(host);
         case Mishap::connectionsFallSilent: return network.silenceConnections(host);
         case Mishap::linkDown:
