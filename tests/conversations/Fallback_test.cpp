@@ -142,6 +142,36 @@ TEST_F(Fallback, WhatTheClockShowedWhileTheDiskWasFullIsKnownAfterARestart) {
     EXPECT_EQ(textsOn(bob), (Texts{"early", "late"}));
 }
 
+TEST_F(Fallback, WhileWhatTheClockHasShownCannotBeReadNoMessageIsGivenUpRedatedOrDeletedAsOld) {
+    const Path readings = ann.device.runFolder() / "message-clock.plist", aside = readings.native() + ".aside";
+    say(ann, bobsAddress, "early");
+    ann.setPreference(kCHBTextAppBundleIdentifier, keepMessageForDaysKey, 30);
+    cut(ann);
+    for (const int days : {365, -365}) {
+        const std::string text = std::to_string(days);
+        say(ann, bobsAddress, text);
+        const MessageTime sent = stored(ann, text).time;
+        ann.clock.setAhead(days * Date::secondsPerDay);
+        world.advance(20s);  // which ends the day's deletion
+        const auto judge = [&] {
+            ann.post(keepMessagesChangedName);
+            world.advance(2min);
+            EXPECT_EQ(stored(ann, text).error, SendError::none) << text;
+            EXPECT_EQ(stored(ann, text).time, sent) << text;
+            EXPECT_NE(stored(ann, "early"), IMItem()) << text;
+        };
+        rename(readings, aside);
+        create_directory(readings);
+        parleydOf(ann).kill();
+        judge();
+        remove(readings);
+        rename(aside, readings);
+        judge();
+        ann.clock.setAhead(0);
+        world.advance(20s);
+    }
+}
+
 TEST_F(Fallback, WhatAClockHasDatedThatWasWrongForAWhileMovesWithItAndIsNotDeletedAsOld) {
     say(ann, bobsAddress, "early");
     ann.setPreference(kCHBTextAppBundleIdentifier, keepMessageForDaysKey, 30);

@@ -97,7 +97,8 @@ bool PWTSMSRoutingAgent::isEligible(const PWTMessage& candidate) const {
 
 void PWTSMSRoutingAgent::judge(const std::vector<PWTMessage>& candidates, const RoutableHandler& handler) const {
     postwright_log.info("Got candidate messages: %{public}@", descriptionOf(candidates));
-    const StoreClock clock(Device::current(), store_.file);
+    StoreClock clock(Device::current(), store_.file);
+    if (!clock.load()) return handler({}, secondsUntilStoreIsReadAgain);
     const double upper = _upperDowngradeInterval();
     std::vector<PWTMessage> ready;
     std::optional<double> next;

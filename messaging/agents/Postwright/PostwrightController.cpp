@@ -13,24 +13,31 @@ Dictionary _routingDictionaryForService(const char* service, std::uint64_t extra
     return recordFields::encode(RouteEntry{service, static_cast<std::int32_t>(extraFlags), updateProperties});
 }
 
-TimeRule expireRule(StoreFile& file) {
-    return [clock = StoreClock(Device::current(), file), now = Program::current().engine.wallTime()](
-               const IMItem& each) { return computeExpireState(each, clock, now); };
+Result<TimeRule> expireRule(StoreFile& file) {
+    StoreClock clock(Device::current(), file);
+    TRY(clock.load());
+    return TimeRule([clock, now = Program::current().engine.wallTime()](const IMItem& each) {
+        return computeExpireState(each, clock, now);
+    });
 }
 
-TimeRule watchdogRule(StoreFile& file) {
-    return [clock = StoreClock(Device::current(), file), duration = static_cast<double>(messageWatchdogDuration())](
-               const IMItem& each) { return computeWatchdogState(each, clock, duration); };
+Result<TimeRule> watchdogRule(StoreFile& file) {
+    StoreClock clock(Device::current(), file);
+    TRY(clock.load());
+    return TimeRule([clock, duration = static_cast<double>(messageWatchdogDuration())](const IMItem& each) {
+        return computeWatchdogState(each, clock, duration);
+    });
 }
 
 // The queries skip no row for the watermark: an older row may become due after a newer one.
-void checkTimes(const char* what, const Result<std::vector<IMItem>>& messages, const TimeRule& rule,
+void checkTimes(const char* what, const Result<std::vector<IMItem>>& messages, const Result<TimeRule>& rule,
                 const Watermark* watermark, PostwrightController::Handler handler) {
     std::vector<Entry> entries;
     std::optional<std::int64_t> firstFinalRow;
-    double interval = succeeded(messages) ? 0 : secondsUntilStoreIsReadAgain;
-    for (const IMItem& message : messages.valueOr({})) {
-        const TimeVerdict verdict = rule(message);
+    const bool canJudge = succeeded(messages) && succeeded(rule);
+    double interval = canJudge ? 0 : secondsUntilStoreIsReadAgain;
+    for (const IMItem& message : canJudge ? *messages : std::vector<IMItem>()) {
+        const TimeVerdict verdict = (*rule)(message);
         if (verdict.entry) entries.emplace_back(message.guid, *verdict.entry);
         if (verdict.isFinal && message.rowID > 0 && !firstFinalRow) firstFinalRow = message.rowID;
         if (verdict.interval > 0 && (interval == 0 || verdict.interval < interval)) interval = verdict.interval;

@@ -52,7 +52,8 @@ IMDMessageAutomaticHistoryDeletion::IMDMessageAutomaticHistoryDeletion(const Dev
     : device_(device), store_(device, StoreFile::pathOn(device)) {}
 
 Result<void> IMDMessageAutomaticHistoryDeletion::deleteMessagesAndAttachmentsAfterDays(std::int64_t days) {
-    const StoreClock clock(device_, store_.file);
+    StoreClock clock(device_, store_.file);
+    TRY(clock.load());
     const MessageTime limit = clock.earliestNow() - std::clamp<std::int64_t>(days, 1, keptDaysMax) * nanosecondsPerDay;
     // What comes late, or from a clock that is wrong, is not old at once: it counts from its arrival.
     const std::string old = " FROM message WHERE dateSent > 0 AND max(dateSent, dateDelivered) < ? AND NOT (" +

@@ -18,18 +18,20 @@ SettingsFile readingsFile(const Device& device) {
 
 }  // namespace
 
-StoreClock::StoreClock(const Device& device, StoreFile& file) : device_(device), file_(file) { load(); }
+StoreClock::StoreClock(const Device& device, StoreFile& file) : device_(device), file_(file) {}
 
 std::int64_t StoreClock::steadyTime() const { return device_.engine.now().time_since_epoch().count(); }
 
 std::int64_t StoreClock::ahead() const { return nanoseconds(device_.engine.wallTime()) - steadyTime(); }
 
-void StoreClock::load() {
-    const Dictionary stored = readingsFile(device_).read();
+Result<void> StoreClock::load() {
+    const Dictionary stored = TRY(readingsFile(device_).load());
     store_ = stored.get("store", "");
     for (const Value& each : stored.get("readings", Array()))
         readings_.push_back(recordFields::decode<Reading>(each.to<Dictionary>().value_or(Dictionary())));
     believeWhatHasHeld();
+    isLoaded_ = true;
+    return {};
 }
 
 // By the wall clock, since the other one stands still while the computer sleeps, and so makes a further reading.
@@ -54,6 +56,7 @@ void StoreClock::keep() {
 }
 
 Result<bool> StoreClock::follow() {
+    if (!isLoaded_) TRY(load());
     const std::int64_t now = ahead();
     const auto isNow = [now](const Reading& reading) { return std::abs(reading.ahead - now) < differenceMin; };
     if (!readings_.empty() && isNow(readings_.back())) {
@@ -122,7 +125,7 @@ double StoreClock::secondsSince(MessageTime date) const {
     return static_cast<double>((isOfTheOneBefore ? next[-1] : *next) - date) / 1e9;
 }
 
-MessageTime StoreClock::latestNow() const { return std::ranges::max(possibleNows()); }
+MessageTime StoreClock::latestNow() const { return isLoaded_ ? std::ranges::max(possibleNows()) : INT64_MAX; }
 
 MessageTime StoreClock::earliestNow() const { return std::ranges::min(possibleNows()); }
 

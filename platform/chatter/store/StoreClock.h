@@ -12,11 +12,13 @@ public:
 
     // Before anything is dated. True: dates have changed.
     Result<bool> follow();
+    // Once, for whoever only counts. After a failure nobody knows how old anything is.
+    Result<void> load();
 
     // For whoever counts time from a date: of all readings the one by which the least has passed since then. Below
     // zero: the date lies in the future by each of them, or by less than a minute.
     double secondsSince(MessageTime date) const;
-    MessageTime latestNow() const;
+    MessageTime latestNow() const;  // what lies after it is certainly in the future
     // For whoever deletes what is old: the earliest that it may be now, and the first row whose date is in doubt.
     MessageTime earliestNow() const;
     std::int64_t firstRowInDoubt() const;
@@ -36,14 +38,13 @@ private:
     std::int64_t steadyTime() const;
     std::int64_t ahead() const;
     std::vector<MessageTime> possibleNows() const;
-    void load();
     bool believeWhatHasHeld();
     void keep();
     Result<void> moveDates(const Reading& wrong, std::int64_t endRow, std::int64_t by);
 
     const Device& device_;
     StoreFile& file_;
-    std::string store_;              // to whose rows the readings belong
-    std::vector<Reading> readings_;  // since the device started; the last one holds
-    bool isKept_ = true;             // so the file has them too
+    std::string store_;                      // to whose rows the readings belong
+    std::vector<Reading> readings_;          // since the device started; the last one holds
+    bool isLoaded_ = false, isKept_ = true;  // from the file, and in it
 };
