@@ -12,7 +12,6 @@ using namespace ether;
 
 namespace {
 
-constexpr int sqliteCorrupt = 11, sqliteNotADatabase = 26;
 constexpr sql::Step directorySteps[] = {{"CREATE TABLE directory (only INTEGER PRIMARY KEY, content BLOB NOT NULL)"}};
 
 struct StoredDirectory {
@@ -78,8 +77,7 @@ Result<void> Directory::load() {
 
 Result<void> Directory::check() {
     const Result<void> read = load();
-    const auto is = [&](int code) { return read.error().is(sql::errorDomain, code); };
-    return is(sqliteCorrupt) || is(sqliteNotADatabase) ? Result<void>() : read;
+    return sql::isDamage(read.error()) ? Result<void>() : read;
 }
 
 // What the devices say holds in memory whatever the disk says, and is stored once that can.

@@ -28,6 +28,10 @@ Error lastError(sqlite3* connection) {
 
 }  // namespace
 
+bool isDamage(const Error& error) {
+    return error.is(errorDomain, SQLITE_CORRUPT) || error.is(errorDomain, SQLITE_NOTADB);
+}
+
 Statement::Statement(sqlite3_stmt* statement) : statement_(statement, sqlite3_finalize) {}
 
 int Statement::bind(int place, const Value& argument) {

@@ -8,9 +8,7 @@ namespace {
 
 // Not just now, as on a full disk.
 bool isUnreadableForGood(const Error& error) {
-    constexpr int corrupt = 11, notADatabase = 26;
-    return error.is(sql::errorDomain, corrupt) || error.is(sql::errorDomain, notADatabase) ||
-           error.is(posix::domain, posix::notSupported);
+    return sql::isDamage(error) || error.is(posix::domain, posix::notSupported);
 }
 
 // A device whose facts cannot be read just now counts as locked, so that answer is taken only when they can.
