@@ -218,6 +218,7 @@ void ConversationRun::killHelpers() {
 void ConversationRun::mend() {
     mendedAt_ = world.engine.now();
     misfortunes_.endAll();
+    noteRestarts();  // by clocks that are right again
     for (TestListener* listener : listeners_) listener->leave();
     app(ann).leave();
     joinAll();
@@ -230,13 +231,14 @@ void ConversationRun::mend() {
     world.advance(20min);
 }
 
-// A device that has just started does not know that its clock was set: a message is as old as its date says.
+// Until its daemon runs, a device that has started does not know that its clock was set: a message is as old as its
+// date says.
 void ConversationRun::noteRestarts() {
     for (const TestDevice* device : devices_) {
         const Path mark = device->device.runFolder() / "seen";
         if (exists(mark)) continue;
         const testDisk::Spared spared;
-        *replaceFile(mark, {});
+        if (exists(device->device.runFolder() / "message-clock.plist")) *replaceFile(mark, {});
         for (Said& said : said_)
             if (said.from == device)
                 said.at = std::min(said.at,
