@@ -123,6 +123,17 @@ TEST_F(Fallback, AClockThatWasCorrectedByLessThanAMinuteAndIsThenSetGivesNoMessa
     }
 }
 
+TEST_F(Fallback, AClockThatIsSetWronglyTwiceGivesNoMessageUp) {
+    say(ann, bobsAddress, "early");
+    cut(ann);
+    say(ann, bobsAddress, "fresh");
+    for (const int days : {1, 365, 3650}) {
+        ann.clock.setAhead(days * Date::secondsPerDay);
+        world.advance(10s);
+        EXPECT_EQ(stored(ann, "fresh").error, SendError::none) << days;
+    }
+}
+
 TEST_F(Fallback, WhatTheClockShowedWhileTheDiskWasFullIsKnownAfterARestart) {
     constexpr double year = 365 * Date::secondsPerDay;
     say(ann, bobsAddress, "early");

@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr std::int64_t differenceMin = 60'000'000'000, timeUntilBelieved = 86'400'000'000'000;  // in nanoseconds
+constexpr std::int64_t hour = 3'600'000'000'000;  // in nanoseconds
+constexpr std::int64_t differenceMin = hour / 60, timeUntilBelieved = 24 * hour, longestSleep = 16 * hour;
 constexpr std::size_t readingsMax = 32;
 
 SettingsFile readingsFile(const Device& device) {
@@ -34,10 +35,12 @@ Result<void> StoreClock::load() {
     return {};
 }
 
-// By the wall clock, since the other one stands still while the computer sleeps, and so makes a further reading.
+// The growing time stands still while the computer sleeps, which looks like a clock that is set ahead. So a night
+// counts as held, and a year does not.
 bool StoreClock::believeWhatHasHeld() {
-    const auto hasHeld = [now = steadyTime() + ahead()](const Reading& reading) {
-        return now - (reading.since + reading.ahead) > timeUntilBelieved;
+    const auto hasHeld = [now = steadyTime(), ahead = ahead()](const Reading& reading) {
+        const std::int64_t asleep = std::clamp<std::int64_t>(ahead - reading.ahead, 0, longestSleep);
+        return now - reading.since + asleep > timeUntilBelieved;
     };
     const auto latest = std::ranges::find_if(readings_.rbegin(), readings_.rend(), hasHeld);
     if (latest == readings_.rend() || latest.base() - 1 == readings_.begin()) return false;
