@@ -14,7 +14,10 @@ Result<void> appendLine(std::string_view file, const Dictionary& object) {
 
 }  // namespace
 
-void SFQMTEnsureInitialized() { std::ignore = makeFolders(folder()); }
+void SFQMTEnsureInitialized() {
+    std::ignore = makeFolders(folder());
+    metrics::cutUnreadableEnd(folder() / metrics::recordsFile);
+}
 
 void SFQMTSubmit(std::uint32_t identifier, const proto::Record& record) {
     metrics::MetricsEntry entry;

@@ -9,7 +9,8 @@
 // Where programs report how they are used. These work on any queue of a program, and write to the files of its device
 // (MetricsFile.h). Metrics never fail their caller: what cannot be written is dropped.
 
-// Makes the device's metrics folder. A program that submits records calls it at its start.
+// Makes the device's metrics folder, and mends what a loss of power has left there. A program that submits records
+// calls it at its start.
 void SFQMTEnsureInitialized();
 
 // The record's own `timestamp` stays as it is; the time is stored beside it.

@@ -1,8 +1,11 @@
 #include "platform/metrics/MetricsFile.h"
 
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <cerrno>
+
+#include "platform/records/Wire.h"
 
 namespace metrics {
 
@@ -27,6 +30,18 @@ Result<void> appendEntry(const Path& file, ByteView entry, std::size_t sizeMax) 
         return errnoError(errno, file.native());
     }
     return {};
+}
+
+void cutUnreadableEnd(const Path& records) {
+    const Bytes content = readFile(records).valueOr({});
+    std::size_t readable = 0;
+    for (proto::Reader reader(content); !reader.atEnd();) {
+        const proto::Key key = reader.key();
+        const ByteView entry = reader.lengthDelimited();
+        if (reader.failed() || key.number != entryFieldNumber || key.type != proto::WireType::lengthDelimited) break;
+        readable = entry.data() + entry.size() - content.data();
+    }
+    if (readable < content.size()) std::ignore = ::truncate(records.c_str(), static_cast<off_t>(readable));
 }
 
 }  // namespace metrics

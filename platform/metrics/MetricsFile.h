@@ -34,4 +34,8 @@ inline constexpr std::size_t fileSizeMax = 8 << 20;
 // Makes the file and its folder if need be. An entry stays whole among those that other threads and processes append.
 Result<void> appendEntry(const Path& file, ByteView entry, std::size_t sizeMax = fileSizeMax);
 
+// Of a file of records: the half entry that a loss of power has left, with what was written behind it. None of that can
+// be read, nor could any later entry.
+void cutUnreadableEnd(const Path& records);
+
 }  // namespace metrics

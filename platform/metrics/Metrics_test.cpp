@@ -32,6 +32,24 @@ TEST_F(Metrics, TheRecordsFileIsOneMessageOfEntries) {
               "0a1008071206" + toHex(asBytes("Sample")) + "1a021005207d");
 }
 
+TEST_F(Metrics, HalfARecordThatALossOfPowerHasLeftHidesNoLaterOne) {
+    const auto submit = [](std::uint32_t identifier) {
+        SFQMTEnsureInitialized();
+        SFQMTSubmit(identifier, Sample());
+    };
+    const Path file = folder.path() / "Metrics/records.pb";
+    program.mainQueue->sync([&] { submit(1); });
+    const Bytes whole = *readFile(file);
+    for (std::size_t left = 1; left < whole.size(); ++left) {
+        Bytes torn = whole;
+        torn.insert(torn.end(), whole.begin(), whole.begin() + left);
+        *replaceFile(file, torn);
+        program.mainQueue->sync([&] { submit(2); });
+        ASSERT_EQ(recorded.entries().size(), 2u) << left;
+        EXPECT_EQ(recorded.entries().back().identifier, 2u) << left;
+    }
+}
+
 TEST_F(Metrics, AnEventStaysOneLineWhateverItHolds) {
     program.mainQueue->sync([] { SFMetricsLog("event", {{"text", "a\n{}"}, {"number", NAN}}); });
     const Dictionary line{{"event", "event"}, {"fields", Dictionary{{"text", "a\n{}"}, {"number", Value()}}}};
