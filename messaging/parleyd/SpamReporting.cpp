@@ -3,6 +3,7 @@
 #include "messaging/parleyd/DaemonProperties.h"
 #include "messaging/parleyd/IMDSpamMessageCreator.h"
 #include "messaging/parleyd/standins/RecordedCalls.h"
+#include "platform/chatter/ChatterLog.h"
 #include "platform/chatter/Chatterhub.h"
 #include "platform/chatterbase/MessagingLog.h"
 #include "platform/qdn/QDNServerBag.h"
@@ -42,7 +43,21 @@ void markAsSpam(Request& request, const std::vector<std::string>& ids, ChatStyle
         recordCall("IMDSpamController", "detectSpam:chatGUID:", {ids.back(), chatGUID});
 
     Chatterhub& hub = request.hub;
-    std::optional<IMDChat> chat = hub.chats.existingChatWithGUID(chatGUID);
+    const auto answer = [&](const Value& total) {
+        if (!autoReport)
+            request.caller().send("markAsSpamQuery:chatID:services:finishedWithResult:", queryID, chatGUID, services,
+                                  total);
+    };
+    const auto known = hub.store.chats.chatWithGUID(chatGUID);
+    const auto messages = hub.store.messages.messagesIn(conversation, "", spamMessagesConsidered);
+    if (!succeeded(known) || !succeeded(messages)) return answer({});
+    std::optional<IMDChat> chat = *known;
+    if (style == groupChatStyle && !autoReport && chat) {
+        hub.blocked.blacklistGroupId(chat->groupID);
+        chat->wasReportedAsJunk = true;
+        if (!hub.chats.save(*chat)) return answer({});
+    }
+
     const bool phishing = !autoReport && _shouldHandleInternalPhishingAttempts();
     const IMDSpamMessageCreator creator{
         .lastAddressedHandle = chat ? chat->lastAddressedHandle : "",
@@ -53,18 +68,8 @@ void markAsSpam(Request& request, const std::vector<std::string>& ids, ChatStyle
         .onlyReportForQuilletService = !phishing,
         .notifyInternalSecurity = phishing,
     };
-    const auto messages = hub.store.messages.messagesIn(conversation, "", spamMessagesConsidered);
-    if (!messages) warning_log.warning("The messages to report cannot be read: %{public}@", messages.error());
-    const Dictionary report = creator.reportFor(messages.valueOr({}));
+    const Dictionary report = creator.reportFor(*messages);
     _reportToQDNQuilletSpam(report, request.bundleID);
-
-    if (style == groupChatStyle && !autoReport && chat) {
-        chat->wasReportedAsJunk = true;
-        hub.chats.save(*chat);
-        hub.blocked.blacklistGroupId(chat->groupID);
-    }
     spam_log.info("Marked %lu messages as spam", report.size());
-    if (!autoReport)
-        request.caller().send("markAsSpamQuery:chatID:services:finishedWithResult:", queryID, chatGUID, services,
-                              report.size());
+    answer(report.size());
 }

@@ -26,6 +26,9 @@ struct Sessions : testing::Test, TestConversations {
         leading.insert(leading.end(), {Value(), "chatLunch", groupChatStyle, accountOf(device)});
         EXPECT_FALSE(app(device).request(request + ":identifier:style:account:", leading).error);
     }
+    static void renameTable(const TestDevice& device, const char* from, const char* to) {
+        *Chatterstore(device.device).file.run(formatText("ALTER TABLE %s RENAME TO %s", from, to));
+    }
 };
 
 TEST_F(Sessions, AMessageGoesToBobAndAnnsOtherDeviceAndItsReceiptsComeBack) {
@@ -307,14 +310,11 @@ TEST_F(Sessions, ADeletionReachesOnlyOwnDevicesAndSparesWhatCameAfterIt) {
 
 TEST_F(Sessions, WhatTheOtherDevicesCouldNotBeToldToDeleteStaysHereToo) {
     say(ann, bobsAddress, "kept");
-    const auto renameTable = [&](const char* from, const char* to) {
-        *Chatterstore(ann.device).file.run(formatText("ALTER TABLE %s RENAME TO %s", from, to));
-    };
-    renameTable("chat", "hidden");
+    renameTable(ann, "chat", "hidden");
     app(ann).request("deleteMessageWithGUIDs:queryID:", {Array{"kept"}, {}});
     app(ann).request("clearHistoryForIDs:style:onServices:beforeGUID:afterGUID:chatID:queryID:",
                      {Array{bobsAddress}, oneToOneChatStyle, Array{quilletServiceName}, {}, {}, annsChatWithBob, {}});
-    renameTable("hidden", "chat");
+    renameTable(ann, "hidden", "chat");
     EXPECT_EQ(textsOn(ann), Texts{"kept"});
 }
 
@@ -360,6 +360,26 @@ TEST_F(Sessions, WhoWasBlockedOnAFullDiskStaysBlocked) {
         bob, [](IMDaemon& daemon) { return daemon.hub.blocked.read() && daemon.hub.blocked.blocksGroup("junk"); }));
     say(ann, bobsAddress, "blocked");
     EXPECT_TRUE(chatOn(bob, "Quillet/45/ann@example.com").isFiltered);
+}
+
+TEST_F(Sessions, AGroupThatCouldNotBeBlockedAsJunkCountsAsNotReported) {
+    join(bob, "chatLunch", {annsAddress});
+    say(bob, "chatLunch", "junk");
+    const auto report = [&] {
+        app(ann).request("markAsSpamForIDs:style:onServices:chatID:queryID:autoReport:",
+                         {Array{"chatLunch"}, groupChatStyle, Array{quilletServiceName}, lunch, {}, false});
+        return app(ann).take("markAsSpamQuery:chatID:services:finishedWithResult:").at(0).back();
+    };
+    renameTable(ann, "chat", "hidden");
+    EXPECT_EQ(report(), Value());
+    renameTable(ann, "hidden", "chat");
+    setDiskFull(ann, true);
+    EXPECT_EQ(report(), Value());
+    setDiskFull(ann, false);
+    EXPECT_EQ(report(), Value(1u));
+    EXPECT_TRUE(chatOn(ann, lunch).wasReportedAsJunk);
+    say(bob, "chatLunch", "more");
+    EXPECT_TRUE(chatOn(ann, lunch).isFiltered);
 }
 
 TEST_F(Sessions, WhileNobodyCanReadWhoIsBlockedAMessageWaits) {
