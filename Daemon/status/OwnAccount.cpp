@@ -8,16 +8,7 @@
 namespace {
 
 constexpr std::string_view lastAccountKey = "LastAccount";
-
-std::string lastAccount() { return Defaults(daemonDefaultsDomain).text(lastAccountKey).value_or(""); }
-
-void rememberAccount(const std::string& name) {
-    if (name == lastAccount()) return;
-    if (const Error error =
-            Defaults(daemonDefaultsDomain).set(lastAccountKey, name.empty() ? Value() : Value(name)).error())
-        daemon_log.error("The account cannot be remembered: %@", error);
-}
-
+constexpr Duration pauseAfterFailure = 10s;
 }  // namespace
 
 void OwnAccount::watchAccount() {
@@ -51,7 +42,7 @@ void OwnAccount::lookAtAccount() {
 }
 
 void OwnAccount::accountChanged(const AccountChange& change) {
-    if (featuresListen_) rememberAccount(change.after);
+    if (featuresListen_) rememberAccount();
     clearAccountInfo();
     changed_();
     context_.center->post(kStatusVelmarIDChanged, nullptr, change.userInfo());
@@ -69,10 +60,24 @@ void OwnAccount::clearAccountInfo() {
 }
 
 void OwnAccount::announceMissedSignOut() {
+    const auto stored = Defaults(daemonDefaultsDomain).stored.loadKept();
+    if (!stored) return tryAgain(&OwnAccount::announceMissedSignOut, stored.error());
     featuresListen_ = true;
-    const std::string last = lastAccount(), current = context_.monitor.myVelmarID().value_or("");
+    const std::string last = (*stored)->get(lastAccountKey, ""), current = context_.monitor.myVelmarID().value_or("");
     if (!last.empty() && last != current) return accountChanged({last, current, !current.empty()});
-    rememberAccount(current);
+    rememberAccount();
+}
+
+// For the daemon's next life, which may come after a sign-out.
+void OwnAccount::rememberAccount() {
+    const std::optional<std::string> current = context_.monitor.myVelmarID();
+    const Result<void> stored = Defaults(daemonDefaultsDomain).set(lastAccountKey, current ? Value(*current) : Value());
+    if (!stored) tryAgain(&OwnAccount::rememberAccount, stored.error());
+}
+
+void OwnAccount::tryAgain(void (OwnAccount::*step)(), const Error& failure) {
+    daemon_log.error("The last account cannot be read or remembered: %@", failure);
+    context_.program.mainQueue->after(pauseAfterFailure, context_.whileAlive([this, step] { (this->*step)(); }));
 }
 
 std::optional<SigningIdentity> OwnAccount::copyMyVelmarIDSecIdentity() {

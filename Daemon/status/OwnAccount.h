@@ -28,6 +28,8 @@ private:
 
     void accountChanged(const AccountChange& change);
     void accountInfoChanged();
+    void rememberAccount();
+    void tryAgain(void (OwnAccount::*step)(), const Error& failure);
 
     StatusContext& context_;
     const AccountStore accounts_;

@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <algorithm>
 
 #include "Daemon/status/AccountChange.h"
@@ -7,6 +9,7 @@
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/ManagedFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/testing/TestDisk.h"
 
 namespace {
 
@@ -39,6 +42,32 @@ TEST_F(OwnAccount, AChangeIsAnnouncedWithTheAccountBeforeAndAfter) {
         for (int count = 0; count < 3; ++count) ask(&Monitor::lookAtAccount);
         EXPECT_EQ(std::exchange(changes, {}), wanted);
     }
+}
+
+TEST_F(OwnAccount, ASignOutWhileTheDaemonWasDeadIsAnnouncedAlsoWhenADiskWasInTheWay) {
+    const Path preferences = phone.device.libraryFolder() / "Preferences";
+    const auto restart = [&] {
+        daemon().kill();
+        takePosted();
+        ask(&Monitor::announceMissedSignOut);
+    };
+    restart();
+    {
+        const testDisk::Trouble full(preferences);
+        signIn(Account{"ada"});
+    }
+    world.advance(1min);
+    daemon().kill();
+    signIn({});
+    {
+        const testDisk::Trouble unreadable(preferences, testDisk::Trouble::noDescriptor);
+        restart();
+        EXPECT_THAT(takePosted(), testing::Not(testing::Contains("VelmarIDChanged")));
+    }
+    world.advance(1min);
+    EXPECT_THAT(takePosted(), testing::Contains("VelmarIDChanged"));
+    restart();
+    EXPECT_THAT(takePosted(), testing::Not(testing::Contains("VelmarIDChanged")));
 }
 
 TEST_F(OwnAccount, ItsStateIsTheAgentsAndTheAlternateIdentifierMayNeedFixing) {
