@@ -17,8 +17,7 @@ constexpr Duration retryDelay = 60s;
 SendError sendErrorFor(const Error& error) {
     using ether::Outcome;
     const auto is = [&](const Error& other) { return error.is(other.domain, other.code); };
-    if (is(QDNSendError(Outcome::noSpace)) || is(QDNSendError(Outcome::notStored)) || is(QDNError(QDNRefusal::noSpace)))
-        return SendError::none;
+    if (is(QDNError(QDNRefusal::noSpace))) return SendError::none;
     if (is(QDNSendError(Outcome::unknownDestination)) || is(QDNError(QDNRefusal::unknownDestination)))
         return SendError::noSuchRecipient;
     return is(QDNSendError(Outcome::timedOut)) ? SendError::timedOut : SendError::other;
