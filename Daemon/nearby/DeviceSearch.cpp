@@ -115,6 +115,8 @@ void DeviceSearch::sighted(SFBLEDevice sighting) {
         tracked != devices_.end() && tracked->second.advertised.contains(sighting.advertisementType) && !isAnother;
     if (!fits(sighting)) {
         if (!replacesOneThatFitted) return;
+        if (sighting.advertisementType == Kind::nearbyInfo)  // no longer an own or a paired device
+            return loseThose([&](const Tracked& each) { return each.sighting.identifier == sighting.identifier; });
         if (settings_.discoveryFlags & SFDiscoveryActions) hideAutoFill(sighting.advertisementFields);
     }
 

@@ -5,6 +5,7 @@
 #include "platform/contacts/ContactStore.h"
 #include "platform/crypto/Digest.h"
 #include "platform/ether/ProgramLine.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "tests/nearby/NearbyWorld.h"
@@ -142,6 +143,16 @@ TEST_F(Discovery, FoundAndLostAlternateForEachCause) {
     EXPECT_EQ(ether.scannerCount(), 1u);
     app.kill();
     EXPECT_EQ(ether.scannerCount(), 0u);
+}
+
+TEST_F(Discovery, ADeviceThatLeavesTheAccountIsLost) {
+    TestDevice& desk = addConveyd("Desk", {.account = kim});
+    discover(1);
+    EXPECT_EQ(after(2s), (Events{"active 0", "found Desk"}));
+    desk.setFact(facts::accountName, "sam@example.com");
+    EXPECT_EQ(after(20s), Events{"lost Desk"});
+    desk.setFact(facts::accountName, kim);
+    EXPECT_EQ(after(2s), Events{"found Desk"});
 }
 
 TEST_F(Discovery, ChangesComeForTheAskedBitsAndShowTheEndOfANeed) {
