@@ -194,6 +194,22 @@ TEST(People, OnlyAContactWakesADeviceThatIsForContactsOnly) {
     EXPECT_TRUE(home.discovery.published().empty());
 }
 
+TEST(People, ASenderWakesItsReceiverAlsoWhenNobodyBrowsesAnyMore) {
+    for (const bool daemonRestarts : {false, true}) {
+        SCOPED_TRACE(daemonRestarts);
+        AtBerts home(ann, contactsOnly, Profile::handheld);
+        const SFNodeRef sofa = home.sender->find();
+        ASSERT_TRUE(sofa);
+        daemonRestarts ? home.desk.daemon().restart() : home.sender->stopBrowsing();
+        home.world.advance(1min);
+        ASSERT_TRUE(home.discovery.published().empty());
+        EXPECT_EQ(home.send(sofa), sent);
+        EXPECT_EQ(home.sofa.arrived(), note);
+        home.world.advance(1min);
+        EXPECT_TRUE(home.discovery.published().empty()) << "kept awake for nothing";
+    }
+}
+
 TEST(People, ADeviceThatRefusesASendIsGivenUpAndHiddenUntilItAnswersAgain) {
     AtBerts home(ann, everyone);
     const SFNodeRef sofa = home.sender->find();

@@ -25,8 +25,6 @@ constexpr Duration senderPatience = 120s;
 constexpr Duration milestonePatience = 40s;
 // The longest pause between two tries of a sender that was shut out, and then its patience.
 constexpr Duration senderEndTimeMax = 1013s + senderPatience;
-// Ten vain searches for a receiver that is not woken, and all the pauses between them.
-constexpr Duration searchesTimeMax = 10 * 15s + 1602s;
 // A receiver gives up a silent connection after five minutes.
 constexpr Duration receiverEndTimeMax = 310s;
 constexpr Duration releaseTimeMax = 5s;
@@ -210,16 +208,8 @@ void SeededRun::mendAll() {
     for (const Task& mend : std::exchange(mends_, {})) mend();
 }
 
-// A handheld can be found only while somebody looks for devices, and Desk's app no longer does when it has lost its
-// daemon.
-bool SeededRun::nobodyWakesSofa() const {
-    return plan_.profile == TwoDevices::Profile::handheld &&
-           both_.ether.advertisements(bluetooth::Kind::serviceWake).empty();
-}
-
 void SeededRun::awaitBothEnds() {
-    if (!senderLeft_ && !sender_->awaitEnd(senderEndTimeMax) && nobodyWakesSofa())
-        sender_->awaitEnd(searchesTimeMax - senderEndTimeMax);
+    if (!senderLeft_) sender_->awaitEnd(senderEndTimeMax);
     world_.advance(releaseTimeMax);
     world_.advanceUntil([this] { return std::ranges::none_of(receiver_->transfers, &ReceivingUser::Seen::isOpen); },
                         plan_.thinkingTime + receiverEndTimeMax);

@@ -28,7 +28,6 @@ private:
     void strike();
     void noteLossOnSofa();
     void mendAll();
-    bool nobodyWakesSofa() const;
     void awaitBothEnds();
 
     void checkSender();

@@ -26,6 +26,7 @@ public:
     bool found(SFNode& node, unsigned interface);
     void txtRecordArrived(const SFNodeRef& node, std::string_view flags);
     void lost(const SFNode& node);
+    bool hasDiscovered(const std::string& realName) const { return discoveredPeers_.contains(realName); }
     void treatAsGone(const SFNodeRef& node) { identifier_.treatAsGone(node); }
     void contactsChanged(SFNodeList nodes);
 

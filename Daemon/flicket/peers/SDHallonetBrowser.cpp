@@ -215,7 +215,8 @@ void SDHallonetBrowser::connectionRefused(const SFNode& person) {
 
 bool SDHallonetBrowser::misses(const SFNode& person) const {
     const auto server = servers_.find(lowerAscii(person.realName));
-    return session_ && (server == servers_.end() || server->second->displayName.empty());
+    return session_ && session_->hasDiscovered(person.realName) &&
+           (server == servers_.end() || server->second->displayName.empty());
 }
 
 bool SDHallonetBrowser::browsesFor(std::string_view type) const { return std::ranges::count(types, type) > 0; }

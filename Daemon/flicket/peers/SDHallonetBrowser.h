@@ -36,7 +36,7 @@ public:
 
     void setIconData(Bytes iconData, std::string iconHash, const SFNode& person);
     void connectionRefused(const SFNode& person);  // hides that receiver until it answers a probe again
-    bool misses(const SFNode& person) const;       // it is not announced any more, or hidden
+    bool misses(const SFNode& person) const;       // it was there, and is not announced any more, or hidden
 
     const std::string domain;
     const std::vector<std::string> types;

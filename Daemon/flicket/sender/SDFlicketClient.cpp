@@ -25,6 +25,7 @@
 namespace {
 
 constexpr ReceiverLink::Limits sendLimits{.requestTime = 120s, .failures = 10};
+constexpr int triesBeforeIdentifiedMax = 5;  // within eleven seconds
 constexpr Duration assertionReleaseDelay = 3s;
 // A receiver that serves anew, say under another name, is back by then.
 constexpr Duration absenceMax = 1500ms;
@@ -176,12 +177,20 @@ bool SDFlicketClient::send() {
     flicket_log.notice("Start transaction");
     transactionStarted_ = true;
     monitor_->flicketTransactionBegin();
+    wakeReceiver();
     SDServerBrowser::sharedBrowser()->incrementTransfersInitiated();
     powerAssertionID_ = preventIdleSleepAssertion("Flicket");
     notifyClientForEvent(kSFOperationEventConnecting, outgoing_ ? outgoing_->conversionResults() : Dictionary());
     if (link_) link_->resolve();
     lookWhetherReceiverHasLeft();
     return true;
+}
+
+void SDFlicketClient::wakeReceiver() {
+    const auto browser = SDServerBrowser::sharedBrowser();
+    const std::string domain(kSFLocalDomain);
+    browser->startFlicketBrowsing(domain, app.peer, properties_.get(kSFOperationSessionIDKey, ""));
+    browsing_ = Subscription([=] { browser->stopFlicketBrowsing(domain); });
 }
 
 // Its address may still be known, and then each attempt to connect would be followed by a later one.
@@ -196,6 +205,7 @@ void SDFlicketClient::stop() {
     observers_.clear();
     link_.reset();
     departure_.cancel();
+    browsing_.cancel();
     if (zipper_) zipper_->delegate.reset();
     zipper_.reset();
     if (const Task cancel = std::exchange(cancelSendingLessonet_, nullptr)) cancel();
@@ -245,6 +255,9 @@ void SDFlicketClient::didFail(const Error& error) {
         SDServerBrowser::sharedBrowser()->connectionRefused(person_);
     if (error.is(urlErrorDomain, urlError::cannotConnect)) return link_->retry(error);
     if (!error.is(urlErrorDomain, urlError::serverCertificateUntrusted)) return fail(error);
+    // A daemon that has just started does not know the user's contacts until its browser has met them.
+    if (!monitor_->verifiedIdentityForVelmarID(person_.velmarID) && ++triesBeforeIdentified_ < triesBeforeIdentifiedMax)
+        return link_->retry(error);
     fail(sharingOperationError(kSFOperationErrorAuthenticationFailed,
                                person_.secondaryName.empty() ? person_.displayName : person_.secondaryName));
 }
@@ -271,7 +284,10 @@ void SDFlicketClient::notifyClientForEvent(SFOperationEvent event, const Diction
 
     progress_.follow(event, results);
     lastEvent_ = event;
-    if (event != kSFOperationEventConnecting) departure_.cancel();
+    if (event != kSFOperationEventConnecting) {
+        departure_.cancel();
+        browsing_.cancel();
+    }
     if (event == kSFOperationEventFinished) recordSuccess();
     if (event == kSFOperationEventCancelled || event == kSFOperationEventErrorOccurred) stop();
     if (const auto receiver = delegate.lock()) receiver->flicketClient(this, event, results);

@@ -48,6 +48,7 @@ private:
     void startSendingLessonet();
     void finishOperation();
     void didFail(const Error& error);
+    void wakeReceiver();
     void lookWhetherReceiverHasLeft();
     void notifyClientForEvent(SFOperationEvent event, const Dictionary& property = {});
     void fail(const Error& error);
@@ -81,7 +82,9 @@ private:
     Subscription connectedPerson_;
     Task cancelSendingLessonet_;
     PowerAssertionID powerAssertionID_ = 0;
-    Timer departure_;  // of a receiver that is missing before it has been reached
+    int triesBeforeIdentified_ = 0;
+    Subscription browsing_;  // until it has been reached: a handheld is awake only while somebody browses
+    Timer departure_;        // of a receiver that is missing before it has been reached
 
     std::string compressionType_;
     std::shared_ptr<SDFlicketFileZipper> zipper_;

@@ -325,7 +325,7 @@ TEST_F(Client, AContactMustShowTheCertificateOfItsAccount) {
         EXPECT_EQ(impostor->count("/Ask"), 0u);
     }
     sofa.node.velmarID = "unverified@example.com";
-    send(sofa.node, {link});
+    send(sofa.node, {link}, 15s);
     EXPECT_EQ(errorText(), "-3");
 }
 
