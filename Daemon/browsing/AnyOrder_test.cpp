@@ -202,8 +202,10 @@ private:
     void toggle(const ServiceInstance& service) {
         const std::string key = service.name + service.type + service.domain;
         if (services_.erase(key)) return;
-        services_[key] =
-            publisher_.run([&] { return *phoneDiscovery->publish(service, 1, {}, allInterfaces, [](auto&) {}); });
+        publisher_.run([&] {
+            if (auto published = phoneDiscovery->publish(service, 1, {}, allInterfaces, [](auto&) {}))
+                services_[key] = *std::move(published);
+        });
     }
 
     void resolve(const std::string& name) {

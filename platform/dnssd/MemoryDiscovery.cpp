@@ -114,12 +114,10 @@ public:
     Result<std::unique_ptr<Publication>> publish(const ServiceInstance& service, std::uint16_t port,
                                                  const TxtRecord& txt, unsigned interface,
                                                  Handler<Error> handler) override {
+        if (failure_) return failure_;
         auto publication = std::make_unique<Link::Service>(link_, Published{service, address_, port, txt, interface},
                                                            std::move(handler));
-        if (failure_)
-            publication->fail(failure_);
-        else
-            publication->announce();
+        publication->announce();
         return publication;
     }
 
@@ -164,13 +162,10 @@ private:
         return begin({address_, allInterfaces, [](const Published&, Change, unsigned) {}, send, send});
     }
 
-    Subscription begin(Lookup lookup) {
-        if (failure_) {
-            lookup.failed(failure_);
-        } else {
-            for (const Link::Service* service : link_->services) lookup.tell(service->published, Change::added);
-            for (const DomainSighting& domain : link_->domains) lookup.sighted(domain);
-        }
+    Result<Subscription> begin(Lookup lookup) {
+        if (failure_) return failure_;
+        for (const Link::Service* service : link_->services) lookup.tell(service->published, Change::added);
+        for (const DomainSighting& domain : link_->domains) lookup.sighted(domain);
         const auto place = link_->lookups.insert(link_->lookups.end(), std::move(lookup));
         return Subscription([link = link_, place] { link->lookups.erase(place); });
     }

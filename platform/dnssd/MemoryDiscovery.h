@@ -16,8 +16,8 @@ public:
 
     class Host : public ServiceDiscovery {
     public:
-        // Ends what this host publishes and browses with the error; what it begins later fails in the same way,
-        // until it is given no error.
+        // Ends what this host publishes and browses with the error, and refuses what it begins later, until it is given
+        // no error.
         virtual void fail(Error error) = 0;
 
         std::vector<std::string> earlierAddresses;  // whatever it resolves has these before its own

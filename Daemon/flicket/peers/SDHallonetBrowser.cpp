@@ -140,7 +140,9 @@ void SDHallonetBrowser::startBrowsing() {
             weakly(this, [](auto& self, const auto& event) { self.handleBrowseCallBack(event); }));
         if (!browse) {
             flicket_log.error("SDHallonetBrowser::ServiceDiscoveryBrowse returned %d", browse.error().code);
-            return browses_.clear();
+            browses_.clear();
+            if (browse.error().code != discoveryError::badParameter) restartAfterDelay(retryDelayAfterBrowseError);
+            return;
         }
         browses_.push_back(std::move(*browse));
     }

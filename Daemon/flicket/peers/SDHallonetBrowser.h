@@ -48,6 +48,8 @@ public:
     std::int32_t transfersInitiated = 0, transfersCompleted = 0;
 
 private:
+    static constexpr Duration retryDelayAfterBrowseError = 2s;
+
     struct RecordQuery {
         Subscription query;
         std::unique_ptr<Timer> timer;

@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr Duration retryDelayAfterBrowseError = 2s;
 constexpr Duration deviceInfoTimeLimit = 30s;
 
 // Service discovery compares each question with all that were asked just before it. A thousand at once would block it,

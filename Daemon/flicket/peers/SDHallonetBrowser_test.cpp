@@ -310,7 +310,12 @@ TEST_F(Browser, RestartsOnceAtTheTimeLastAskedFor) {
 }
 
 TEST_F(Browser, StartsAgainAfterAFailedBrowseButNotAfterItsEnd) {
+    phoneDiscovery->fail(discoveryError::make(discoveryError::unknown));
     browse();
+    phoneDiscovery->fail({});
+    world.advance(2s);
+    EXPECT_EQ(sessionsBegun(), 1);
+
     phoneDiscovery->fail(discoveryError::make(discoveryError::unknown));
     phoneDiscovery->fail({});
     world.advance(2s);

@@ -45,16 +45,18 @@ void SDFlicketPublisher::publish() {
     name_ = copyFlicketID();
 
     flicket_log.notice("Hallonet advertise %@", name_);
-    // The link may come up later, and a sender that goes on waking the server keeps it from ever starting anew.
-    if (!interface()) restartTimer_.arm(delayAfterFailure);
+    const Result<unsigned> place = interface();
     auto service = [&]() -> Result<std::unique_ptr<Publication>> {
         return ServiceDiscovery::current()->publish({name_, flicketServiceType(), std::string(kFlicketServiceDomain)},
-                                                    port_, txtRecord(), TRY(interface()),
+                                                    port_, txtRecord(), TRY(place),
                                                     [this](const Error& error) { publishCallBack(error); });
     }();
-    if (!service)
-        return flicket_log.error("SDFlicketPublisher: registration returned (%{public}@, %d)", service.error().domain,
-                                 service.error().code);
+    if (!service) {
+        flicket_log.error("SDFlicketPublisher: registration returned (%{public}@, %d)", service.error().domain,
+                          service.error().code);
+        // The link may come up later, and a sender that goes on waking the server keeps it from ever starting anew.
+        return place ? publishCallBack(service.error()) : restartTimer_.arm(delayAfterFailure);
+    }
     service_ = std::move(*service);
     queue_->async(lifetime_.guard(propertiesDidChange_));
 }
