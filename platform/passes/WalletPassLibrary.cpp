@@ -30,11 +30,11 @@ std::vector<WalletPass> WalletPassLibrary::passesOfType(WalletPass::Type type) c
     return std::move(stored).valueOr({});
 }
 
-std::optional<WalletPass> WalletPassLibrary::passWithUniqueID(std::string_view uniqueID) const {
-    if (auto received = received_->pass(uniqueID)) return *std::move(received);
-    for (WalletPass& pass : passesOfType(WalletPass::Type::payment))
+Result<WalletPass> WalletPassLibrary::passWithUniqueID(std::string_view uniqueID) const {
+    if (auto received = received_->pass(uniqueID)) return received;
+    for (WalletPass& pass : TRY(store_.passes()))
         if (pass.uniqueID == uniqueID) return std::move(pass);
-    return {};
+    return posixError(posix::noSuchFile, "there is no such pass");
 }
 
 Result<void> WalletPassLibrary::removePass(const WalletPass& pass) const {

@@ -17,7 +17,7 @@ public:
     std::vector<WalletPass> passes() const;
     Result<std::vector<WalletPass>> load() const;  // the same, but fails if more than a damaged file would be left out
     std::vector<WalletPass> passesOfType(WalletPass::Type type) const;
-    std::optional<WalletPass> passWithUniqueID(std::string_view uniqueID) const;
+    Result<WalletPass> passWithUniqueID(std::string_view uniqueID) const;  // POSIX 2: there is none
     Result<void> removePass(const WalletPass& pass) const;
 
     const NotifyName changes{walletPassesChangedName};  // in any program

@@ -21,9 +21,8 @@ Queue& paymentQueue() { return *Program::current().shared<PaymentQueue>()->queue
 void WalletPaymentService::transactionWithTransactionIdentifier(std::string identifier, Found completion) {
     paymentQueue().async([identifier = std::move(identifier), completion = std::move(completion)] {
         const auto transaction = WalletStore().transactionWithIdentifier(identifier);
-        if (transaction) return completion(*transaction);
-        payment_log.error("No transaction %@: %{public}@", identifier, transaction.error());
-        completion({});
+        if (!transaction) payment_log.error("No transaction %@: %{public}@", identifier, transaction.error());
+        completion(transaction);
     });
 }
 

@@ -1,13 +1,13 @@
 #pragma once
 
 #include "platform/passes/WalletPaymentTransaction.h"
-#include "platform/values/Error.h"
+#include "platform/values/Result.h"
 
 // The transactions, and the way to the bank, whose server the fact `payment-service` plays. For any queue. Completions
 // come later, on another queue, also when the service is gone by then.
 class WalletPaymentService {
 public:
-    using Found = std::function<void(std::optional<WalletPaymentTransaction>)>;
+    using Found = std::function<void(Result<WalletPaymentTransaction>)>;  // POSIX 2: there is none
 
     virtual ~WalletPaymentService() = default;
 

@@ -8,16 +8,18 @@
 
 namespace {
 
-std::optional<WalletPeerPaymentAccount> storedPeerAccount() {
-    for (const WalletPass& pass : WalletStore().passes().valueOr({}))
+using PeerAccount = std::optional<WalletPeerPaymentAccount>;
+
+Result<PeerAccount> storedPeerAccount() {
+    for (const WalletPass& pass : TRY(WalletStore().passes()))
         if (const auto balance = WalletCurrencyAmountMake(pass.balance, pass.currencyCode);
             balance && pass.kind == WalletPass::Kind::peer)
-            return WalletPeerPaymentAccount{pass.uniqueID, *balance};
-    return {};
+            return PeerAccount({pass.uniqueID, *balance});
+    return PeerAccount();
 }
 
-std::string stateOfPeerAccount() {
-    const auto account = storedPeerAccount();
+Result<std::string> stateOfPeerAccount() {
+    const PeerAccount account = TRY(storedPeerAccount());
     return account ? account->associatedPassUniqueID + " " + account->currentBalance.amount.text() : "";
 }
 
@@ -29,9 +31,10 @@ std::shared_ptr<WalletPeerPaymentService> WalletPeerPaymentService::sharedInstan
 
 WalletPeerPaymentService::WalletPeerPaymentService() {
     const auto queue = Program::current().makeQueue("wallet-peer-payments");
-    const auto known = std::make_shared<std::string>();
+    const auto known = std::make_shared<Result<std::string>>("");
     const Task look = [known, center = NotificationCenter::current(), object = static_cast<const void*>(this)] {
-        if (const std::string now = stateOfPeerAccount(); std::exchange(*known, now) != now)
+        const auto before = std::exchange(*known, stateOfPeerAccount());
+        if (!before || !*known || **known != *before)
             center->post(WalletPeerPaymentServiceAccountChangedNotification, object);
     };
     // The first look comes behind the observers and ahead of their calls, so no change slips through.
@@ -42,4 +45,4 @@ WalletPeerPaymentService::WalletPeerPaymentService() {
     queue->resume();
 }
 
-std::optional<WalletPeerPaymentAccount> WalletPeerPaymentService::account() const { return storedPeerAccount(); }
+Result<PeerAccount> WalletPeerPaymentService::account() const { return storedPeerAccount(); }

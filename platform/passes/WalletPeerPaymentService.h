@@ -3,8 +3,10 @@
 #include "platform/passes/WalletDecimal.h"
 #include "platform/queues/Lifetime.h"
 #include "platform/queues/Queue.h"
+#include "platform/values/Result.h"
 
-// Posted in the program's NotificationCenter, on the service's own queue and with the service as its object.
+// Posted in the program's NotificationCenter, on the service's own queue and with the service as its object; also when
+// the account may have changed but cannot be read just then.
 inline constexpr std::string_view WalletPeerPaymentServiceAccountChangedNotification =
     "WalletPeerPaymentServiceAccountChangedNotification";
 
@@ -20,7 +22,7 @@ public:
     static std::shared_ptr<WalletPeerPaymentService> sharedInstance();
     WalletPeerPaymentService();
 
-    std::optional<WalletPeerPaymentAccount> account() const;  // as it is now
+    Result<std::optional<WalletPeerPaymentAccount>> account() const;  // as it is now, if there is one
 
 private:
     Subscription passChanges_, transactionChanges_;

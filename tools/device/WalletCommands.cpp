@@ -152,8 +152,7 @@ Result<void> walletPayCommand(const Path&, Arguments arguments) {
 Result<void> walletListCommand(const Path&, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
     const WalletStore store;
-    TRY(store.passes());
-    const auto passes = WalletPassLibrary::sharedInstance()->passes();
+    const std::vector<WalletPass> passes = TRY(WalletPassLibrary::sharedInstance()->load());
     if (passes.empty()) cli::printLine("The wallet is empty.");
     for (const WalletPass& pass : passes) {
         const auto kind = std::min<std::size_t>(static_cast<std::size_t>(pass.kind), std::size(passKindNames) - 1);

@@ -33,6 +33,8 @@ bool transactionHasLocation(const WalletPaymentTransaction& transaction) {
            transaction.endStation.location;
 }
 
+bool isAbsent(const Error& error) { return error.is(posix::domain, posix::noSuchFile); }
+
 std::string balanceLine(const std::string& balance) {
     return formatText(WalletLocalizedPeerPaymentString("PEER_PAYMENT_IN_APP_BALANCE_FORMAT"), balance);
 }
@@ -45,7 +47,11 @@ Controller::WalletTransactionNotificationContentViewController(std::shared_ptr<N
       queue_(Program::current().mainQueue),
       context_(std::move(context)),
       paymentService_(std::move(paymentService)),
-      isChinaRegion_(equalIgnoringCase(WalletCurrentRegion(), "CN")) {
+      isChinaRegion_(equalIgnoringCase(WalletCurrentRegion(), "CN")),
+      readAgain_(queue_, [this] { lookUpTransaction(); }),
+      accountChanges_(
+          NotificationCenter::current()->observeOn(queue_, WalletPeerPaymentServiceAccountChangedNotification,
+                                                   [this](const auto&) { handlePeerPaymentAccountChanged(); })) {
     for (const FactInfo* fact :
          std::initializer_list<const FactInfo*>{&facts::screenSize, &facts::orientation, &facts::textSize})
         screenChanges_.push_back(Facts().observe(*fact, queue_, [this] { layOut(); }));
@@ -56,32 +62,35 @@ void Controller::didReceiveNotification(const NotificationRequest& notification)
     const std::string identifier = userInfo.get(WalletUserNotificationTransactionIdentifierContextKey, "");
     const std::string passUniqueID = userInfo.get(WalletUserNotificationPassUniqueIdentifierContextKey, "");
     if (identifier.empty() || passUniqueID.empty()) return;
-    if (transactionIdentifier_.empty()) beginShowing(identifier, passUniqueID);
+    if (transactionIdentifier_.empty()) transactionIdentifier_ = identifier;
     if (identifier != transactionIdentifier_) return;
 
     // Only now: the question of another transaction must not change what an answer is about.
     questionType_ = userInfo.get(WalletUserNotificationQuestionTypeContextKey, std::uint64_t{0});
-    if (isPeerPaymentPass_) account_ = peerPaymentService_->account();
-
-    const auto found = guard([this, lookUp = ++lastLookUp_, pass = passLibrary_->passWithUniqueID(passUniqueID)](
-                                 const std::optional<Transaction>& transaction) {
-        if (lookUp < shownLookUp_) return;
-        shownLookUp_ = lookUp;
-        transaction ? setupWithTransaction(*transaction, pass) : showNothing();
-    });
-    paymentService_->transactionWithTransactionIdentifier(identifier, [queue = queue_, found](auto transaction) {
-        queue->async(std::bind_front(found, std::move(transaction)));
-    });
+    passUniqueID_ = passUniqueID;
+    lookUpTransaction();
 }
 
-void Controller::beginShowing(const std::string& transactionIdentifier, const std::string& passUniqueID) {
-    transactionIdentifier_ = transactionIdentifier;
+void Controller::lookUpTransaction() {
+    takePeerPaymentAccount();
+    const auto found = guard([this, lookUp = ++lastLookUp_, pass = passLibrary_->passWithUniqueID(passUniqueID_)](
+                                 const Result<Transaction>& transaction) {
+        if (lookUp < shownLookUp_) return;
+        shownLookUp_ = lookUp;
+        const bool isGone = isAbsent(transaction.error());
+        if (transaction) setupWithTransaction(*transaction, pass ? std::optional(*pass) : std::nullopt);
+        if (isGone) showNothing();
+        if ((!transaction && !isGone) || (!pass && !isAbsent(pass.error()))) readAgain_.arm(pauseAfterFailedReading);
+    });
+    paymentService_->transactionWithTransactionIdentifier(
+        transactionIdentifier_,
+        [queue = queue_, found](auto transaction) { queue->async(std::bind_front(found, std::move(transaction))); });
+}
+
+void Controller::takePeerPaymentAccount() {
     const auto account = peerPaymentService_->account();
-    isPeerPaymentPass_ = account && account->associatedPassUniqueID == passUniqueID;
-    if (isPeerPaymentPass_)
-        accountChanges_ =
-            NotificationCenter::current()->observeOn(queue_, WalletPeerPaymentServiceAccountChangedNotification,
-                                                     [this](const auto&) { handlePeerPaymentAccountChanged(); });
+    if (!account) return readAgain_.arm(pauseAfterFailedReading);
+    account_ = *account && (*account)->associatedPassUniqueID == passUniqueID_ ? *account : std::nullopt;
 }
 
 void Controller::setupWithTransaction(const Transaction& transaction, const std::optional<WalletPass>& pass) {
@@ -113,7 +122,7 @@ void Controller::setupWithTransaction(const Transaction& transaction, const std:
 void Controller::setupBalance(const Transaction& transaction, const std::optional<WalletPass>& pass) {
     const bool isTransit = transaction.type == Transaction::Type::transit;
     std::optional<std::string> transitBalance;
-    if (!isPeerPaymentPass_ && isTransit && pass && pass->kind == WalletPass::Kind::transit)
+    if (!account_ && isTransit && pass && pass->kind == WalletPass::Kind::transit)
         transitBalance = WalletFormattedCurrencyStringFromNumber(pass->balance, pass->currencyCode);
     card_.balance.text = transitBalance ? balanceLine(*transitBalance) : peerBalanceText();
     if (!card_.balance.text || !isTransit || card_.amount.text || card_.subtitle.text != "") return;
@@ -163,8 +172,9 @@ void Controller::layOut() {
 }
 
 void Controller::handlePeerPaymentAccountChanged() {
-    account_ = peerPaymentService_->account();
-    if (!card_.balance.text) return;
+    const bool showedBalance = account_ && card_.balance.text;
+    takePeerPaymentAccount();
+    if (!showedBalance) return;
     card_.balance.text = peerBalanceText();
     layOut();
 }

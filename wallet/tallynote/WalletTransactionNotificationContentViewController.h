@@ -3,6 +3,7 @@
 #include "platform/passes/WalletPassLibrary.h"
 #include "platform/passes/WalletPaymentService.h"
 #include "platform/passes/WalletPeerPaymentService.h"
+#include "platform/queues/Timer.h"
 #include "platform/ui/ViewController.h"
 #include "platform/usernotes/NotificationExtension.h"
 #include "wallet/tallynote/TransactionCard.h"
@@ -22,12 +23,13 @@ public:
 private:
     using Transaction = WalletPaymentTransaction;
 
-    void beginShowing(const std::string& transactionIdentifier, const std::string& passUniqueID);
+    void lookUpTransaction();
     void setupWithTransaction(const Transaction& transaction, const std::optional<WalletPass>& pass);
     void setupBalance(const Transaction& transaction, const std::optional<WalletPass>& pass);
     void offerAnswers(const Transaction& transaction);
     void showNothing();
     void layOut();
+    void takePeerPaymentAccount();
     void handlePeerPaymentAccountChanged();
     std::optional<std::string> peerBalanceText() const;
     void submitLatestAnswer(Completion completion);
@@ -41,14 +43,15 @@ private:
     const std::shared_ptr<WalletPassLibrary> passLibrary_ = WalletPassLibrary::sharedInstance();
     const bool isChinaRegion_;
     TransactionCard card_{page};
-    bool isPeerPaymentPass_ = false, answeringQuestion_ = false;
+    bool answeringQuestion_ = false;
     std::string latestAnswer_;
     std::pair<std::shared_ptr<ViewController>, Subscription> untilAnswered_;
-    std::string transactionIdentifier_;
-    std::optional<WalletPeerPaymentAccount> account_;
+    std::string transactionIdentifier_, passUniqueID_;
+    std::optional<WalletPeerPaymentAccount> account_;  // only if the pass is its own
     std::optional<Transaction> transaction_;
     std::uint64_t questionType_ = 0;
     std::uint64_t lastLookUp_ = 0, shownLookUp_ = 0;
+    Timer readAgain_;  // what could not be read
     Subscription accountChanges_;
     std::vector<Subscription> screenChanges_;
 };
