@@ -32,7 +32,7 @@ T SDFlicketContactHashManager::query(const char* operation, const char* subject,
     T answer{};
     hashManagerQ_->sync([&] {
         if (!activated_) return hashing_log("Not activated in %{public}s. Bailing.", operation);
-        Result<T> result = flag(hashesAreCorrectKey) ? body() : hashError(SDFlicketHashError::hashesAreIncorrect);
+        Result<T> result = hashesAreCorrect_ ? body() : hashError(SDFlicketHashError::hashesAreIncorrect);
         if (result)
             answer = *std::move(result);
         else

@@ -10,6 +10,8 @@ namespace {
 // history of the old one's contacts, and another country reads the same numbers differently.
 constexpr std::string_view hashesSourceKey = "HashesSourceKey";
 
+constexpr Duration pauseAfterFailedUpdate = 1min;
+
 const char* word(bool flag) { return flag ? "true" : "false"; }
 
 // One contact that cannot be stored must not cost the user all the others.
@@ -21,17 +23,28 @@ HashEntries storableEntries(const Contact& contact, std::string_view country) {
 
 }  // namespace
 
+void SDFlicketContactHashManager::followContacts() {
+    if (!contactStore_.registerChangeHistoryClientIdentifier(ContactStoreChangeRegisterIdentifier))
+        hashing_log(logLevel::fault, "registerChangeHistoryClientIdentifier failed");
+    _hashesNeedUpdating(Force::no);
+}
+
 void SDFlicketContactHashManager::_hashesNeedUpdating(Force rebuild) {
     hashing_log("_hashesNeedUpdating called. forceRebuild: %{public}s", word(rebuild == Force::yes));
     Result<void> updated;
     hashManagerQ_->engine.blocking([&] { updated = updateHashes(rebuild); });
-    setDefault(hashesAreCorrectKey, static_cast<bool>(updated));
+    hashesAreCorrect_ = static_cast<bool>(updated);
+    setDefault(hashesAreCorrectKey, hashesAreCorrect_);
     if (updated) return;
 
     if (!hashDB_->destroy()) hashing_log(logLevel::error, "hashDB destruction failed");
-    if (storeKind_ == StoreKind::inMemory)
-        return hashing_log(logLevel::fault, "Updating hashes with in-memory store failed (%{public}@)",
-                           updated.error());
+    if (storeKind_ == StoreKind::inMemory) {
+        hashing_log(logLevel::fault, "Updating hashes with in-memory store failed (%{public}@)", updated.error());
+        hashManagerQ_->after(pauseAfterFailedUpdate, whileAlive([this] {
+                                 if (!hashesAreCorrect_) followContacts();
+                             }));
+        return;
+    }
     hashing_log(logLevel::error, "Updating hashes failed, replacing with in-memory store (%{public}@)",
                 updated.error());
     replaceStore(StoreKind::inMemory);

@@ -90,9 +90,7 @@ void SDFlicketContactHashManager::_activate() {
         return hashing_log("enableNewHashing = false, don't activate SDFlicketContactHashManager");
 
     removeOldCDBFiles();
-    if (!contactStore_.registerChangeHistoryClientIdentifier(ContactStoreChangeRegisterIdentifier))
-        hashing_log(logLevel::fault, "registerChangeHistoryClientIdentifier failed");
-    _hashesNeedUpdating(Force::no);
+    followContacts();
 
     if (flag(hashesDirtyKey)) {
         hashing_log("Possibly recovering from crash, so persist immediately");

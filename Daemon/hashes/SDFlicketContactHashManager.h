@@ -63,6 +63,7 @@ private:
     void setDefault(std::string_view key, const Value& value) const;
 
     // HashUpdates.cpp
+    void followContacts();
     void _hashesNeedUpdating(Force rebuild);
     Result<void> updateHashes(Force rebuild);
     Result<void> rebuildStore(const ChangeHistory& history);
@@ -87,6 +88,7 @@ private:
     std::unique_ptr<SDFlicketHashStore> hashDB_;
     StoreKind storeKind_ = StoreKind::file;
     bool activated_ = false;
+    bool hashesAreCorrect_ = flag(hashesAreCorrectKey);  // also when that cannot be stored or read
     std::optional<PushableTimer> updateTimer_;
     std::optional<MeCardInfo> meCardInfo_;
     std::uint64_t numUnpersisted_ = 0;

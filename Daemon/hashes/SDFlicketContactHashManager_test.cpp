@@ -12,6 +12,7 @@
 #include "platform/notices/NotificationCenter.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
+#include "platform/testing/TestDisk.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {
@@ -259,6 +260,36 @@ TEST_F(Hashes, WithoutAContactStoreEvenTheOwnHashesAreRefused) {
     EXPECT_FALSE(wakes({"me@x", "x", "y", "z"}));
     EXPECT_EQ(owner("me@x"), "");
     EXPECT_EQ(phone.log->count("hashesAreIncorrect"), 2);
+}
+
+TEST_F(Hashes, ContactsThatCannotBeReadAtTheStartAreKnownSoon) {
+    for (const std::string id : {"c1", "me"}) save(id, {id + "@x"});
+    *contacts.setMeCard("me");
+    for (const bool newHashing : {true, false}) {
+        SCOPED_TRACE(newHashing);
+        phone.setPreference("FullyEnableNewHashing", newHashing);
+        const auto isBlocked = [&] {
+            return ask(&SDStatusMonitor::contactIsBlocked, Contact{.emailAddresses = {"c1@x"}});
+        };
+        {
+            const testDisk::Trouble passing(phone.device.folder, testDisk::Trouble::noMemory);
+            start();
+            EXPECT_EQ(owner("c1@x"), "");
+            EXPECT_TRUE(isBlocked());
+        }
+        world.advance(2min);
+        EXPECT_EQ((Texts{owner("c1@x"), owner("me@x")}), (Texts{"c1", "me"}));
+        EXPECT_FALSE(isBlocked());
+        daemon->kill();
+    }
+}
+
+TEST_F(Hashes, ContactsAreKnownAlsoWhileTheDiskIsFull) {
+    save("c1", {"a@x"});
+    *contacts.registerChangeHistoryClientIdentifier(ContactStoreChangeRegisterIdentifier);
+    const testDisk::Trouble full(phone.folder);
+    start();
+    EXPECT_EQ(owner("a@x"), "c1");
 }
 
 TEST_F(Hashes, TheAccountsAddressesMatchWithoutAnyCard) {

@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr Duration pauseAfterFailedReading = 1min;
+
 template <class T>
 T orLogged(Result<T> result, const char* subject) {
     if (!result) daemon_log.error("Failed to read %{public}s: %@", subject, result.error());
@@ -73,8 +75,8 @@ void ContactLookup::contactsChanged() {
 }
 
 // The user's own card, or an empty one, with the addresses and numbers of the account.
-Contact ContactLookup::makeMeCard() {
-    Contact card = orLogged(contactStore_.meCard(), "the me card").value_or(Contact{});
+Contact ContactLookup::makeMeCard(const Result<std::optional<Contact>>& stored) {
+    Contact card = orLogged(stored, "the me card").value_or(Contact{});
     if (card.identifier.empty()) card.identifier = context_.program.device.random.uuid().text();
     const SFVelmarIDContactInfo own = ownContactInfo_();
     addMissing(card.emailAddresses, own.validatedEmailAddresses);
@@ -86,7 +88,12 @@ Contact ContactLookup::makeMeCard() {
 void ContactLookup::rebuildMeCard(Task done) {
     clearContactHashTables();
     contactsQueue_->async(context_.whileAlive([this, done = std::move(done)] {
-        if (const auto hashes = hashesInUse()) hashes->updateMeCard(makeMeCard());
+        if (const auto hashes = hashesInUse()) {
+            const auto stored = contactStore_.meCard();
+            hashes->updateMeCard(makeMeCard(stored));
+            if (!stored)
+                contactsQueue_->after(pauseAfterFailedReading, context_.whileAlive([this] { rebuildMeCard(); }));
+        }
         if (done) context_.program.mainQueue->async(context_.whileAlive(done));
     }));
 }
@@ -104,7 +111,8 @@ std::shared_ptr<const ContactHashTables> ContactLookup::ownHashTables() {
     const std::uint64_t clearings = hashTableClearings_;
     lock.unlock();
 
-    const auto tables = std::make_shared<ContactHashTables>(makeMeCard());
+    const auto meCard = contactStore_.meCard();
+    const auto tables = std::make_shared<ContactHashTables>(makeMeCard(meCard));
     const auto read = contactStore_.enumerateContacts(hashableContactKeys, [&](const Contact& contact) {
         tables->add(contact);
         return true;
@@ -112,7 +120,7 @@ std::shared_ptr<const ContactHashTables> ContactLookup::ownHashTables() {
     if (!read) daemon_log.error("Failed to read the contacts: %@", read.error());
 
     lock.lock();
-    if (read && hashTableClearings_ == clearings) hashTables_ = tables;
+    if (meCard && read && hashTableClearings_ == clearings) hashTables_ = tables;
     return tables;
 }
 
@@ -160,16 +168,20 @@ std::optional<std::string> ContactLookup::contactIdentifierForMediumHashes(ByteV
     return manager ? manager->contactIdentifierForMediumHashes(hashes) : std::nullopt;
 }
 
+// While nobody can tell, everybody counts as blocked.
 bool ContactLookup::contactIsBlocked(const Contact& contact) {
     const std::string country = activeCountryCode();
     const auto handles = comparableHandles(contact, country);
-    for (const Contact& blocked : orLogged(contactStore_.blockedContacts(hashableContactKeys), "the blocked contacts"))
+    const auto allBlocked = contactStore_.blockedContacts(hashableContactKeys);
+    if (!allBlocked) daemon_log.error("Failed to read the blocked contacts: %@", allBlocked.error());
+    if (!allBlocked) return true;
+    for (const Contact& blocked : *allBlocked)
         for (const std::string& handle : comparableHandles(blocked, country))
             if (handles.contains(handle)) return true;
     return false;
 }
 
 bool ContactLookup::contactIdentifierIsBlocked(std::string_view identifier) {
-    const auto contact = orLogged(contactStore_.contact(identifier, hashableContactKeys), "a contact");
-    return contact && contactIsBlocked(*contact);
+    const auto contact = contactStore_.contact(identifier, hashableContactKeys);
+    return !contact || (*contact && contactIsBlocked(**contact));
 }

@@ -31,7 +31,7 @@ public:
 
 private:
     void contactsChanged();
-    Contact makeMeCard();
+    Contact makeMeCard(const Result<std::optional<Contact>>& stored);
     bool usesNewHashing() const;
     std::shared_ptr<ContactHashes> contactHashes() const;
     std::shared_ptr<ContactHashes> hashesInUse() const;
