@@ -90,8 +90,11 @@ Result<std::size_t> Records::countOpenInvitations(const Party& author, const Par
     return countWhere("holder != '' AND holder = ? AND author = ? AND deleted = 0", {invited, author});
 }
 
-Result<std::size_t> Records::countAddedSince(const std::string& container, Date time) {
-    return countWhere("container = ? AND added > ?", {container, static_cast<std::int64_t>(time.since1970)});
+// Not what a clock has dated that ran ahead, or it would count until then.
+Result<std::size_t> Records::countAddedOnTheDayBefore(const std::string& container, Date now) {
+    return countWhere("container = ? AND added > ? AND added <= ?",
+                      {container, static_cast<std::int64_t>(now.since1970 - Date::secondsPerDay),
+                       static_cast<std::int64_t>(now.since1970)});
 }
 
 Result<void> Records::put(const Record& record) {

@@ -57,7 +57,7 @@ public:
     Result<std::size_t> count(const std::string& container, Kind kind);
     Result<std::size_t> countCommentsOn(const std::string& collectionGUID);
     Result<std::size_t> countOpenInvitations(const Party& author, const Party& invited);
-    Result<std::size_t> countAddedSince(const std::string& container, Date time);  // deleted ones too
+    Result<std::size_t> countAddedOnTheDayBefore(const std::string& container, Date now);  // deleted ones too
     Result<void> put(const Record& record);
     Result<void> deleteCommentsIn(const std::string& albumOrCollectionGUID);
     Result<void> recordSpam(const Party& reporter, const std::string& albumGUID);

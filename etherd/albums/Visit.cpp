@@ -88,7 +88,7 @@ Result<void> Visit::add(const Deed& deed, std::size_t quota, const KeepFile& kee
         TRY(placeInAlbum(record, deed));
     else if (given.kind != Kind::collection)
         return forbidden("a stream holds only photos");
-    else if (TRY(records_.countAddedSince(record.container, now_.plusSeconds(-Date::secondsPerDay))) >= quota)
+    else if (TRY(records_.countAddedOnTheDayBefore(record.container, now_)) >= quota)
         return posixError(posix::quotaExceeded, "the stream takes no more photos today");
 
     if (given.kind == Kind::collection)

@@ -133,6 +133,17 @@ TEST_F(Life, APhotoThatAClockHasHeldBackWhichRanAheadGoesOnceThatIsSetRight) {
     EXPECT_EQ(annsTablet.library(), Texts{photo});
 }
 
+TEST_F(Life, WhatAClockHasDatedThatRanAheadCountsForTheQuotaNoLongerThanADay) {
+    setLimits(ann, {{quotaKey, 1}});
+    const Date right = world.engine.wallTime();
+    world.engine.setWallTime(right.plusSeconds(10 * Date::secondsPerDay));
+    ann.addToStream();
+    world.engine.setWallTime(right);
+    world.advance(25h);
+    ann.addToStream();
+    EXPECT_EQ(annsTablet.library().size(), 2u);
+}
+
 TEST_F(Life, TheQuotaHoldsAPhotoBackAndAlertsOnlyForMoreThanADay) {
     for (const int hours : {23, 25}) {
         setLimits(ann, {{quotaKey, 0}, {quotaRetryKey, hours * 3600}});
