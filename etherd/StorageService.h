@@ -50,12 +50,13 @@ private:
     Result<void> removeStrays();
     Result<void> sweep();
     Path fileOf(const std::string& url) const;
-    std::int64_t nowSeconds() const { return neighbourhood_.queue->engine.wallTime().since1970; }
+    Result<std::int64_t> time();  // in seconds, for the age of files
 
     Neighbourhood& neighbourhood_;
     sql::Database database_;
     const Path folder_ = neighbourhood_.storage.folder / "files";
     std::map<std::uint64_t, Passing> passing_;
+    std::optional<Instant> timeKeptAt_;
 };
 
 }  // namespace etherd

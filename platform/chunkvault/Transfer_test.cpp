@@ -115,4 +115,20 @@ TEST_F(Storage, AFileGoesThirtyDaysAfterItsFirstFetchOrWhenItsOwnerRemovesIt) {
     EXPECT_EQ(storedFiles().size(), 3u);
 }
 
+TEST_F(Storage, NoFileGoesBecauseTheClockIsWrongForHours) {
+    const Date right = world.engine.wallTime();
+    const Receipt early = *upload(small);
+    EXPECT_TRUE(fetch(early));
+    for (const int days : {365, -365}) {
+        world.engine.setWallTime(right.plusSeconds(days * Date::secondsPerDay));
+        const Receipt late = *upload(small);
+        EXPECT_TRUE(fetch(late));
+        ether.kill();
+        world.advance(5h);
+        EXPECT_TRUE(upload(small) && fetch(early) && fetch(late)) << days;
+        world.engine.setWallTime(right);
+        EXPECT_TRUE(upload(small) && fetch(early) && fetch(late)) << days;
+    }
+}
+
 }  // namespace
