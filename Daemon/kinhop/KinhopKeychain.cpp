@@ -45,11 +45,12 @@ Dictionary baseDictDecryptionKeyForDeviceIdentifier(const std::string& device) {
     return withAccount(allDecryptionKeys(), formatText("%@-%@", decryptionAccount, device));
 }
 
-std::optional<Bytes> loadKeyDataRepresentationWithBaseDict(Dictionary baseDict) {
+Result<std::optional<Bytes>> loadKeyDataRepresentationWithBaseDict(Dictionary baseDict) {
     baseDict[kKeychainReturnData] = true;
     Value data;
-    if (const KeychainStatus status = KeychainItemCopyMatching(baseDict, &data))
-        kinhop_log.error("KeychainItemCopyMatching baseDict failed with error %d", status);
+    const KeychainStatus status = KeychainItemCopyMatching(baseDict, &data);
+    if (status) kinhop_log.error("KeychainItemCopyMatching baseDict failed with error %d", status);
+    if (status && status != kKeychainItemNotFound) return statusError(status);
     return data.to<Bytes>();
 }
 

@@ -57,7 +57,7 @@ const SDActivityEncryptionKey& SDActivityEncryptionManager::encryptionKey() {
 
 void SDActivityEncryptionManager::loadEncryptionKey() {
     const std::optional<Bytes> data =
-        keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictEncryptionKey());
+        keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictEncryptionKey()).valueOr({});
     if (!data) return;
     const Result<Dictionary> stored = plist::readDictionary(*data);
     if (!stored) return kinhop_log.error("Failed to deserialize encryption key from keychain (%@)", stored.error());
@@ -125,8 +125,9 @@ std::optional<Bytes> SDActivityEncryptionManager::dataRepresentationForCurrentEn
 
 const std::optional<SecureBytes>& SDActivityEncryptionManager::loadWrappingKeyData() {
     if (!shouldRefreshWrappingKey_) return wrappingKey_;
-    shouldRefreshWrappingKey_ = !Facts().wasUnlockedSinceBoot();  // until then the keychain does not tell
-    const std::optional<Bytes> data = keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictWrappingKey());
+    const auto read = keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictWrappingKey());
+    shouldRefreshWrappingKey_ = !read || !Facts().wasUnlockedSinceBoot();  // until then the keychain does not tell
+    const std::optional<Bytes> data = read.valueOr({});
     wrappingKey_.reset();
     if (data && data->size() == SDActivityKey::keySize) wrappingKey_ = secureCopy(*data);
     kinhop_log.notice(wrappingKey_ ? "Loaded wrapping key from keychain" : "No wrapping key found in keychain");
@@ -166,7 +167,8 @@ SDActivityEncryptionManager::DecryptionKey SDActivityEncryptionManager::decrypti
     const std::string& device) {
     if (DecryptionKey cached = cachedDecryptionKeyForDeviceIdentifier(device)) return cached;
     const DecryptionKey key = newDecryptionKeyFromDataRepresentation(
-        keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictDecryptionKeyForDeviceIdentifier(device)));
+        keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictDecryptionKeyForDeviceIdentifier(device))
+            .valueOr({}));
     if (!key) return nullptr;
     kinhop_log.notice("Loaded decryption key %@ for %@ from keychain", key, device);
     return deviceIdentifierToDecryptionKey_[device] = key;
