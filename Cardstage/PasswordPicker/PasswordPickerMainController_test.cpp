@@ -4,6 +4,7 @@
 #include "platform/keychain/KeychainItem.h"
 #include "platform/keystore/DeviceLock.h"
 #include "platform/settings/ScreenFacts.h"
+#include "platform/testing/TestDisk.h"
 #include "tests/cards/CardWorld.h"
 #include "tests/setup-agents/RemoteWorld.h"
 
@@ -140,6 +141,20 @@ TEST_F(PasswordPicker, ListsWhatIsSavedForTheAskerFirst) {
         phone.takeCards();
         world.advance(1s);
     }
+}
+
+TEST_F(PasswordPicker, PasswordsThatCannotBeReadJustThenAreListedSoon) {
+    save("films.example", "ada");
+    {
+        const testDisk::Trouble passing(phone.device.device.libraryFolder() / "KeychainItems",
+                                        testDisk::Trouble::noDescriptor);
+        raise(pickerCard, {{"urlStr", "https://films.example"}});
+        EXPECT_THAT(screen.text(), AllOf(HasSubstr("cannot be read"), Not(HasSubstr("No passwords are saved"))));
+        screen.savePage("unreadable");
+    }
+    world.advance(3s);
+    EXPECT_THAT(rows(), ElementsAre("ada (films.example)"));
+    EXPECT_THAT(screen.text(), Not(HasSubstr("cannot be read")));
 }
 
 TEST_F(PasswordPicker, APasswordThatHasGoneIsNotSent) {

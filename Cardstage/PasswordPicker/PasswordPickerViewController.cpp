@@ -15,6 +15,8 @@
 
 namespace {
 
+constexpr Duration pauseAfterFailedListing = 2s;
+
 // When the passcode was last given for a picker. It outlasts the program, but not a restart.
 class LastAuthentication {
 public:
@@ -96,7 +98,12 @@ void PasswordPickerViewController::authenticate(std::function<void(bool)> comple
 
 void PasswordPickerViewController::list() {
     const auto saved = savedPasswords();
-    if (!saved) log().error("### Cannot list the saved passwords: %{public}@", saved.error());
+    if (!saved) {
+        log().error("### Cannot list the saved passwords: %{public}@", saved.error());
+        Program::current().mainQueue->after(pauseAfterFailedListing, guard([this] { list(); }));
+    }
+    errorLabel_.setText(CSGLocalizedString("PASSWORD_PICKER_LIST_UNREADABLE"));
+    errorLabel_.setHidden(static_cast<bool>(saved));
     rows_ = saved.valueOr({});
     std::ranges::stable_sort(rows_, [locale = ui::Locale::current()](const auto& a, const auto& b) {
         return a.site == b.site ? locale.sortsBefore(a.account, b.account) : locale.sortsBefore(a.site, b.site);
@@ -114,7 +121,7 @@ void PasswordPickerViewController::list() {
 
     pickerView_.setHidden(rows_.empty());
     chooseButton_.setHidden(rows_.empty());
-    page.outlet("emptyView").setHidden(!rows_.empty());
+    page.outlet("emptyView").setHidden(!saved || !rows_.empty());
 }
 
 void PasswordPickerViewController::handleChooseButton() {
@@ -123,8 +130,9 @@ void PasswordPickerViewController::handleChooseButton() {
     Result<SecureBytes> password = rows_[*row].copyPassword();
     if (password) return finish(PickedCredential{rows_[*row].user, *std::move(password)});
     log().error("### Cannot read the saved password: %{public}@", password.error());
-    page.outlet("errorLabel").setHidden(false);
     list();
+    errorLabel_.setText(CSGLocalizedString("PASSWORD_PICKER_UNREADABLE"));
+    errorLabel_.setHidden(false);
 }
 
 void PasswordPickerViewController::finish(const std::optional<PickedCredential>& credential) {

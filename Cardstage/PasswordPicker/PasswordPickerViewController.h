@@ -52,7 +52,7 @@ private:
     std::weak_ptr<PasswordPickerDelegate> delegate_;
     std::vector<SavedPassword> rows_;
 
-    const ui::Label infoLabel_{page, "infoLabel"};
+    const ui::Label infoLabel_{page, "infoLabel"}, errorLabel_{page, "errorLabel"};
     const ui::Picker pickerView_{page, "pickerView"};
     const ui::Button chooseButton_{page, "chooseButton"};
     ui::View dimmingView_;
