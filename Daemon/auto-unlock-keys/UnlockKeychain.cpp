@@ -282,9 +282,14 @@ std::optional<Date> escrowSecretCreationDateForDeviceID(const DeviceID& deviceID
     return dateOf(baseLocalKeysDictionaryForDevice(deviceID), kKeychainAttrCreationDate);
 }
 
-void deleteEscrowSecretForDeviceID(const DeviceID& deviceID) {
-    if (deleteItems(baseLocalKeysDictionaryForDevice(deviceID), "Failed to delete escrow secret: %d"))
+bool deleteEscrowSecretForDeviceID(const DeviceID& deviceID) {
+    const KeychainStatus status = KeychainItemDelete(baseLocalKeysDictionaryForDevice(deviceID));
+    if (status == kKeychainItemNotFound) return true;
+    if (status)
+        auto_unlock_log.error("Failed to delete escrow secret: %d", status);
+    else
         auto_unlock_log.notice("Deleted escrow secret for device %@", deviceID);
+    return !status;
 }
 
 void deleteAllEscrowSecrets() {

@@ -43,7 +43,7 @@ std::optional<SecureBytes> escrowSecretForDevice(const DeviceID& deviceID);  // 
 std::optional<std::string> keyPairingIDForDeviceID(const DeviceID& deviceID);
 bool escrowSecretExistsForDevice(const DeviceID& deviceID);
 std::optional<Date> escrowSecretCreationDateForDeviceID(const DeviceID& deviceID);
-void deleteEscrowSecretForDeviceID(const DeviceID& deviceID);
+bool deleteEscrowSecretForDeviceID(const DeviceID& deviceID);  // false: one may be left
 void deleteAllEscrowSecrets();
 
 // Ranging keys. The deletions answer whether there was something to delete.

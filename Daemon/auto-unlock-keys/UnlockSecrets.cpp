@@ -35,8 +35,8 @@ bool UnlockSecrets::escrowSecretExistsForDevice(const DeviceID& deviceID) const 
     return unlockKeychain::escrowSecretExistsForDevice(deviceID);
 }
 
-void UnlockSecrets::deleteEscrowSecretForDeviceID(const DeviceID& deviceID) {
-    queue_->sync([&] { unlockKeychain::deleteEscrowSecretForDeviceID(deviceID); });
+bool UnlockSecrets::deleteEscrowSecretForDeviceID(const DeviceID& deviceID) {
+    return queue_->syncValue([&] { return unlockKeychain::deleteEscrowSecretForDeviceID(deviceID); });
 }
 
 void UnlockSecrets::deleteAllEscrowSecrets() { queue_->sync(unlockKeychain::deleteAllEscrowSecrets); }

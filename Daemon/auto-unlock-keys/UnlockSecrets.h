@@ -22,7 +22,7 @@ public:
     std::optional<SecureBytes> escrowSecretForDevice(const DeviceID& deviceID);
     std::optional<std::string> keyPairingIDForDeviceID(const DeviceID& deviceID) const;
     bool escrowSecretExistsForDevice(const DeviceID& deviceID) const;  // also while it cannot be read
-    void deleteEscrowSecretForDeviceID(const DeviceID& deviceID);
+    bool deleteEscrowSecretForDeviceID(const DeviceID& deviceID);      // false: one may be left
     void deleteAllEscrowSecrets();
 
     // Ranging keys. These answer whether they have changed something.

@@ -50,11 +50,11 @@ void KeyPairings::handleDisableMessageForKey(const SDUnlockDisable& message, con
 void KeyPairings::disableKeyPairingForDeviceID(const std::string& deviceID,
                                                const std::optional<std::string>& pairingID) {
     SDAutoUnlockVKXManager& keys = *context_->keys;
-    keys.secrets.deleteEscrowSecretForDeviceID(deviceID);
+    const bool isGone = keys.secrets.deleteEscrowSecretForDeviceID(deviceID);
     keys.secrets.deleteRangingKeyForDeviceID(deviceID);
     if (const auto cache = keys.sessions.vkxCacheForDeviceID(deviceID)) cache->resetSessions();
     keys.sessions.removeVKXCacheForDeviceID(deviceID);
-    if (keys.secrets.escrowSecretExistsForDevice(deviceID)) {
+    if (!isGone) {
         undeleted_[deviceID] = pairingID;
         deletion_.failed();
     }

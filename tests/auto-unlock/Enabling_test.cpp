@@ -310,15 +310,17 @@ TEST_F(Enabling, AWatchThatWasTurnedOffOnAFullDiskStaysOff) {
     }
 }
 
-TEST_F(Enabling, AWatchWithAFullDiskForgetsItsSecretsOnceThereIsRoom) {
-    for (const bool isEnabledAgain : {false, true}) {
-        SCOPED_TRACE(isEnabledAgain);
+TEST_F(Enabling, AWatchThatCannotDeleteItsSecretsAtOnceForgetsThemSoon) {
+    using testDisk::Trouble;
+    for (const auto& [trouble, isEnabledAgain] :
+         {std::pair(Trouble::full, false), {Trouble::full, true}, {Trouble::noDescriptor, false}}) {
+        SCOPED_TRACE(testing::Message() << trouble << isEnabledAgain);
         enableAndLock();
         {
-            const testDisk::Trouble full(watch.device.libraryFolder() / "KeychainItems");
+            const Trouble passing(watch.device.libraryFolder() / "KeychainItems", trouble);
             EXPECT_TRUE(disable(watch));
-            EXPECT_TRUE(holdsSecrets(watch));
         }
+        EXPECT_TRUE(holdsSecrets(watch));
         unlock(desk);
         if (isEnabledAgain) EXPECT_EQ(enable(watch).error, Error());
         world.advance(1min);
