@@ -53,16 +53,18 @@ void SDFlicketContactHashManager::_hashesNeedUpdating(Force rebuild) {
 
 Result<void> SDFlicketContactHashManager::updateHashes(Force rebuild) {
     hashing_log("updateHashes called");
-    const ChangeHistory history = TRY(contactStore_.changeHistory(ContactStoreChangeRegisterIdentifier));
+    // Changes are applied on top of what is persisted, and of the in-memory store nothing is. So that needs no history,
+    // which a full disk may refuse.
+    const bool inMemory = storeKind_ == StoreKind::inMemory;
+    const ChangeHistory history =
+        inMemory ? ChangeHistory{} : TRY(contactStore_.changeHistory(ContactStoreChangeRegisterIdentifier));
 
     const bool forceRebuild = rebuild == Force::yes;
     const std::string source = history.latestChangeAnchor.database + " " + activeCountryCode();
     const bool changesTruncated = history.changesTruncated || defaults_.text(hashesSourceKey) != source;
     const bool storeIsNew = !hashDB_->storePreviouslyExisted();
     const bool hashesFailedToUpdate = !flag(hashesAreCorrectKey);
-    // Changes are applied on top of what is persisted, and of the in-memory store nothing is.
-    const bool regenerateEntireDB =
-        forceRebuild || changesTruncated || storeIsNew || hashesFailedToUpdate || storeKind_ == StoreKind::inMemory;
+    const bool regenerateEntireDB = forceRebuild || changesTruncated || storeIsNew || hashesFailedToUpdate || inMemory;
     hashing_log(
         "regenerateEntireDB = %{public}s\n--\nforceRebuild: %{public}s\nchangesTruncated: %{public}s\n"
         "storeIsNew: %{public}s\nhashesFailedToUpdate: %{public}s",
@@ -71,7 +73,7 @@ Result<void> SDFlicketContactHashManager::updateHashes(Force rebuild) {
     hashing_log("Change anchor: %{public}@", history.latestChangeAnchor);
 
     TRY(regenerateEntireDB ? rebuildStore(history) : applyChanges(history));
-    if (storeKind_ == StoreKind::file) setDefault(hashesSourceKey, source);
+    if (!inMemory) setDefault(hashesSourceKey, source);
     hashing_log("updateHashes finished.");
     return {};
 }

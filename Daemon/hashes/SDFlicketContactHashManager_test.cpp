@@ -286,7 +286,6 @@ TEST_F(Hashes, ContactsThatCannotBeReadAtTheStartAreKnownSoon) {
 
 TEST_F(Hashes, ContactsAreKnownAlsoWhileTheDiskIsFull) {
     save("c1", {"a@x"});
-    *contacts.registerChangeHistoryClientIdentifier(ContactStoreChangeRegisterIdentifier);
     const testDisk::Trouble full(phone.folder);
     start();
     EXPECT_EQ(owner("a@x"), "c1");
