@@ -147,6 +147,7 @@ SDActivityEncryptionManager::DecryptionKey SDActivityEncryptionManager::newDecry
     if (fields->get(SDActivityKey::isWrappedKey, false)) {
         const Bytes wrapped = fields->get(SDActivityKey::keyDataKey, Bytes());
         if (wrapped.empty()) return refuse("Failed to unwrap key cause key data is missing");
+        if (!wrappingKey_) shouldRefreshWrappingKey_ = true;  // it may have been synced since the last look
         if (!loadWrappingKeyData()) return refuse("Could not unwrap key cause wrapping key is not available");
         kinhop_log.notice("Converting wrapped key to key");
         const std::optional<SecureBytes> unwrapped = ciphers::unwrapKey(*wrappingKey_, wrapped);

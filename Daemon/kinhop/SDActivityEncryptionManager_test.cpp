@@ -38,10 +38,13 @@ struct EncryptionManagers : testing::Test {
         });
     }
 
-    static void plantWrappingKey(TestDevice& device, std::uint8_t fill) {
+    static void plantWrappingKeyHere(std::uint8_t fill) {
         Dictionary item = items::baseDictWrappingKey();
         item[kKeychainValueData] = Bytes(32, fill);
-        ASSERT_EQ(device.run([&] { return KeychainItemAdd(item); }), kKeychainSuccess);
+        ASSERT_EQ(KeychainItemAdd(item), kKeychainSuccess);
+    }
+    static void plantWrappingKey(TestDevice& device, std::uint8_t fill) {
+        device.run([&] { plantWrappingKeyHere(fill); });
     }
 
     std::set<std::pair<std::string, int>> used;
@@ -123,7 +126,11 @@ TEST_F(EncryptionManagers, WrapKeysOnlyForThoseWithTheSameWrappingKey) {
         EXPECT_TRUE(manager.newDecryptionKeyFromDataRepresentation(sent)) << "the keychain was only busy";
     });
     EXPECT_FALSE(readOn(other, sent));
-    EXPECT_FALSE(readOn(bare, sent));
+    life(bare, [sent = sent](Manager& manager) {
+        EXPECT_FALSE(manager.newDecryptionKeyFromDataRepresentation(sent));
+        plantWrappingKeyHere(7);
+        EXPECT_TRUE(manager.newDecryptionKeyFromDataRepresentation(sent)) << "it was synced later";
+    });
 
     for (const Value& nonsense : {Value(Array{1}), Value(Dictionary{{"keyData", Bytes(31)}}),
                                   Value(Dictionary{{"keyData", std::string(32, 'a')}}),
