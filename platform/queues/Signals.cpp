@@ -32,7 +32,7 @@ int dumpSignal() { return SIGRTMIN + 1; }
 void Signals::blockInProcess() {
     const sigset_t set = programSignals();
     pthread_sigmask(SIG_BLOCK, &set, nullptr);
-    std::signal(SIGPIPE, SIG_IGN);
+    for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, SIG_IGN);
 }
 
 void Signals::letThemEndProcess() {

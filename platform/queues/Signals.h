@@ -13,7 +13,8 @@ int dumpSignal();
 class Signals : public std::enable_shared_from_this<Signals> {
 public:
     // Blocks HUP, INT, QUIT, TERM, USR1, USR2, PIPE and the dump signal. Call it first in main(), before there is a
-    // second thread. Whoever starts a foreign program resets the mask for it. A write that fails is no PIPE.
+    // second thread. Whoever starts a foreign program resets the mask for it. A write that fails is no PIPE,
+    // and one beyond the limit on the size of files no XFSZ.
     static void blockInProcess();
     // Lets the signals that end a program end the process, for what may wait for ever after the last task.
     static void letThemEndProcess();

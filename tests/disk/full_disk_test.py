@@ -51,6 +51,12 @@ class FullDisk(unittest.TestCase):
             self.assertEqual(watch.tool("get", "name"), "Watch")
             self.assertEqual(watch.tool("prefs", "get", "EnableDemoMode"), "yes")
 
+    def test_a_file_beyond_the_limit_on_sizes_is_an_error_and_ends_no_program(self):
+        with Device("Phone", ["com.velmar.device"], prefix=["prlimit", "--fsize=1000000"]) as phone:
+            item = "device", "keychain", "add", "--service", "films"
+            self.assertEqual(phone.run(*item, input="x" * 2_000_000, check=False).returncode, 1)
+            phone.run(*item, input="x")
+
 
 if __name__ == "__main__":
     enter_own_network()
