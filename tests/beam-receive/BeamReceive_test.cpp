@@ -10,6 +10,8 @@
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/Defaults.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/settings/ManagedFacts.h"
+#include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/urls/Urls.h"
 #include "tools/beam/Command.h"
@@ -72,6 +74,23 @@ TEST_F(BeamReceive, AsksOneQuestionAtATimeAndSaysWhereTheItemsLie) {
                   shown("trip.mp4") + "\n");
     EXPECT_EQ(filesIn(downloads), Texts{"trip.mp4"});
     EXPECT_TRUE(unwanted.worker.expired());
+}
+
+TEST_F(BeamReceive, SaysWhenNobodyCanSeeTheDeviceForAWhile) {
+    beamReceive();
+    output();
+    const auto said = [&](const Fact<bool>& fact, bool value, Duration wait) {
+        phone.setFact(fact, value);
+        world.advance(wait);
+        return output();
+    };
+    EXPECT_EQ(said(facts::wifi, false, 10s),
+              "Nobody can see this device now: its radios, its hotspot, its account or its management forbid it.\n");
+    EXPECT_EQ(said(facts::wifi, true, 10s), "This device can be seen again.\n");
+    EXPECT_EQ(said(facts::receivingAllowed, false, 1s) + said(facts::receivingAllowed, true, 10s), "");
+    daemon->restart();
+    world.advance(10s);
+    EXPECT_EQ(output(), "");
 }
 
 TEST_F(BeamReceive, WithYesItKeepsFilesInDownloadsAndPrintsLinks) {

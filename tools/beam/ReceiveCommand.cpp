@@ -41,7 +41,9 @@ public:
         for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM})
             signals_.push_back(Program::current().shared<Signals>()->handle(signal, SFMainQueue(),
                                                                             [this] { end(deviceStopError()); }));
-        mode_.emplace(options.mode, [this](const Error& error) { error ? end(error) : askForName(); });
+        mode_.emplace(
+            options.mode, [this](const Error& error) { error ? end(error) : askForName(); },
+            [](const std::string& text) { Terminal::current()->print(text); });
     }
 
 private:

@@ -2,17 +2,21 @@
 
 namespace {
 
-constexpr Duration daemonLimit = 60s, changeLimit = 10s, reconnectDelay = 1s;
+constexpr Duration daemonLimit = 60s, changeLimit = 10s, reconnectDelay = 1s, settlingTime = 3s;
 
 Error refusal(std::string text) { return posixError(posix::notPermitted, std::move(text)); }
 
 }  // namespace
 
-TemporaryMode::TemporaryMode(std::string_view mode, std::function<void(Error)> done)
+TemporaryMode::TemporaryMode(std::string_view mode, std::function<void(Error)> done,
+                             std::function<void(std::string)> changed)
     : wanted_(mode),
+      told_(mode),
       done_(std::move(done)),
+      changed_(std::move(changed)),
       limit_(SFMainQueue(), [this] { answer(whyNotInEffect()); }),
-      retry_(SFMainQueue(), [this] { connect(); }) {
+      retry_(SFMainQueue(), [this] { connect(); }),
+      change_(SFMainQueue(), [this] { sayWhoSees(); }) {
     limit_.arm(daemonLimit);
     connect();
 }
@@ -30,8 +34,13 @@ void TemporaryMode::heard(SFOperationEvent event, const Dictionary& results) {
         return answer(posixError(posix::notConnected, "conveyd cannot be reached"));
     }
     const auto* mode = results.find<std::string>(kSFOperationDiscoverableModeKey);
-    if (!mode || !done_) return;
-    if (std::exchange(inEffect_, *mode).empty()) limit_.arm(changeLimit);
+    if (!mode) return;
+    const std::string before = std::exchange(inEffect_, *mode);
+    if (!done_) {
+        if (before != *mode) change_.arm(settlingTime);
+        return;
+    }
+    if (before.empty()) limit_.arm(changeLimit);
     if (*mode == wanted_) return answer({});
     if (*mode == kSFOperationDiscoverableModeDisabled) answer(refusal("beaming is not allowed on this device"));
 }
@@ -43,6 +52,14 @@ Error TemporaryMode::whyNotInEffect() const {
     if (inEffect_ == kSFOperationDiscoverableModeContactsOnly)
         return refusal("this device stays shown to contacts only; is \"beam receive --from-contacts\" running?");
     return refusal("this device cannot be shown to others; its radios, its hotspot or its management forbid it");
+}
+
+void TemporaryMode::sayWhoSees() {
+    if (std::exchange(told_, inEffect_) == inEffect_) return;
+    changed_(inEffect_ == wanted_ ? "This device can be seen again."
+             : inEffect_ == kSFOperationDiscoverableModeContactsOnly
+                 ? "Only your contacts can see this device now."
+                 : "Nobody can see this device now: its radios, its hotspot, its account or its management forbid it.");
 }
 
 void TemporaryMode::answer(const Error& error) {

@@ -7,18 +7,22 @@
 // stores nothing, so it ends however this program does; a restarted daemon is asked again. Lives on the main queue.
 class TemporaryMode {
 public:
-    // `done` comes once the mode is in effect, or with the reason why it is not.
-    TemporaryMode(std::string_view mode, std::function<void(Error)> done);
+    // `done` comes once the mode is in effect, or with the reason why it is not. When that has changed later, and for a
+    // moment, `changed` gets a sentence about who sees the device.
+    TemporaryMode(std::string_view mode, std::function<void(Error)> done, std::function<void(std::string)> changed);
 
 private:
     void connect();
     void heard(SFOperationEvent event, const Dictionary& results);
     Error whyNotInEffect() const;
+    void sayWhoSees();
     void answer(const Error& error);
 
     const std::string wanted_;
     std::string inEffect_;  // empty until the daemon has told
+    std::string told_;
     std::function<void(Error)> done_;
+    const std::function<void(std::string)> changed_;
     std::unique_ptr<SFOperation> controller_;
-    Timer limit_, retry_;
+    Timer limit_, retry_, change_;
 };
