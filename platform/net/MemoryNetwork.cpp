@@ -28,7 +28,7 @@ struct MemoryNetwork::Machine {
     std::string name;
     std::vector<NetworkInterface> interfaces;  // each with one address
     std::set<std::string> down;
-    bool refusing = false, ignoring = false;
+    bool refusing = false, ignoring = false, outOfPorts = false;
     std::map<std::uint16_t, std::shared_ptr<Port>> ports;
     std::uint16_t nextPort = firstChosenPort;
     std::vector<Line> lines;
@@ -123,6 +123,7 @@ public:
         if (!interface.empty() && std::ranges::count(machine_.interfaces, interface, &NetworkInterface::name) == 0)
             return posixError(posix::addressNotAvailable);
         if (machine_.ports.contains(port)) return posixError(posix::addressInUse);
+        if (machine_.outOfPorts) return posixError(posix::noBuffers);
         if (port == 0) port = machine_.choosePort();
         machine_.ports[port] = std::make_shared<Port>(Port{interface, std::move(queue), std::move(accepted)});
         return Listener{port, Subscription([world = world_, &machine = machine_, port] { machine.ports.erase(port); })};
@@ -163,6 +164,8 @@ void MemoryNetwork::setLatency(Duration oneWay) { world_->latency = oneWay; }
 void MemoryNetwork::setRefusing(const std::string& host, bool refusing) { world_->machine(host).refusing = refusing; }
 
 void MemoryNetwork::setIgnoring(const std::string& host, bool ignoring) { world_->machine(host).ignoring = ignoring; }
+
+void MemoryNetwork::setOutOfPorts(const std::string& host, bool out) { world_->machine(host).outOfPorts = out; }
 
 void MemoryNetwork::setLinkUp(const std::string& host, const std::string& interface, bool up) {
     Machine& machine = world_->machine(host);

@@ -15,6 +15,7 @@ public:
     void setLatency(Duration oneWay);  // of connections made from now on
     void setRefusing(const std::string& host, bool refusing);
     void setIgnoring(const std::string& host, bool ignoring);  // an attempt to reach it by its name never ends
+    void setOutOfPorts(const std::string& host, bool out);     // nobody there can begin to listen
     // While a link is down nothing connects over it, and its connections have fallen silent for good.
     void setLinkUp(const std::string& host, const std::string& interface, bool up);
     // These two hit the connections that the host has now, in either direction.

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr Duration delayAfterConflict = 1s, delayAfterFailure = 3s;
+constexpr Duration delayAfterConflict = 1s, delayAfterFailure = 3s, delayAfterGivingUp = 1min;
 constexpr int retriesMax = 9;
 
 }  // namespace
@@ -79,6 +79,9 @@ void SDFlicketPublisher::publishCallBack(const Error& error) {
         flicket_log.error("Hallonet advertise failed (%{public}@|%d)", error.domain, error.code);
         if (++retryCount_ > retriesMax) {
             flicket_log.error("Giving up trying to advertise with Hallonet");
+            // But the server may serve for days, and nobody else would ever try again.
+            retryCount_ = 0;
+            restartTimer_.arm(delayAfterGivingUp);
         } else {
             flicket_log.notice("Retrying Hallonet advertise in 3 seconds...");
             restartTimer_.arm(delayAfterFailure);

@@ -205,7 +205,7 @@ void SDFlicketServer::cancelTimers() {
 
 void SDFlicketServer::idleTimeout() {
     // In demo mode the service would only vanish and return, and so bring every browser to probe it again.
-    if (monitor_->enableDemoMode()) return;
+    if (monitor_->enableDemoMode() && publisher_) return;
     flicket_log.notice("Flicket server idle timeout");
     restart();
 }
@@ -252,6 +252,7 @@ void SDFlicketServer::didReceiveError(const Error& error, std::uint16_t requeste
         flicket_log.notice("Trying again with random port number");
         return startHTTPServer(anyPort);
     }
+    zplkTimer_.arm(idleLimit);  // to begin anew, for what was short may be there again
     notifyDelegate(kSFOperationEventErrorOccurred, {{kSFOperationErrorKey, archive(error)}});
 }
 

@@ -113,6 +113,24 @@ TEST_F(Server, ReportsThatItCannotServeAndTriesAgainWithTheNextAccount) {
     EXPECT_TRUE(isPublished());
 }
 
+// A device that always serves, as a user's own does, has no sender's call to begin anew with.
+TEST_F(Server, WhateverKeepsItFromServingIsTriedAgain) {
+    network.setOutOfPorts("phone", true);
+    startDaemon();
+    world.advance(1min);
+    EXPECT_FALSE(isPublished());
+    network.setOutOfPorts("phone", false);
+    world.advance(20s);
+    ASSERT_TRUE(isPublished()) << "it could not listen";
+
+    phoneDiscovery->fail(discoveryError::make(discoveryError::notRunning));
+    world.advance(5min);
+    EXPECT_FALSE(isPublished());
+    phoneDiscovery->fail({});
+    world.advance(1min);
+    EXPECT_TRUE(isPublished()) << "it could not announce itself";
+}
+
 TEST_F(Server, AnOpenConnectionHoldsOffTheTimers) {
     phone.setPreference("EnableDemoMode", false);
     phone.setPreference("DisableZPLK", true);
