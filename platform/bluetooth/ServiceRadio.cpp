@@ -33,7 +33,6 @@ ServiceRadio::ServiceRadio(ServiceRadioDelegate& delegate)
           [this](const bluetooth::Sighting& sighting) { delegate_.foundDevice(sighting.data, sighting.rssi); },
           [this](const Error& error) {
               if (error.is(posix::domain, posix::connectionReset)) return reset();
-              scanner_.stop();
               delegate_.failedToStartScanning(error);
           }),
       poweringUp_(queue_, [this] { followSwitch(); }),
@@ -68,7 +67,6 @@ void ServiceRadio::startAdvertising(const Bytes& advertisement) {
     auto next =
         std::make_unique<bluetooth::Advertiser>(queue_, bluetooth::Kind::serviceWake, [this](const Error& error) {
             if (error.is(posix::domain, posix::connectionReset)) return reset();
-            advertiser_.reset();
             delegate_.failedToStartAdvertising(error);
         });
     Error error = obstacle();

@@ -27,8 +27,9 @@ protected:
 // peer-to-peer link. Lives on the queue on which it was made; its delegate outlives it. Destroying it invalidates it.
 //
 // The state is unknown at first, is reported soon, and follows the device's Bluetooth switch. Starting needs
-// poweredOn, and may fail later; any change of the state ends advertising and scanning. A scan hears each
-// advertisement once, also one that began before it, and never those of its own device.
+// poweredOn; any change of the state ends advertising and scanning. While the neighbourhood cannot be reached, each try
+// is told as a failure, and what was started is on the air as soon as one succeeds. A scan hears each advertisement
+// once, also one that began before it, and never those of its own device.
 class ServiceRadio {
 public:
     explicit ServiceRadio(ServiceRadioDelegate& delegate);

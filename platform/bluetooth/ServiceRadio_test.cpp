@@ -100,4 +100,18 @@ TEST_F(Radios, ResetWhenTheNeighbourhoodIsLost) {
     EXPECT_EQ(scanner.take(), (Events{"PoweredOn", "Resetting", "PoweredOn", "07 at -55"}));
 }
 
+TEST_F(Radios, AreOnTheAirAgainHoweverLongTheNeighbourhoodWasAway) {
+    Listener& scanner = addScanner(sofa);
+    addAdvertiser(desk, {1});
+    ether->setFailure(posixError(posix::connectionRefused));
+    ether->kill();
+    world.advance(1min);
+    EXPECT_TRUE(ether->advertisements().empty());
+    scanner.take();
+
+    ether->setFailure({});
+    world.advance(1min);
+    EXPECT_EQ(scanner.take(), Events{"01 at -55"});
+}
+
 }  // namespace
