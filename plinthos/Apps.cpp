@@ -2,8 +2,8 @@
 
 #include "platform/apps/AppInstalls.h"
 #include "platform/apps/Workspace.h"
-#include "platform/launch/NotifyName.h"
 #include "platform/plinthos/HomeLog.h"
+#include "platform/settings/Announcements.h"
 #include "platform/settings/DeviceFacts.h"
 #include "plinthos/DataSize.h"
 
@@ -15,7 +15,7 @@ Apps::Apps(Compositor& compositor, const ScreenState& screen, WatchProcess watch
     : compositor_(compositor),
       screen_(screen),
       watchProcess_(std::move(watchProcess)),
-      installs_(NotifyName(appsChangedName).observe(Program::current().mainQueue, [this] { forgetRemovedApps(); })) {}
+      installs_(observeAnnouncements(appsChangedName, Program::current().mainQueue, [this] { forgetRemovedApps(); })) {}
 
 void Apps::launch(const std::string& identifier, LaunchInto where, Done done) {
     const Result<App*> app = bringUp(identifier, where);

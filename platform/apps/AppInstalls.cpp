@@ -16,7 +16,7 @@ SettingsFile installsFile() { return SettingsFile(Device::current().libraryFolde
 
 }  // namespace
 
-Dictionary recordedAppInstalls() { return installsFile().read(); }
+Dictionary recordedAppInstalls() { return *installsFile().readKept(); }
 
 Result<void> setAppInstalled(const std::string& bundleIdentifier, bool installed) {
     if (!AppRegistry::current()->applicationRecord(bundleIdentifier))

@@ -13,7 +13,9 @@ void BrambleBluetoothClient::look() {
             if (handler && !std::ranges::count(among, device.identifier, &BrambleBluetoothDevice::identifier))
                 handler(device);
     };
-    const std::vector<BrambleBluetoothDevice> before = std::exchange(known_, bluetooth::PairedThings().all());
+    const auto now = bluetooth::PairedThings().load();
+    if (!now) return;
+    const std::vector<BrambleBluetoothDevice> before = std::exchange(known_, *now);
     tellOfThoseMissing(known_, before, devicePairedHandler);
     tellOfThoseMissing(before, known_, deviceUnpairedHandler);
 }

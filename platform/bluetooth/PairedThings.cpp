@@ -6,6 +6,7 @@
 #include "platform/launch/NotifyName.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Program.h"
+#include "platform/settings/Announcements.h"
 #include "platform/values/Binary.h"
 #include "platform/values/RecordFields.h"
 
@@ -36,10 +37,14 @@ Result<StoredThings> readThings(const Device& device) {
 
 }  // namespace
 
-std::vector<PairedThing> PairedThings::all() const {
+std::vector<PairedThing> PairedThings::all() const { return load().valueOr({}); }
+
+Result<std::vector<PairedThing>> PairedThings::load() const {
     Result<StoredThings> stored = readThings(device_);
-    if (!stored) thingsLog.error("### Cannot read what is paired: %{public}s", stored.error().text);
-    return std::move(stored).valueOr({}).things;
+    if (stored) return std::move(stored->things);
+    thingsLog.error("### Cannot read what is paired: %{public}s", stored.error().text);
+    announceAllSoon(thingsChangedName);
+    return stored.error();
 }
 
 std::optional<PairedThing> PairedThings::find(const Uuid& identifier) const {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/bluetooth/BrambleBluetoothClient.h"
+#include "platform/testing/TestDisk.h"
 #include "platform/testing/TestWorld.h"
 
 namespace bluetooth {
@@ -36,6 +38,32 @@ TEST(PairedThingsList, LastsAndTellsTheOtherProgramsOfRealChanges) {
     *replaceFile(file, asBytes("damaged"));
     EXPECT_FALSE(PairedThings(phone.device).add(buds));
     EXPECT_EQ(asText(*readFile(file)), "damaged");
+}
+
+TEST(PairedThingsList, AClientHearsOfNoEndThatIsNoneAndOfNoPairingTooLate) {
+    std::vector<std::string> heard;
+    TestWorld world;
+    TestDevice& phone = world.addDevice();
+    TestProgram& program = phone.client();
+    const PairedThing buds{{{1}}, "Buds"}, box{{{2}}, "Box"};
+    *PairedThings(phone.device).add(buds);
+    program.run([&] {
+        const auto client = program.keep(std::make_shared<BrambleBluetoothClient>(Program::current().mainQueue));
+        client->devicePairedHandler = [&](const PairedThing& thing) { heard.push_back("paired " + thing.name); };
+        client->deviceUnpairedHandler = [&](const PairedThing& thing) { heard.push_back("unpaired " + thing.name); };
+        client->activate();
+    });
+    world.settle();
+    {
+        const testDisk::Trouble passing(phone.device.libraryFolder() / "Bluetooth", testDisk::Trouble::noDescriptor);
+        phone.run([&] {
+            const testDisk::Spared spared;
+            *PairedThings().add(box);
+        });
+        world.settle();
+    }
+    world.advance(5s);
+    EXPECT_EQ(heard, (std::vector<std::string>{"paired Buds", "paired Box"}));
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
 #include "platform/settings/Announcements.h"
 
 #include <algorithm>
+#include <mutex>
+#include <set>
 
 #include "platform/kondu/LauncherLine.h"
 #include "platform/launch/NotifyName.h"
@@ -18,13 +20,38 @@ namespace {
 
 constexpr Duration pauseAfterFailure = 3s;
 
-constexpr std::string_view allNames[] = {
+constexpr std::string_view namesOfSettings[] = {
     factsChangedName,           facts::accountChangedName,      facts::phoneNumberChangedName,
     kNudgewellItemsChangedName, kVaultineLockStatusNotifyToken, kVaultineFirstUnlockNotifyToken,
     prefsChangedName,           profileListChangedName,         dynamicStoreChangedName};
 
-struct AllAgain {
-    Timer due{Program::current().mainQueue, [] { std::ranges::for_each(allNames, announce); }};
+// Announces on the main queue.
+class AllNames {
+public:
+    AllNames() {
+        for (const std::string_view name : namesOfSettings) add(name);
+    }
+
+    void add(std::string_view name) {
+        const std::lock_guard lock(mutex_);
+        names_.emplace(name);
+    }
+
+    void announceSoon() {
+        if (!due_.armed()) due_.arm(pauseAfterFailure);
+    }
+
+private:
+    void announceAll() {
+        std::unique_lock lock(mutex_);
+        const std::set<std::string> names = names_;
+        lock.unlock();
+        std::ranges::for_each(names, announce);
+    }
+
+    std::mutex mutex_;
+    std::set<std::string> names_;
+    Timer due_{Program::current().mainQueue, [this] { announceAll(); }};
 };
 
 }  // namespace
@@ -34,17 +61,16 @@ void announce(std::string_view notifyName) {
     if (program && program->find<kondu::LauncherLine>()) NotifyName(std::string(notifyName)).post();
 }
 
-void announceAllSoon() {
+void announceAllSoon(std::string_view furtherName) {
     Program* program = Program::currentOrNull();
     if (!program) return;
-    program->mainQueue->async([] {
-        Timer& due = Program::current().shared<AllAgain>()->due;
-        if (!due.armed()) due.arm(pauseAfterFailure);
-    });
+    if (!furtherName.empty()) program->shared<AllNames>()->add(furtherName);
+    program->mainQueue->async([] { Program::current().shared<AllNames>()->announceSoon(); });
 }
 
 Subscription observeAnnouncements(std::string_view notifyName, const std::shared_ptr<Queue>& queue,
                                   Task mayHaveChanged) {
+    Program::current().shared<AllNames>()->add(notifyName);
     const auto look = std::make_shared<Task>(std::move(mayHaveChanged));
     const Task lookIfObserved = [weak = std::weak_ptr(look)] {
         if (const auto held = weak.lock()) (*held)();
