@@ -99,12 +99,21 @@ TEST_F(Unlocking, AWatchThatIsNotWornOrIsLostSaysWhy) {
     }
     watch.device.setFact(facts::lostMode, false);
 
+    // Also when that comes after the request.
+    for (const char* wrist : {"off", "undetected"}) {
+        cycleUpToTheToken();
+        watch.device.setFact(facts::wrist, wrist);
+        watch.device.setFact(facts::wrist, "on");
+        watch.hearAgain();
+        EXPECT_EQ(takeResetReason(), 13u);
+        EXPECT_TRUE(watch.isLocked()) << "it may be somebody else who wears it now";
+    }
     cycleUpToTheToken();
-    watch.device.setFact(facts::wrist, "off");
+    watch.device.setFact(facts::lostMode, true);
     watch.hearAgain();
-    EXPECT_EQ(takeResetReason(), 12u);
+    EXPECT_EQ(takeResetReason(), 4u);
     EXPECT_TRUE(watch.isLocked());
-    watch.device.setFact(facts::wrist, "on");
+    watch.device.setFact(facts::lostMode, false);
     EXPECT_TRUE(cycle());
 }
 

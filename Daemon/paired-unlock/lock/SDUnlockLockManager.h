@@ -20,6 +20,7 @@ public:
 protected:
     void keyBagLockStateChange();
     void pairingEnded();  // the one of the security manager
+    void resetAndClearState() override { unlock_.reset(); }
     void resetAll();
 
 private:
@@ -37,7 +38,6 @@ private:
 
     void devicesDidFailToPair(const Notification&) override;
     SessionIDs sessionIDs() const override;
-    void resetAndClearState() override { unlock_.reset(); }
     bool deleteEnabledState() override;
 
     const std::unique_ptr<Wrist> wrist_;

@@ -79,6 +79,7 @@ void UnlockResponder::handleSessionAuthToken(ByteView data) {
         paired_unlock_log.notice("Device went off wrist waiting for auth token");
         return giveUp(message.sessionID, leftWristWhileWaiting);
     }
+    if (lostModeEnabled()) return giveUp(message.sessionID, lostMode);
     const bool inPosition = wrist_.inPosition();
     if (!inPosition || !waitingForAuthToken_ || !message.authToken.has()) {
         paired_unlock_log.notice("Resetting (position = %@, waiting on auth = %@, sesssion auth token = %@)",

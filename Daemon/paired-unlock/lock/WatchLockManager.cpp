@@ -30,6 +30,7 @@ void WatchLockManager::addObservers() {
 void WatchLockManager::wristChanged() {
     const std::string now = Facts().get(facts::wrist), before = std::exchange(lastWrist_, now);
     if (before == now) return;
+    if (before == "on") resetAndClearState();  // the unlock was for who wore it then
     takenOff_ |= before == "on" && now == "off";
     followWrist();
 }
