@@ -1,12 +1,15 @@
 // What becomes of a message with time: it goes as SMS, is given up, or expires.
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include "platform/chatter/ChatNews.h"
 #include "platform/chatter/Verdicts.h"
 #include "platform/chatterbase/MessageSettings.h"
 #include "platform/chatterbase/RelaymoorProtocol.h"
 #include "platform/jobs/Jobs.h"
+#include "platform/queues/TimeAsleep.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/testing/TestDisk.h"
@@ -16,6 +19,7 @@ namespace {
 
 struct Fallback : testing::Test, TestConversations {
     Fallback() {
+        ann.publishInEachProgram<TimeAsleep>(asleep);
         ann.setFact(facts::accountPhones, Array{annsNumber});
         bob.setFact(facts::accountPhones, Array{bobsNumber});
     }
@@ -28,6 +32,29 @@ struct Fallback : testing::Test, TestConversations {
                     if (item.guid == guid && item.error != SendError::none) errors.push_back(item.error);
         return errors;
     }
+
+    // Of Ann's phone.
+    void sleepFor(Duration time) {
+        asleep->value += time;
+        ann.clock.setAhead(ann.clock.ahead() + toSeconds(time));
+        world.settle();
+    }
+    void turnClock(double days) {
+        ann.clock.setAhead(ann.clock.ahead() + days * Date::secondsPerDay);
+        world.settle();
+    }
+    double hoursSinceSent(const std::string& guid) {
+        return ann.clock.wallTime().secondsSince(dateFromNanoseconds(stored(ann, guid).time)) / 3600;
+    }
+    void deleteOldMessages() {
+        const auto now = static_cast<time_t>(ann.clock.wallTime().since1970);  // its weekday for files, too
+        ann.setPreference(kCHBTextAppBundleIdentifier, "TargetAttachmentCleanupDate",
+                          std::localtime(&now)->tm_wday + 1);
+        ann.post(keepMessagesChangedName);
+        world.advance(1min);
+    }
+
+    const std::shared_ptr<TimeAsleep> asleep = std::make_shared<TimeAsleep>();
 };
 
 TEST_F(Fallback, WhatIsNotDeliveredGoesAsSMSInOrderAndArrivesOnceAlsoAfterARestart) {
@@ -202,6 +229,81 @@ TEST_F(Fallback, WhatAClockHasDatedThatWasWrongForAWhileMovesWithItAndIsNotDelet
             EXPECT_TRUE(age > 0 && age < 180) << device->name << " " << text << " " << age;
         }
     }
+}
+
+TEST_F(Fallback, AClockThatIsAheadAlsoAfterARestartOrManySleepsMakesNothingOldForADay) {
+    constexpr int sleeps = 40;
+    ann.setPreference(kCHBTextAppBundleIdentifier, keepMessageForDaysKey, 30);
+    say(ann, bobsAddress, "early");
+    attach(app(ann), "draft", "content");
+    world.settle();
+    const Path draft = (**Chatterstore(ann.device).attachments.attachmentWithGUID("draft")).path;
+    const timespec time{static_cast<time_t>(ann.clock.wallTime().since1970)}, both[]{time, time};
+    utimensat(AT_FDCWD, draft.c_str(), both, 0);
+    const std::pair<const char*, Task> events[] = {
+        {"set", [&] { turnClock(365); }},
+        {"sleeps",
+         [&] {
+             for (int count = 0; count < sleeps; ++count) sleepFor(5min);
+         }},
+        {"restarts", [&] { ann.reboot(); }},
+        {"restarts again", [&] { ann.reboot(); }},
+        {"sends", [&] { say(ann, bobsAddress, "later"); }},
+        {"runs for hours", [&] { world.advance(10h); }},
+    };
+    for (const auto& [what, happens] : events) {
+        happens();
+        deleteOldMessages();
+        ASSERT_NE(stored(ann, "early"), IMItem()) << what;
+        ASSERT_TRUE(exists(draft)) << what;
+    }
+    world.advance(15h);
+    say(ann, bobsAddress, "a day later");
+    deleteOldMessages();
+    EXPECT_EQ(stored(ann, "early"), IMItem()) << "so it is believed";
+    EXPECT_FALSE(exists(draft));
+    EXPECT_NE(stored(ann, "later"), IMItem());
+}
+
+TEST_F(Fallback, WhatAClockHasDatedThatWasBehindWhenTheDeviceStartedMovesWithIt) {
+    say(ann, bobsAddress, "early");
+    ann.clock.setAhead(-9 * 365 * Date::secondsPerDay);
+    ann.reboot();
+    say(ann, bobsAddress, "sent");
+    say(bob, annsAddress, "received");
+    world.advance(1min);
+    ann.clock.setAhead(3600);
+    say(ann, bobsAddress, "after");
+    for (const char* text : {"sent", "received"}) EXPECT_NEAR(hoursSinceSent(text), 0.02, 0.01) << text;
+    EXPECT_NEAR(hoursSinceSent("early"), 1.02, 0.01);
+}
+
+TEST_F(Fallback, AClockIsSetRightAlsoAfterASleepOrByAFewMinutesMoreOrLess) {
+    say(ann, bobsAddress, "early");
+    for (const double days : {365, -365})
+        for (const double correction : {0.0, 0.002, -0.002}) {
+            const std::string text = std::to_string(days + correction);
+            turnClock(days);
+            sleepFor(1h);
+            say(ann, bobsAddress, text);
+            sleepFor(8h);
+            turnClock(-days + correction);
+            say(ann, bobsAddress, "after " + text);
+            EXPECT_NEAR(hoursSinceSent(text), 8, 0.01) << text;
+        }
+}
+
+TEST_F(Fallback, AMessageWaitsForItsNetworkOverASleep) {
+    say(ann, bobsAddress, "early");
+    cut(ann);
+    for (const char* text : {"evening", "next evening"}) {
+        say(ann, bobsAddress, text);
+        sleepFor(60h);
+        world.advance(10s);
+        EXPECT_EQ(stored(ann, text).error, SendError::none);
+    }
+    world.advance(16min);
+    EXPECT_EQ(stored(ann, "evening").error, SendError::timedOut);
 }
 
 TEST_F(Fallback, AMessageIsNoYoungerThanWhenItWasTakenWhateverItsSendersClockShows) {

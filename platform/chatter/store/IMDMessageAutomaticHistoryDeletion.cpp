@@ -79,7 +79,9 @@ Result<void> IMDMessageAutomaticHistoryDeletion::deleteMessagesAndAttachmentsAft
 
 Result<void> IMDMessageAutomaticHistoryDeletion::cleanUpOrphanAttachments() {
     if (unprotectedDatabaseExists(device_)) return posixError(posix::busy, "the unprotected file may refer to any");
-    const std::vector<Path> files = filesUntouchedForADay(smsFolder(device_), device_.engine.wallTime());
+    StoreClock clock(device_, store_.file);
+    TRY(clock.load());
+    const std::vector<Path> files = filesUntouchedForADay(smsFolder(device_), dateFromNanoseconds(clock.earliestNow()));
 
     std::set<std::string> referred;
     std::map<std::string, std::vector<std::string>> looseRows;  // by path

@@ -5,42 +5,65 @@
 #include "platform/log/Log.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Engine.h"
+#include "platform/queues/TimeAsleep.h"
 #include "platform/settings/SettingsFile.h"
 
 namespace {
 
-constexpr std::int64_t hour = 3'600'000'000'000;  // in nanoseconds
-constexpr std::int64_t differenceMin = hour / 60, timeUntilBelieved = 24 * hour, longestSleep = 16 * hour;
+constexpr std::int64_t minute = 60'000'000'000, hour = 60 * minute;  // in nanoseconds
+constexpr std::int64_t correctionMax = 10 * minute, timeUntilBelieved = 24 * hour, countedOffMax = 16 * hour;
 constexpr std::size_t readingsMax = 32;
 
-SettingsFile readingsFile(const Device& device) {
+SettingsFile fileOfStart(const Device& device) {
     return SettingsFile(device.runFolder() / "message-clock.plist", WhenDamaged::startAfresh);
 }
+
+SettingsFile lastingFile(const Device& device) {
+    return SettingsFile(StoreFile::pathOn(device).replace_filename("clock.plist"), WhenDamaged::startAfresh);
+}
+
+bool isNear(std::int64_t a, std::int64_t b, std::int64_t tolerance = minute) { return std::abs(a - b) < tolerance; }
 
 }  // namespace
 
 StoreClock::StoreClock(const Device& device, StoreFile& file) : device_(device), file_(file) {}
 
-std::int64_t StoreClock::steadyTime() const { return device_.engine.now().time_since_epoch().count(); }
-
-std::int64_t StoreClock::ahead() const { return nanoseconds(device_.engine.wallTime()) - steadyTime(); }
+StoreClock::Reading StoreClock::current() const {
+    const std::int64_t asleep = timeAsleep().count();
+    const std::int64_t time = device_.engine.now().time_since_epoch().count() + asleep;
+    return {.ahead = nanoseconds(device_.engine.wallTime()) - time, .asleep = asleep, .since = time};
+}
 
 Result<void> StoreClock::load() {
-    const Dictionary stored = TRY(readingsFile(device_).load());
+    Dictionary stored = TRY(fileOfStart(device_).load());
+    const bool hasStarted = stored.empty();
+    if (hasStarted) stored = TRY(lastingFile(device_).load());
     store_ = stored.get("store", "");
+    keptAt_ = stored.get("time", std::int64_t{0});
     for (const Value& each : stored.get("readings", Array()))
         readings_.push_back(recordFields::decode<Reading>(each.to<Dictionary>().value_or(Dictionary())));
+    if (hasStarted && !readings_.empty()) continueAfterStart(keptAt_);
     believeWhatHasHeld();
     isLoaded_ = true;
     return {};
 }
 
-// The growing time stands still while the computer sleeps, which looks like a clock that is set ahead. So a night
-// counts as held, and a year does not.
+// The readings go on as if no time had passed. Only for how long they have held does it count, and no more than a night
+// of it, since the clock may have been set meanwhile.
+void StoreClock::continueAfterStart(std::int64_t lastSeen) {
+    const Reading now = current();
+    const std::int64_t passed = now.since - lastSeen;
+    const std::int64_t off = std::clamp<std::int64_t>(now.ahead - readings_.back().ahead + passed, 0, countedOffMax);
+    for (Reading& reading : readings_)
+        reading = {.ahead = reading.ahead - passed,
+                   .since = reading.since + passed - off,
+                   .firstRow = reading.firstRow,
+                   .isFromEarlierStart = true};
+}
+
 bool StoreClock::believeWhatHasHeld() {
-    const auto hasHeld = [now = steadyTime(), ahead = ahead()](const Reading& reading) {
-        const std::int64_t asleep = std::clamp<std::int64_t>(ahead - reading.ahead, 0, longestSleep);
-        return now - reading.since + asleep > timeUntilBelieved;
+    const auto hasHeld = [now = current().since](const Reading& reading) {
+        return now - reading.since > timeUntilBelieved;
     };
     const auto latest = std::ranges::find_if(readings_.rbegin(), readings_.rend(), hasHeld);
     if (latest == readings_.rend() || latest.base() - 1 == readings_.begin()) return false;
@@ -52,18 +75,40 @@ bool StoreClock::believeWhatHasHeld() {
 void StoreClock::keep() {
     Array readings;
     for (const Reading& reading : readings_) readings.push_back(recordFields::encode(reading));
-    const Result<void> kept = readingsFile(device_).update([&](Dictionary& stored) {
-        stored = {{"store", store_}, {"readings", readings}};
-    });
-    isKept_ = static_cast<bool>(kept);
+    keptAt_ = current().since;
+    const auto replace = [&](Dictionary& stored) {
+        stored = {{"store", store_}, {"time", keptAt_}, {"readings", readings}};
+    };
+    const Result<void> lasting = lastingFile(device_).update(replace), ofStart = fileOfStart(device_).update(replace);
+    isKept_ = lasting && ofStart;
+}
+
+// Of the readings since the device started.
+StoreClock::Readings::iterator StoreClock::firstWrong(const Reading& now) {
+    const auto start = std::ranges::find(readings_, false, &Reading::isFromEarlierStart);
+    if (start == readings_.end() || isNear(readings_.back().ahead, now.ahead)) return readings_.end();
+
+    const std::int64_t change = std::abs(now.ahead - readings_.back().ahead);
+    const std::int64_t tolerance = std::clamp(change / 4, minute, correctionMax);
+    for (auto wrong = readings_.end(); wrong != start; --wrong)
+        if (isNear(wrong[-1].ahead, now.ahead, tolerance)) return wrong;
+
+    // Less than ever before the start is surely wrong.
+    std::int64_t least = INT64_MAX;
+    for (auto earlier = readings_.begin(); earlier != start; ++earlier) least = std::min(least, earlier->ahead);
+    auto wrong = readings_.end();
+    while (now.ahead >= least && wrong != start && wrong[-1].ahead < least) --wrong;
+    return wrong;
 }
 
 Result<bool> StoreClock::follow() {
     if (!isLoaded_) TRY(load());
-    const std::int64_t now = ahead();
-    const auto isNow = [now](const Reading& reading) { return std::abs(reading.ahead - now) < differenceMin; };
+    Reading now = current();
+    const auto isNow = [&now](const Reading& reading) {
+        return !reading.isFromEarlierStart && isNear(reading.ahead, now.ahead) && isNear(reading.asleep, now.asleep);
+    };
     if (!readings_.empty() && isNow(readings_.back())) {
-        if ((readings_.size() > 1 && believeWhatHasHeld()) || !isKept_) keep();
+        if ((readings_.size() > 1 && believeWhatHasHeld()) || !isKept_ || now.since - keptAt_ > hour) keep();
         return false;
     }
 
@@ -73,21 +118,28 @@ Result<bool> StoreClock::follow() {
     const bool isOtherStore = stores.empty() || std::exchange(store_, stores.front()) != stores.front();
     if (isOtherStore)
         for (Reading& reading : readings_) reading.firstRow = nextRow;
+    now.firstRow = nextRow;
 
-    const auto known = isOtherStore ? readings_.end() : std::ranges::find_if(readings_, isNow);
-    if (known == readings_.end()) {
-        readings_.push_back({now, steadyTime(), nextRow});
-        if (readings_.size() > readingsMax) readings_.erase(readings_.begin());
-        keep();
-        return false;
+    const Readings before = readings_;
+    const Readings wrong(isOtherStore ? readings_.end() : firstWrong(now), readings_.end());
+    readings_.resize(readings_.size() - wrong.size());
+    if (readings_.empty() || !isNow(readings_.back())) {
+        if (!wrong.empty()) {  // whose rows are from now on dated by this one
+            now.since = wrong.front().since;
+            now.firstRow = wrong.front().firstRow;
+        }
+        readings_.push_back(now);
     }
-    const std::vector<Reading> before = readings_, wrong(known + 1, readings_.end());
-    readings_.erase(known + 1, readings_.end());
+    if (readings_.size() > readingsMax) {  // one that differs from the one before only by a sleep matters the least
+        const auto isNearTheNext = [](const Reading& a, const Reading& b) { return isNear(a.ahead, b.ahead); };
+        const auto slept = std::ranges::adjacent_find(readings_, isNearTheNext);
+        readings_.erase((slept == readings_.end() ? readings_.begin() : slept) + 1);
+    }
     keep();  // first: nothing may move twice
-    const Result<void> moved = file_.write([&]() -> Result<void> {
+    const Result<void> moved = wrong.empty() ? Result<void>() : file_.write([&]() -> Result<void> {
         for (std::size_t index = 0; index < wrong.size(); ++index)
             TRY(moveDates(wrong[index], index + 1 < wrong.size() ? wrong[index + 1].firstRow : nextRow,
-                          now - wrong[index].ahead));
+                          now.ahead - wrong[index].ahead));
         return {};
     });
     if (!moved) {  // it is tried again
@@ -112,9 +164,16 @@ Result<void> StoreClock::moveDates(const Reading& wrong, std::int64_t endRow, st
         {wrong.firstRow, endRow});
 }
 
+// As if the computer had not slept since that reading. One from before the device started counts only where the clock
+// shows less.
 std::vector<MessageTime> StoreClock::possibleNows() const {
-    std::vector<MessageTime> nows{steadyTime() + ahead()};
-    for (const Reading& reading : readings_) nows.push_back(steadyTime() + reading.ahead);
+    const Reading now = current();
+    std::vector<MessageTime> nows{now.since + now.ahead};
+    for (const Reading& reading : readings_)
+        if (!reading.isFromEarlierStart)
+            nows.push_back(now.since - now.asleep + reading.asleep + reading.ahead);
+        else if (reading.ahead > now.ahead)
+            nows.push_back(now.since + reading.ahead);
     return nows;
 }
 
@@ -123,13 +182,22 @@ double StoreClock::secondsSince(MessageTime date) const {
     std::ranges::sort(nows);
     const auto next = std::ranges::lower_bound(nows, date);
     // The clock may have been corrected since a reading, by too little for a further one, and then have dated this.
-    const bool isOfTheOneBefore = next == nows.end() || (next != nows.begin() && *next - date >= differenceMin &&
-                                                         date - next[-1] < differenceMin);
+    const bool isOfTheOneBefore =
+        next == nows.end() || (next != nows.begin() && *next - date >= minute && date - next[-1] < minute);
     return static_cast<double>((isOfTheOneBefore ? next[-1] : *next) - date) / 1e9;
 }
 
 MessageTime StoreClock::latestNow() const { return isLoaded_ ? std::ranges::max(possibleNows()) : INT64_MAX; }
 
-MessageTime StoreClock::earliestNow() const { return std::ranges::min(possibleNows()); }
+MessageTime StoreClock::earliestNow() const {
+    const Reading now = current();
+    std::int64_t ahead = now.ahead;
+    for (const Reading& reading : readings_) ahead = std::min(ahead, reading.ahead);
+    return now.since + ahead;
+}
 
-std::int64_t StoreClock::firstRowInDoubt() const { return readings_.size() < 2 ? INT64_MAX : readings_[1].firstRow; }
+std::int64_t StoreClock::firstRowInDoubt() const {
+    const auto differs = [this](const Reading& reading) { return !isNear(reading.ahead, readings_.front().ahead); };
+    const auto first = std::ranges::find_if(readings_, differs);
+    return first == readings_.end() ? INT64_MAX : first->firstRow;
+}
