@@ -56,7 +56,8 @@ DaemonProperties::DaemonProperties(IMDaemonProtocol& daemon, ListenerRegistry& l
     : daemon_(daemon),
       listeners_(listeners),
       callSettingChanged_(std::move(callSettingChanged)),
-      retry_(Program::current().mainQueue, [this] { loadLate(); }) {
+      retry_(Program::current().mainQueue, [this] { loadLate(); }),
+      storing_(Program::current().mainQueue, [this] { store(); }) {
     Result<Dictionary> stored = storedProperties();
     if (!stored) retry_.failed();
     persistentProperties_ = std::move(stored).valueOr({});
@@ -76,7 +77,25 @@ void DaemonProperties::loadLate() {
     const Result<Dictionary> stored = storedProperties();
     if (!stored) return retry_.failed();
     for (const auto& [name, value] : *stored)
-        if (!persistentProperties_.contains(name)) _setValueOfPersistentProperty(value, std::string(name));
+        if (!persistentProperties_.contains(name) && !unstored_.contains(name))
+            _setValueOfPersistentProperty(value, std::string(name));
+}
+
+// A setting holds at once, since it may protect the user, also on a full disk.
+void DaemonProperties::store() {
+    const Result<void> stored = Defaults(messagingDaemonIdentifier).stored.update([this](Dictionary& preferences) {
+        for (const std::string& name : unstored_) {
+            const std::string key = std::string(persistentPropertyPrefix) + name;
+            const Value& value = persistentProperties_.at(name);
+            value.isNull() ? void(preferences.erase(key)) : void(preferences[key] = value);
+        }
+    });
+    if (!stored) {
+        warning_log.warning("Properties are not stored yet: %{public}@", stored.error());
+        return storing_.failed();
+    }
+    storing_.succeeded();
+    unstored_.clear();
 }
 
 void DaemonProperties::setValueOfProperty(Request& request, const Value& value, const std::string& name) {
@@ -122,11 +141,9 @@ void DaemonProperties::_setValueOfPersistentProperty(const Value& value, const s
     properties_log.debug("Setting persistent property: %{public}@      to: %@ [%{public}@]", name, value, listenerID);
     if (isSameProperty(value, persistentProperties_.at(name))) return properties_log.debug("Value is the same");
     if (!tableTakes(persistentProperties_, name, value)) return;
-    if (const auto written =
-            Defaults(messagingDaemonIdentifier).set(std::string(persistentPropertyPrefix) + name, value);
-        !written)
-        return warning_log.warning("Not setting property %@: %{public}@", name, written.error());
     const Value old = exchangeProperty(persistentProperties_, name, value);
+    unstored_.insert(name);
+    store();
     properties_log.debug("Value changed from %@ to %@", old, value);
     if (std::ranges::count(callSettings, name)) callSettingChanged_(context);
     daemon_.broadcasterWithMessageContext(context).send("persistentProperty:changedTo:from:", name, value, old);

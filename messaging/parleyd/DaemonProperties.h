@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "messaging/parleyd/Request.h"
 #include "platform/queues/Backoff.h"
 
@@ -28,12 +30,14 @@ private:
     void _setValueOfProperty(const Value& value, const std::string& name);
     Result<Dictionary> storedProperties() const;
     void loadLate();
+    void store();
 
     IMDaemonProtocol& daemon_;
     ListenerRegistry& listeners_;
     const CallSettingChanged callSettingChanged_;
     Dictionary properties_, persistentProperties_;
-    Backoff retry_;
+    std::set<std::string> unstored_;  // of the persistent ones
+    Backoff retry_, storing_;
 };
 
 inline constexpr std::string_view persistentPropertyPrefix = "Setting.";  // of its key among the preferences

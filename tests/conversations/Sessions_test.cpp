@@ -432,6 +432,23 @@ TEST_F(Sessions, ABlockedCameraStaysBlockedAlsoWhenThatCannotBeReadAtTheStart) {
     }));
 }
 
+TEST_F(Sessions, ACameraThatIsBlockedOnAFullDiskIsBlockedAtOnceAndForGood) {
+    const auto isBlocked = [&] {
+        return inDaemon(ann, [](IMDaemon& daemon) {
+            return daemon.persistentProperties().contains(kCHBDaemonPropertyBlockCameraAvailability);
+        });
+    };
+    {
+        const testDisk::Trouble full(ann.device.libraryFolder() / "Preferences");
+        app(ann).request("setValue:ofPersistentProperty:", {1, kCHBDaemonPropertyBlockCameraAvailability});
+        EXPECT_TRUE(isBlocked());
+        world.advance(5s);
+    }
+    world.advance(1min);
+    parleydOf(ann).kill();
+    EXPECT_TRUE(isBlocked());
+}
+
 TEST_F(Sessions, ABlockedSenderFillsNoDiskSoFarThatAFriendsMessageLacksRoom) {
     bob.publishInEachProgram<DiskTrouble>(std::make_shared<DiskTrouble>());
     app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, accountOf(bob)});
