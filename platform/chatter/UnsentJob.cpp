@@ -25,6 +25,7 @@ Result<void> UnsentJob::hold() {
 void UnsentJob::reviewSoon() { reviewing_.arm(reviewDelay); }
 
 void UnsentJob::review() {
+    for (IMDServiceSession* session : hub_.accounts.activeSessions()) session->withdrawDeleted();
     const auto settle = [this]() -> Result<void> {
         TRY(failAbandoned());
         TRY(hub_.transfers.failAbandoned());

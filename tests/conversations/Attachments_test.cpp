@@ -7,6 +7,7 @@
 #include "platform/qdn/QDNService.h"
 #include "platform/qdn/Topics.h"
 #include "platform/queues/FreeSpace.h"
+#include "platform/queues/Semaphore.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/testing/TestDisk.h"
 #include "tests/conversations/TestConversations.h"
@@ -115,6 +116,19 @@ TEST_F(Attachments, AStoppedOrLostFileFailsItsMessageAndNoOther) {
     }
     EXPECT_THAT(textsOn(bob), ElementsAre("whole"));
     EXPECT_THAT(app(ann).take("averageTransferRate:"), ElementsAre(Array{"of whole", 37, 37, 0}));
+}
+
+TEST_F(Attachments, AMessageDeletedDuringItsUploadHoldsUpNoOther) {
+    sendFile("1", "content");
+    world.advance(1s);
+    agentOf(ann).program().mainQueue->async([] { Semaphore().wait(1min); });
+    sendFile("2", "content");
+    say(ann, bobsAddress, "3");
+    world.advance(5s);
+    EXPECT_THAT(textsOn(bob), ElementsAre("1"));
+    app(ann).request("deleteMessageWithGUIDs:queryID:", {Array{"2"}, {}});
+    world.advance(5s);
+    EXPECT_THAT(textsOn(bob), ElementsAre("1", "3"));
 }
 
 TEST_F(Attachments, AFailedDownloadLeavesNothingAndCanBeAskedForAgain) {

@@ -174,7 +174,8 @@ private:
     void interrupted() const {
         if (stage_ == Stage::sent) return end();
         if (stage_ == Stage::connecting) return end(interruptedStatus);
-        end("Not sent yet, but it will go by itself. `messages delete " + guid_ + "` takes it back.",
+        end("Not sent yet, but it will go by itself. `messages delete " + guid_ +
+                "` takes it back, unless it has gone by then.",
             interruptedStatus);
     }
 

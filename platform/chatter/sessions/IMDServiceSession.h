@@ -39,6 +39,7 @@ public:
     virtual void sendMessage(IMItem, const std::string& /*identifier*/, ChatStyle) { record("sendMessage"); }
     virtual void sendAgain(const IMItem& /*stored*/, const IMDChat&) {}  // one that has become unsent again
     virtual void withdraw(const IMItem& /*stored*/) {}  // one that has failed, or has gone to another service
+    virtual void withdrawDeleted() {}                   // those that are gone from the store
     virtual void storeWasSwitched() {}
     virtual void sendReceipt(Receipt, const IMItem&) { record("sendReceipt"); }
     virtual void sendDeleteCommand(const Dictionary&, const std::string& /*chatGUID*/) { record("sendDeleteCommand"); }

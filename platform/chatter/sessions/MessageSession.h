@@ -14,6 +14,7 @@ public:
     void sendMessage(IMItem message, const std::string& identifier, ChatStyle style) override;
     void sendAgain(const IMItem& stored, const IMDChat& chat) override { outbox_.add(stored, chat); }
     void withdraw(const IMItem& stored) override { outbox_.withdraw(stored); }
+    void withdrawDeleted() override { outbox_.withdrawDeleted(); }
     void storeWasSwitched() override { outbox_.reload(); }
 
     // For the outbox: to whom an item goes, how its files go, and its letter to one of them.

@@ -93,6 +93,15 @@ void Outbox::withdraw(const IMItem& stored) {
     advance(std::string(lane->first));
 }
 
+void Outbox::withdrawDeleted() {
+    for (auto next = lanes_.begin(); next != lanes_.end();) {
+        auto& [chatGUID, lane] = *next++;
+        if (!lane.flight || !hub_.store.messages.wasDeleted(lane.flight->item.guid).valueOr(false)) continue;
+        lane.flight.reset();
+        advance(std::string(chatGUID));
+    }
+}
+
 void Outbox::advance(const std::string& chatGUID) {
     Lane& lane = lanes_.at(chatGUID);
     while (lane.flight || !lane.waiting.empty()) {

@@ -25,6 +25,7 @@ public:
     void proceed();  // with whatever waits, if the session is logged in
     void reload();
     void withdraw(const IMItem& stored);
+    void withdrawDeleted();
 
     // A message for one address, as QDN knows it. Whoever gets it twice takes it once.
     struct Posting {
