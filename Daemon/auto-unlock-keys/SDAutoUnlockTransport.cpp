@@ -247,9 +247,12 @@ bool SDAutoUnlockTransport::pairingRequestIsValidForDeviceID(const std::string& 
     auto_unlock_log.notice("Pairing request arrived (creation date: %{public}@ server date: %{public}@)", created,
                            taken);
 
+    const Date now = program_.engine.wallTime();
     const bool hasWaitedTooLong =
-        context.fromServerStorage && program_.engine.wallTime().secondsSince(taken) >= storedPairingRequestSecondsMax;
-    if (!hasWaitedTooLong && !(created && taken < *created)) return true;
+        context.fromServerStorage && now.secondsSince(taken) >= storedPairingRequestSecondsMax;
+    // A date in the future is that of a clock that ran ahead.
+    const bool isOlderThanPairing = created && taken < *created && *created <= now;
+    if (!hasWaitedTooLong && !isOlderThanPairing) return true;
     auto_unlock_log.notice("Pairing request arrived outside window (creation date: %{public}@ server date: %{public}@)",
                            created, taken);
     return false;

@@ -95,6 +95,12 @@ TEST_F(Transport, DropsAPairingRequestThatIsStale) {
     EXPECT_FALSE(arrivesAfter(60s, [] {}));
     EXPECT_FALSE(arrivesAfter(1s, pairAnew));
     EXPECT_TRUE(arrivesAfter(1s, [] {}));
+
+    withKeys(watch, [&](auto& keys) { keys.secrets.deleteEscrowSecretForDeviceID(deskID); });
+    watch.clock.setAhead(3600);
+    pairAnew();
+    watch.clock.setAhead(0);
+    EXPECT_TRUE(arrivesAfter(1s, [] {})) << "or nobody could enable it again for an hour";
 }
 
 TEST_F(Transport, ReportsEachSendOnceAndGivesReceiptsToTheirSession) {
