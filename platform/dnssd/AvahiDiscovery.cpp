@@ -8,7 +8,7 @@ AvahiDiscovery::AvahiDiscovery() : atExit_(Program::current().atExit(nullptr, [t
 
 Result<std::shared_ptr<AvahiResponder>> AvahiDiscovery::responder() {
     std::lock_guard lock(mutex_);
-    if (auto running = responder_.lock()) return running;
+    if (auto running = responder_.lock(); running && !running->clockWasSetBack()) return running;
     auto started = std::make_shared<AvahiResponder>();
     TRY(started->start());
     responder_ = started;

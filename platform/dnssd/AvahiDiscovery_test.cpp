@@ -14,6 +14,16 @@
 #include "platform/queues/ThreadEngine.h"
 #include "platform/values/Text.h"
 
+static std::atomic<int> secondsBehind = 0;
+
+// In place of the C library's, for Avahi: the wall clock.
+extern "C" int gettimeofday(timeval* now, void*) {
+    timespec time{};
+    clock_gettime(CLOCK_REALTIME, &time);
+    *now = {time.tv_sec - secondsBehind, time.tv_nsec / 1000};
+    return 0;
+}
+
 namespace {
 
 const ServiceInstance sofa{"Sofa. 1", "_flicket._tcp.", "local"};
@@ -113,6 +123,7 @@ struct Peer {
         run([this] {
             lookups.push_back(*ServiceDiscovery::current()->browse(
                 sofa.type, sofa.domain, allInterfaces, [this](const Result<BrowseEvent>& event) {
+                    if (!event) return note(std::to_string(event.error().code));
                     const auto& [name, type, domain] = event->service;
                     note((event->added ? "+" : "-") + name + "|" + type + domain);
                 }));
@@ -210,6 +221,24 @@ TEST_F(Avahi, ReportsANameThatIsTakenAndSaysGoodbyeAtExit) {
     EXPECT_EQ(sender.next(), "+Sofa. 1|_flicket._tcp.local.");
     receiver.run([&] { receiver.program.exit(0); });
     EXPECT_EQ(sender.next(), "-Sofa. 1|_flicket._tcp.local.");
+}
+
+TEST_F(Avahi, BeginsAnewWhenTheClockIsSetBack) {
+    receiver.publish(8080);
+    EXPECT_EQ(receiver.next(), "published");
+    receiver.browse();
+    EXPECT_EQ(receiver.next(), "+Sofa. 1|_flicket._tcp.local.");
+
+    secondsBehind = 3600;
+    sender.browse();
+    const std::string notRunning = std::to_string(discoveryError::notRunning);
+    EXPECT_EQ(receiver.next(), notRunning);
+    EXPECT_EQ(receiver.next(), notRunning);
+    receiver.run([&] { receiver.endOperations(); });
+    receiver.publish(8080);
+    EXPECT_EQ(receiver.next(), "published");
+    EXPECT_EQ(sender.next(), "+Sofa. 1|_flicket._tcp.local.");
+    secondsBehind = 0;
 }
 
 TEST_F(Avahi, FindsOnlyWhatItBrowsesForAndSurvivesALoopOfAliases) {

@@ -284,14 +284,15 @@ Result<Subscription> begin(const std::shared_ptr<AvahiResponder>& responder, con
     auto lookup = std::make_shared<Lookup>(responder, report);
     const auto queue = avahiQueue();
     queue->async([lookup, responder, service, interface] {
+        responder->operations[lookup.get()] = [&outlet = lookup->outlet](const Error& error) { outlet.send(error); };
         std::lock_guard lock(*responder);
         const Result<void> started =
             responder->server() ? lookup->start(service, avahiInterface(interface)) : responder->lastError();
         if (!started) lookup->outlet.send(started.error());
     });
-    return Subscription([queue, held = std::move(held), lookup = std::move(lookup)]() mutable {
+    return Subscription([queue, responder, held = std::move(held), lookup = std::move(lookup)]() mutable {
         held.reset();
-        queue->async([ended = std::move(lookup)] {});
+        queue->async([responder, ended = std::move(lookup)] { responder->operations.erase(ended.get()); });
     });
 }
 

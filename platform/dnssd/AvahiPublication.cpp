@@ -38,12 +38,17 @@ public:
           host_(*responder_, interface_) {}
 
     ~Announcement() {
+        responder_->operations.erase(this);
         std::lock_guard lock(*responder_);
         host_.withdraw();
         if (group_ && responder_->server()) avahi_s_entry_group_free(group_);
     }
 
     void start(const StringList& txt) {
+        responder_->operations[this] = [this](const Error& error) {
+            std::lock_guard lock(*responder_);
+            fail(error);
+        };
         std::lock_guard lock(*responder_);
         if (const Error error = announce(txt).error()) fail(error);
     }

@@ -23,6 +23,7 @@ struct Companion : testing::Test {
     // A device with an app, and all that the app has heard of its one stream.
     struct Side {
         TestDevice* device;
+        std::shared_ptr<MemoryDiscovery::Host> discovery;
         TestProgram *daemon, *app;
         SFCompanionServiceManager* manager;
         SFCompanionStream* stream = nullptr;
@@ -50,13 +51,14 @@ struct Companion : testing::Test {
     Side& addSide(const std::string& name, const std::string& account) {
         TestDevice& device = world.addDevice(name);
         device.publishInEachProgram<Network>(network.host(name));
-        device.publishInEachProgram<ServiceDiscovery>(discovery.host(name));
+        const auto host = discovery.host(name);
+        device.publishInEachProgram<ServiceDiscovery>(host);
         if (!account.empty()) accounts.signIn(device, {account});
         TestProgram& daemon = installConveyd(device, {addAccountAgentRows, addCompanionStreamRows});
         TestProgram& app = device.client({.identifier = "com.example.app"});
         const auto& manager = app.keep(app.run([] { return std::make_shared<SFCompanionServiceManager>(); }));
         world.settle();
-        return sides.emplace_back(Side{&device, &daemon, &app, manager.get()});
+        return sides.emplace_back(Side{&device, host, &daemon, &app, manager.get()});
     }
     Result<Dictionary> offer(Side& side) {
         Result<Dictionary> ticket = Dictionary();
@@ -187,6 +189,17 @@ TEST_F(Companion, AClientThatHandsOverTooMuchLosesItsStream) {
         EXPECT_EQ(clientsEnd->closings, std::vector<std::int64_t>{posix::noBuffers});
         desk.app->run([&] { daemonsEnd = nullptr; });
     }
+}
+
+TEST_F(Companion, AServiceStaysThoughServiceDiscoveryFailsForAWhile) {
+    const Dictionary ticket = *offer(phone);
+    phone.discovery->fail(discoveryError::make(discoveryError::notRunning));
+    world.advance(10s);
+    phone.discovery->fail({});
+    world.advance(4s);
+    open(desk, ticket);
+    EXPECT_EQ(phone.events, Texts{"open"});
+    EXPECT_EQ(desk.events, Texts{"open"});
 }
 
 TEST_F(Companion, OneProgramLeavesRoomForTheOthers) {

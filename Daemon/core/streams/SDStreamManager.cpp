@@ -17,6 +17,7 @@
 namespace {
 
 constexpr std::size_t tokenSize = 32, publishedNameSize = 8;
+constexpr Duration pauseAfterFailure = 3s;
 
 Result<SigningIdentity> ownIdentity() {
     if (auto identity = SDStatusMonitor::sharedMonitor()->copyMyVelmarIDSecIdentity()) return *std::move(identity);
@@ -26,7 +27,10 @@ Result<SigningIdentity> ownIdentity() {
 }  // namespace
 
 SDStreamManager::SDStreamManager()
-    : queue_(SFMainQueue()), network_(Network::current()), discovery_(ServiceDiscovery::current()) {
+    : queue_(SFMainQueue()),
+      network_(Network::current()),
+      discovery_(ServiceDiscovery::current()),
+      publishAgain_(queue_, [this] { publishOnceMore(); }) {
     const auto center = NotificationCenter::current();
     observers_.push_back(
         center->observeOn(queue_, kStatusDebugInfoRequested, [this](const Notification&) { logState(); }));
@@ -53,7 +57,7 @@ Result<SFCompanionTicket> SDStreamManager::offer(const Owner& owner, const std::
 }
 
 Result<void> SDStreamManager::ensureListening() {
-    if (publication_) return {};
+    if (listener_.port != 0) return {};
     const auto accepted = [this](NetworkConnection connection) {
         if (const auto handler = addHandler())
             (*handler)->answer(std::move(connection.stream), [this](const auto& ticket) { return serviceFor(ticket); });
@@ -62,14 +66,25 @@ Result<void> SDStreamManager::ensureListening() {
     if (!listener) listener = TRY(network_->listen(0, "", queue_, accepted));
 
     publishedName_ = toHex(queue_->program.device.random.bytes(publishedNameSize));
-    const ServiceInstance instance{publishedName_, std::string(kSDCompanionServiceType), std::string(kSFLocalDomain)};
-    publication_ = TRY(discovery_->publish(instance, listener->port, {}, allInterfaces, [this](const Error& error) {
-        if (!error) return;
-        daemon_log.error("The companion services cannot be published: %@", error);
-        withdrawIf([](const Offer&) { return true; });
-    }));
+    TRY(publish(listener->port));
     listener_ = std::move(*listener);
     return {};
+}
+
+// Tickets hold the name, so a publication that fails comes back under the same.
+Result<void> SDStreamManager::publish(std::uint16_t port) {
+    const ServiceInstance instance{publishedName_, std::string(kSDCompanionServiceType), std::string(kSFLocalDomain)};
+    publication_ = TRY(discovery_->publish(instance, port, {}, allInterfaces, [this](const Error& error) {
+        if (!error) return;
+        daemon_log.error("The companion services cannot be published: %@", error);
+        publishAgain_.arm(pauseAfterFailure);
+    }));
+    return {};
+}
+
+void SDStreamManager::publishOnceMore() {
+    publication_ = nullptr;
+    if (!publish(listener_.port)) publishAgain_.arm(pauseAfterFailure);
 }
 
 void SDStreamManager::withdraw(const Owner& owner, const std::string& name) {
@@ -82,6 +97,7 @@ void SDStreamManager::withdrawIf(const std::function<bool(const Offer&)>& goes) 
     if (!offers_.empty()) return;
     listener_ = {};
     publication_ = nullptr;
+    publishAgain_.cancel();
 }
 
 void SDStreamManager::open(const Owner& owner, SFCompanionTicket ticket,

@@ -29,6 +29,8 @@ private:
     };
 
     Result<void> ensureListening();
+    Result<void> publish(std::uint16_t port);
+    void publishOnceMore();
     void withdrawIf(const std::function<bool(const Offer&)>& goes);
     Result<std::shared_ptr<SDStreamHandler>> addHandler();
     std::optional<SDStreamHandler::Service> serviceFor(const SFCompanionTicket& ticket) const;
@@ -43,6 +45,7 @@ private:
     Network::Listener listener_;
     std::string publishedName_;
     std::unique_ptr<Publication> publication_;
+    Timer publishAgain_;
     std::vector<Subscription> observers_;
     Lifetime lifetime_;
 };
