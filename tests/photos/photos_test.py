@@ -12,8 +12,9 @@ import time
 import unittest
 from pathlib import Path
 
+import ether
 import kondu
-from device import Device, wait_for
+from device import Device, hold, wait_for
 
 LUMEND = "com.velmar.glimvar.lumend"
 PROGRAMS = [LUMEND, "com.velmar.albums", "com.velmar.courierd", "com.velmar.device"]
@@ -101,7 +102,20 @@ class Photos(unittest.TestCase):
         bob.set_fact("wifi", True)
         wait_for(lambda: "bob@example.com: Nice!" in albums(ann, "show", "Trip"), "the comment")
         bob.set_fact("external-power", True)
+        self.another_account_hides_no_failure()
         return picture
+
+    def another_account_hides_no_failure(self):
+        bob, album = self.bob, albums(self.bob, "create", "Shelved")
+        etherd = hold(ether.process(Path(self.ether)))
+        deleting = bob.spawn("albums", "delete", album)
+        wait_for(lambda: "1 to send" in albums(bob, "status"), "the deletion in the queue")
+        bob.set_fact("account", "eve@example.com")
+        os.kill(etherd, signal.SIGCONT)
+        self.assertEqual(deleting.finish(), 1, deleting.output())
+        self.assertIn("Queued: it will go by itself once the same account is signed in again.", deleting.output())
+        bob.set_fact("account", "bob@example.com")
+        wait_for(lambda: "Shelved" not in albums(bob, "list"), "the deletion")
 
     def kill_everything(self, earlier):
         ann, bob, tablet = self.ann, self.bob, self.add("Tablet", "ann@example.com")
