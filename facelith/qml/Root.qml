@@ -97,6 +97,7 @@ Item {
             anchors.fill: parent
             showsLock: Theme.look.locked && !pad.visible
             time: status.time
+            bannersBottom: banners.y + banners.height
         }
 
         StatusLine { id: status }

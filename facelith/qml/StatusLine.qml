@@ -19,14 +19,14 @@ Item {
     }
 
     Words {
+        id: clock
         anchors { left: parent.left; leftMargin: 3 * Theme.step; verticalCenter: parent.verticalCenter }
         text: line.time
         font.pixelSize: 14
         font.weight: Font.DemiBold
     }
     Words {
-        anchors { right: parent.right; rightMargin: 3 * Theme.step; verticalCenter: parent.verticalCenter }
-        width: parent.width / 2
+        anchors { left: clock.right; right: parent.right; margins: 3 * Theme.step; verticalCenter: parent.verticalCenter }
         text: Theme.look.deviceName
         horizontalAlignment: Text.AlignRight
         wrapMode: Text.NoWrap

@@ -6,6 +6,7 @@ Rectangle {
 
     property bool showsLock
     property string time
+    property real bannersBottom
 
     gradient: Gradient {
         GradientStop { position: 0; color: Theme.wallpaperTop }
@@ -18,10 +19,11 @@ Rectangle {
     }
 
     Column {
-        y: parent.height / 5
+        y: Math.max(parent.height / 5, wallpaper.bannersBottom + 2 * Theme.step)
         width: parent.width
         spacing: Theme.step
         visible: wallpaper.showsLock
+        opacity: y + height > parent.height ? 0 : 1
 
         Drawing {
             anchors.horizontalCenter: parent.horizontalCenter
