@@ -2,8 +2,11 @@
 # It runs the programs in PROGRAMS on new devices in FOLDER. Those are stopped however the scene ends.
 set -euo pipefail
 
+# Prints it without the control characters that a file's name may have.
+say() { printf '%s\n' "$1" | LC_ALL=C sed -E 's/\xc2[\x80-\x9f]|[\x01-\x1f\x7f]/ /g'; }
+
 fail() {
-    echo "$1" >&2
+    say "$1" >&2
     exit 1
 }
 

@@ -32,7 +32,11 @@ Error DistributedCenter::post(std::string_view name, std::optional<std::string> 
     return error;
 }
 
-Error DistributedCenter::flush(Duration limit) { return client_->flush(limit); }
+Error DistributedCenter::flush(Duration limit) {
+    Error error = client_->flush(limit);
+    if (error) error.text = "notewaved does not answer: " + error.text;
+    return error;
+}
 
 Subscription DistributedCenter::observe(Observation observation, Handler handler) {
     const NoteClient::Token token = client_->add(nullptr, std::move(observation), std::move(handler));

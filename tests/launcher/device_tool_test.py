@@ -81,6 +81,7 @@ class DeviceTool(unittest.TestCase):
             def tool(*arguments):
                 return phone.run("device", *arguments, environment={"QUOLM_DEVICE": ""}).stdout
 
+            self.assertEqual(tool("set", "wifi", "yes"), "Made your own device.\n")
             self.assertEqual(tool("get", "downloads"), f"{phone.scratch}/Downloads\n")
             with subprocess.Popen(["cat"], stdin=subprocess.PIPE) as owner:
                 tool("start", "watch", "--manifests", phone.manifest_folder, "--until-exit-of", owner.pid)

@@ -1,11 +1,14 @@
 """All command-line tools behave alike: help, mistakes, exit statuses, names behind "--", missing devices, lost output."""
 
+import contextlib
 import itertools
 import os
 import pty
 import re
 import shutil
 import signal
+import subprocess
+import tempfile
 import termios
 import unittest
 from concurrent.futures import ThreadPoolExecutor
@@ -13,7 +16,8 @@ from pathlib import Path
 
 from device import BIN_DIR, Device, built_manifests, wait_for
 
-TOOLS = sorted(main.parent.name for main in (Path(__file__).parents[2] / "tools").glob("*/main.cpp"))
+ROOT = Path(__file__).parents[2]
+TOOLS = sorted(main.parent.name for main in (ROOT / "tools").glob("*/main.cpp"))
 WORKED, FAILED, MISUSED = 0, 1, 2
 
 
@@ -23,17 +27,20 @@ class Tools(unittest.TestCase):
         cls.device = cls.enterClassContext(Device(programs=["com.velmar.notewaved"]))
 
     def check(self, cases):
-        """Each case is a command line, its status, and what it says: on standard output if it worked, else as an error."""
+        """Each case is a command line, its status, and what it says: on standard output if it worked, else as an error.
+        Answers what each has printed as errors."""
         def run(case):
             return self.device.run(*case[0], check=False)
 
         with ThreadPoolExecutor(os.cpu_count()) as pool:
-            for (command, status, text), done in zip(cases, pool.map(run, cases)):
-                with self.subTest(" ".join(command)):
-                    said, silent = (done.stdout, done.stderr) if status == WORKED else (done.stderr, done.stdout)
-                    self.assertEqual(done.returncode, status, done.stderr)
-                    self.assertIn(text, said)
-                    self.assertEqual(silent, "")
+            ended = list(pool.map(run, cases))
+        for (command, status, text), done in zip(cases, ended):
+            with self.subTest(" ".join(command)):
+                said, silent = (done.stdout, done.stderr) if status == WORKED else (done.stderr, done.stdout)
+                self.assertEqual(done.returncode, status, done.stderr)
+                self.assertIn(text, said)
+                self.assertEqual(silent, "")
+        return [done.stderr for done in ended]
 
     def commands(self, tool):
         """The words of each of its commands, as its help has them."""
@@ -52,7 +59,15 @@ class Tools(unittest.TestCase):
                 if command != ("run",):  # what follows that is another program's
                     cases.append(([tool, *command, "--nonsense"], MISUSED, f"usage: {line}"))
         self.assertGreater(len(cases), 10 * len(TOOLS))
-        self.check(cases)
+        errors = self.check(cases)
+
+        # An option whose usage goes on with a value needs one, unless it offers "".
+        without_value = [([*command[:-1], option, value], MISUSED, f"{option} needs a value")
+                         for (command, *_), error in zip(cases, errors) if command[-1] == "--nonsense"
+                         for option in re.findall(r'(--[a-z-]+) [A-Za-z](?![^ \]]*"")', error.partition("usage:")[2])
+                         for value in ("", "\n")]
+        self.assertGreater(len(without_value), 2 * 30)
+        self.check(without_value)
 
     def test_devices_and_names(self):
         nowhere = str(self.device.scratch / "nowhere")
@@ -71,18 +86,17 @@ class Tools(unittest.TestCase):
             (["device", "--device"], MISUSED, "--device takes a device"),
             (["beam", "send", ""], MISUSED, "an empty name"),
             (["beam", "send", "a.txt", "--to"], MISUSED, "--to needs a value"),
-            (["beam", "send", "a.txt", "--to", ""], MISUSED, "--to needs a device's name"),
-            (["beam", "send", "a.txt", "--as", ""], MISUSED, "--as needs an app"),
+            (["beam", "send", "a.txt", "--to="], MISUSED, "--to needs a value"),
             (["messages", "send", "a@example.com,", "Hello"], MISUSED, 'a name is missing in "a@example.com,"'),
-            (["messages", "send", "a@example.com", "--attach", ""], MISUSED, "--attach needs a file"),
+            (["device", "contacts", "set", "ann", "--name", ""], WORKED, ""),
+            (["device", "contacts", "remove", "bob"], FAILED, "there is no contact bob"),
             (["device", "set", "picture", ""], WORKED, ""),
             (["device", "prefs", "set", "note", ""], WORKED, ""),
             (["account-server", "serve", ""], MISUSED, "the server's folder comes first"),
-            (["account-server", "serve", "accounts", "--interface", ""], MISUSED, "--interface needs a name"),
             (["account-server", "script", "accounts", "nonsense"], MISUSED, "there is no request nonsense"),
         ])
 
-    def test_an_empty_name_is_refused(self):
+    def test_a_blank_name_is_refused(self):
         """As where a shell's variable is not set."""
         lines = """
             air distance . . 3|air cut .|air join .|air forget .|albums create .|albums invite Trip .|albums remove .
@@ -91,9 +105,48 @@ class Tools(unittest.TestCase):
             hotspot join .|hotspot forget .|messages delete .|messages read .|messages request .|messages save .
             messages send . Hello|noteutil post .|noteutil watch .|unlock auto enable ."""
         self.check([
-            (["" if word == "." else word for word in line.split()], MISUSED, "an empty name stands for nothing")
-            for line in lines.strip().replace("\n", "|").split("|")
+            ([blank if word == "." else word for word in line.split()], MISUSED, "an empty name stands for nothing")
+            for line, blank in zip(lines.strip().replace("\n", "|").split("|"), itertools.cycle(("", " ", "\n")))
         ])
+        for words in ([""], ["--nonsense"], ["photos", "nonsense"]):
+            done = subprocess.run([ROOT / "run", *words], capture_output=True, text=True)
+            self.assertEqual((done.returncode, done.stdout), (MISUSED, ""))
+            self.assertIn('"./run help" lists the scenes.', done.stderr)
+
+    def test_reading_makes_no_device(self):
+        with tempfile.TemporaryDirectory() as home:
+            nobodys = {"QUOLM_DEVICE": "", "HOME": home}
+            for command in ("pair list", "get name", "facts", "prefs get", "contacts list", "power", "store", "log", "nearby"):
+                with self.subTest(command):
+                    done = self.device.run("device", *command.split(), check=False, environment=nobodys)
+                    self.assertEqual(done.returncode, WORKED if command == "pair list" else FAILED, done.stderr)
+                    self.assertIn("Nothing is paired." if command == "pair list" else "`device start` makes it",
+                                  done.stdout + done.stderr)
+            self.assertEqual(os.listdir(home), [])
+
+    def test_a_terminal_gets_no_control_characters(self):
+        evil = "\x1b]0;title\x07\x9b31mred\n\x7f"
+        self.device.tool("set", "name", evil)
+        self.device.tool("contacts", "set", "eve", "--name", evil)
+        self.device.tool("prefs", "set", "--domain", "evil", "note", evil)
+        self.assertEqual(self.device.run("device", "prefs", "get", "--domain", "evil", "note").stdout, evil + "\n")
+        for command in (["device", "get", "name"], ["device", "facts"], ["device", "contacts", "list"], ["air", "list"],
+                        ["device", "prefs", "get", "--domain", "evil"], ["device", "prefs", "get", "--domain", "evil", "note"],
+                        ["device", evil], ["air", "cut", evil], ["account-server", "add", "accounts", "a", "--email", evil],
+                        ["messages", "send", "a@example.com", "--attach", evil], ["device", "get", evil * 1000]):
+            with self.subTest(command):
+                screen, terminal = pty.openpty()
+                self.addCleanup(os.close, screen)
+                tool = self.device.spawn(*command, stdout=terminal, stderr=terminal)
+                os.close(terminal)
+                shown = b""
+                with contextlib.suppress(OSError):  # the tool has ended
+                    while block := os.read(screen, 4096):
+                        shown += block
+                tool.finish()
+                self.assertNotRegex(shown.decode().replace("\r\n", "\n"), "[^\n\t -~\xa0-\uffff]")
+                self.assertLess(len(shown), 20000)
+                self.assertNotEqual(shown, b"")
 
     def test_a_device_goes_by_its_folders_and_by_its_own_name(self):
         def tool(*words):

@@ -3,6 +3,8 @@
 #include "platform/qdn/QDNDevice.h"
 #include "platform/settings/DeviceFacts.h"
 #include "tests/unlock/PairedDevices.h"
+#include "tools/cli/ScriptedTerminal.h"
+#include "tools/unlock/AutoCommands.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/SFCompanionProtocols.h"
 
@@ -22,7 +24,7 @@ struct FakeAutoUnlock final : AutoUnlockProvider {
     void repairCloudPairing() override { calls.push_back("repair"); }
     void eligibleDevicesRequestFromBundleID(std::string bundleID, SFUnlockProtocol::DevicesReply reply) override {
         calls.push_back("eligible for " + bundleID);
-        reply({kims}, {});
+        reply({watch}, {});
     }
     void enableAutoUnlockWithDevice(SFAutoUnlockDevice device, SecureBytes passcode) override {
         calls.push_back("enable " + device.uniqueID + " with " + std::string(asText(passcode)));
@@ -33,7 +35,7 @@ struct FakeAutoUnlock final : AutoUnlockProvider {
     void cancelEnablingAllDevices() override { calls.push_back("cancel all"); }
     void disableAutoUnlockForDevice(SFAutoUnlockDevice device, SFUnlockProtocol::FlagReply reply) override {
         calls.push_back("disable " + device.uniqueID);
-        reply(true, {});
+        reply(disables, {});
     }
     void attemptAutoUnlockForType(std::int64_t type) override { calls.push_back("attempt " + std::to_string(type)); }
     void cancelAutoUnlock() override { calls.push_back("cancel attempt"); }
@@ -44,6 +46,8 @@ struct FakeAutoUnlock final : AutoUnlockProvider {
 
     Texts calls;
     std::weak_ptr<Observer> observer;
+    SFAutoUnlockDevice watch = kims;
+    bool disables = true;
 };
 
 struct NotingClient final : SFUnlockClientProtocol {
@@ -160,6 +164,22 @@ TEST_F(UnlockEndpoint, PassesOnTheReportsOfItsRequestUntilItEnds) {
     autoUnlock->calls.clear();
     phone.client.kill();
     EXPECT_EQ(autoUnlock->calls, Texts{}) << "both had finished";
+}
+
+TEST_F(UnlockEndpoint, TheToolSaysWhetherAFailedDisablingHasTurnedItOff) {
+    autoUnlock->disables = false;
+    for (const bool staysOn : {true, false}) {
+        autoUnlock->watch = {.uniqueID = "kim", .name = "Watch", .keyExists = true, .unlockEnabled = staysOn};
+        const auto terminal = std::make_shared<ScriptedTerminal>();
+        TestProgram& tool = phone.device.client(builtManifest("com.velmar.unlock"), [=] {
+            Program::current().publish<Terminal>(terminal);
+            autoDisableCommand("Watch");
+        });
+        world.settle();
+        EXPECT_THAT(terminal->takeOutput(), testing::HasSubstr(staysOn ? "Watch still unlocks this computer."
+                                                                       : "Off. Watch does not unlock this computer."));
+        EXPECT_EQ(tool.exitStatuses(), std::vector{1});
+    }
 }
 
 TEST_F(UnlockEndpoint, AClientThatDiesCancelsWhatItHasBegun) {

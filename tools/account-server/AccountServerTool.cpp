@@ -64,14 +64,13 @@ Result<void> script(Arguments arguments) {
 void printRequest(const AccountRequest& request, int status) {
     Dictionary line{{"time", Device::current().engine.wallTime()}, {"request", request.name}, {"status", status}};
     if (const auto* signingRequest = request.body.find<std::string>("csr")) line["csr"] = *signingRequest;
-    std::puts(json::write(line).c_str());
+    cli::printValue(json::write(line));
     std::fflush(stdout);
 }
 
 Result<void> serve(Arguments arguments) {
     const auto port = TRY(takeNumber(arguments, "--port", usualPort));
     const auto interface = takeOption(arguments, "--interface");
-    if (interface == "") return cli::misuse("--interface needs a name; without it all are served");
     const AccountServer::Options options{port, interface.value_or(""), printRequest};
     TRY(cli::operands(std::move(arguments), 0));
     TRY(AccountDirectory(Device::current()).check());

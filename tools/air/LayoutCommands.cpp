@@ -32,9 +32,8 @@ Result<ether::ServiceID> serviceToCut(const std::string& name) {
 
 Result<void> listCommand(Arguments arguments) {
     TRY(cli::operands(arguments, 0));
-    std::vector<std::string> lines = describeLayout(TRY(Onlooker().askDirectory(directory::List{})));
-    for (std::string& line : lines) line = withoutControlCharacters(line);
-    cli::printList(lines, "There are no devices. `device start NAME` makes one.");
+    cli::printList(describeLayout(TRY(Onlooker().askDirectory(directory::List{}))),
+                   "There are no devices. `device start NAME` makes one.");
     return {};
 }
 

@@ -3,10 +3,11 @@
 #include "platform/launch/process/DeviceFolder.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/settings/DeviceFacts.h"
+#include "tools/cli/News.h"
 
 namespace {
 
-constexpr Duration onlookerPatience = 30s, arrivalLimit = 3s, arrivalPause = 50ms;
+constexpr Duration arrivalLimit = 3s, arrivalPause = 50ms;
 
 // Of the device on this machine whose folder has that name; else the name.
 std::string identifierOfFolder(const std::string& name) {
@@ -41,9 +42,9 @@ Result<ether::Frame> Onlooker::exchange(ether::ServiceID service, std::function<
         client_ =
             std::make_unique<ether::Client>(service, queue_, ether::Client::Handlers{connected, end, lost}, line_);
     });
-    ended.wait(onlookerPatience);
+    const Result<void> answered = awaitAnswer(ended, "the neighbourhood", onlookerPatience);
     return queue_->syncValue([&] {
-        end(posixError(posix::timedOut, "the neighbourhood does not answer"));
+        if (!answered) end(answered.error());
         return **outcome;
     });
 }

@@ -4,6 +4,8 @@
 #include "platform/ether/DirectoryMessages.h"
 #include "platform/queues/Program.h"
 
+inline constexpr Duration onlookerPatience = 15s;  // etherd needs no time to start
+
 // Asks the neighbourhood, in no device's name, and waits for each answer. Keeps it up while it lives.
 class Onlooker {
 public:

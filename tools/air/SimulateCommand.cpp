@@ -35,7 +35,7 @@ Result<void> enterAsPaired(const Path& folder, const std::vector<bluetooth::Pair
 Result<void> simulateCommand(Arguments arguments) {
     const std::optional<std::string> near = takeOption(arguments, "--near"), name = takeOption(arguments, "--name");
     if (arguments.empty()) {
-        cli::printLine(things::describeKinds());
+        cli::printLines(things::describeKinds());
         Program::current().exit(EXIT_SUCCESS);
         return {};
     }

@@ -5,6 +5,7 @@
 
 #include "platform/ether/TapMessages.h"
 #include "platform/log/Log.h"
+#include "platform/queues/Timer.h"
 #include "platform/values/Text.h"
 #include "tools/air/Onlooker.h"
 #include "tools/cli/Commands.h"
@@ -39,7 +40,9 @@ public:
                   {.connected = [this, wish] { client_.send(wish); },
                    .received = [this](const ether::Frame& frame) { received(frame); },
                    .lost = [this](const Error& error) { lost(error); }},
-                  ether::onlookerLine()) {}
+                  ether::onlookerLine()) {
+        limit_.arm(onlookerPatience);
+    }
 
 private:
     enum class State { starting, listening, waiting };
@@ -48,6 +51,7 @@ private:
         if (const auto carried = frame.as<ether::tap::Carried>()) Terminal::current()->print(lineFor(*carried));
         if (!frame.as<ether::tap::Listening>()) return;
         state_ = State::listening;
+        limit_.cancel();
         std::fputs("Listening. Ctrl-C ends.\n", stderr);
     }
 
@@ -58,6 +62,7 @@ private:
     }
 
     State state_ = State::starting;
+    Timer limit_{Program::current().mainQueue, [] { Terminal::current()->fail("the neighbourhood does not answer"); }};
     ether::Client client_;
 };
 

@@ -86,9 +86,6 @@ Result<Task> parseSendCommand(Arguments arguments) {
     const auto app = takeOption(arguments, "--as");
     arguments = TRY(withLinksOfInput(TRY(cli::operands(std::move(arguments)))));
     if (arguments.empty()) return cli::misuse("there is nothing to send");
-    if (std::ranges::count(arguments, "") > 0) return cli::misuse("an empty name stands for nothing");
-    if (receiverName == "") return cli::misuse("--to needs a device's name");
-    if (app == "") return cli::misuse("--as needs an app");
     return Task([arguments, receiverName, app] {
         if (const auto started = Program::current().shared<Sending>()->start(arguments, receiverName, app.value_or(""));
             !started)

@@ -1,8 +1,10 @@
 #include "tools/beam/TemporaryMode.h"
 
+#include "tools/cli/Terminal.h"
+
 namespace {
 
-constexpr Duration daemonLimit = 60s, changeLimit = 10s, reconnectDelay = 1s, settlingTime = 3s;
+constexpr Duration changeLimit = 10s, reconnectDelay = 1s, settlingTime = 3s;
 
 Error refusal(std::string text) { return posixError(posix::notPermitted, std::move(text)); }
 

@@ -1,12 +1,16 @@
 #include "tools/cli/Commands.h"
 
 #include <sys/ioctl.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 #include <cstdio>
 #include <ctime>
+#include <span>
 
+#include "platform/values/Files.h"
 #include "platform/values/Spelling.h"
 #include "platform/values/Text.h"
 
@@ -23,12 +27,29 @@ bool beginsWith(const Arguments& words, const Arguments& beginning) {
     return std::ranges::mismatch(beginning, words).in1 == beginning.end();
 }
 
-// An option that ends the line although the command's usage goes on with a value, as in "--to NAME".
-std::string optionWithoutValue(std::string_view usage, const Arguments& arguments) {
-    if (arguments.empty() || std::ranges::count(arguments, "--") || !arguments.back().starts_with("--")) return {};
-    const std::size_t place = usage.find(arguments.back() + " ");
-    const std::size_t next = place == usage.npos ? place : place + arguments.back().size() + 1;
-    return next < usage.size() && usage[next] >= 'A' && usage[next] <= 'Z' ? arguments.back() : "";
+bool isBlank(std::string_view word) { return trimmed(word).empty(); }
+
+// What an option takes by its command's usage, such as "NAME" in "[--to NAME]". Nothing for a flag.
+std::string_view valueInUsage(std::string_view usage, std::string_view option) {
+    const std::size_t place = usage.find(std::string(option) + " ");
+    if (place == usage.npos) return {};
+    const std::string_view rest = usage.substr(place + option.size() + 1);
+    return !rest.empty() && std::isalpha(rest.front()) ? rest.substr(0, rest.find(' ')) : std::string_view();
+}
+
+// An option that has no value, or a blank one where the usage does not offer "".
+std::string_view optionWithoutValue(std::string_view usage, std::span<const std::string> arguments) {
+    const auto options = arguments.first(std::ranges::find(arguments, "--") - arguments.begin());
+    for (std::size_t index = 0; index < options.size(); ++index) {
+        const std::string_view word = options[index], option = word.substr(0, word.find('='));
+        const std::string_view wanted = option.starts_with("--") ? valueInUsage(usage, option) : std::string_view();
+        if (wanted.empty()) continue;
+        const bool isOneWord = option.size() < word.size(), hasValue = isOneWord || index + 1 < options.size();
+        if (!hasValue) return option;
+        const std::string_view value = isOneWord ? word.substr(option.size() + 1) : options[index + 1];
+        if (isBlank(value) && wanted.find("\"\"") == wanted.npos) return option;
+    }
+    return {};
 }
 
 Result<Arguments> words(Arguments arguments) {
@@ -63,6 +84,11 @@ std::string wrapped(std::string_view text, std::size_t indentation, std::size_t 
     return lines;
 }
 
+void printExactly(std::string_view text) {
+    std::fwrite(text.data(), 1, text.size(), stdout);
+    std::fputc('\n', stdout);
+}
+
 std::string wrappedLines(std::string_view text) {
     Arguments lines = split(text, '\n');
     for (std::string& line : lines) line = wrapped(line, 0, 0);
@@ -77,7 +103,7 @@ Error refusal(std::string text) { return {std::string(refusalDomain), failureSta
 
 Result<Arguments> operands(Arguments arguments) {
     arguments = TRY(words(std::move(arguments)));
-    if (std::ranges::count(arguments, "") > 0) return misuse("an empty name stands for nothing");
+    if (std::ranges::any_of(arguments, isBlank)) return misuse("an empty name stands for nothing");
     return arguments;
 }
 
@@ -120,8 +146,24 @@ std::string localTime(Date date, const char* format) {
 }
 
 void printLine(std::string_view text) {
-    std::fwrite(text.data(), 1, text.size(), stdout);
-    std::fputc('\n', stdout);
+    std::vector<std::string> cells = split(text, '\t');
+    for (std::string& cell : cells) cell = withoutControlCharacters(cell);
+    printExactly(join(cells, "\t"));
+}
+
+void printLines(std::string_view text) {
+    for (const std::string& line : split(text, '\n')) printLine(line);
+}
+
+void printValue(std::string_view text) { isatty(STDOUT_FILENO) ? printLines(text) : printExactly(text); }
+
+void printError(std::string_view line) { (void)writeAll(STDERR_FILENO, asBytes(errorLine(line))); }
+
+std::string errorLine(std::string_view text) {
+    constexpr std::size_t lettersMax = 2000, lettersLeft = 500;
+    std::u32string letters = toCodePoints(text);
+    if (letters.size() > lettersMax) letters.replace(lettersLeft, letters.size() - 2 * lettersLeft, U" ... ");
+    return withoutControlCharacters(toUtf8(letters)) + "\n";
 }
 
 void printList(const std::vector<std::string>& lines, std::string_view textForNone) {
@@ -179,21 +221,20 @@ Result<std::size_t> Tool::takeCommand(Arguments& arguments) const {
     }
     if (wordCount == 0) return unknownCommand(arguments);
     arguments.erase(arguments.begin(), arguments.begin() + wordCount);
-    if (const std::string option = optionWithoutValue(usages_[found].arguments, arguments); !option.empty())
-        return misuse(option + " needs a value");
     return found;
 }
 
 std::optional<std::size_t> Tool::takeCommandOrHelp(Arguments& arguments, int& status) const {
     if (const auto text = help(arguments)) {
-        printLine(*text);
+        printLines(*text);
         status = report({});
         return {};
     }
     if (!arguments.empty() && asksForHelp(arguments[0])) arguments.erase(arguments.begin());  // on what does not exist
     const Result<std::size_t> row = takeCommand(arguments);
-    if (row) return *row;
-    status = report(row.error());
+    const std::string_view option = row ? optionWithoutValue(usages_[*row].arguments, arguments) : std::string_view();
+    if (row && option.empty()) return *row;
+    status = row ? report(misuse(std::string(option) + " needs a value"), *row) : report(row.error());
     return {};
 }
 
@@ -222,8 +263,8 @@ int Tool::report(const Result<void>& result, std::optional<std::size_t> row) con
     if (result && errno == EPIPE) return failureStatus;
     const Error error = result ? errnoError(errno ? errno : EIO, "cannot write the output") : result.error();
     const bool misused = error.domain == misuseDomain;
-    if (!misused || !error.text.empty()) std::fprintf(stderr, "%s\n", failureText(name_, error).c_str());
-    if (misused && row) std::fprintf(stderr, "usage: %s\n", callOf(usages_[*row]).c_str());
+    if (!misused || !error.text.empty()) printError(failureText(name_, error));
+    if (misused && row) printError("usage: " + callOf(usages_[*row]));
     return misused ? usageStatus : failureStatus;
 }
 

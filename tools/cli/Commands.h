@@ -17,7 +17,7 @@ Error refusal(std::string text);
 inline constexpr std::string_view signInAdvice = "`device set account ADDRESS` signs it in.";
 
 // What is left once the known options are taken: without its "--", and refused if an option stands before that, if a
-// word is empty, as by a shell's variable that is not set, or if it has fewer or more words than that.
+// word is blank, as by a shell's variable that is not set, or if it has fewer or more words than that.
 Result<Arguments> operands(Arguments arguments, std::size_t least, std::size_t most);
 Result<Arguments> operands(Arguments arguments, std::size_t count);
 Result<Arguments> operands(Arguments arguments);
@@ -33,8 +33,16 @@ std::string column(std::string text, std::size_t width);  // with blanks up to t
 // In this computer's time zone; as strftime() formats it.
 std::string localTime(Date date, const char* format = "%Y-%m-%d %H:%M:%S");
 
+// One line. Its control characters, but for tabs, become blanks, so a peer's names may be printed as they came.
 void printLine(std::string_view text);
+void printLines(std::string_view text);  // a text with several
 void printList(const std::vector<std::string>& lines, std::string_view textForNone);
+// What a script may want to the byte: only a terminal gets it without control characters.
+void printValue(std::string_view text);
+
+// On standard error, as errorLine().
+void printError(std::string_view line);
+std::string errorLine(std::string_view text);  // without control characters, and cut in the middle if it is very long
 
 // What is told of a failure: "TOOL: text", or a refusal's sentence.
 std::string failureText(std::string_view tool, const Error& error);

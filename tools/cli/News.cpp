@@ -1,5 +1,7 @@
 #include "tools/cli/News.h"
 
+#include <unistd.h>
+
 #include <csignal>
 
 #include "platform/launch/DeviceStopping.h"
@@ -14,6 +16,17 @@ constexpr Duration lookDuration = 3s;
 void printNews(std::string_view news) {
     const std::string time = cli::localTime(Program::current().engine.wallTime(), "%H:%M:%S");
     Terminal::current()->print(time + "  " + std::string(news));
+}
+
+void printWaiting(std::string_view whom) {
+    if (isatty(STDERR_FILENO)) cli::printError("Waiting for " + std::string(whom) + ".");
+}
+
+Result<void> awaitAnswer(const Semaphore& answered, std::string_view whom, Duration limit) {
+    if (answered.wait(silenceMax)) return {};
+    printWaiting(whom);
+    if (answered.wait(limit - silenceMax)) return {};
+    return posixError(posix::timedOut, std::string(whom) + " does not answer");
 }
 
 Error deviceStopError() {

@@ -20,7 +20,7 @@ std::variant<Task, int> parseCommandLine(std::string_view name, std::string_view
     return *start;
 }
 
-int runTool(int argc, char** argv, std::variant<Task, int> (*parse)(Arguments arguments)) {
+int runTool(int argc, char** argv, std::variant<Task, int> (*parse)(Arguments arguments), NeededDaemon daemon) {
     Arguments arguments(argv + 1, argv + argc);
     const Result<std::optional<std::string>> device = takeDevice(arguments);
     if (!device)
@@ -28,9 +28,12 @@ int runTool(int argc, char** argv, std::variant<Task, int> (*parse)(Arguments ar
     if (*device) setenv(launch::deviceSetting, (*device)->c_str(), true);
     const auto start = parse(std::move(arguments));
     if (const int* status = std::get_if<int>(&start)) return *status;
-    const auto startWithRights = [start = std::get<Task>(start)] {
-        const auto checked = checkRights("com.velmar." + Program::current().name);
-        checked ? start() : Terminal::current()->fail(checked.error());
+    const auto startWithRights = [start = std::get<Task>(start), daemon] {
+        Program& program = Program::current();
+        const auto checked = checkRights("com.velmar." + program.name);
+        if (!checked) return Terminal::current()->fail(checked.error());
+        if (daemon.name.empty()) return start();
+        program.publish<SignOfLife>(std::make_shared<SignOfLife>(daemon, start));
     };
     runProgram(argc, argv, startWithRights, startedDevice);
 }

@@ -5,6 +5,7 @@
 
 #include "platform/queues/Time.h"
 #include "tools/cli/Commands.h"
+#include "tools/cli/SignOfLife.h"
 
 namespace cli {
 
@@ -27,7 +28,7 @@ inline constexpr std::string_view aboutDevices =
 
 // The whole of such a tool's main(). It runs on the device that "--device DEVICE" in front of the command or
 // QUOLM_DEVICE names, else on the user's own, which is started if need be. It fails where the device would give it no
-// rights: see checkRights().
-int runTool(int argc, char** argv, std::variant<Task, int> (*parse)(Arguments arguments));
+// rights: see checkRights(). Where all commands need a daemon, they begin once that has answered.
+int runTool(int argc, char** argv, std::variant<Task, int> (*parse)(Arguments arguments), NeededDaemon daemon = {});
 
 }  // namespace cli

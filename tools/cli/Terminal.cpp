@@ -28,7 +28,7 @@ void Terminal::print(std::string_view line) {
 
 void Terminal::printError(std::string_view line) {
     clearStatus();
-    writeError(withoutControlCharacters(line) + "\n");
+    writeError(cli::errorLine(line));
 }
 
 void Terminal::printStatus(std::string_view line) {

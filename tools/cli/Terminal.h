@@ -10,6 +10,8 @@
 
 // After this long a command that still waits says so.
 inline constexpr Duration silenceMax = 3s;
+// After this long without an answer it gives up. A busy machine may need a while to start a daemon.
+inline constexpr Duration daemonLimit = 30s;
 
 // The person at the other end of the standard streams. Lives on the main queue. No text gets out with its control
 // characters, so a peer's names may be printed as they came. Output that nobody reads any more raises SIGHUP.

@@ -10,14 +10,13 @@
 #include "platform/queues/Program.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/values/Text.h"
+#include "tools/cli/News.h"
 #include "tools/cli/SecretInput.h"
 #include "tools/device/AccountPlugins.h"
 #include "vuvidir/SFClient.h"
 #include "vuvidir/SFCompanionProtocols.h"
 
 namespace {
-
-constexpr Duration answerLimit = 30s;
 
 using Reply = kondu::Reply<Dictionary, Error>;
 
@@ -32,9 +31,10 @@ Result<Dictionary> askAgent(const std::function<void(SFAccountRequests&, Reply)>
             answered.signal();
         });
     });
-    Result<Dictionary> result = answered.wait(answerLimit) ? *answer : posixError(posix::timedOut);
+    const Result<void> awaited = awaitAnswer(answered, "conveyd");
     queue->sync([&] { client.reset(); });
-    return result;
+    TRY(awaited);
+    return *answer;
 }
 
 // Only saves time: the agent gets there by itself later.
@@ -49,7 +49,7 @@ void hurryAgent(const Path& folder, const std::string& requestType = "triggerVer
 void tellDaemon(const Path& folder, void (SFCompanionProtocol::*news)(kondu::Reply<Error>)) {
     if (!isDeviceRunning(folder)) return;
     const auto connection = kondu::Connection::toService(std::string(kSFCompanionServiceName), SFMainQueue());
-    std::invoke(news, connection->synchronousRemote<SFCompanionProtocol>(answerLimit), [](const Error&) {});
+    std::invoke(news, connection->synchronousRemote<SFCompanionProtocol>(daemonLimit), [](const Error&) {});
 }
 
 // With a clock that is wrong no certificate is trusted.
@@ -100,6 +100,6 @@ Result<void> accountShowCommand(const Path&, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
     const Dictionary status =
         TRY(askAgent([](SFAccountRequests& agent, Reply reply) { agent.statusInfo(std::move(reply)); }));
-    cli::printLine(trimmed(status.get("AgentDescription", "")));
+    cli::printLines(trimmed(status.get("AgentDescription", "")));
     return {};
 }

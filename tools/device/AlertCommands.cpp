@@ -20,7 +20,7 @@ Result<void> printListed(Arguments arguments, void (ViewerRequests::*question)(V
     TRY(cli::operands(arguments, 0));
     const std::vector<Dictionary> listed = TRY(ScreenSession().ask(question));
     if (asJson) {
-        cli::printLine(json::write(Array(listed.begin(), listed.end())));
+        cli::printValue(json::write(Array(listed.begin(), listed.end())));
         return {};
     }
     if (listed.empty()) cli::printLine(nothing);
@@ -30,7 +30,7 @@ Result<void> printListed(Arguments arguments, void (ViewerRequests::*question)(V
             userInfo.push_back(key + " " + showValue(value));
         const std::string line =
             formatText("%d  %s   %s", each.get("number", 0ull), heading(each), join(userInfo, ", "));
-        cli::printLine(trimmed(withoutControlCharacters(line)));
+        cli::printLine(trimmed(line));
     }
     return {};
 }
@@ -97,10 +97,10 @@ Result<void> uiTestCommand(const Path&, Arguments arguments) {
     arguments = TRY(cli::operands(arguments, 1, 2));
     const auto queue = Program::current().makeQueue("diagnostics");
     std::optional<SFClient> client;
-    const Result<void> answer =
-        waitForAnswer(*queue, [&](auto done) { client.emplace(queue).diagnosticControl(join(arguments, ""), done); });
+    const Result<void> answer = waitForAnswer(
+        *queue, "conveyd", [&](auto done) { client.emplace(queue).diagnosticControl(join(arguments, ""), done); });
     queue->sync([&] { client.reset(); });
-    if (answer) return {};
+    if (answer || answer.error().is(posix::domain, posix::timedOut)) return answer;
     if (answer.error().domain == kondu::errorDomain) return posixError(posix::notConnected, "conveyd does not answer");
     return posixError(
         posix::invalidArgument,

@@ -18,7 +18,7 @@ Result<std::vector<ApplicationInfo>> applicationStates() {
     const auto queue = Program::current().makeQueue("apps");
     std::optional<BLXApplicationStateMonitor> monitor;
     std::vector<ApplicationInfo> states;
-    const Result<void> answered = waitForAnswer(*queue, [&](auto done) {
+    const Result<void> answered = waitForAnswer(*queue, "the home process", [&](auto done) {
         monitor.emplace(queue).applications([&states, done](std::vector<ApplicationInfo> all) {
             states = std::move(all);
             done({});
@@ -43,9 +43,9 @@ Result<void> sendToApp(const std::string& app, const ApplicationEvent& event) {
         });
     }));
     if (report->lines.empty()) report->lines.push_back("not handled");
-    const std::string last = withoutControlCharacters(report->lines.back());
+    const std::string last = report->lines.back();
     report->lines.pop_back();
-    for (const std::string& line : report->lines) cli::printLine(withoutControlCharacters(line));
+    for (const std::string& line : report->lines) cli::printLine(line);
     if (!report->succeeded) return cli::refusal(last);
     cli::printLine(last);
     return {};
@@ -70,7 +70,7 @@ Result<void> openCommand(const Path&, Arguments arguments) {
     arguments = TRY(cli::operands(arguments, 1));
 
     const std::string& target = arguments[0];
-    const Result<void> opened = waitForAnswer(*Program::current().mainQueue, [&](auto done) {
+    const Result<void> opened = waitForAnswer(*Program::current().mainQueue, "the home process", [&](auto done) {
         if (schemeOfURL(target).empty())
             return PLSLaunchApplicationWithIdentifier(target, LaunchInto::foreground, done);
         Workspace::current()->openURLWithOptions(target, {.needsScreen = true}, done);
@@ -95,8 +95,7 @@ Result<void> appListCommand(const Path&, Arguments arguments) {
     for (const ApplicationInfo& info : TRY(applicationStates()))
         rows[info.bundleIdentifier].state = nameOfState(info.state);
     for (const auto& [identifier, row] : rows)
-        cli::printLine(
-            trimmed(withoutControlCharacters(formatText("%-32s %-12s %s", identifier, row.state, row.name))));
+        cli::printLine(trimmed(formatText("%-32s %-12s %s", identifier, row.state, row.name)));
     return {};
 }
 
@@ -104,7 +103,6 @@ Result<void> appOpenedCommand(const Path&, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
     std::vector<std::string> urls;
     if (plinthos::isRunning()) urls = TRY(ScreenSession().ask(&plinthos::ViewerRequests::openedURLs));
-    for (std::string& url : urls) url = withoutControlCharacters(url);
     cli::printList(urls, "No address was opened.");
     return {};
 }

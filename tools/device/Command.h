@@ -5,9 +5,9 @@
 // One sub-command of `device`. The table is in Commands.cpp; each topic has a file of its own.
 struct DeviceCommand {
     enum class Needs {
-        // These run on the process's only thread, without a Program. For the first the folder may not exist.
+        // These run on the process's only thread, without a Program.
         nothing,
-        folder,
+        folder,  // which only for the user's own device may not exist
         // These run on the main queue of a Program of the device, and may wait through the engine (Semaphore). The
         // program has a line to the launcher if the device is running.
         newDevice,  // one that is made if need be

@@ -34,7 +34,7 @@ void setName(Contact& contact, std::string_view name) {
 
 void takeHandles(Arguments& arguments, std::string_view option, std::vector<std::string>& values) {
     std::vector<std::string> given;
-    while (auto value = takeOption(arguments, option)) given.push_back(*value);
+    while (auto value = takeOption(arguments, option)) given.emplace_back(trimmed(*value));
     if (given.empty()) return;
     std::erase(given, "");
     values = given;
@@ -86,7 +86,10 @@ Result<void> contactsSetCommand(const Path&, Arguments arguments) {
 
 Result<void> contactsRemoveCommand(const Path&, Arguments arguments) {
     arguments = TRY(cli::operands(arguments, 1));
-    return ContactStore().remove(arguments.front());
+    ContactStore store;
+    if (!TRY(store.contact(arguments.front())))
+        return posixError(posix::noSuchFile, "there is no contact " + arguments.front());
+    return store.remove(arguments.front());
 }
 
 Result<void> contactsMeCommand(const Path&, Arguments arguments) {

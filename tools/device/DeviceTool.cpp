@@ -41,10 +41,11 @@ int runDeviceTool(Arguments arguments) {
     if (folder.error().code == posix::noSuchFile && mayBeNew) folder = launch::deviceFolderFromEnvironment();
     if (!folder) return report(folder.error());
     if (command.needs <= Needs::folder) return report(command.run(*folder, arguments));
+    const bool isNew = !launch::isDeviceFolder(*folder);
+    if (isNew && !mayBeNew) return report(launch::noSuchDevice(*folder));
     if (command.needs < Needs::runningDevice) {
-        const bool isNew = !launch::isDeviceFolder(*folder);
         if (const Result<void> created = createDevice(*folder); !created) return report(created);
-        if (isNew && command.needs == Needs::newDevice) tellOfNewDevice(*folder);
+        if (isNew) tellOfNewDevice(*folder);
     }
     const auto run = [&] { Program::current().exit(report(runInProgram(command, *folder, arguments))); };
     launch::runProcess("device", *folder, [&] {

@@ -46,7 +46,8 @@ std::string lockStateName() {
 Result<void> factsCommand(const Path&, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
     for (const FactTopic& topic : allFactTopics()) {
-        cli::printLine(formatText("%s%s:", &topic == allFactTopics().data() ? "" : "\n", topic.title));
+        if (&topic != allFactTopics().data()) cli::printLine("");
+        cli::printLine(formatText("%s:", topic.title));
         for (const FactInfo* fact : topic.facts)
             cli::printLine(formatText("  %-26s %-16s # %s%s%s", fact->name, showValue(Facts().value(*fact)),
                                       fact->meaning, fact->words.empty() ? "" : ": ",
@@ -57,7 +58,7 @@ Result<void> factsCommand(const Path&, Arguments arguments) {
 
 Result<void> getCommand(const Path&, Arguments arguments) {
     const FactInfo* fact = TRY(onlyFact(arguments));
-    cli::printLine(showValue(Facts().value(*fact)));
+    cli::printValue(showValue(Facts().value(*fact)));
     return {};
 }
 

@@ -22,8 +22,7 @@ Result<void> jobListCommand(const Path&, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
     const auto now = jobs::Circumstances::of(Device::current());
     std::vector<std::string> lines;
-    for (const jobs::Entry& job : jobs::JobList().read())
-        lines.push_back(withoutControlCharacters(describeJob(job, now)));
+    for (const jobs::Entry& job : jobs::JobList().read()) lines.push_back(describeJob(job, now));
     cli::printList(lines, "There are no jobs.");
     return {};
 }

@@ -40,9 +40,9 @@ private:
 void printBatch(const LinguisticDataSource::Batch& batch, std::uint64_t firstRow, std::uint64_t lastRow) {
     cli::printLine(formatText("Rows %llu to %llu: %zu to learn from", firstRow, lastRow, batch.size()));
     for (const auto& message : batch)
-        cli::printLine(withoutControlCharacters(
-            formatText("  %llu  %s  %s %s: %s", message->rowID, Date{Date::referenceSince1970 + message->dateSent},
-                       message->fromMe ? "to" : "from", message->recipient, message->body)));
+        cli::printLine(formatText("  %llu  %s  %s %s: %s", message->rowID,
+                                  Date{Date::referenceSince1970 + message->dateSent}, message->fromMe ? "to" : "from",
+                                  message->recipient, message->body));
 }
 
 Result<void> learnFrom(const Path& plugin) {

@@ -48,7 +48,7 @@ std::string itemLine(const Dictionary& item) {
         words.push_back("--sync " + json::write(item.at(kKeychainAttrSyncViewHint)));
     words.push_back("(" + item.get(kKeychainAttrAccessible, "") + ", changed " +
                     cli::localTime(item.get(kKeychainAttrModificationDate, Date())) + ")");
-    return withoutControlCharacters(join(words, " "));
+    return join(words, " ");
 }
 
 Result<Array> allMatches(Dictionary query, std::string_view wanted) {

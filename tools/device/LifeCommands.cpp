@@ -40,11 +40,10 @@ void warnOfRunningCopies(const Path& device) {
         const Path& other = entry.path();
         if (!launch::isDeviceFolder(other) || equivalent(other, device, problem)) continue;
         if (identifierOf(other) != identifier || !isDeviceRunning(other)) continue;
-        const std::string warning = formatText(
-            "%s runs too and has the same identifiers: each misses what reaches the other. "
-            "In the copy, `device unset` device-id, bluetooth-id and bluetooth-address.\n",
-            other);
-        std::fputs(warning.c_str(), stderr);
+        cli::printError(
+            formatText("%s runs too and has the same identifiers: each misses what reaches the other. "
+                       "In the copy, `device unset` device-id, bluetooth-id and bluetooth-address.",
+                       other));
     }
 }
 
@@ -52,8 +51,7 @@ void warnOfRunningCopies(const Path& device) {
 
 void tellOfNewDevice(const Path& folder) {
     const bool isUsersOwn = launch::deviceFolder(launch::ownDeviceName).valueOr({}) == folder;
-    cli::printLine(isUsersOwn ? "Made your own device."
-                              : "Made the new device " + withoutControlCharacters(folder.filename().native()) + ".");
+    cli::printLine(isUsersOwn ? "Made your own device." : "Made the new device " + folder.filename().native() + ".");
 }
 
 Result<void> startCommand(const Path& folder, Arguments arguments) {

@@ -13,6 +13,7 @@
 #include "platform/queues/Timer.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/values/Text.h"
+#include "tools/cli/News.h"
 #include "vuvidir/SFBLEScanner.h"
 #include "vuvidir/SFDeviceDiscovery.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
@@ -21,13 +22,11 @@ using bluetooth::Kind;
 
 namespace {
 
-constexpr Duration listeningTime = 1200ms;             // everybody repeats within it
-constexpr Duration hintDelay = 5s, daemonLimit = 60s;  // a busy machine may need long to start conveyd
+constexpr Duration listeningTime = 1200ms;  // everybody repeats within it
 constexpr std::uint32_t changesShown = SFDeviceChangeData | SFDeviceChangeSignal | SFDeviceChangeAttributes;
 
-// An own device's name is not checked as an advertised one is.
 void printNow(std::string_view line) {
-    cli::printLine(withoutControlCharacters(line));
+    cli::printLine(line);
     std::fflush(stdout);
 }
 
@@ -53,7 +52,7 @@ public:
         : queue_(std::move(queue)),
           follows_(follows),
           ended_(std::move(ended)),
-          hint_(queue_, [] { std::fputs("Waiting for conveyd.\n", stderr); }),
+          hint_(queue_, [] { printWaiting("conveyd"); }),
           limit_(queue_, [this] { ended_(posixError(posix::timedOut, "conveyd does not answer")); }) {
         discover();
         if (!all) return;
@@ -68,7 +67,7 @@ private:
 
     // Begins anew when conveyd has ended, and so learns whether there is a next one.
     void discover() {
-        hint_.arm(hintDelay);
+        hint_.arm(silenceMax);
         limit_.arm(daemonLimit);
         SFDeviceDiscovery& own = own_.emplace();
         own.discoveryFlags = SFDiscoveryNearbyInfo;

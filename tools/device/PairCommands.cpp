@@ -32,7 +32,7 @@ public:
         : device_(engine, folder), answered_(std::move(answered)) {}
 
     Device& device() { return device_; }
-    std::string name() const { return withoutControlCharacters(ether::DeviceInfo::of(device_).name); }
+    std::string name() const { return ether::DeviceInfo::of(device_).name; }
 
     Result<void> join() {
         if (!isDeviceRunning(device_.folder)) return launch::deviceNotRunning(device_.folder);
@@ -158,8 +158,7 @@ Result<void> pairCommand(const Path&, Arguments arguments) {
     if (!error) error = second.answer().value_or(posixError(posix::timedOut, second.name() + " does not answer"));
 
     const std::string both = phone.name() + " and " + watch.name();
-    if (error)
-        return posixError(posix::connectionAborted, both + " failed to pair: " + withoutControlCharacters(error.text));
+    if (error) return posixError(posix::connectionAborted, both + " failed to pair: " + error.text);
     cli::printLine(both + " are paired.");
     return {};
 }
@@ -167,15 +166,14 @@ Result<void> pairCommand(const Path&, Arguments arguments) {
 Result<void> pairListCommand(const Path& folder, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
     const std::vector<Path> folders = registryFolders(folder);
+    ThreadEngine engine;
     std::vector<std::string> lines;
-    for (const Path& each : folders) {
-        const Device device(Device::current().engine, each);
-        for (const pairing::Pairing& pairing : TRY(pairing::readRegistry(device)).pairings)
-            lines.push_back(withoutControlCharacters(formatText(
-                "%s%s %-9s %-11s %-8s %s", folders.size() > 1 ? cli::column(each.filename().native() + ":", 17) : "",
-                cli::column(pairing.profile.name, 16), standingOf(pairing), pairing.profile.model,
-                pairing.profile.systemVersion, pairing.pairingID)));
-    }
+    for (const Path& each : folders)
+        for (const pairing::Pairing& pairing : TRY(pairing::readRegistry(Device(engine, each))).pairings)
+            lines.push_back(formatText("%s%s %-9s %-11s %-8s %s",
+                                       folders.size() > 1 ? cli::column(each.filename().native() + ":", 17) : "",
+                                       cli::column(pairing.profile.name, 16), standingOf(pairing),
+                                       pairing.profile.model, pairing.profile.systemVersion, pairing.pairingID));
     cli::printList(lines, "Nothing is paired.");
     return {};
 }

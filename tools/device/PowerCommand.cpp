@@ -16,9 +16,8 @@ void listPowerSources(const Path& folder) {
         const char* state = source.charging                         ? "charging"
                             : source.state == kSFPowerSourceStateAC ? "plugged in"
                                                                     : "on battery";
-        cli::printLine(withoutControlCharacters(
-            formatText("%s %3.0f%%   %-10s   %s", cli::column(name, 24), source.chargeLevel * 100, state,
-                       source.accessoryCategory.empty() ? source.type : source.accessoryCategory)));
+        cli::printLine(formatText("%s %3.0f%%   %-10s   %s", cli::column(name, 24), source.chargeLevel * 100, state,
+                                  source.accessoryCategory.empty() ? source.type : source.accessoryCategory));
     }
 }
 

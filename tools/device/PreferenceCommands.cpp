@@ -52,7 +52,7 @@ Result<void> prefsGetCommand(const Path&, Arguments arguments) {
         return {};
     }
     if (!values.contains(arguments[0])) return posixError(posix::noSuchFile, arguments[0] + " is not set");
-    cli::printLine(showValue(values.at(arguments[0])));
+    cli::printValue(showValue(values.at(arguments[0])));
     return {};
 }
 

@@ -5,6 +5,7 @@
 #include "platform/queues/Program.h"
 #include "platform/values/Json.h"
 #include "tools/cli/Commands.h"
+#include "tools/cli/Terminal.h"
 
 Result<void> pushCommand(const Path&, Arguments arguments) {
     arguments = TRY(cli::operands(arguments, 2));
@@ -13,7 +14,10 @@ Result<void> pushCommand(const Path&, Arguments arguments) {
 
     Error answer;
     const auto connection = kondu::Connection::toService(std::string(push::serviceName), Program::current().mainQueue);
-    connection->synchronousRemote<push::CourierPush>(30s)->pushHere(arguments[0], *userInfo,
-                                                                    [&](Error error) { answer = std::move(error); });
+    connection->synchronousRemote<push::CourierPush>(daemonLimit)->pushHere(arguments[0], *userInfo, [&](Error error) {
+        answer = std::move(error);
+    });
+    if (kondu::isFailure(answer, kondu::Failure::timedOut))
+        return posixError(posix::timedOut, "courierd does not answer");
     return answer;
 }

@@ -23,7 +23,7 @@ Result<screen::Gesture> findGesture(ScreenSession& session, const FindGesture& f
     const screen::Screen now = TRY(session.look());
     if (!Facts().get(facts::screenOn)) return cli::refusal("The screen is off; `device ui touch` wakes it.");
     const Result<screen::Gesture> gesture = find(now);
-    return gesture ? gesture : cli::refusal(withoutControlCharacters(gesture.error().text));
+    return gesture ? gesture : cli::refusal(gesture.error().text);
 }
 
 Result<void> makeGesture(const FindGesture& find) {
@@ -50,7 +50,7 @@ Result<void> uiLookCommand(const Path&, Arguments arguments) {
     const screen::Screen seen = TRY(ScreenSession().look(showsAwaited, lookLimit));
     const bool on = Facts().get(facts::screenOn), locked = Facts().get(facts::uiLocked);
     if (asJson) {
-        cli::printLine(json::write(Dictionary{{"on", on}, {"locked", locked}, {"pages", pagesOf(seen)}}));
+        cli::printValue(json::write(Dictionary{{"on", on}, {"locked", locked}, {"pages", pagesOf(seen)}}));
     } else {
         const std::vector<std::string> lines = linesOf(seen);
         for (const std::string& line : lines) cli::printLine(line);
@@ -62,7 +62,7 @@ Result<void> uiLookCommand(const Path&, Arguments arguments) {
 
 Result<void> uiPictureCommand(const Path&, Arguments arguments) {
     arguments = TRY(cli::operands(arguments, 1));
-    TRY(plinthos::checkHomeScreen());
+    TRY(ScreenSession().look());  // which tells whether the home process answers
 
     Bytes picture;
     Error failure;
@@ -84,6 +84,7 @@ Result<void> uiTapCommand(const Path&, Arguments arguments) {
 }
 
 Result<void> uiTypeCommand(const Path&, Arguments arguments) {
+    if (arguments == Arguments{" "}) return inFocusedField(ActionKind::type, " ");
     arguments = TRY(cli::operands(arguments, 0, 1));
     if (arguments.size() == 1) return inFocusedField(ActionKind::type, arguments[0]);
     return inFocusedField(ActionKind::type, std::string(asText(TRY(readSecretLine("Text: ")))));

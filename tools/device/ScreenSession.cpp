@@ -4,12 +4,13 @@
 #include "platform/queues/Program.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/queues/Timer.h"
+#include "tools/cli/News.h"
 
 namespace {
-constexpr Duration screenAnswerLimit = 30s;
+constexpr std::string_view homeProcess = "the home process";
 }
 
-Result<void> waitForAnswer(Queue& queue, const std::function<void(kondu::Reply<Error>)>& start) {
+Result<void> waitForAnswer(Queue& queue, std::string_view whom, const std::function<void(kondu::Reply<Error>)>& start) {
     const auto answer = std::make_shared<Error>();
     const Semaphore answered;
     queue.sync([&] {
@@ -18,7 +19,7 @@ Result<void> waitForAnswer(Queue& queue, const std::function<void(kondu::Reply<E
             answered.signal();
         });
     });
-    if (!answered.wait(screenAnswerLimit)) return posixError(posix::timedOut, "there was no answer in time");
+    TRY(awaitAnswer(answered, whom));
     return *answer;
 }
 
@@ -55,6 +56,7 @@ Result<void> ScreenSession::act(const screen::Gesture& gesture) {
 
 Result<void> ScreenSession::perform(const std::function<void(ScreenViewer&, kondu::Reply<Error>)>& request) {
     TRY(plinthos::checkHomeScreen());
-    return plinthos::explainLoss(
-        waitForAnswer(*queue_, [&](kondu::Reply<Error> done) { request(*viewer_, std::move(done)); }).error());
+    return plinthos::explainLoss(waitForAnswer(*queue_, homeProcess, [&](kondu::Reply<Error> done) {
+                                     request(*viewer_, std::move(done));
+                                 }).error());
 }

@@ -31,5 +31,5 @@ private:
     std::optional<ScreenViewer> viewer_;
 };
 
-// Starts something on the queue and waits for its answer, for 30 s at most.
-Result<void> waitForAnswer(Queue& queue, const std::function<void(kondu::Reply<Error>)>& start);
+// Starts something on the queue, and waits for its answer as awaitAnswer().
+Result<void> waitForAnswer(Queue& queue, std::string_view whom, const std::function<void(kondu::Reply<Error>)>& start);

@@ -23,7 +23,8 @@ constexpr Duration outcomeDelayMax = 5s;  // a card may be gone before its notif
 Result<void> askForCard(const std::function<void(SFSetupRequests&, kondu::Reply<Error>)>& request) {
     const auto queue = Program::current().makeQueue("setup");
     std::optional<SFClient> client;
-    const Error error = waitForAnswer(*queue, [&](auto done) { request(client.emplace(queue).setup(), done); }).error();
+    const Error error =
+        waitForAnswer(*queue, "conveyd", [&](auto done) { request(client.emplace(queue).setup(), done); }).error();
     queue->sync([&] { client.reset(); });
     if (!error) return {};
     if (error.is(osStatusDomain, kSFStatusInUse)) return cli::refusal("Another setup card is up. Close it first.");
@@ -35,7 +36,7 @@ Result<SFDevice> findNearby(const std::string& name) {
     const auto queue = Program::current().makeQueue("search");
     std::optional<SFDeviceDiscovery> discovery;
     std::optional<SFDevice> found;
-    const Result<void> search = waitForAnswer(*queue, [&](kondu::Reply<Error> done) {
+    const Result<void> search = waitForAnswer(*queue, "conveyd", [&](kondu::Reply<Error> done) {
         const auto consider = [&, done](const SFDevice& device, auto...) {
             if (found || device.name != name) return;
             found = device;

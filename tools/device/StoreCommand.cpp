@@ -13,6 +13,6 @@ Result<void> storeCommand(const Path&, Arguments arguments) {
     }
     const Value value = DynamicStore().copy(arguments[0]);
     if (value.isNull()) return posixError(posix::noSuchFile, "the store has no key " + arguments[0]);
-    cli::printLine(showValue(value));
+    cli::printValue(showValue(value));
     return {};
 }

@@ -57,7 +57,7 @@ Result<Payment> paymentFromFile(const Path& file, const Payment& usual) {
     fields["pass"] = usual.passUniqueID;
     const auto payment = recordFields::decode<Payment>(fields);
     if (const auto unread = firstUnread("", given, recordFields::encode(payment)))
-        return cli::refusal("\"" + withoutControlCharacters(*unread) +
+        return cli::refusal("\"" + *unread +
                             "\" is unknown, or of another kind. docs/using/wallet.md lists the fields.");
     if (payment.identifier.empty()) return cli::refusal("\"identifier\" is empty.");
     return payment;
@@ -89,7 +89,7 @@ Result<void> announce(const Payment& payment, const WalletPass& card) {
     }
     const auto queue = Program::current().makeQueue("notifications");
     std::optional<UserNotificationCenter> center;
-    const Result<void> posted = waitForAnswer(*queue, [&](auto done) {
+    const Result<void> posted = waitForAnswer(*queue, "the home process", [&](auto done) {
         center.emplace(WalletAppBundleIdentifier, queue).addNotificationRequest({payment.identifier, content}, done);
     });
     queue->sync([&] { center.reset(); });
@@ -157,15 +157,15 @@ Result<void> walletListCommand(const Path&, Arguments arguments) {
     for (const WalletPass& pass : passes) {
         const auto kind = std::min<std::size_t>(static_cast<std::size_t>(pass.kind), std::size(passKindNames) - 1);
         const std::string balance = pass.balance.empty() ? "" : ", " + pass.balance + " " + pass.currencyCode;
-        cli::printLine(withoutControlCharacters(
-            formatText("%s (%s%s)  %s", pass.localizedDescription, passKindNames[kind], balance, pass.url())));
+        cli::printLine(
+            formatText("%s (%s%s)  %s", pass.localizedDescription, passKindNames[kind], balance, pass.url()));
         if (pass.type() != WalletPass::Type::payment) continue;
         for (const Payment& payment : TRY(store.transactionsOfPass(pass.uniqueID))) {
             cli::printLine(formatText("  %s  %s  %s", cli::localTime(payment.transactionDate), summaryOf(payment),
                                       linkTo(payment)));
             for (const WalletPaymentTransactionQuestion& question : payment.questions)
-                cli::printLine(withoutControlCharacters(formatText(
-                    "    question %d: %s", question.type, question.answer.empty() ? "not answered" : question.answer)));
+                cli::printLine(formatText("    question %d: %s", question.type,
+                                          question.answer.empty() ? "not answered" : question.answer));
         }
     }
     return {};

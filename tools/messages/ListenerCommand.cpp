@@ -1,7 +1,7 @@
 #include "tools/messages/ListenerCommand.h"
 
 #include "platform/queues/Device.h"
-#include "tools/cli/Terminal.h"
+#include "tools/cli/News.h"
 
 namespace {
 constexpr const char* toolIdentifier = "com.velmar.messages";
@@ -9,13 +9,21 @@ constexpr const char* toolIdentifier = "com.velmar.messages";
 
 ListenerCommand::ListenerCommand(Capabilities capabilities)
     : daemon_(toolIdentifier + ("." + Device::current().random.uuid().text()),
-              {.capabilities = capabilities, .bundleID = toolIdentifier}) {
-    daemon_.registered = [this](const Dictionary& information) { registered(information); };
+              {.capabilities = capabilities, .bundleID = toolIdentifier}),
+      hint_(Program::current().mainQueue, [] { printWaiting("the messaging daemon"); }),
+      limit_(Program::current().mainQueue, [] { Terminal::current()->fail("the messaging daemon does not answer"); }) {
+    daemon_.registered = [this](const Dictionary& information) {
+        hint_.cancel();
+        limit_.cancel();
+        registered(information);
+    };
     daemon_.heard = [this](const std::string& name, const Array& arguments) { heard(name, arguments); };
     daemon_.failed = [](const Error& error) {
         Terminal::current()->fail(error.domain == kondu::errorDomain ? "this device has no messaging daemon"
                                                                      : error.text);
     };
+    hint_.arm(silenceMax);
+    limit_.arm(daemonLimit);
     daemon_.connect();
 }
 

@@ -2,6 +2,7 @@
 
 #include "platform/chatterbase/IMDaemonConnection.h"
 #include "platform/queues/Program.h"
+#include "platform/queues/Timer.h"
 
 // A command at work: a listener of the daemon under a name of its own, until it ends the program. Lives on the main
 // queue.
@@ -30,4 +31,7 @@ protected:
     static void end(std::string_view lastLine, int status);
 
     IMDaemonConnection daemon_;
+
+private:
+    Timer hint_, limit_;  // until the daemon has first answered
 };

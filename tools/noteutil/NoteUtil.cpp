@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr Duration daemonLimit = 10s;
+constexpr Duration deliveryLimit = 10s;
 
 constexpr const char* stateOnlyText = "a notify name carries nothing but its state";
 
@@ -29,12 +29,6 @@ Result<std::optional<std::uint64_t>> takeNumber(Arguments& arguments, std::strin
     return number;
 }
 
-Error awaitDaemon() {
-    Error error = DistributedCenter::current()->flush(daemonLimit);
-    if (error) error.text = "notewaved does not answer: " + error.text;
-    return error;
-}
-
 void post(const NoteCommand& command) {
     if (command.notify) {
         const NotifyName name(command.names[0]);
@@ -44,7 +38,8 @@ void post(const NoteCommand& command) {
         using Delivery = DistributedCenter::Delivery;
         Error error = DistributedCenter::current()->post(command.names[0], command.object, command.userInfo,
                                                          command.immediate ? Delivery::immediate : Delivery::normal);
-        if (error || (error = awaitDaemon())) return Terminal::current()->fail(error);
+        if (error || (error = DistributedCenter::current()->flush(deliveryLimit)))
+            return Terminal::current()->fail(error);
     }
     Program::current().exit(EXIT_SUCCESS);
 }
@@ -59,7 +54,8 @@ public:
         } else {
             if (command.names.empty()) watchDistributed(std::nullopt, command.object);
             for (const std::string& name : command.names) watchDistributed(name, command.object);
-            if (const Error error = awaitDaemon()) return Terminal::current()->fail(error);
+            if (const Error error = DistributedCenter::current()->flush(deliveryLimit))
+                return Terminal::current()->fail(error);
         }
         Terminal::current()->print("watching");
     }

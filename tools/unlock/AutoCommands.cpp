@@ -169,6 +169,17 @@ struct AttemptingClient final : DeafClient {
     }
 };
 
+// After a disabling of which a part has failed.
+void endWithStateOf(const SFAutoUnlockDevice& watch) {
+    withWatches([watch](const Watches& watches) {
+        const auto now = std::ranges::find(watches, watch.uniqueID, &SFAutoUnlockDevice::uniqueID);
+        if (now != watches.end() && now->unlockEnabled)
+            return endWith(cli::failureStatus, "That has failed: " + watch.name + " still unlocks this computer.");
+        endWith(cli::failureStatus, "Off. " + watch.name + " does not unlock this computer.",
+                "But the key store still has a record of it. Turn it off once more to remove that.");
+    });
+}
+
 }  // namespace
 
 void autoListCommand() {
@@ -210,9 +221,7 @@ void autoDisableCommand(const std::optional<std::string>& name) {
                     return endWith(cli::failureStatus, "There is no watch " + watch.name + ".", listHint);
                 if (error) return endWith(cli::failureStatus, wordsFor(error));
                 // Without the watch's key there was no record to remove.
-                if (!disabled && watch.keyExists)
-                    return endWith(cli::failureStatus,
-                                   "The key store has not removed its record of " + watch.name + ".");
+                if (!disabled && watch.keyExists) return endWithStateOf(watch);
                 endWith(EXIT_SUCCESS, "Off. " +
                                           (watch.name.empty() ? "No watch unlocks" : watch.name + " does not unlock") +
                                           " this computer.");

@@ -39,9 +39,8 @@ std::string_view wordsOnPhone(const Error& error) {
     }
 }
 
-// Whether a failed enabling has turned unlocking off depends on how far it came, so the watch is asked.
-void endWithFailureAndState(const Error& error) {
-    const std::string words = withCode(wordsOnWatch(error), error);
+// Whether unlocking is on after a failed change depends on how far that came, so this device is asked.
+void endWithFailureAndState(const std::string& words, const Error& error) {
     if (error.domain != SFUnlockErrorDomian || error.code == kSFUnlockErrorNotPermitted)
         return endWith(cli::failureStatus, words);
     withUnlockManager([words](SFUnlockProtocol& manager) {
@@ -76,7 +75,7 @@ void enableCommand() {
         constexpr bool fromKey = false;
         manager.enableUnlockWithDevice(pairedDevice, fromKey, passcode, [](bool enabled, const Error& error) {
             if (enabled) return endWith(EXIT_SUCCESS, "On. Unlocking the phone now unlocks this watch.");
-            endWithFailureAndState(error);
+            endWithFailureAndState(withCode(wordsOnWatch(error), error), error);
         });
     });
 }
@@ -84,7 +83,7 @@ void enableCommand() {
 void disableCommand() {
     withUnlockManager([](SFUnlockProtocol& manager) {
         manager.disableUnlockWithDevice(pairedDevice, [](bool disabled, const Error& error) {
-            if (!disabled) return endWith(cli::failureStatus, withCode({}, error));
+            if (!disabled) return endWithFailureAndState(withCode({}, error), error);
             endWith(EXIT_SUCCESS, "Off. Unlocking the phone does not unlock the watch.");
         });
     });

@@ -39,7 +39,9 @@ std::string typedName(const Path& folder) {
 
 Error noSuchDevice(const Path& folder) {
     const std::string name = typedName(folder);
-    return posixError(posix::noSuchFile, "there is no device " + name + "; `device start " + name + "` makes it");
+    return posixError(posix::noSuchFile, name == ownDeviceName
+                                             ? "you have no device of your own yet; `device start` makes it"
+                                             : "there is no device " + name + "; `device start " + name + "` makes it");
 }
 
 Error deviceNotRunning(const Path& folder) {
