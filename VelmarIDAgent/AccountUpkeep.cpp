@@ -130,7 +130,7 @@ void AccountUpkeep::updateVelmarID() {
 
 void AccountUpkeep::cleanUpAccount(const SFVelmarIDAccount& account) {
     const auto& created = account.certificateTokenCreationDate;
-    if (account.certificateToken.empty() || (created && now().secondsSince(*created) <= tokenLife)) return;
+    if (account.certificateToken.empty() || (created && secondsFrom(*created) <= tokenLife)) return;
     account_log.error("Certificate token is missing or stale, setting it to nil");
     state_->dbManager->setCertificateToken({}, {}, account.velmarID);
 }
@@ -161,7 +161,7 @@ void AccountUpkeep::startOver() {
 }
 
 Result<void> AccountUpkeep::performKeyVerificationForIdentity(const SFVelmarIDIdentity& identity) {
-    const double age = now().secondsSince(state_->metaInfo().get(metaKey::lastKeyVerificationDate, Date()));
+    const double age = secondsFrom(state_->metaInfo().get(metaKey::lastKeyVerificationDate, Date()));
     if (age <= keyVerificationInterval) {
         account_log.info("Skipping key verification. Last one peformed %g seconds ago.", age);
         return {};
@@ -171,7 +171,7 @@ Result<void> AccountUpkeep::performKeyVerificationForIdentity(const SFVelmarIDId
 }
 
 void AccountUpkeep::performKeychainCount() {
-    const double age = now().secondsSince(state_->metaInfo().get(metaKey::lastKeychainCountDate, Date()));
+    const double age = secondsFrom(state_->metaInfo().get(metaKey::lastKeychainCountDate, Date()));
     if (age > keychainCountInterval && countKeychainItems())
         state_.setMetaInfoValue(now(), metaKey::lastKeychainCountDate);
 }

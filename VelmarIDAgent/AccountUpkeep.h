@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <set>
 
 #include "Daemon/status/AccountChange.h"
@@ -41,6 +42,8 @@ private:
     void handleUILockStatusChange();
     void schedulePeriodicVerify();
     Date now() const { return queue_->engine.wallTime(); }
+    // A date of ours that lies ahead is a wrong clock's, and counts as old too.
+    double secondsFrom(Date date) const { return std::abs(now().secondsSince(date)); }
 
     const std::shared_ptr<Queue> queue_ = SFMainQueue();
     AgentState& state_;

@@ -40,13 +40,16 @@ TEST_F(AgentLookups, AskTheServerByHashAndRememberTheAnswerForAMonth) {
     world.engine.setWallTime(world.engine.wallTime().plusSeconds(31 * 86400));
     EXPECT_EQ(accountOf(bobsNumber), bobs);
     EXPECT_EQ(takeRequests(), Texts{"findPerson"});
+    world.engine.setWallTime(world.engine.wallTime().plusSeconds(-31 * 86400));
+    EXPECT_EQ(accountOf(bobsNumber), bobs);
+    EXPECT_EQ(takeRequests(), Texts{"findPerson"}) << "the clock was wrong when it was told";
 
     int lookups = 0;
     for (const Dictionary& event : RecordedMetrics(phone.folder).lines(metrics::eventsFile)) {
         lookups += event.description().find("VXAUnexpectedEvent") != std::string::npos;
         EXPECT_EQ(event.description().find("5550100002"), std::string::npos);
     }
-    EXPECT_EQ(lookups, 6);
+    EXPECT_EQ(lookups, 7);
 }
 
 TEST_F(AgentLookups, RefuseAServerThatDoesNotKnowTheValueItself) {

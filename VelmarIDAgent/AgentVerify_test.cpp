@@ -307,6 +307,7 @@ TEST_F(AgentVerify, RenewsRecordAndCertificateWhenTheyAreDue) {
     EXPECT_NE(serialNumber(), first);
     EXPECT_EQ(state(), State::allGood);
     EXPECT_EQ(std::pair(count(privateKey), count(certificate)), std::pair(1ul, 2ul));
+    EXPECT_EQ(daysLater(-100), Texts{info}) << "the clock was wrong when it got the last one";
 }
 
 TEST_F(AgentVerify, AsksAgainForARecordThatProvesNothingAnyMore) {
@@ -362,9 +363,13 @@ TEST_F(AgentVerify, DestroysAKeyOnlyWhenItIsReallyWrong) {
 
 TEST_F(AgentVerify, LooksOnceADayWhetherTheKeyFitsItsCertificate) {
     becomeAllGood();
-    SFVelmarIDIdentity mismatched = *account().identity;
-    mismatched.privateKeyPersistentReference = *Keychain(phone.device).addPrivateKey(ann, PrivateKey::generate());
-    daemon->run([&] { SDVelmarIDDatabaseManager::sharedManager()->setIdentity(mismatched, ann); });
+    const auto mismatch = [&] {
+        SFVelmarIDIdentity mismatched = *account().identity;
+        mismatched.privateKeyPersistentReference = *Keychain(phone.device).addPrivateKey(ann, PrivateKey::generate());
+        daemon->run([&] { SDVelmarIDDatabaseManager::sharedManager()->setIdentity(mismatched, ann); });
+        return mismatched;
+    };
+    const SFVelmarIDIdentity mismatched = mismatch();
     world.advance(24h - 1min);
     verify();
     EXPECT_EQ(account().identity, mismatched);
@@ -373,6 +378,11 @@ TEST_F(AgentVerify, LooksOnceADayWhetherTheKeyFitsItsCertificate) {
     EXPECT_FALSE(account().identity || account().validationRecord);
     world.advance(31s);
     EXPECT_EQ(state(), State::allGood);
+
+    mismatch();
+    world.engine.setWallTime(world.engine.wallTime().plusSeconds(-2 * 86400));
+    verify();
+    EXPECT_FALSE(account().identity) << "the clock was wrong when it last looked";
 }
 
 TEST_F(AgentVerify, WaitsForTheFirstUnlock) {

@@ -14,8 +14,7 @@ constexpr std::string_view statusNames[] = {"Unknown", "Issued", "Pending", "Fai
 constexpr double millisecondsPerSecond = 1000;
 constexpr double usualDelay = 60, delayMax = 600;
 constexpr double usualCertificateLife = 180 * Date::secondsPerDay, certificateLifeMax = 1800 * Date::secondsPerDay;
-constexpr double usualCheckInterval = 30 * Date::secondsPerDay, checkIntervalMax = 90 * Date::secondsPerDay;
-constexpr double personInfoLife = 30 * Date::secondsPerDay;
+constexpr double usualCheckInterval = 30 * Date::secondsPerDay;
 constexpr std::int64_t usualVersion = 2;
 
 namespace responseCode {
@@ -136,7 +135,7 @@ std::optional<Dictionary> parseFetchCertificateAnswer(const Dictionary& answer, 
 std::optional<Dictionary> parseGetMyInfoAnswer(const Dictionary& answer, Date now) {
     const Dictionary certificate = answer.get("certificate", Dictionary());
     const double interval = secondsAt(answer, "msUntilNextCheck").value_or(0);
-    const bool sensible = interval >= 1 && interval <= checkIntervalMax;
+    const bool sensible = interval >= 1 && interval <= SFVelmarIDValidationRecord::checkIntervalMax;
     Dictionary info{{infoKey::certificateStatus, statusAt(certificate, "status")},
                     {infoKey::validationRecordNextCheckDate, now.plusSeconds(sensible ? interval : usualCheckInterval)},
                     {infoKey::version, answer.get("version", usualVersion)}};
@@ -162,7 +161,7 @@ std::optional<Dictionary> parseFindPersonAnswer(const Dictionary& answer, Date n
         return {};
     }
     const Dictionary match = matches.front().to<Dictionary>().value_or(Dictionary());
-    Dictionary info{{infoKey::validUntil, now.plusSeconds(personInfoLife)}};
+    Dictionary info{{infoKey::validUntil, now.plusSeconds(SFVelmarIDPersonInfo::lifeSeconds)}};
     take(info, infoKey::accountIdentifier, match, "certCn",
          "Account identifier not in match info dictionary returned by server");
     take(info, infoKey::altQSID, match, "altQsId", "AltQSID not in match info dictionary returned by server");

@@ -54,6 +54,12 @@ constexpr auto personFields = [](auto& person, auto field) {
     field(infoKey::validUntil, person.validUntil);
 };
 
+// A date that lies further ahead than when it was set is a wrong clock's, and has come too.
+bool hasCome(Date date, double secondsAheadMax) {
+    const Date now = Device::current().engine.wallTime();
+    return now >= date || date > now.plusSeconds(secondsAheadMax);
+}
+
 }  // namespace
 
 SFVelmarIDContactInfo SFVelmarIDContactInfoWithDictionary(const Dictionary& info) {
@@ -67,7 +73,7 @@ Result<SFVelmarIDValidationRecord> SFVelmarIDValidationRecord::withDictionary(co
     return record;
 }
 
-bool SFVelmarIDValidationRecord::needsUpdate() const { return Device::current().engine.wallTime() >= nextCheckDate; }
+bool SFVelmarIDValidationRecord::needsUpdate() const { return hasCome(nextCheckDate, checkIntervalMax); }
 
 bool SFVelmarIDValidationRecord::isInvalid() const {
     return data.empty() || (validStartDate && suggestedValidDuration > 0 &&
@@ -110,7 +116,7 @@ std::optional<SFVelmarIDAccount> SFVelmarIDAccount::decode(const Dictionary& fie
     return account;
 }
 
-bool SFVelmarIDPersonInfo::isStale() const { return Device::current().engine.wallTime() > validUntil; }
+bool SFVelmarIDPersonInfo::isStale() const { return hasCome(validUntil, lifeSeconds); }
 
 SFVelmarIDPersonInfo SFVelmarIDPersonInfo::withDictionary(const Dictionary& info) {
     return recordFields::decode<SFVelmarIDPersonInfo>(info, personFields);

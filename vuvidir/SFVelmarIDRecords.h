@@ -35,6 +35,8 @@ SFVelmarIDContactInfo SFVelmarIDContactInfoWithDictionary(const Dictionary& info
 
 // The server's signed word on which addresses and numbers are the account's, with what was read out of it.
 struct SFVelmarIDValidationRecord {
+    static constexpr double checkIntervalMax = 90 * Date::secondsPerDay;
+
     Bytes data;
     std::string identifier;
     Date nextCheckDate;
@@ -81,6 +83,8 @@ struct SFVelmarIDAccount {
 };
 
 struct SFVelmarIDPersonInfo {
+    static constexpr double lifeSeconds = 30 * Date::secondsPerDay;
+
     std::string accountIdentifier, altQSID;
     std::int64_t certificateStatus = 0;
     std::string matched;       // the server's word for what matched
