@@ -361,6 +361,18 @@ std::vector<Activity> Model::activitiesThatWait(Date now) const {
     });
 }
 
+std::vector<Item> Model::refusedItems() const {
+    return query<std::vector<Item>>([](Tables& tables) -> Result<std::vector<Item>> {
+        std::vector<Item> refused;
+        for (const std::string& GUID :
+             TRY(tables.GUIDsWhere("NOT published AND kind IN (?2, ?3)",
+                                   {static_cast<int>(Kind::collection), static_cast<int>(Kind::comment)})))
+            if (auto item = TRY(tables.find(GUID)); item && item->state == Item::State::failed)
+                refused.push_back(*std::move(item));
+        return refused;
+    });
+}
+
 bool Model::hasActivity(std::int64_t serial) const {
     return query<std::size_t>(
                [&](Tables& tables) { return tables.count("activity WHERE scope = ?1 AND serial = ?2", {serial}); }) > 0;

@@ -75,6 +75,7 @@ public:
     // builds on it; one beyond the quota also all that are added after it.
     Result<std::optional<Activity>> nextActivity(Date now) const;
     std::vector<Activity> activitiesThatWait(Date now) const;  // by themselves
+    std::vector<Item> refusedItems() const;                    // photos and comments that the service has not taken
     std::size_t activityCount() const;
     bool hasEnqueuedActivities() const { return activityCount() > 0; }
     bool hasActivity(std::int64_t serial) const;

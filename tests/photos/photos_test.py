@@ -99,7 +99,14 @@ class Photos(unittest.TestCase):
 
         bob.set_fact("wifi", False)
         self.assert_refused(bob, "Queued: it will go by itself when there is a network.", "comment", photo, "Nice!")
+        self.assert_refused(bob, "Queued", "add", "Trip", picture)
+        albums(ann, "contributors", guid, "off")
         bob.set_fact("wifi", True)
+        # The first was refused while somebody waited.
+        refused = re.compile(r"\((.*)\) was refused: only the album's owner adds photos")
+        wait_for(lambda: len(refused.findall(albums(bob, "status"))) == 2, "the second refusal")
+        albums(bob, "remove", *refused.findall(albums(bob, "status")))
+        self.assertNotIn("refused", albums(bob, "status"))
         wait_for(lambda: "bob@example.com: Nice!" in albums(ann, "show", "Trip"), "the comment")
         bob.set_fact("external-power", True)
         self.another_account_hides_no_failure()
