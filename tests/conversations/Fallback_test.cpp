@@ -436,6 +436,17 @@ TEST_F(Fallback, AnExpiringMessageGoesThreeMinutesAfterItWasSentOrPlayedUnlessIt
     EXPECT_EQ(textsOn(bob), Texts{"saved"});
 }
 
+TEST_F(Fallback, AnExpiringMessageOutlastsAClockThatIsSetButNoSleep) {
+    app(ann).request(sendRequest, sendArguments(ann, bobsAddress,
+                                                {.text = "fleeting", .quilletOnlyMarker = IMItem::expiringMarker}));
+    turnClock(1);
+    world.advance(100s);
+    EXPECT_EQ(stored(ann, "fleeting").expireState, IMItem::expiringState);
+    sleepFor(1h);
+    world.advance(10s);
+    EXPECT_EQ(stored(ann, "fleeting"), IMItem());
+}
+
 TEST_F(Fallback, AVerdictThatNoLongerHoldsChangesNothing) {
     say(ann, bobsNumber, "delivered");
     app(ann).request(sendRequest,

@@ -16,9 +16,7 @@ Dictionary _routingDictionaryForService(const char* service, std::uint64_t extra
 Result<TimeRule> expireRule(StoreFile& file) {
     StoreClock clock(Device::current(), file);
     TRY(clock.load());
-    return TimeRule([clock, now = Program::current().engine.wallTime()](const IMItem& each) {
-        return computeExpireState(each, clock, now);
-    });
+    return TimeRule([clock](const IMItem& each) { return computeExpireState(each, clock); });
 }
 
 Result<TimeRule> watchdogRule(StoreFile& file) {

@@ -6,17 +6,16 @@
 
 namespace {
 
-// What is to disappear does so on time: a sleep counts, although nothing tells it from a clock that was set ahead.
-double timeSinceStartedExpiring(const IMItem& message, const StoreClock& clock, Date now) {
+double timeSinceStartedExpiring(const IMItem& message, const StoreClock& clock) {
     const MessageTime start = message.isFromMe() ? message.time : message.expiryReferenceTime;
-    return start == 0 ? 0 : std::max(clock.secondsSince(start), now.secondsSince(dateFromNanoseconds(start)));
+    return start == 0 ? 0 : clock.secondsSince(start, StoreClock::Asleep::counts);
 }
 
 }  // namespace
 
-TimeVerdict computeExpireState(const IMItem& message, const StoreClock& clock, Date now) {
+TimeVerdict computeExpireState(const IMItem& message, const StoreClock& clock) {
     if (message.expireState > IMItem::expiredState) return {};
-    const double time = timeSinceStartedExpiring(message, clock, now);
+    const double time = timeSinceStartedExpiring(message, clock);
     if (time <= IMMessageItemExpireStateExpiringDuration)
         return {.interval = IMMessageItemExpireStateExpiringDuration - time};
 

@@ -11,5 +11,5 @@ struct TimeVerdict {
     double interval = 0;              // the seconds until its next change; 0: none
 };
 
-TimeVerdict computeExpireState(const IMItem& message, const StoreClock& clock, Date now);
+TimeVerdict computeExpireState(const IMItem& message, const StoreClock& clock);
 TimeVerdict computeWatchdogState(const IMItem& message, const StoreClock& clock, double duration);

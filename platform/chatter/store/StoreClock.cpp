@@ -164,21 +164,20 @@ Result<void> StoreClock::moveDates(const Reading& wrong, std::int64_t endRow, st
         {wrong.firstRow, endRow});
 }
 
-// As if the computer had not slept since that reading. One from before the device started counts only where the clock
-// shows less.
-std::vector<MessageTime> StoreClock::possibleNows() const {
+// A reading from before the device started counts only where the clock shows less.
+std::vector<MessageTime> StoreClock::possibleNows(Asleep asleep) const {
     const Reading now = current();
     std::vector<MessageTime> nows{now.since + now.ahead};
     for (const Reading& reading : readings_)
-        if (!reading.isFromEarlierStart)
-            nows.push_back(now.since - now.asleep + reading.asleep + reading.ahead);
-        else if (reading.ahead > now.ahead)
-            nows.push_back(now.since + reading.ahead);
+        if (!reading.isFromEarlierStart || reading.ahead > now.ahead) {
+            const bool passesOver = asleep == Asleep::isPassedOver && !reading.isFromEarlierStart;
+            nows.push_back(now.since + reading.ahead - (passesOver ? now.asleep - reading.asleep : 0));
+        }
     return nows;
 }
 
-double StoreClock::secondsSince(MessageTime date) const {
-    std::vector<MessageTime> nows = possibleNows();
+double StoreClock::secondsSince(MessageTime date, Asleep asleep) const {
+    std::vector<MessageTime> nows = possibleNows(asleep);
     std::ranges::sort(nows);
     const auto next = std::ranges::lower_bound(nows, date);
     // The clock may have been corrected since a reading, by too little for a further one, and then have dated this.
@@ -187,7 +186,9 @@ double StoreClock::secondsSince(MessageTime date) const {
     return static_cast<double>((isOfTheOneBefore ? next[-1] : *next) - date) / 1e9;
 }
 
-MessageTime StoreClock::latestNow() const { return isLoaded_ ? std::ranges::max(possibleNows()) : INT64_MAX; }
+MessageTime StoreClock::latestNow() const {
+    return isLoaded_ ? std::ranges::max(possibleNows(Asleep::counts)) : INT64_MAX;
+}
 
 MessageTime StoreClock::earliestNow() const {
     const Reading now = current();

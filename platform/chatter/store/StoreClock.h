@@ -16,10 +16,10 @@ public:
     // Once, for whoever only counts. After a failure nobody knows how old anything is.
     Result<void> load();
 
-    // For whoever counts time from a date: of all readings the one by which the least has passed since then. What the
-    // computer has slept does not count. Below zero: the date lies in the future by each of them, or by less than a
-    // minute.
-    double secondsSince(MessageTime date) const;
+    // For whoever counts time from a date: of all readings the one by which the least has passed since then. Below
+    // zero: the date lies in the future by each of them, or by less than a minute.
+    enum class Asleep { isPassedOver, counts };
+    double secondsSince(MessageTime date, Asleep asleep = Asleep::isPassedOver) const;
     MessageTime latestNow() const;  // what lies after it is certainly in the future
     // For whoever deletes what is old: the earliest that it may be now, and the first row whose date is in doubt.
     MessageTime earliestNow() const;
@@ -45,7 +45,7 @@ private:
     Reading current() const;
     void continueAfterStart(std::int64_t lastSeen);
     Readings::iterator firstWrong(const Reading& now);
-    std::vector<MessageTime> possibleNows() const;
+    std::vector<MessageTime> possibleNows(Asleep asleep) const;
     bool believeWhatHasHeld();
     void keep();
     Result<void> moveDates(const Reading& wrong, std::int64_t endRow, std::int64_t by);
