@@ -25,10 +25,15 @@ std::string formattedDate(Date date) {
 }  // namespace
 
 AccountHash::AccountHash(std::shared_ptr<Queue> queue, Owner owner)
-    : queue_(std::move(queue)), owner_(std::move(owner)), nextCrossoverPersistentTimer_(queue_, [this] {
-          tethering_log.notice("Persistent timer fired = %{public}@", queue_->engine.wallTime());
-          updateIDHash();
-      }) {}
+    : queue_(std::move(queue)),
+      owner_(std::move(owner)),
+      nextCrossoverPersistentTimer_(
+          queue_,
+          [this] {
+              tethering_log.notice("Persistent timer fired = %{public}@", queue_->engine.wallTime());
+              updateIDHash();
+          },
+          [this] { updateIDHash(); }) {}
 
 double AccountHash::secondsSinceReferenceDate() const {
     return queue_->engine.wallTime().since1970 - Date::referenceSince1970;

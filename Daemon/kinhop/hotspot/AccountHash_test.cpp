@@ -29,6 +29,11 @@ TEST(AccountHashes, TurnWithTheAccountsDay) {
     EXPECT_EQ(onAir(), "6f749988");
     world.advance(24h);
     EXPECT_EQ(changes, 4);
+    for (const double ahead : {1e7, 0.0}) {
+        phone.clock.setAhead(ahead);
+        world.settle();
+    }
+    EXPECT_EQ(changes, 6);
 
     phone.setFact(facts::accountName, "");
     EXPECT_EQ(onAir(), "");
