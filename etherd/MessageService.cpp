@@ -17,6 +17,7 @@ constexpr std::size_t lettersMax = 65536;
 constexpr std::size_t laneLettersMax = 4096, laneBytesMax = 64 << 20;  // of one sender, receiver and topic
 constexpr Duration closedMax = 1min;                                   // for a sender that never resumes
 constexpr double reportsWaySeconds = 0.05;                             // taken off a time-out, so that a yes is in time
+constexpr double noticedSettingSeconds = 0.5;                          // of our clock
 constexpr double unsuspiciousWaySeconds = 1;  // of a longer one, the sender may have reckoned our clock wrongly
 
 // The sender still waits for the outcome, so it may take the letter back.
@@ -82,6 +83,7 @@ void MessageService::received(Caller& caller, const Frame& frame) {
 void MessageService::left(Caller& caller) {
     senders_.erase(caller.number);
     closed_.erase(caller.number);
+    clocksTold_.erase(caller.number);
     const auto [wasRecipient, successor] = offers_.detach(caller);
     if (successor) attach(*successor, {});
     if (wasRecipient) review();
@@ -114,8 +116,19 @@ void MessageService::resume(Caller& sender, const std::vector<std::string>& keys
         if (isReport) sender.send(messages::Report{letter->key, letter->outcome});
     }
     settle(sender.device, finished);
-    sender.send(messages::Clock{now()});
+    tellClock(sender);
     sender.send(messages::Resumed{{{known.begin(), known.end()}}});
+}
+
+// It moves when the clock is set.
+double MessageService::clockBegan() const {
+    const Engine& engine = neighbourhood_.queue->engine;
+    return engine.wallTime().since1970 - toSeconds(engine.now().time_since_epoch());
+}
+
+void MessageService::tellClock(Caller& sender) {
+    clocksTold_[sender.number] = clockBegan();
+    sender.send(messages::Clock{now()});
 }
 
 void MessageService::submit(Caller& sender, messages::Submit submitted) {
@@ -123,10 +136,16 @@ void MessageService::submit(Caller& sender, messages::Submit submitted) {
     const std::string key = submitted.envelope.key;
     if (!spool_->withKey(sender.device, key).empty()) return;
 
-    const double onItsWay = submitted.sent ? std::max(0.0, now().secondsSince(*submitted.sent)) : 0;
+    const auto told = clocksTold_.find(sender.number);
+    const double clockSetBy = told == clocksTold_.end() ? 0 : clockBegan() - told->second;
+    double onItsWay = submitted.sent ? std::max(0.0, now().secondsSince(*submitted.sent)) : 0;
+    if (std::abs(clockSetBy) > noticedSettingSeconds) {  // he cannot know yet
+        onItsWay = 0;
+        tellClock(sender);
+    }
     const double left = submitted.timeoutSeconds - onItsWay;
     const double timeout = left > 0 ? std::min(left, QDNMaxMessageTimeout) : 0;
-    if (onItsWay > std::min(timeout / 10, unsuspiciousWaySeconds)) sender.send(messages::Clock{now()});
+    if (onItsWay > std::min(timeout / 10, unsuspiciousWaySeconds)) tellClock(sender);
     Letter letter{std::move(submitted.envelope)};
     letter.from = sender.device;
     letter.deadline = now().plusSeconds(timeout - std::min(timeout / 10, reportsWaySeconds));

@@ -295,6 +295,16 @@ TEST_F(Messages, FailInTimeAlsoWhenAClockThatRanAheadIsSetRight) {
     }
 }
 
+TEST_F(Messages, ArriveInTimeAlsoWhenOnlyTheNeighbourhoodsClockIsSet) {
+    world.settle();
+    for (TestDevice* device : {&phone, &desk}) device->clock.setAhead(-Date::secondsPerDay);
+    world.engine.setWallTime(world.engine.wallTime().plusSeconds(Date::secondsPerDay));
+    sendToDesk({"in time"}, within(60));
+    world.settle();
+    EXPECT_EQ(atDesk.take(message), Texts{"in time"});
+    EXPECT_EQ(ann.take(report), Texts{"sent"});
+}
+
 TEST_F(Messages, ThatTimedOutUnheardAreReportedOnceInThisLifeOrTheNext) {
     cut(desk);
     for (const bool dies : {false, true}) {
