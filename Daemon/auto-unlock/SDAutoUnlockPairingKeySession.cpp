@@ -11,6 +11,7 @@ namespace {
 
 constexpr Duration SDAutoUnlockSetupMessageTimeout = 45s, SDAutoUnlockPairingResponseTimeout = 60s;
 constexpr Duration companionKeysWait = 45s, companionAskInterval = 3s;
+constexpr int answersWithoutKeyMax = 5;
 
 std::uint32_t setupAnswerVersion(const SDStatusMonitor& monitor) {
     const bool newRanging =
@@ -95,6 +96,11 @@ void SDAutoUnlockPairingKeySession::watchLTKsChanged(const Dictionary& userInfo)
                   .currentlySyncing = userInfo.get(SDAutoUnlockVKXManagerCompanionCurrentlySyncing, false)};
     if (companion_->viewNotSyncing || companion_->needsUnlock || remoteLTKFits() || companion_->currentlySyncing)
         return handleSetupRequest();
+    // It may be the answer about another computer that is being enabled.
+    if (++answersWithoutKey_ < answersWithoutKeyMax) {
+        waitingForLTK_ = true;
+        return askCompanion();
+    }
 
     const bool exists = context_->keys->ltks.ltkExistsForKeyDevice(deviceID_);
     auto_unlock_log.notice("Incorrect LTK (deviceID: %@, ltk exists: %{public}@, hashes match: %{public}@)", deviceID_,

@@ -43,6 +43,7 @@ private:
     const SDUnlockSetupRequest request_;
     bool waitingForLTK_ = false;
     std::optional<CompanionState> companion_;
+    int answersWithoutKey_ = 0;
     Timer askAgainTimer_ = makeTimer([this] { askCompanion(); });
     Subscription ltkChanges_;
 };

@@ -79,6 +79,23 @@ TEST_F(Enabling, WorksFromAComputerThatHasOnlyJustSignedIn) {
     EXPECT_EQ(endOfEnabling().error, Error());
 }
 
+TEST_F(Enabling, WorksFromSeveralComputersAtOnceWhoseKeysTheWatchLacks) {
+    std::vector<TestDevice*> computers;
+    cut(phone, ether::ServiceID::keychain);
+    for (const char* name : {"Attic", "Barn", "Cellar"}) {
+        computers.push_back(&add(name, "computer"));
+        withManager(*computers.back(), [&](auto& manager) { manager.addObserver(heard); });
+    }
+    joinAll();
+    for (const TestDevice* computer : computers)
+        withManager(*computer, [&](auto& manager) {
+            manager.enableAutoUnlockWithDevice({.uniqueID = idOf(watch)}, secureCopy(asBytes(passcode)));
+        });
+    world.advance(1min);
+    ASSERT_EQ(heard->enablings.size(), computers.size());
+    for (const End& end : heard->enablings) EXPECT_EQ(end.error, Error());
+}
+
 TEST_F(Enabling, IsRefusedByTheComputerWithoutAskingTheWatch) {
     const auto expectRefusal = [&](std::int64_t code, std::string_view typed = passcode) {
         EXPECT_EQ(enable(watch, typed).error.code, code);
