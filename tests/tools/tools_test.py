@@ -14,7 +14,8 @@ import unittest
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
-from device import BIN_DIR, Device, built_manifests, wait_for
+import ether
+from device import BIN_DIR, Device, built_manifests, hold, wait_for
 
 ROOT = Path(__file__).parents[2]
 TOOLS = sorted(main.parent.name for main in (ROOT / "tools").glob("*/main.cpp"))
@@ -204,6 +205,34 @@ class Tools(unittest.TestCase):
                 os.write(screen, b"\x04")  # Ctrl-D
                 self.assertEqual(tool.finish(), FAILED)
                 self.assertRegex(tool.output(), r": \nNothing was typed\.\n$")
+
+    def test_who_does_not_answer_is_named(self):
+        """In place of an empty list, or of nothing at all."""
+        facts = {"account": "kim@example.com"}  # which keeps the neighbourhood up
+        with Device(facts=facts) as phone, Device("desk", programs=["com.velmar.device"]) as desk:
+            phone.run("messages", "status")
+            phone.run("device", "ui", "look")
+            stopped = [hold(phone.wait_for_process(name)) for name in
+                       ("com.velmar.conveyd", "com.velmar.courierd", "com.velmar.parleyd", "com.velmar.plinthos")]
+            stopped += [hold(ether.process(phone.scratch / "ether")), hold(desk.launcher_process())]
+            cases = [(phone, command, who) for who, commands in {
+                "conveyd": "beam list --once|beam browse --once|handover list --once|hotspot list --once|unlock state|"
+                           "device nearby|device account show",
+                "courierd": "device push topic {}",
+                "the messaging daemon": "messages list|messages watch",
+                "the home process": "device ui look|device ui picture a.png|device open settings:",
+                "the neighbourhood": "air list|air tap",
+            }.items() for command in commands.split("|")] + [(desk, "device get name", "the launcher")]
+            try:
+                with ThreadPoolExecutor(len(cases)) as pool:
+                    ended = list(pool.map(lambda case: case[0].run(*case[1].split(), check=False), cases))
+                for (_, command, who), done in zip(cases, ended):
+                    with self.subTest(command):
+                        self.assertEqual(done.returncode, FAILED)
+                        self.assertIn(f"{who} does not answer", done.stderr)
+            finally:
+                for process in stopped:
+                    os.kill(process, signal.SIGCONT)
 
     def test_a_copy_from_another_folder_says_why_it_has_no_rights(self):
         with Device(programs=["com.velmar.beam", "com.velmar.notewaved"]) as device:

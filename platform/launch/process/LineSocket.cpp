@@ -15,7 +15,7 @@ namespace launch {
 namespace {
 
 constexpr std::size_t messageSizeMax = 64 << 10;
-constexpr Duration answerTimeMax = 60s;
+constexpr Duration answerTimeMax = 30s;
 
 Result<void> askForSenders(int socket) {
     const int on = 1;

@@ -16,6 +16,7 @@
 #include "platform/queues/Signals.h"
 #include "platform/queues/ThreadEngine.h"
 #include "platform/values/Check.h"
+#include "platform/values/Text.h"
 
 namespace launch {
 namespace {
@@ -87,7 +88,7 @@ Result<void> joinDevice() {
 
 void failProcess(std::string_view name, const Error& error) {
     std::fflush(stdout);
-    std::fprintf(stderr, "%s: %s\n", std::string(name).c_str(), error.text.c_str());
+    std::fprintf(stderr, "%s: %s\n", std::string(name).c_str(), withoutControlCharacters(error.text).c_str());
     endProcess(1);
 }
 
