@@ -1,5 +1,8 @@
 #include "plinthos/Plinthos.h"
 
+#include <algorithm>
+#include <cerrno>
+
 #include "platform/kondu/Listener.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/launch/process/Spawn.h"
@@ -64,23 +67,44 @@ private:
     std::vector<std::shared_ptr<kondu::Listener>> listeners_;
 };
 
-Subscription watchRealProcess(int process, Task ended) {
-    Program& program = Program::current();
-    const auto pending = std::make_shared<Task>(std::move(ended));
-    const auto tell = [queue = program.mainQueue, weak = std::weak_ptr(pending)] {
-        queue->async([weak] {
-            if (const auto held = weak.lock()) (*held)();
-        });
-        return false;
-    };
-    std::shared_ptr<Watch> watch;
-    if (Result<Descriptor> handle = launch::watchableProcess(process)) {
-        watch = program.engine.watch(std::move(*handle), Watch::Event::readable, tell);
-        watch->arm();
-    } else {
-        tell();
+// Tells once, on the main queue, that a process has ended.
+class ProcessEnd : public std::enable_shared_from_this<ProcessEnd> {
+public:
+    ProcessEnd(int process, Task ended) : process_(process), ended_(std::move(ended)) {}
+
+    void await() {
+        Result<Descriptor> handle = launch::watchableProcess(process_);
+        if (!handle && isShortOfRoom(handle.error())) {
+            program_.mainQueue->after(pauseWithoutRoom, weakly(this, std::mem_fn(&ProcessEnd::await)));
+            return;
+        }
+        const auto tell = [queue = program_.mainQueue, told = weakly(this, [](auto& self) { self.ended_(); })] {
+            queue->async(told);
+            return false;
+        };
+        if (!handle) return void(tell());
+        watch_ = program_.engine.watch(std::move(*handle), Watch::Event::readable, tell);
+        watch_->arm();
     }
-    return Subscription([pending, watch] {});
+
+private:
+    static bool isShortOfRoom(const Error& error) {
+        const int codes[] = {posix::noMemory, posix::fromErrno(EMFILE), posix::fromErrno(ENFILE)};
+        return std::ranges::any_of(codes, [&](int code) { return error.is(posix::domain, code); });
+    }
+
+    static constexpr Duration pauseWithoutRoom = 5s;
+
+    Program& program_ = Program::current();
+    const int process_;
+    const Task ended_;
+    std::unique_ptr<Watch> watch_;
+};
+
+Subscription watchRealProcess(int process, Task ended) {
+    const auto end = std::make_shared<ProcessEnd>(process, std::move(ended));
+    end->await();
+    return Subscription([end] {});
 }
 
 }  // namespace
