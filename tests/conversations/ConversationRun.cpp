@@ -6,6 +6,7 @@
 
 #include "platform/chatter/store/ProtectionMerge.h"
 #include "platform/chatterbase/DaemonFacts.h"
+#include "platform/chatterbase/MessageSettings.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/ManagedFacts.h"
@@ -28,6 +29,7 @@ ConversationRun::ConversationRun(std::uint64_t seed, std::map<std::string, int>&
          {std::pair(&ann, annsNumber), std::pair(&annsOther, annsNumber), std::pair(&bob, bobsNumber)}) {
         device->setFact(facts::accountPhones, Array{number});
         device->setPreference(messagingDaemonIdentifier, "DowngradeSeconds", 2);
+        device->setPreference(kCHBTextAppBundleIdentifier, keepMessageForDaysKey, 30);  // whatever the clocks show
     }
     join(ann, room, {bobsAddress});
     say(ann, room, "first");
