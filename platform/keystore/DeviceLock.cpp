@@ -58,9 +58,12 @@ Result<void> DeviceLock::finishDeferredLock() const {
     return Facts(device_).get(facts::lockDeferred) ? lockBagUnlessHeld() : Result<void>();
 }
 
+// By the folder itself, since a full disk may have no room for a further file.
 Result<Descriptor> DeviceLock::takeTurn() const {
     TRY(makeFolders(device_.runFolder()));
-    return lockFile(device_.runFolder() / "key-bag.lock");
+    Descriptor turn = TRY(openFile(device_.runFolder(), O_RDONLY | O_DIRECTORY));
+    if (TEMP_FAILURE_RETRY(flock(turn.get(), LOCK_EX))) return errnoError(errno, "the turn at the key bag");
+    return turn;
 }
 
 Result<Descriptor> DeviceLock::lockHoldsFile(int operation) const {

@@ -27,7 +27,7 @@ Result<std::shared_ptr<const Dictionary>> UrgentFacts::read() const {
 
 Result<void> UrgentFacts::set(const Dictionary& changes) const {
     TRY(makeFolders(folder_));
-    const Descriptor turn = TRY(lockFile(folder_ / ".urgent-facts.lock"));
+    const Descriptor turn = TRY(lockFile(turnPath()));
     const Result<Dictionary> before = file().load();
     // Only what is damaged is given up: what cannot be read just now may be a lock.
     Dictionary all = before ? *before : TRY(SettingsFile(path(), WhenDamaged::startAfresh).load());
@@ -39,6 +39,7 @@ Result<void> UrgentFacts::set(const Dictionary& changes) const {
 }
 
 void UrgentFacts::makeRoom() const {
+    (void)openFile(turnPath(), O_RDWR | O_CREAT);
     std::error_code problem;
     if (exists(path(), problem)) return;
     const Error error = replaceFile(path(), *filled({})).error();

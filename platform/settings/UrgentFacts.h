@@ -17,6 +17,7 @@ public:
 private:
     SettingsFile file() const { return SettingsFile(path()); }
     Path path() const { return folder_ / "urgent-facts.plist"; }
+    Path turnPath() const { return folder_ / ".urgent-facts.lock"; }
     Result<void> overwrite(const Dictionary& content) const;
 
     const SettingsFile usual_;

@@ -37,6 +37,16 @@ class FullDisk(unittest.TestCase):
         phone.tool("lock")
         self.assertEqual(phone.tool("get", "ui-locked"), "yes")
 
+    def test_the_device_can_be_locked_where_no_file_can_be_made(self):
+        with Device("Phone", ["com.velmar.device"]) as phone:
+            phone.run("device", "passcode", input="1234\n")
+            volume = os.statvfs(self.volume)
+            files = f"nr_inodes={volume.f_files - volume.f_ffree}"
+            subprocess.run(["mount", "-o", f"remount,{files}", self.volume], check=True)
+            phone.tool("lock")
+            self.assertEqual(phone.tool("get", "ui-locked"), "yes")
+            self.assertEqual(phone.tool("lock-state"), "locked")
+
     def test_a_device_that_could_not_be_made_is_made_in_full_the_next_time(self):
         watch = Device("Watch", ["com.velmar.device"], device_class="watch")
         self.addCleanup(watch.close)
