@@ -242,6 +242,15 @@ TEST_F(Enabling, AnUnreadableFileOnOneSideCostsTheOtherNothing) {
 TEST_F(Enabling, WhatAFullDiskKeepsFromGoingUnlocksNothing) {
     const Path record = watch.device.device.libraryFolder() / "KeyStore",
                secret = phone.device.device.libraryFolder() / "KeychainItems";
+    {
+        const testDisk::Trouble full(record);
+        const Error error = watch.enable()->error;
+        EXPECT_EQ(error.code, 101);
+        EXPECT_NE(error.text, kSFUnlockPasscodeRefusedText) << "it was right";
+    }
+    EXPECT_EQ(watch.enable("wrong")->error.text, kSFUnlockPasscodeRefusedText);
+    takeMessages();
+
     struct Case {
         const char* name;
         Path full;

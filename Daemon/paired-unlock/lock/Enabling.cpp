@@ -177,8 +177,10 @@ void Enabling::handleSetupCreateRecord(ByteView data) {
         paired_unlock_log.error("Final step failed");
         return failAndTellPhone(kSFUnlockErrorGeneric, "Could not complete final step");
     }
-    if (setupAuthSession_.finalizeEscrowPairing(passcode_) != 0)
-        return failAndTellPhone(kSFUnlockErrorGeneric, kSFUnlockPasscodeRefusedText);
+    if (const std::int64_t code = setupAuthSession_.finalizeEscrowPairing(passcode_))
+        return failAndTellPhone(kSFUnlockErrorGeneric, code == SDAutoUnlockKeyError::escrowRecordFailed
+                                                           ? "Could not store the escrow record"
+                                                           : kSFUnlockPasscodeRefusedText);
     notifyEnableStateWithError({});
     manager_.enableUnlockPairing();
 }
