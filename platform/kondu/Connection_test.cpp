@@ -136,6 +136,19 @@ TEST_F(Connections, AWaitEndsByItsLimitOrWithThePeerAlsoOnTheOwnQueue) {
     });
 }
 
+TEST_F(Connections, AProgramThatEndsWaitsForNoAnswer) {
+    Events answers;
+    client.program->background([&answers, service = std::exchange(connection, nullptr)] {
+        for (const char* text : {"a", "b"}) answers.push_back(service->sendAndWait(word(text), 60s).error().text);
+    });
+    engine.runUntilIdle();
+    const Instant end = engine.now();
+    client.program.reset();
+    EXPECT_EQ(answers, (Events{interruptedText, interruptedText}));
+    EXPECT_EQ(engine.now(), end);
+    EXPECT_EQ(atService, Events{"a"});
+}
+
 TEST_F(Connections, AnEndpointTravelsAndIsInvalidOnceItsListenerHasGone) {
     auto listener = Listener::anonymous(client.queue);
     listener->accepted = [](const std::shared_ptr<Connection>& accepted) {

@@ -5,6 +5,7 @@
 #include "platform/kondu/Limits.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Program.h"
+#include "platform/queues/ProgramEnd.h"
 #include "platform/values/Archive.h"
 
 namespace kondu {
@@ -216,6 +217,10 @@ Answer Session::sendAndWait(FrameHead head, const Payload& payload, Duration lim
     head.number = ++lastNumber_;
     waiters_[head.number] = waiter;
     resumeReading(lock);  // the queue that is behind may be the one that waits
+    const Subscription untilAnswered = ProgramEnd::observe(readQueue_->program, [self = shared_from_this()] {
+        self->end();
+        self->stream_->close();
+    });
 
     const auto ask = [&] {
         if (Error error = write(head, payload); isFinal(error)) acceptAnswer(head.number, {std::move(error)}, 0);

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "platform/queues/Device.h"
+#include "platform/queues/ProgramEnd.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/values/HiddenMutex.h"
 
@@ -90,20 +91,20 @@ Program::Program(Device& device, std::string name, ExitHandler exited, Engine* m
       state_(std::make_shared<State>(engine, std::move(exited))),
       mainQueue(adopt(std::make_shared<Queue>(*this, mainEngine ? *mainEngine : engine, "main", nullptr))) {}
 
+// An object may live on another queue than the main one, which frees it. So all tasks have returned by then.
 Program::~Program() {
-    const Task freeObjects = [this] {
-        halt();
-        while (const auto newest = state_->takeNewest()) takeThrough(newest->get());
+    const bool isHosted = mainQueue->engine.bindsToThread();
+    const auto run = [&](const std::shared_ptr<Queue>& queue, const Task& task) {
+        isHosted ? task() : queue->sync(task);
     };
-    if (mainQueue->engine.bindsToThread()) {
-        freeObjects();
-    } else {
-        // Lifts a suspension of the main queue. What it drops is destroyed as part of this program.
-        makeQueue("end")->sync([this] { halt(); });
-        mainQueue->sync(freeObjects);
-    }
+    // On a new queue, since the end lifts a suspension of the main one. What it drops is destroyed as part of this
+    // program.
+    run(makeQueue("end"), [this] { halt(); });
     for (const auto& queue : state_->liveQueues())
         if (!queue->engine.bindsToThread()) queue->sync([] {});
+    run(mainQueue, [this] {
+        while (const auto newest = state_->takeNewest()) takeThrough(newest->get());
+    });
 }
 
 Program& Program::current() {
@@ -191,6 +192,7 @@ Subscription Program::atExit(std::shared_ptr<Queue> queue, Task flush) {
 void Program::halt() {
     if (state_->ended.exchange(true)) return;
     for (const auto& queue : state_->liveQueues()) queue->close();
+    if (const auto end = find<ProgramEnd>()) end->tell();
 }
 
 bool Program::ended() const { return state_->ended; }

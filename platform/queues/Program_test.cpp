@@ -80,6 +80,28 @@ TEST_F(Programs, AStuckQueueHoldsTheirEndUpOnceAndNotForEachOfItsFlushes) {
     EXPECT_EQ(order, "older exit 130");
 }
 
+// Lives on a queue of its own, as long as the program.
+struct Worker {
+    explicit Worker(std::string& order) : order(order) {
+        queue->async([this] {
+            Semaphore().wait(1s);
+            Program::current().mainQueue->sync([this] { this->order += "works "; });
+        });
+    }
+    ~Worker() { order += "freed"; }
+
+    std::string& order;
+    const std::shared_ptr<Queue> queue = Program::current().makeQueue("worker");
+};
+
+TEST_F(Programs, FreeNothingThatAQueueStillWorksWith) {
+    auto ending = std::make_unique<Program>(device, "ending");
+    ending->mainQueue->sync([&] { ending->publish<Worker>(std::make_shared<Worker>(order)); });
+    engine.runUntilIdle();
+    ending.reset();
+    EXPECT_EQ(order, "works freed");
+}
+
 TEST_F(Programs, OnlyAnUnhandledTerminationSignalEndsThem) {
     const auto signals = program.mainQueue->syncValue([&] { return program.shared<Signals>(); });
     auto handler = signals->handle(SIGTERM, program.mainQueue, [&] { order += "handled "; });

@@ -2,6 +2,7 @@
 
 #include "Daemon/flicket/archive/ArchivingJob.h"
 #include "Daemon/flicket/archive/ExtractionJob.h"
+#include "platform/queues/ProgramEnd.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -75,7 +76,10 @@ void SDFlicketFileZipper::start(std::shared_ptr<ZipperJob> job) {
     const auto tellEnd = std::make_shared<Subscription>([ended = extractionEnded_] {
         if (ended) ended->signal();
     });
-    program.background([&program, job, tellEnd] { program.engine.blocking([&] { job->run(); }); });
+    program.background([&program, job, tellEnd] {
+        const Subscription untilDone = ProgramEnd::observe(program, [job] { job->cancel(); });
+        program.engine.blocking([&] { job->run(); });
+    });
 }
 
 const SFLeftOutItems& SDFlicketFileZipper::leftOut() const { return job_->leftOut(); }

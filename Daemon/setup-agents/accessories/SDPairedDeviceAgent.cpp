@@ -50,11 +50,6 @@ SDPairedDeviceAgent::SDPairedDeviceAgent()
     setDispatchQueue(queue_);
 }
 
-// The queue may be waiting for wardend, which is to publish a battery.
-SDPairedDeviceAgent::~SDPairedDeviceAgent() {
-    if (!queue_->isCurrent()) queue_->sync([] {});
-}
-
 void SDPairedDeviceAgent::activate(const std::shared_ptr<Queue>&) {
     charging_log.notice("Activate");
     queue_->async(weakly(this, [](SDPairedDeviceAgent& self) { self.onqueue_start(); }));

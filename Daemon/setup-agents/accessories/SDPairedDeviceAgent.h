@@ -22,7 +22,6 @@ class SDPairedDeviceAgent final : public SDKonduDaemon,
 public:
     static std::shared_ptr<SDPairedDeviceAgent> sharedAgent();
     SDPairedDeviceAgent();
-    ~SDPairedDeviceAgent() override;
 
     void activate(const std::shared_ptr<Queue>&) override;
 
