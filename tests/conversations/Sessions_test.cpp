@@ -529,6 +529,10 @@ TEST_F(Sessions, AnInvitationWaitsForItsCallAppButNoLongerThanAMinuteForItsDevic
               (Dictionary{{"response", "accept"}}));
     call(app(ann), "cancelVCRequestWithPerson", bobsAddress, "video");
     EXPECT_EQ(callApp.take("receivedCancelInvitationFrom:properties:").size(), 1u);
+
+    bob.clock.setAhead(3600);
+    call(app(ann), "requestVCWithPerson", bobsAddress, "later");
+    EXPECT_EQ(callApp.take("receivedInvitationFrom:properties:").size(), 1u) << "whatever the clocks show";
 }
 
 TEST_F(Sessions, TheOtherSignalsOfACallArriveWithTheirArgumentsInOrder) {

@@ -21,7 +21,8 @@ protected:
     struct Incoming {
         const Dictionary& message;
         std::string from, to;
-        Date takenAt;
+        Date takenAt;    // by the neighbourhood's clock
+        bool hasWaited;  // on its way
     };
     // An error means that it could not be stored: it comes again in a minute.
     virtual Result<void> take(const Incoming& incoming) = 0;
