@@ -6,7 +6,6 @@ namespace glimvar {
 
 namespace {
 
-constexpr Duration replyTimeMax = 90s;
 constexpr int attemptsMax = 8;  // a client that is refused sees the same as one whose lumend has ended
 
 }  // namespace
@@ -38,7 +37,7 @@ Result<Dictionary> Client::request(std::string_view name, Dictionary arguments) 
     if (arguments.at(kMSGAPersonIDKey).isNull()) arguments.erase(kMSGAPersonIDKey);
     Result<Dictionary> reply = Dictionary();
     TRY(repeat(Realm::albums, [&](kondu::Connection& lumend) {
-        return (reply = lumend.sendAndWait(arguments, replyTimeMax)).error();
+        return (reply = lumend.sendAndWait(arguments, replyTimeMax_)).error();
     }));
     return reply;
 }
@@ -70,10 +69,11 @@ Result<bool> Client::afterStreamCall(const std::function<void(MSDaemonProtocols&
     TRY(repeat(Realm::stream, [&](kondu::Connection& lumend) {
         Error failure;
         if (call) call(*lumend.remote<MSDaemonProtocols>());
-        lumend.synchronousRemote<MSDaemonProtocols>(replyTimeMax)->isBusyCompletionBlock([&](bool isBusy, Error error) {
-            busy = isBusy;
-            failure = std::move(error);
-        });
+        lumend.synchronousRemote<MSDaemonProtocols>(replyTimeMax_)
+            ->isBusyCompletionBlock([&](bool isBusy, Error error) {
+                busy = isBusy;
+                failure = std::move(error);
+            });
         return failure;
     }));
     return busy;
@@ -95,7 +95,7 @@ Result<void> Client::enqueueAssetCollections(const std::vector<Item>& collection
     Error refusal;
     TRY(repeat(Realm::stream, [&](kondu::Connection& lumend) {
         Error failure;
-        lumend.synchronousRemote<MSDaemonProtocols>(replyTimeMax)
+        lumend.synchronousRemote<MSDaemonProtocols>(replyTimeMax_)
             ->enqueueAssetCollections(collections, personID, [&](const Dictionary& reply, Error error) {
                 refusal = unarchive<Error>(reply.at(kMSCKonduReplyError)).value_or(Error());
                 failure = std::move(error);

@@ -13,7 +13,8 @@ class Client {
 public:
     enum class Wakes { lumend, nobody };  // nobody: the calls fail at once while lumend does not run
 
-    explicit Client(Wakes wakes = Wakes::lumend) : wakes_(wakes) {}
+    explicit Client(Wakes wakes = Wakes::lumend, Duration replyTimeMax = 90s)
+        : wakes_(wakes), replyTimeMax_(replyTimeMax) {}
 
     // The reply as it is; "no reply" is Kondu's failure `unanswered`. The person's ID is added unless it is there.
     Result<Dictionary> request(std::string_view name, Dictionary arguments = {});
@@ -40,6 +41,7 @@ private:
     kondu::Connection& connectionTo(Realm realm);
 
     const Wakes wakes_;
+    const Duration replyTimeMax_;
     const std::shared_ptr<ModelFile> file_ = std::make_shared<ModelFile>();
     std::shared_ptr<kondu::Connection> connections_[2];
 };

@@ -212,13 +212,16 @@ class Tools(unittest.TestCase):
         with Device(facts=facts) as phone, Device("desk", programs=["com.velmar.device"]) as desk:
             phone.run("messages", "status")
             phone.run("device", "ui", "look")
+            phone.run("albums", "list")
             stopped = [hold(phone.wait_for_process(name)) for name in
-                       ("com.velmar.conveyd", "com.velmar.courierd", "com.velmar.parleyd", "com.velmar.plinthos")]
+                       ("com.velmar.conveyd", "com.velmar.courierd", "com.velmar.parleyd", "com.velmar.plinthos",
+                        "com.velmar.glimvar.lumend")]
             stopped += [hold(ether.process(phone.scratch / "ether")), hold(desk.launcher_process())]
             cases = [(phone, command, who) for who, commands in {
                 "conveyd": "beam list --once|beam browse --once|handover list --once|hotspot list --once|unlock state|"
                            "device nearby|device account show",
                 "courierd": "device push topic {}",
+                "lumend": "albums list|albums status",
                 "the messaging daemon": "messages list|messages watch",
                 "the home process": "device ui look|device ui picture a.png|device open settings:",
                 "the neighbourhood": "air list|air tap",

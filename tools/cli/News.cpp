@@ -4,6 +4,7 @@
 
 #include <csignal>
 
+#include "platform/kondu/Call.h"
 #include "platform/launch/DeviceStopping.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/queues/Program.h"
@@ -27,6 +28,11 @@ Result<void> awaitAnswer(const Semaphore& answered, std::string_view whom, Durat
     printWaiting(whom);
     if (answered.wait(limit - silenceMax)) return {};
     return posixError(posix::timedOut, std::string(whom) + " does not answer");
+}
+
+Error namingDaemon(const Error& error, std::string_view daemon) {
+    if (error.domain != kondu::errorDomain) return error;
+    return posixError(posix::notConnected, std::string(daemon) + " cannot be reached");
 }
 
 Error deviceStopError() {

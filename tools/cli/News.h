@@ -18,6 +18,9 @@ void printWaiting(std::string_view whom);
 // Blocks until there is an answer, with printWaiting() after silenceMax. In the end an error that names who owes it.
 Result<void> awaitAnswer(const Semaphore& answered, std::string_view whom, Duration limit = daemonLimit);
 
+// A connection's own failure becomes one that names the daemon; all other errors stay.
+Error namingDaemon(const Error& error, std::string_view daemon);
+
 // `device stop` ends all programs of the device with SIGTERM. No error: whoever has sent that, it is not stopping.
 Error deviceStopError();
 Subscription sayWhenDeviceStops();

@@ -27,7 +27,7 @@ Result<Dictionary> askAgent(const std::function<void(SFAccountRequests&, Reply)>
     std::optional<SFClient> client;
     queue->sync([&] {
         request(client.emplace(queue).account(), [answer, answered](Dictionary values, Error error) {
-            *answer = error ? Result<Dictionary>(error) : std::move(values);
+            *answer = error ? Result<Dictionary>(namingDaemon(error, "conveyd")) : std::move(values);
             answered.signal();
         });
     });

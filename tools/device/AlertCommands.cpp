@@ -4,6 +4,7 @@
 #include "platform/queues/Program.h"
 #include "platform/values/Json.h"
 #include "platform/values/Text.h"
+#include "tools/cli/News.h"
 #include "tools/device/ScreenSession.h"
 #include "tools/device/TypedValues.h"
 #include "vuvidir/SFClient.h"
@@ -101,7 +102,7 @@ Result<void> uiTestCommand(const Path&, Arguments arguments) {
         *queue, "conveyd", [&](auto done) { client.emplace(queue).diagnosticControl(join(arguments, ""), done); });
     queue->sync([&] { client.reset(); });
     if (answer || answer.error().is(posix::domain, posix::timedOut)) return answer;
-    if (answer.error().domain == kondu::errorDomain) return posixError(posix::notConnected, "conveyd does not answer");
+    if (answer.error().domain == kondu::errorDomain) return namingDaemon(answer.error(), "conveyd");
     return posixError(
         posix::invalidArgument,
         formatText("conveyd refuses \"%s\": %s. docs/using/cards.md lists the words", arguments[0], answer.error()));

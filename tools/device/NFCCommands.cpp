@@ -8,7 +8,7 @@
 #include "platform/queues/Semaphore.h"
 #include "platform/queues/Signals.h"
 #include "platform/values/Text.h"
-#include "tools/cli/Terminal.h"
+#include "tools/cli/News.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/SFNFCTagReaderUIController.h"
 
@@ -34,12 +34,11 @@ private:
 };
 
 Error inPlainWords(const Error& sheetError) {
-    if (sheetError.domain == kondu::errorDomain) return posixError(posix::notConnected, "conveyd does not answer");
     if (sheetError.code == kSFStatusInUse) return posixError(posix::busy, "another card is up");
     if (sheetError.is(posix::domain, posix::timedOut))
         return posixError(posix::timedOut, "no sheet has come up: conveyd or the home process does not answer");
     if (sheetError.code == kSFStatusUnknown) return posixError(posix::notConnected, "the device shows no cards");
-    return sheetError;
+    return namingDaemon(sheetError, "conveyd");
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 #include "platform/queues/Program.h"
 #include "platform/values/Json.h"
 #include "tools/cli/Commands.h"
-#include "tools/cli/Terminal.h"
+#include "tools/cli/News.h"
 
 Result<void> pushCommand(const Path&, Arguments arguments) {
     arguments = TRY(cli::operands(arguments, 2));
@@ -19,5 +19,5 @@ Result<void> pushCommand(const Path&, Arguments arguments) {
     });
     if (kondu::isFailure(answer, kondu::Failure::timedOut))
         return posixError(posix::timedOut, "courierd does not answer");
-    return answer;
+    return namingDaemon(answer, "courierd");
 }

@@ -8,6 +8,7 @@
 #include "platform/queues/Semaphore.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/values/Text.h"
+#include "tools/cli/News.h"
 #include "tools/device/ScreenSession.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/SFClient.h"
@@ -29,7 +30,7 @@ Result<void> askForCard(const std::function<void(SFSetupRequests&, kondu::Reply<
     if (!error) return {};
     if (error.is(osStatusDomain, kSFStatusInUse)) return cli::refusal("Another setup card is up. Close it first.");
     if (error.is(osStatusDomain, kSFStatusUnknown)) return cli::refusal("This device cannot show cards.");
-    return error;
+    return namingDaemon(error, "conveyd");
 }
 
 Result<SFDevice> findNearby(const std::string& name) {
@@ -55,7 +56,7 @@ Result<SFDevice> findNearby(const std::string& name) {
         });
     });
     queue->sync([&] { discovery.reset(); });
-    TRY(search);
+    if (!search) return namingDaemon(search.error(), "conveyd");
     if (!found) return cli::refusal(formatText("No device named \"%s\" is near.", name));
     return *found;
 }
