@@ -332,6 +332,18 @@ TEST_F(AgentVerify, SaysWhatHasExpired) {
     }
 }
 
+TEST_F(AgentVerify, CountsAgainOnceAClockThatRanAheadIsSetRight) {
+    becomeAllGood();
+    phone.clock.setAhead(1e8);
+    daemon->restart();
+    world.advance(1min);
+    const auto mode = [&] { return daemon->run([] { return SDStatusMonitor::sharedMonitor()->discoverableMode(); }); };
+    EXPECT_EQ(mode(), kSFOperationDiscoverableModeOff);
+    phone.clock.setAhead(0);
+    world.settle();
+    EXPECT_EQ(mode(), kSFOperationDiscoverableModeContactsOnly);
+}
+
 TEST_F(AgentVerify, DoesNotAskAgainAtOnceForWhatComesAlreadyDue) {
     const double soon = world.engine.wallTime().plusSeconds(86400).since1970 * 1000;
     *script.add(fetch, {.fields = withCertificate({{"expiryDate", soon}})}, 3);

@@ -9,6 +9,8 @@ namespace {
 
 constexpr std::string_view lastAccountKey = "LastAccount";
 constexpr Duration pauseAfterFailure = 10s;
+constexpr Date farAway{5e9};
+
 }  // namespace
 
 void OwnAccount::watchAccount() {
@@ -26,6 +28,19 @@ void OwnAccount::watchAccount() {
     });
     for (const auto name : {SFVelmarIDIdentityDidChangeNotification, SFVelmarIDValidationRecordDidChangeNotification})
         context_.keep(context_.center->observe(name, [identityChanged](const Notification&) { identityChanged(); }));
+    context_.program.mainQueue->async(context_.whileAlive([this] { followClock(); }));
+}
+
+// What had expired, or was not valid yet, may count now.
+void OwnAccount::followClock() {
+    const Task clockWasSet = [this] {
+        clearAccountInfo();
+        changed_();
+    };
+    clockSettings_
+        .emplace(
+            context_.program.mainQueue, [] {}, clockWasSet)
+        .arm(farAway);
 }
 
 void OwnAccount::lookAtAccount() {

@@ -6,6 +6,7 @@
 #include "Daemon/status/Providers.h"
 #include "Daemon/status/StatusContext.h"
 #include "platform/accounts/AccountStore.h"
+#include "platform/queues/WallClockTimer.h"
 
 // Announces what changes about the signed-in account, and keeps its signing identity. For any queue.
 class OwnAccount {
@@ -29,6 +30,7 @@ private:
     void accountChanged(const AccountChange& change);
     void accountInfoChanged();
     void rememberAccount();
+    void followClock();
     void tryAgain(void (OwnAccount::*step)(), const Error& failure);
 
     StatusContext& context_;
@@ -40,4 +42,5 @@ private:
     std::optional<Account> knownAccount_;
     std::optional<OwnIdentity> ownIdentity_;
     std::uint64_t accountInfoClearings_ = 0;
+    std::optional<WallClockTimer> clockSettings_;  // for a date that never comes. On the main queue
 };
