@@ -23,6 +23,8 @@ namespace {
 
 constexpr std::uint64_t usualSeedCount = 4;
 constexpr int movesInARun = 60;
+
+// The watch's battery has it at the end and never before: news for a phone whose copy has taken all earlier levels.
 constexpr std::int64_t lastWatchLevel = 100;
 
 constexpr const char* commonEnds[] = {
@@ -55,6 +57,7 @@ class AgentRun : RemoteWorld {
 public:
     AgentRun(std::uint64_t seed, std::map<std::string, int>& counts)
         : RemoteWorld(seed), random_(seed), counts_(counts) {
+        watch_.device.setFact(facts::batteryLevel, lastWatchLevel - 1);
         EXPECT_FALSE(pair(phone_.device, watch_.device));
     }
 
@@ -117,7 +120,6 @@ private:
         }
     }
 
-    // Never to the last level of the run, which is news to a phone whose copy has taken an earlier one.
     void changeWatch() {
         watch_.device.setFact(facts::batteryLevel, static_cast<std::int64_t>(random_.below(lastWatchLevel)));
         oneIn(4) ? cut(phone_.device, watch_.device) : joinAll();
