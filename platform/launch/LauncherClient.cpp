@@ -1,14 +1,15 @@
 #include "platform/launch/LauncherClient.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "platform/queues/Device.h"
 #include "platform/values/Archive.h"
 
 namespace launch {
 
-Result<std::shared_ptr<LauncherClient>> LauncherClient::open(std::shared_ptr<MessagePipe> pipe,
-                                                             const Message& welcome) {
+Result<std::shared_ptr<LauncherClient>> LauncherClient::open(std::shared_ptr<MessagePipe> pipe, const Message& welcome,
+                                                             Task launcherHasGone) {
     auto self = unarchive<kondu::Peer>(welcome.fields.at("peer"));
     if (welcome.op() != op::welcome || !self || !welcome.parcel)
         return posixError(posix::protocolError, "the launcher has sent no welcome");
@@ -18,7 +19,11 @@ Result<std::shared_ptr<LauncherClient>> LauncherClient::open(std::shared_ptr<Mes
     const auto line = std::make_shared<LauncherClient>(program, pipe, *std::move(self),
                                                        textsIn(welcome.fields.at("services")), std::move(page));
     line->events_ = std::make_shared<EventInbox>(line);
-    line->flush_ = program.atExit(nullptr, [pipe] { pipe->finish(); });
+    const auto leaving = std::make_shared<std::atomic<bool>>(false);
+    line->flush_ = program.atExit(nullptr, [pipe, leaving] {
+        *leaving = true;
+        pipe->finish();
+    });
     program.publish<kondu::LauncherLine>(line);
     program.publish<NotifyClient>(line->notify_);
     program.publish<EventInbox>(line->events_);
@@ -28,7 +33,10 @@ Result<std::shared_ptr<LauncherClient>> LauncherClient::open(std::shared_ptr<Mes
     program.mainQueue->async([starting] {});
     pipe->start(line->queue_,
                 weakly(line.get(), [](LauncherClient& self, Message message) { self.received(std::move(message)); }),
-                [] { Program::current().exit(1); });
+                [leaving, launcherHasGone = std::move(launcherHasGone)] {
+                    if (launcherHasGone && !*leaving) launcherHasGone();
+                    Program::current().exit(1);
+                });
     return line;
 }
 

@@ -14,7 +14,9 @@ namespace launch {
 class LauncherClient final : public kondu::LauncherLine, public std::enable_shared_from_this<LauncherClient> {
 public:
     // Publishes the line, and what stands on it, in the running program. `welcome` is the launcher's first message.
-    static Result<std::shared_ptr<LauncherClient>> open(std::shared_ptr<MessagePipe> pipe, const Message& welcome);
+    // When the launcher has ended first, so does the program, after `launcherHasGone`.
+    static Result<std::shared_ptr<LauncherClient>> open(std::shared_ptr<MessagePipe> pipe, const Message& welcome,
+                                                        Task launcherHasGone = {});
 
     LauncherClient(Program& program, std::shared_ptr<MessagePipe> pipe, kondu::Peer self,
                    std::vector<std::string> services, std::shared_ptr<NotifyPage> page);

@@ -129,6 +129,7 @@ class Life(unittest.TestCase):
             (phone.folder / "run/left").touch()
             os.kill(phone.launcher_process(), signal.SIGKILL)
             self.assertEqual(watcher.finish(), 1)
+            self.assertIn(": this device has ended\n", watcher.output())
             wait_for(lambda: not is_alive(process), "the service's end")
 
             phone.start()

@@ -50,9 +50,10 @@ void fillStandardDescriptors() {
     }
 }
 
-Result<void> openLine(Descriptor socket) {
+Result<void> openLine(Descriptor socket, Task launcherHasGone = {}) {
     const Message welcome = TRY(awaitMessage(socket.get()));
-    TRY(LauncherClient::open(SocketPipe::make(Program::current().engine, std::move(socket)), welcome));
+    TRY(LauncherClient::open(SocketPipe::make(Program::current().engine, std::move(socket)), welcome,
+                             std::move(launcherHasGone)));
     return {};
 }
 
@@ -83,7 +84,9 @@ void runProcess(std::string name, Path folder, Task begin, const MainLoopHost& h
 Result<void> joinDevice() {
     const Message answer = TRY(askLauncher(Device::current().folder, {{"op", op::adopt}}));
     if (!answer.parcel) return posixError(posix::protocolError, "the launcher has sent no line");
-    return openLine(std::move(answer.parcel->descriptor));
+    return openLine(std::move(answer.parcel->descriptor), [name = Program::current().name] {
+        std::fprintf(stderr, "%s: this device has ended\n", name.c_str());
+    });
 }
 
 void failProcess(std::string_view name, const Error& error) {
