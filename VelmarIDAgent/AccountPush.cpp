@@ -6,19 +6,26 @@
 namespace {
 constexpr std::string_view pushTopic = "com.velmar.krdsauthagent", pushPort = "com.velmar.conveyd.account-push";
 constexpr std::size_t loggedTokenLength = 6;
+// The token is only for the log, and its digest, the program's first, would take a fifth of conveyd's start.
+constexpr Duration tokenDelay = 5s;
 }  // namespace
+
+AccountPush::AccountPush(std::function<void(const std::string& topic)> received)
+    : received_(std::move(received)),
+      tokenRequest_(SFMainQueue(), [this] { pushConnection_->requestTokenForTopic(std::string(pushTopic)); }) {}
 
 void AccountPush::ensurePushStarted(const std::string& environment) {
     if (pushConnection_) return;
     pushConnection_.emplace(environment, pushPort, SFMainQueue());
     pushConnection_->setDelegate(this);
     pushConnection_->setEnabledTopics({std::string(pushTopic)});
-    pushConnection_->requestTokenForTopic(std::string(pushTopic));
+    tokenRequest_.arm(tokenDelay);
     account_log.info("Started push agent with environment %{public}@", pushConnection_->environment);
 }
 
 void AccountPush::ensurePushStopped() {
     if (!pushConnection_) return;
+    tokenRequest_.cancel();
     pushConnection_.reset();
     account_log.info("Invalidated push agent");
 }

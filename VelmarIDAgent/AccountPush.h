@@ -8,7 +8,7 @@
 // Hears from the account server that it knows something new of the account. Lives on the main queue.
 class AccountPush final : private PXSConnectionDelegate {
 public:
-    explicit AccountPush(std::function<void(const std::string& topic)> received) : received_(std::move(received)) {}
+    explicit AccountPush(std::function<void(const std::string& topic)> received);
 
     void ensurePushStarted(const std::string& environment);
     void ensurePushStopped();
@@ -20,4 +20,5 @@ private:
 
     const std::function<void(const std::string& topic)> received_;
     std::optional<PXSConnection> pushConnection_;
+    Timer tokenRequest_;
 };
