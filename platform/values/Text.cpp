@@ -132,6 +132,7 @@ std::string join(const std::vector<std::string>& pieces, std::string_view separa
 }
 
 std::string withoutControlCharacters(std::string_view text) {
+    if (std::ranges::all_of(text, [](char letter) { return letter >= ' ' && letter <= '~'; })) return std::string(text);
     std::u32string points = toCodePoints(text);
     for (char32_t& point : points) {
         const bool turnsDirection = (point >= 0x202A && point <= 0x202E) || (point >= 0x2066 && point <= 0x2069);
