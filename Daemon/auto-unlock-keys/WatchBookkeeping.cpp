@@ -53,8 +53,11 @@ void WatchBookkeeping::write(Flag& flag, bool value) {
 }
 
 bool WatchBookkeeping::watchSeenRecently() {
+    const Date now = engine_.wallTime();
+    // A date in the future was set by a clock that ran ahead: the weeks are counted from now on.
+    if (lastSeenWatchDate() > now) setLastSeenWatchDate(now);
     const std::optional<Date> seen = lastSeenWatchDate();
-    return seen && engine_.wallTime() < seen->plusSeconds(recentSeconds);
+    return seen && now < seen->plusSeconds(recentSeconds);
 }
 
 void WatchBookkeeping::resetCuffinExisted() {

@@ -217,6 +217,19 @@ TEST_F(DeviceLists, AWatchThatHasGoneIsRememberedForFourWeeks) {
     EXPECT_FALSE(seenRecently());
 }
 
+TEST_F(DeviceLists, AWatchThatHasGoneIsForgottenAlsoAfterAClockThatRanAhead) {
+    desk.clock.setAhead(1000 * Date::secondsPerDay);
+    TestDevice& watch = addDevice("Watch", {"watch", kim});
+    EXPECT_FALSE(eligible().empty());
+    watch.setFact(facts::accountName, "");
+    EXPECT_THAT(eligible(), IsEmpty());
+
+    desk.clock.setAhead(0);
+    EXPECT_TRUE(seenRecently());
+    world.advance(28 * 24h);
+    EXPECT_FALSE(seenRecently());
+}
+
 TEST_F(DeviceLists, CloudPairingBacksOffOverARestart) {
     const auto mayRetry = [&] {
         return withDirectory(desk, [](auto& directory) {
