@@ -118,6 +118,17 @@ TEST_F(Typing, NoPromptForWhatIsFarForeignOrPreventedAndNoneOutlivesItsBox) {
     EXPECT_THAT(keyboard.takeEvents(), ElementsAre("began ", "ended", "error -6753"));
 }
 
+TEST_F(Typing, EveryDeviceOfTheAccountIsOfferedWhateverHasChangedSince) {
+    TestDevice& desk = addWithAgents("Desk", {"computer", kim});
+    desk.setPreference("riServerEnabled", 1);
+    const Field field = addField(desk);
+    world.advance(3s);
+    EXPECT_THAT(prompts(), ElementsAre(bluetoothIDOf(desk)));
+    phone.setPreference("somethingElse", 1);
+    world.advance(3s);
+    EXPECT_THAT(prompts(), ElementsAre(bluetoothIDOf(desk)));
+}
+
 TEST_F(Typing, AHeldSessionKeepsTheClientRoleRunning) {
     phone.setPreference("riClientEnabled", 0);
     EXPECT_THAT(stateOf(phone), testing::HasSubstr("Client: off"));

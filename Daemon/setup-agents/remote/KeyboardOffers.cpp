@@ -28,7 +28,7 @@ KeyboardOffers::KeyboardOffers(std::shared_ptr<Queue> queue, const Settings& set
     deviceDiscovery_.purpose = "RIA";
     deviceDiscovery_.setScanRate(SFScanRateBackground);
     deviceDiscovery_.setRssiThreshold(weakestIfUnknown(settings_.rssiThreshold));
-    setFilter(SDNearbyAgent::sharedNearbyAgent()->qdnBluetoothDeviceIDsForSharing());
+    updateFilter();
     deviceDiscovery_.deviceFoundHandler = [this](const SFDevice& device) {
         logPrint(interactionLog, logLevel::verbose, "BLE RIA Found: %@", device.bleDevice);
         clientDeviceFound(device);
@@ -50,12 +50,13 @@ KeyboardOffers::~KeyboardOffers() { interactionLog.info("Discovery stop"); }
 
 void KeyboardOffers::update() {
     deviceDiscovery_.setRssiThreshold(weakestIfUnknown(settings_.rssiThreshold));
-    setFilter(SDNearbyAgent::sharedNearbyAgent()->qdnBluetoothDeviceIDsForTelvanes());
+    updateFilter();
 }
 
 // Only a scan for a few known devices may go on while the screen is off.
-void KeyboardOffers::setFilter(std::optional<std::set<Uuid>> filter) {
-    if (!settings_.peers.cloudPairedOnly) filter.reset();
+void KeyboardOffers::updateFilter() {
+    std::optional<std::set<Uuid>> filter;
+    if (settings_.peers.cloudPairedOnly) filter = SDNearbyAgent::sharedNearbyAgent()->qdnBluetoothDeviceIDsForSharing();
     deviceDiscovery_.setDeviceFilter(filter);
     deviceDiscovery_.setOverrideScreenOff(filter && !filter->empty());
 }

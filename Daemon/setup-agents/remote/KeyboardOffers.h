@@ -27,7 +27,7 @@ private:
         std::optional<Timer> endTimer;
     };
 
-    void setFilter(std::optional<std::set<Uuid>> filter);
+    void updateFilter();
     void clientDeviceFound(const SFDevice& device);
     void clientUpdateCoalesceTimerForDevice(Offer& offer, const SFDevice& device);
     void withdraw(SFDevice device);
