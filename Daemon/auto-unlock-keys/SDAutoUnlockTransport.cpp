@@ -242,12 +242,13 @@ void SDAutoUnlockTransport::deliver(const QDNProtobuf& protobuf, const std::stri
 
 bool SDAutoUnlockTransport::pairingRequestIsValidForDeviceID(const std::string& deviceID,
                                                              const QDNMessageContext& context) const {
-    const Date& taken = context.serverReceivedTime;
+    const Date now = program_.engine.wallTime();
+    // The neighbourhood's clock may differ from ours, and what has not waited was taken just now.
+    const Date taken = context.fromServerStorage ? context.serverReceivedTime : now;
     const std::optional<Date> created = unlockKeychain::escrowSecretCreationDateForDeviceID(deviceID);
     auto_unlock_log.notice("Pairing request arrived (creation date: %{public}@ server date: %{public}@)", created,
                            taken);
 
-    const Date now = program_.engine.wallTime();
     const bool hasWaitedTooLong =
         context.fromServerStorage && now.secondsSince(taken) >= storedPairingRequestSecondsMax;
     // A date in the future is that of a clock that ran ahead.

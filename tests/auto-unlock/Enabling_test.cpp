@@ -57,6 +57,14 @@ TEST_F(Enabling, TakesFourMessagesOfOneSession) {
     EXPECT_THAT(leftovers(), IsEmpty());
 }
 
+TEST_F(Enabling, CanBeRepeatedAtOnceAlsoWhenTheWatchsClockIsWrong) {
+    for (const double ahead : {3600, -3600}) {
+        SCOPED_TRACE(ahead);
+        watch.clock.setAhead(ahead);
+        for (int time = 0; time < 2; ++time) EXPECT_EQ(enable(watch).error, Error());
+    }
+}
+
 TEST_F(Enabling, WaitsForTheKeyOfAWatchToSync) {
     TestDevice& second = addWatchWithUnknownKey();
     EXPECT_EQ(enable(second).error.code, autoUnlockCode::keyNeverSynced);
