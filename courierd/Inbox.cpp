@@ -43,7 +43,8 @@ void Inbox::heard(const ether::Frame& frame) {
     // What the disk did not take comes again after the next Receive, and nothing may overtake it.
     if (spool_.isRecovering()) return;
     if (const auto offer = frame.as<messages::Offer>()) {
-        const ether::Envelope& envelope = offer->envelope;
+        ether::Envelope envelope = offer->envelope;
+        envelope.receivedHere = mailroom_.now().plusSeconds(-offer->secondsOld);
         const bool isKept = envelope.kind == Letter::Kind::message   ? hold(envelope, offer->payload)
                             : envelope.kind == Letter::Kind::receipt ? outbox_.receiptCame(envelope)
                                                                      : true;

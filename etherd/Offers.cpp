@@ -103,7 +103,8 @@ void Offers::proceed() {
 bool Offers::offer(Recipient& recipient, const Letter& letter) {
     std::optional<Bytes> payload = spool_.payloadOf(letter);
     if (!payload) return !spool_.isRecovering();
-    const ether::messages::Offer offer{letter, std::move(*payload)};
+    const Date now = neighbourhood_.queue->engine.wallTime();
+    const ether::messages::Offer offer{letter, std::move(*payload), std::max(0.0, now.secondsSince(letter.received))};
     recipient.unanswered.emplace(letter.from, letter.key);
     recipient.caller->send(offer);
     neighbourhood_.carried(

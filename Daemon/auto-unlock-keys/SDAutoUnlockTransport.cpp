@@ -242,9 +242,7 @@ void SDAutoUnlockTransport::deliver(const QDNProtobuf& protobuf, const std::stri
 
 bool SDAutoUnlockTransport::pairingRequestIsValidForDeviceID(const std::string& deviceID,
                                                              const QDNMessageContext& context) const {
-    const Date now = program_.engine.wallTime();
-    // The neighbourhood's clock may differ from ours, and what has not waited was taken just now.
-    const Date taken = context.fromServerStorage ? context.serverReceivedTime : now;
+    const Date taken = context.receivedTime, now = program_.engine.wallTime();
     const std::optional<Date> created = unlockKeychain::escrowSecretCreationDateForDeviceID(deviceID);
     auto_unlock_log.notice("Pairing request arrived (creation date: %{public}@ server date: %{public}@)", created,
                            taken);

@@ -56,10 +56,12 @@ struct Offer {
     static constexpr std::uint8_t number = 7;
     Envelope envelope;
     Bytes payload;
+    double secondsOld = 0;  // since etherd received it, so that the clocks may differ
 
     static void fields(auto& offer, auto field) {
         Envelope::fields(offer.envelope, field);
         field("payload", offer.payload);
+        field("seconds-old", offer.secondsOld);
     }
 };
 

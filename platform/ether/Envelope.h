@@ -35,7 +35,8 @@ struct Envelope {
     std::string peerResponseIdentifier, queueOne;
     Route route = Route::any;
     bool fireAndForget = false, nonWaking = false, wantsReceipt = false;
-    Date received;  // by etherd
+    Date received;      // by etherd, and by its clock
+    Date receivedHere;  // the same moment by the clock of the device that has it now
     bool waited = false;
     std::string about;  // of a report or a receipt: the message's key
     Outcome outcome = Outcome::arrived;
@@ -69,6 +70,7 @@ struct Envelope {
         field("non-waking", envelope.nonWaking);
         field("wants-receipt", envelope.wantsReceipt);
         field("received", envelope.received);
+        field("received-here", envelope.receivedHere);
         field("waited", envelope.waited);
         field("about", envelope.about);
         field("outcome", envelope.outcome);

@@ -18,6 +18,7 @@ struct QDNMessageContext {
     std::string outgoingResponseIdentifier;  // the message's identifier
     std::string incomingResponseIdentifier;  // what its sender gave as QDNSendMessageOptionPeerResponseIdentifierKey
     std::string toID;                        // of a message to a person: the address that it was sent to
+    Date receivedTime;                       // as serverReceivedTime, but by this device's clock: to tell an age
 
     std::string description() const;
 };

@@ -70,8 +70,9 @@ void QDNService::hand(const qdn::Arrival& arrival, QDNServiceDelegate& delegate)
     if (arrival.tellsOfSpace) return delegate.serviceSpaceDidBecomeAvailable(*this);
     const Envelope& envelope = arrival.envelope;
     const QDNServiceDelegate::Account account = exchange_->roster.account();
-    const QDNMessageContext context{envelope.received, envelope.waited, envelope.identifier,
-                                    envelope.peerResponseIdentifier, envelope.toAddress};
+    const QDNMessageContext context{envelope.received,   envelope.waited,
+                                    envelope.identifier, envelope.peerResponseIdentifier,
+                                    envelope.toAddress,  envelope.receivedHere};
     if (envelope.kind == Envelope::Kind::receipt)
         return delegate.hasBeenDeliveredWithContext(*this, account, envelope.identifier, context);
     if (envelope.kind == Envelope::Kind::report) {

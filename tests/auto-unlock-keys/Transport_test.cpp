@@ -101,6 +101,12 @@ TEST_F(Transport, DropsAPairingRequestThatIsStale) {
     pairAnew();
     watch.clock.setAhead(0);
     EXPECT_TRUE(arrivesAfter(1s, [] {})) << "or nobody could enable it again for an hour";
+
+    for (const double ahead : {3600, -3600}) {
+        watch.clock.setAhead(ahead);
+        EXPECT_TRUE(arrivesAfter(59s, [] {}));
+        EXPECT_FALSE(arrivesAfter(60s, [] {}));
+    }
 }
 
 TEST_F(Transport, ReportsEachSendOnceAndGivesReceiptsToTheirSession) {

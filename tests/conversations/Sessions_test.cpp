@@ -511,6 +511,7 @@ TEST_F(Sessions, AnInvitationWaitsForItsCallAppButNoLongerThanAMinuteForItsDevic
         caller.request(request + ":properties:conference:account:",
                        {to, properties, conference, accountOf(caller.program.device, visaviServiceName)});
     };
+    bob.clock.setAhead(3600);
     bob.setFact(facts::wifi, false);
     call(app(ann), "requestVCWithPerson", bobsAddress, "stale");
     world.advance(61s);
@@ -530,7 +531,7 @@ TEST_F(Sessions, AnInvitationWaitsForItsCallAppButNoLongerThanAMinuteForItsDevic
     call(app(ann), "cancelVCRequestWithPerson", bobsAddress, "video");
     EXPECT_EQ(callApp.take("receivedCancelInvitationFrom:properties:").size(), 1u);
 
-    bob.clock.setAhead(3600);
+    bob.clock.setAhead(-3600);
     call(app(ann), "requestVCWithPerson", bobsAddress, "later");
     EXPECT_EQ(callApp.take("receivedInvitationFrom:properties:").size(), 1u) << "whatever the clocks show";
 }

@@ -58,7 +58,7 @@ void QDNSession::incomingMessage(QDNService& qdn, const Account&, const Dictiona
         return qdn.notNow(pauseWhileAccountChanges);
     }
     const Incoming incoming{message, ether::plainAddress(fromID), ether::plainAddress(context.toID),
-                            context.serverReceivedTime, context.fromServerStorage};
+                            context.serverReceivedTime, context.receivedTime};
     // One to a device has no sender that the neighbourhood vouches for; one to another address is an earlier account's.
     const bool isForUser = !incoming.to.empty() && (account.service.usesSIM() || isOwnAddress(incoming.to));
     if (!(isForUser ? take(incoming) : dropAsMalformed(incoming))) qdn.notNow(pauseWhileFull);

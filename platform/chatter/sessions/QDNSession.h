@@ -21,8 +21,8 @@ protected:
     struct Incoming {
         const Dictionary& message;
         std::string from, to;
-        Date takenAt;    // by the neighbourhood's clock
-        bool hasWaited;  // on its way
+        Date takenAt;            // by the neighbourhood's clock, so that all devices say the same
+        Date takenAtByOurClock;  // by this device's, to tell its age
     };
     // An error means that it could not be stored: it comes again in a minute.
     virtual Result<void> take(const Incoming& incoming) = 0;

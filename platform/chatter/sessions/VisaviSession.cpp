@@ -118,8 +118,7 @@ Result<void> VisaviSession::take(const Incoming& incoming) {
     if (signal.kind == Kind::none || signal.kind > Kind::relayCancel || !isProperName(signal.conference) ||
         !IMDAccount::canKeep(signal.properties))
         return dropAsMalformed(incoming);
-    const double age = hub_.program.engine.wallTime().secondsSince(incoming.takenAt);
-    const bool isStale = incoming.hasWaited && age > signalLifeSeconds;  // else only the clocks differ
+    const bool isStale = hub_.program.engine.wallTime().secondsSince(incoming.takenAtByOurClock) > signalLifeSeconds;
     if (!isStale) TRY(hub_.blocked.read());
     if (isStale || hub_.blocked.blocksAddress(incoming.from)) {
         record(isStale ? "a signal that came too late" : "a signal from a blocked address");
