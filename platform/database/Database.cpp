@@ -23,7 +23,9 @@ int waitForLock(void*, int waits) {
 }
 
 Error lastError(sqlite3* connection) {
-    return {std::string(errorDomain), sqlite3_errcode(connection), sqlite3_errmsg(connection)};
+    const char* file = connection ? sqlite3_db_filename(connection, "main") : nullptr;
+    return {std::string(errorDomain), sqlite3_errcode(connection),
+            (file ? std::string(file) + ": " : "") + sqlite3_errmsg(connection)};
 }
 
 }  // namespace

@@ -47,6 +47,15 @@ TEST_F(DatabaseFile, AnOlderFileMakesTheStepsThatItLacksAndANewerOneIsLeftAlone)
     EXPECT_EQ(*readFile(file), newer);
 }
 
+TEST_F(DatabaseFile, ADamagedFileIsNamedAndLeftAsItIs) {
+    const Bytes damaged(5000, '?');
+    ASSERT_TRUE(replaceFile(file, damaged));
+    const Error error = Database::open(file, steps).error();
+    EXPECT_TRUE(isDamage(error));
+    EXPECT_TRUE(error.text.starts_with(file.native() + ": ")) << error.text;
+    EXPECT_EQ(*readFile(file), damaged);
+}
+
 TEST_F(DatabaseFile, AWriteWaitsForTheLockOffTheQueuesTooAndAfterTheLogWasTruncated) {
     ThreadEngine engine;
     Database ours = *Database::open(file, steps), theirs = *Database::open(file, steps);

@@ -50,9 +50,7 @@ Result<Value> Client::result(std::string_view name, Dictionary arguments) {
 
 Result<void> Client::checkModels() const {
     if (!file_->exists()) return {};
-    Error error = file_->use(sql::Database::Access::read, [](sql::Database&) { return Result<void>(); }).error();
-    if (error) error.text = file_->path.native() + ": " + error.text;
-    return error;
+    return file_->use(sql::Database::Access::read, [](sql::Database&) { return Result<void>(); });
 }
 
 void Client::pingInForeground() {
