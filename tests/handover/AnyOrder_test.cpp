@@ -197,7 +197,8 @@ private:
             lock(user.device, false);
             setSwitch(user.device, false);
         }
-        world.advance(1min);
+        // After a full disk messages are tried again within a minute, and then a key is asked for anew.
+        world.advance(2min);
     }
 
     // Without the next offer, a device that had an old key may have taken noise for a text (see afterwards).
