@@ -49,15 +49,15 @@ void AutoFillOffers::deviceFound(const SFDevice& device) {
 void AutoFillOffers::deviceChanged(const SFDevice& device) {
     const bool isAutoFill = device.deviceActionType == SFDeviceActionRemoteAutoFill;
     if (isAutoFill && !settings_.prefPairedTVAllowed && isOwnTV(device)) return;
-    if (const auto known = triggeredDevices_.find(device.identifier); known != triggeredDevices_.end()) {
-        if (device.needsSetup) known->second = device;
+    if (triggeredDevices_.find(device.identifier)) {
+        if (device.needsSetup) triggeredDevices_.update(device);
         if (!device.needsSetup || !isAutoFill) return deviceStoppedRequesting(device);
         if (!settings_.prefRateLimitDisabled) return;
     }
     if (!isAutoFill || !device.needsSetup) return;
     const bool uiShowing = surroundings_.pickerIsShowing() || !notifications_.activeTVAutoFillPrompts().empty();
     if (cardRefusal(cardMask::setup, uiShowing)) return;
-    triggeredDevices_[device.identifier] = device;
+    triggeredDevices_.add(device);
     uiStartIfNeeded(device);
 }
 
@@ -72,7 +72,7 @@ void AutoFillOffers::uiStartIfNeeded(const SFDevice& device) {
     if (settings_.preventNotifications) return;
     if (device.deviceClassCode == SFDeviceClassTVBox && settings_.prefRequiresProx && !surroundings_.remoteIsNear()) {
         logPrint(autoFillLog, logLevel::verbose, "No proximity devices, un-triggering TV device %@", device);
-        triggeredDevices_.erase(device.identifier);
+        triggeredDevices_.remove(device.identifier);
     } else if (surroundings_.uiDelayActive()) {
         autoFillLog.info("UI delay timer active, deferring notification for %@", device);
         uiDelayDevice_ = device;
@@ -95,7 +95,7 @@ void AutoFillOffers::deviceStoppedRequesting(const SFDevice& device) {
         notifications_.tvAutoFillRemove(device);
     if (!grantedDevices_.erase(device.identifier)) return;
     autoFillLog.info("Untriggering %@", device);
-    triggeredDevices_.erase(device.identifier);
+    triggeredDevices_.remove(device.identifier);
 }
 
 void AutoFillOffers::grantingStopped() {
@@ -111,8 +111,8 @@ std::optional<Uuid> AutoFillOffers::deviceWithAddress(std::string_view hex) cons
 std::string AutoFillOffers::state() const {
     std::string text;
     for (const auto& [identifier, device] : devices_)
-        text += formatText("    %@%s\n", device, triggeredDevices_.contains(identifier) ? ", TRIG" : "");
-    for (const auto& [identifier, device] : triggeredDevices_)
-        if (!devices_.contains(identifier)) text += formatText("    Orphaned triggered device: %@\n", device);
+        text += formatText("    %@%s\n", device, triggeredDevices_.find(identifier) ? ", TRIG" : "");
+    for (const SFDevice& device : triggeredDevices_.all())
+        if (!devices_.contains(device.identifier)) text += formatText("    Orphaned triggered device: %@\n", device);
     return text;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Daemon/setup-agents/TriggeredDevices.h"
 #include "Daemon/setup-agents/remote/LateLosses.h"
 #include "Daemon/setup-agents/remote/SDNotificationManager.h"
 #include "vuvidir/SFDeviceDiscovery.h"
@@ -45,7 +46,8 @@ private:
     const Surroundings& surroundings_;
     SDNotificationManager& notifications_;
     SFDeviceDiscovery deviceDiscovery_;
-    std::map<Uuid, SFDevice> devices_, triggeredDevices_;
+    std::map<Uuid, SFDevice> devices_;
+    TriggeredDevices triggeredDevices_;
     std::set<Uuid> grantedDevices_, ignoredTVs_;
     std::optional<SFDevice> uiDelayDevice_;
     std::optional<SFDevice> removalOwed_;  // it stopped asking while its session ran
