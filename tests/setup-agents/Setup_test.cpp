@@ -375,6 +375,16 @@ TEST_F(SetupAgent, NoWatchCardComesOverTheWatchAppAndNoneForASecondWatch) {
     EXPECT_EQ(phone.takeCard().userInfo.get("advertisingName", ""), "Third");
 }
 
+TEST_F(SetupAgent, WatchesAreIgnoredAsSoonAsTheirPreferenceIsOff) {
+    phone.device.setPreference("saWatch", 0);
+    simulate(phone, {"new-watch"});
+    letSightingsCome();
+    EXPECT_EQ(phone.takeCards(), Texts{});
+    phone.device.setPreference("saWatch", 1);
+    letSightingsCome();
+    EXPECT_EQ(phone.takeCards(), Texts{watchCard});
+}
+
 TEST_F(SetupAgent, AnArchivedWatchIsTakenBackButNotInTheFirstFourHours) {
     TestThing watch = addThing("Watch", bluetooth::Kind::watchSetup);
     watch.device.setFact(facts::deviceClass, "watch");

@@ -142,7 +142,7 @@ void SDSetupAgent::Parts::ensureClientStarted() {
     if (!client->period.shouldScan(statusMonitor->screenOn(), preferences.scanSeconds))
         return stopScanning("shouldn't scan");
     client->triggers.startDiscovery();
-    if (preferences.cuffinSetupEnabled) watches.start();
+    preferences.cuffinSetupEnabled ? watches.start() : watches.stop("disabled");
 }
 
 void SDSetupAgent::Parts::ensureClientStopped() {
