@@ -106,17 +106,13 @@ void SDAutoUnlockVKXManager::consoleUserChanged() {
     updateDynamicStoreEnabled();
 }
 
-void SDAutoUnlockVKXManager::handleManagementChanged(const Notification& notification) {
-    const std::vector<std::string> domains = textsIn(notification.userInfo.at("com.velmar.Mandex.changedDomains"));
-    if (std::ranges::count(domains, kAutoUnlockRestrictionsDomain) == 0) return;
-    program_.mainQueue->async(weakly(this, [](SDAutoUnlockVKXManager& self) {
-        const bool disallowed = SDAutoUnlockDisallowedDueToManagement();
-        if (disallowed) auto_unlock_log.notice("Profile installed disabling Auto Unlock");
-        if (self.autoUnlockDisabledDueToManagement_.exchange(disallowed) == disallowed) return;
-        if (!disallowed) auto_unlock_log.notice("Profile uninstalled -- posting devices changed");
-        DistributedCenter::current()->post(SFAutoUnlockManagerDevicesChangedNotification, {}, {},
-                                           DistributedCenter::Delivery::immediate);
-    }));
+void SDAutoUnlockVKXManager::handleManagementChanged() {
+    const bool disallowed = SDAutoUnlockDisallowedDueToManagement();
+    if (disallowed) auto_unlock_log.notice("Profile installed disabling Auto Unlock");
+    if (autoUnlockDisabledDueToManagement_.exchange(disallowed) == disallowed) return;
+    if (!disallowed) auto_unlock_log.notice("Profile uninstalled -- posting devices changed");
+    DistributedCenter::current()->post(SFAutoUnlockManagerDevicesChangedNotification, {}, {},
+                                       DistributedCenter::Delivery::immediate);
 }
 
 // Changes

@@ -9,8 +9,6 @@
 #include "Daemon/auto-unlock-keys/PairingRecords.h"
 #include "Daemon/auto-unlock-keys/UnlockSecrets.h"
 
-struct Notification;
-
 // Posted inside the daemon, on whichever queue has made the change, when there may be another answer to what a device
 // can do or whether it is enabled.
 inline constexpr std::string_view SDAutoUnlockVKXManagerKeysChangedNotification =
@@ -33,8 +31,7 @@ public:
     void handleKeyBagLockStateChanged();  // at each change
     void screenLockUnlocked();
     void consoleUserChanged();
-    void handleManagementChanged(const Notification& notification);
-    bool autoUnlockDisabledDueToManagement() const { return autoUnlockDisabledDueToManagement_; }
+    void handleManagementChanged();  // tells clients that list the watches, when it forbids or allows the feature
     bool viewSyncing() const;
     std::string state();
 

@@ -106,6 +106,7 @@ void SDAutoUnlockSessionManager::Parts::handleWiFiPowerChanged() {
 }
 
 void SDAutoUnlockSessionManager::Parts::handleManagementChanged() {
+    context->keys->handleManagementChanged();
     if (context->role == AutoUnlockRole::key) handleKeyStateChanged();
     attempts.handleManagementChanged();
     if (SDAutoUnlockDisallowedDueToManagement()) lockPairings.cancelEnablingAllDevices();

@@ -252,19 +252,4 @@ TEST_F(DeviceLists, CloudPairingBacksOffOverARestart) {
     EXPECT_EQ(mayRetry(), std::pair(true, false));
 }
 
-TEST_F(DeviceLists, ManagementCanForbidAndAllowAutoUnlock) {
-    const auto isForbiddenAfterChangeOf = [&](const Value& domains) {
-        withKeys(desk, [&](auto& keys) {
-            keys.handleManagementChanged({.userInfo = {{"com.velmar.Mandex.changedDomains", domains}}});
-        });
-        world.settle();
-        return withKeys(desk, [](auto& keys) { return keys.autoUnlockDisabledDueToManagement(); });
-    };
-    desk.setManagedPreference(kAutoUnlockRestrictionsDomain, "allowAutoUnlock", false);
-    EXPECT_FALSE(isForbiddenAfterChangeOf(kAutoUnlockRestrictionsDomain));
-    EXPECT_TRUE(isForbiddenAfterChangeOf(Array{kAutoUnlockRestrictionsDomain}));
-    desk.setManagedPreference(kAutoUnlockRestrictionsDomain, "allowAutoUnlock", 0);
-    EXPECT_FALSE(isForbiddenAfterChangeOf(Array{kAutoUnlockRestrictionsDomain}));
-}
-
 }  // namespace

@@ -3,6 +3,7 @@
 #include "Daemon/auto-unlock-keys/SDAutoUnlockWiFiRequest.h"
 #include "Daemon/auto-unlock-keys/UnlockKeychain.h"
 #include "Daemon/auto-unlock/AttemptTestMode.h"
+#include "platform/notices/DistributedCenter.h"
 #include "platform/power/PowerAssertions.h"
 #include "platform/sensors/WearerFacts.h"
 #include "platform/settings/ComputerFacts.h"
@@ -12,6 +13,7 @@
 #include "platform/settings/ScreenFacts.h"
 #include "platform/testing/RecordedMetrics.h"
 #include "tests/auto-unlock/UnlockHome.h"
+#include "vuvidir/SFUnlockProtocols.h"
 
 namespace {
 
@@ -123,6 +125,12 @@ TEST_F(Attempt, EndsAndIsRefusedWhenManagementForbidsIt) {
         desk.setManagedPreference(kAutoUnlockRestrictionsDomain, "allowAutoUnlock", allowed);
         desk.post(profileListChangedName);
     };
+    int changesOfTheList = 0;
+    TestProgram& settings = desk.client();
+    settings.run([&] {
+        settings.keep(DistributedCenter::current()->observe(SFAutoUnlockManagerDevicesChangedNotification,
+                                                            [&](const auto&) { ++changesOfTheList; }));
+    });
     cut(desk, watch, ether::ServiceID::ranging);
     beginAttempt();
     EXPECT_EQ(state(), SFAutoUnlockState::watchConnected);
@@ -132,8 +140,10 @@ TEST_F(Attempt, EndsAndIsRefusedWhenManagementForbidsIt) {
     EXPECT_THAT(leftovers(), IsEmpty());
     EXPECT_FALSE(isUnlocked(desk));
     EXPECT_EQ(failureCode(), 111);
+    EXPECT_EQ(changesOfTheList, 1);
     allow(true);
     expectUnlockAndLock();
+    EXPECT_EQ(changesOfTheList, 2);
 }
 
 TEST_F(Attempt, EndsWhenTheWatchChangesWhileItRuns) {
