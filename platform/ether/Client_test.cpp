@@ -37,6 +37,12 @@ struct Clients : testing::Test, TestNeighbourhood {
     TestProgram& program = phone.client();
 };
 
+TEST(PlainAddress, ReadsOneAsItWasPasted) {
+    for (const char* pasted : {"Ann@example.com", " ann@example.com\n", "\u202Aann@example.com\u202C"})
+        EXPECT_EQ(ether::plainAddress(pasted), "ann@example.com") << pasted;
+    EXPECT_EQ(ether::plainAddress("\u202A+1 (415) 555-0123\u202C"), "+14155550123");
+}
+
 TEST_F(Clients, HaveAChannelEachOnALineThatClosesAfterTheLast) {
     auto &first = addClient("first"), &second = addClient("second");
     EXPECT_EQ(events, (Texts{"first answered 0", "second answered 0"}));

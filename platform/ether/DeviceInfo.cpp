@@ -70,8 +70,9 @@ bool DeviceInfo::hasAddress(std::string_view address) const {
                                [plain = plainAddress(address)](const auto& own) { return plainAddress(own) == plain; });
 }
 
-std::string plainAddress(std::string_view address) {
-    address = trimmed(address);
+std::string plainAddress(std::string_view spelt) {
+    const std::string clean = withoutControlCharacters(spelt);  // direction marks come along when one is pasted
+    const std::string_view address = trimmed(clean);
     std::string number = "+";
     for (const char letter : address)
         if (letter >= '0' && letter <= '9') number += letter;
