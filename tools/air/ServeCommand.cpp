@@ -43,7 +43,8 @@ Result<void> serveCommand(Arguments arguments) {
     const std::string text = formatText(
         "The neighbourhood stays up until Ctrl-C. On a second machine, before you start its devices:\n\n"
         "    export QUOLM_ETHER_SOCKET=~/.quolm-ether.socket\n"
-        "    ssh -fN -o ExitOnForwardFailure=yes -o StreamLocalBindUnlink=yes -L \"$QUOLM_ETHER_SOCKET\":%s %s\n\n"
+        "    ssh -fN -o ServerAliveInterval=15 -o ExitOnForwardFailure=yes -o StreamLocalBindUnlink=yes"
+        " -L \"$QUOLM_ETHER_SOCKET\":%s %s\n\n"
         "Whoever can open that socket can play any of your devices.",
         shellWord(socket.native()), shellWord(loginHere()));
     for (const std::string& line : split(text, '\n')) Terminal::current()->print(line);
