@@ -99,6 +99,10 @@ TEST_F(ServerTasks, AnAddressNamesItsAccountHoweverItIsWritten) {
     EXPECT_EQ(directory.all().size(), 2u);
     for (const char* text : {"", "ann", "@example.com", "ann@", "ann lee@example.com", "ann\n@example.com"})
         EXPECT_FALSE(AccountHolder::with("carol", {text}, {})) << text;
+    const AccountHolder pasted =
+        *AccountHolder::with("\u202ADan@example.com\u202C", {}, {"\u202A+1 555 010 0003\u202C"});
+    EXPECT_EQ(pasted.emails, std::vector<std::string>{"dan@example.com"});
+    EXPECT_EQ(pasted.phones, std::vector<std::string>{"+15550100003"});
 }
 
 TEST_F(ServerTasks, ADamagedFileOfAccountsIsNotReplaced) {

@@ -9,6 +9,9 @@ namespace {
 
 constexpr double certificateDays = 365;
 
+// As somebody means what he has pasted, with direction marks around it.
+std::string withoutMarks(std::string_view text) { return std::string(trimmed(withoutControlCharacters(text))); }
+
 Result<std::string> internationalNumber(std::string number) {
     std::erase_if(number, [](char letter) { return std::string_view(" -.()").find(letter) != std::string_view::npos; });
     if (number.starts_with('+') && parseNumber<std::uint64_t>(number.substr(1))) return number;
@@ -27,12 +30,12 @@ Result<std::string> emailAddress(std::string_view text) {
 
 Result<AccountHolder> AccountHolder::with(std::string name, const std::vector<std::string>& emails,
                                           const std::vector<std::string>& phones) {
-    AccountHolder holder{std::move(name)};
+    AccountHolder holder{withoutMarks(name)};
     if (holder.name.find('@') != std::string::npos) holder.emails.push_back(TRY(emailAddress(holder.name)));
     for (const std::string& text : emails)
-        if (const std::string email = TRY(emailAddress(text)); !std::ranges::count(holder.emails, email))
+        if (const std::string email = TRY(emailAddress(withoutMarks(text))); !std::ranges::count(holder.emails, email))
             holder.emails.push_back(email);
-    for (const std::string& phone : phones) holder.phones.push_back(TRY(internationalNumber(phone)));
+    for (const std::string& phone : phones) holder.phones.push_back(TRY(internationalNumber(withoutMarks(phone))));
     return holder;
 }
 

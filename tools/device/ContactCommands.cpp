@@ -34,7 +34,7 @@ void setName(Contact& contact, std::string_view name) {
 
 void takeHandles(Arguments& arguments, std::string_view option, std::vector<std::string>& values) {
     std::vector<std::string> given;
-    while (auto value = takeOption(arguments, option)) given.emplace_back(trimmed(*value));
+    while (auto value = takeOption(arguments, option)) given.emplace_back(trimmed(withoutControlCharacters(*value)));
     if (given.empty()) return;
     std::erase(given, "");
     values = given;
