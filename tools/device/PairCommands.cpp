@@ -17,6 +17,7 @@
 #include "platform/queues/ThreadEngine.h"
 #include "platform/values/Text.h"
 #include "tools/cli/Commands.h"
+#include "tools/cli/News.h"
 
 namespace {
 
@@ -24,6 +25,7 @@ using pairing::Control;
 
 constexpr double usualConfigureSeconds = 3;
 constexpr Duration changeLimit = 30s;
+constexpr Duration pairingLimit = 90s;  // by then one of the two has given the other up
 
 // This process as a program of one device, with one request to its registry. Pairing needs two of them.
 class RegistryVisit {
@@ -117,8 +119,8 @@ Result<void> changePairing(const Path& folder, const Arguments& arguments,
     RegistryVisit visit(engine, found.folder, answered);
     TRY(visit.join());
     visit.call([&](Control& registry) { (registry.*change)(found.pairing.pairingID, visit.reply()); });
-    answered.wait(changeLimit);
-    return visit.answer().value_or(posixError(posix::timedOut, "the device does not answer"));
+    const Result<void> awaited = awaitAnswer(answered, "courierd of " + visit.name());
+    return visit.answer().value_or(awaited.error());
 }
 
 std::string_view standingOf(const pairing::Pairing& pairing) {
@@ -148,7 +150,9 @@ Result<void> pairCommand(const Path&, Arguments arguments) {
     phone.call([&](Control& registry) { registry.pairWithWatch(code, *seconds, phone.reply()); });
     phone.abortWhenTerminated();
 
-    answered.wait();
+    if (!answered.wait(fromSeconds(*seconds) + pairingLimit))
+        return posixError(posix::timedOut,
+                          "courierd of " + phone.name() + " and courierd of " + watch.name() + " do not answer");
     const bool phoneWasFirst = phone.answer().has_value();
     RegistryVisit &first = phoneWasFirst ? phone : watch, &second = phoneWasFirst ? watch : phone;
     Error error = *first.answer();
