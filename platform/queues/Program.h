@@ -17,8 +17,8 @@ public:
 
     // The main queue runs on `mainEngine` where one is given (a MainLoop), else on the device's like all others.
     Program(Device& device, std::string name, ExitHandler exited = {}, Engine* mainEngine = nullptr);
-    // Drops all that is queued, then frees the shared objects on the main queue, the newest first, and waits for
-    // tasks that are still running.
+    // Drops all that is queued, waits for the tasks that are still running, and then frees the shared objects on the
+    // main queue, the newest first.
     ~Program();
 
     static Program& current();  // aborts off the queues
