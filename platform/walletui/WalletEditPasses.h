@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/queues/Timer.h"
 #include "platform/walletui/WalletGroupsController.h"
 #include "platform/walletui/WalletRows.h"
 #include "platform/walletui/WalletViewController.h"
@@ -21,6 +22,7 @@ private:
 
     WalletGroupsController groups_;
     WalletPassRows rows_{page, [this](const WalletPass& pass) { select(pass); }};
+    Timer readAgain_;
     Subscription changes_;
 };
 

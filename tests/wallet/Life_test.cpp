@@ -121,6 +121,24 @@ TEST_F(Life, APaymentThatCannotBeReadAtOnceIsShownSoon) {
     EXPECT_THAT(top(), testing::AllOf(HasSubstr("99"), HasSubstr("Ferry")));
 }
 
+TEST_F(Life, AListThatCannotBeReadAtOnceIsUpToDateSoon) {
+    addCard("Tram", WalletPass::Kind::transit);
+    const std::string gone = addCard("Bus", WalletPass::Kind::transit);
+    bringToFront();
+    tap("Edit");
+    EXPECT_THAT(top(), HasSubstr("Bus"));
+    {
+        const testDisk::Trouble passing(phone.folder, testDisk::Trouble::noMemory);
+        phone.run([&] {
+            const testDisk::Spared spared;
+            *WalletStore().removePass(gone);
+        });
+        world.advance(1s);
+    }
+    world.advance(15s);
+    EXPECT_THAT(top(), testing::AllOf(HasSubstr("Tram"), testing::Not(HasSubstr("Bus"))));
+}
+
 TEST_F(Life, ALongStackShowsFiftyAtATime) {
     bringToFront();
     EXPECT_EQ(screen.topPage(), "Welcome");
