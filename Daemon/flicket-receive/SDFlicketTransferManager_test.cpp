@@ -66,6 +66,18 @@ TEST_F(TransferManager, AnAcceptedFileEndsInDownloadsUnderAFreeName) {
     EXPECT_FALSE(exists(incoming.folder.parent_path()));
 }
 
+TEST_F(TransferManager, AnotherDownloadsFolderMeanwhileGetsTheFileAndNothingStaysInTheFirst) {
+    const Path other = phone.folder / "Other";
+    start();
+    Incoming incoming = ask({"trip.mp4"});
+    accept();
+    phone.setFact(facts::downloadsFolder, other.native());
+    upload(incoming);
+    EXPECT_EQ(last().transferState, State::completed);
+    EXPECT_EQ(filesIn(other), Texts{"trip.mp4"});
+    EXPECT_FALSE(exists(incoming.folder.parent_path()));
+}
+
 TEST_F(TransferManager, OfBadEndsThatNobodyDismissesOnlyTheLatestStay) {
     start();
     Incoming accepted = ask({"a.txt"});

@@ -62,6 +62,7 @@ void saveItems(SFFlicketTransfer& transfer, const Path& folder) {
 }  // namespace
 
 std::optional<Path> transferURLForTransfer(const SFFlicketTransfer& transfer) {
+    if (auto held = heldTransferFolder(transfer.identifier)) return held;
     const auto base = persistedTransfersBaseURL();
     if (!base || !isPlainName(transfer.identifier)) return {};
     return *base / transfer.identifier;

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 
@@ -54,6 +55,14 @@ Result<Path> makeReceiveFolder(const std::string& identifier) {
     }
     TRY(makeFolders(transferFolder / kReceiveFolderName));
     return transferFolder / kReceiveFolderName;
+}
+
+std::optional<Path> heldTransferFolder(std::string_view identifier) {
+    const auto held = Program::current().shared<HeldFolders>();
+    const std::lock_guard guard(held->mutex);
+    const auto hasIdentifier = [&](const auto& lock) { return lock.first.filename() == identifier; };
+    const auto found = std::ranges::find_if(held->locks, hasIdentifier);
+    return found == held->locks.end() ? std::nullopt : std::optional(found->first);
 }
 
 Result<void> removeTransferFolder(const Path& transferFolder) {

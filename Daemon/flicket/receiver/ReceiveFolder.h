@@ -15,6 +15,8 @@ void removeDestinationDirectory(const Path& folder);                         // 
 // removed the daemon holds a lock on it: another device may receive into the same Downloads, and at its start clears
 // away what nobody holds.
 Result<Path> makeReceiveFolder(const std::string& identifier);
+// The folder above it, also when Downloads has been another since.
+std::optional<Path> heldTransferFolder(std::string_view identifier);
 Result<void> removeTransferFolder(const Path& transferFolder);
 // The same for a folder in which a sender may have put very many files: it loses its name at once, and the rest is done
 // in the background. What still writes there is ended first, and dies on the main queue when all is gone. For that
