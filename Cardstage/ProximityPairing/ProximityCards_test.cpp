@@ -54,6 +54,18 @@ struct ProximityWorld : CardWorld {
         for (int second = 0; second < 20 && !screen.alerts().empty(); ++second) world.advance(1s);
         return screen.alerts().empty();
     }
+    void lockWithPasscode() {
+        phone.device.run([] {
+            const DeviceLock lock(Device::current());
+            *lock.setPasscode(asBytes("2580"), 1);
+            *lock.lock();
+        });
+        *screen.perform([](auto& home, auto done) { home.touch(done); });
+    }
+    void unlock() {
+        *screen.type("2580");
+        std::ignore = screen.pressReturn();
+    }
     std::string film() { return screen.element("avView").properties.get("film", ""); }
     std::vector<bluetooth::PairedThing> pairedThings() {
         std::vector<bluetooth::PairedThing> things;
@@ -376,12 +388,7 @@ TEST_F(Earbuds, AnUnknownProductOffersAnUpdateAndPairsAllTheSame) {
 }
 
 TEST_F(Earbuds, OnALockedScreenConnectAsksForThePasscode) {
-    phone.device.run([] {
-        const DeviceLock lock(Device::current());
-        *lock.setPasscode(asBytes("2580"), 1);
-        *lock.lock();
-    });
-    *screen.perform([](auto& home, auto done) { home.touch(done); });
+    lockWithPasscode();
     const SimulatedThing buds = simulate(phone, {"earbuds"});
     ASSERT_TRUE(waitFor("Pair"));
     *screen.pressHomeButton();
@@ -394,10 +401,20 @@ TEST_F(Earbuds, OnALockedScreenConnectAsksForThePasscode) {
     world.advance(2s);
     buds.type("open");
     press("Unlock to Connect");
-    *screen.type("2580");
-    std::ignore = screen.pressReturn();
+    unlock();
     ASSERT_TRUE(waitFor("80%"));
     EXPECT_THAT(saidBy(buds), HasSubstr("Paired with Phone"));
+}
+
+TEST_F(Earbuds, ThatConveydDoesNotKnowConnectAfterTheUnlockAllTheSame) {
+    lockWithPasscode();
+    raise(pairingCard, request());
+    press("Unlock to Connect");
+    unlock();
+    world.advance(2s);
+    EXPECT_FALSE(screen.shows("Unlock to Connect"));
+    press("Connect");
+    ASSERT_TRUE(waitFor("80%"));
 }
 
 TEST_F(Earbuds, AnInternalBuildOffersAReport) {

@@ -83,10 +83,16 @@ void ProximityPairingViewController::_handleConnectButton(Sender sender) {
     if (state_ == State::done) return dismissWithType(CSGDismissReasonFinished);
     if (state_ != State::idle && state_ != State::failed) return;
     containerView.setSwipeDismissible(false);
-    if (sender == Sender::button && isLockedWithPasscode())
-        return unlockAndRetrigger(card(), "Connect", [](SFClient& client, auto done) {
-            client.headphones().retriggerProximityPairing(done);
-        });
+    if (sender == Sender::button && isLockedWithPasscode()) {
+        state_ = State::unlocking;
+        return unlockAndRetrigger(
+            card(), "Connect", [](SFClient& client, auto done) { client.headphones().retriggerProximityPairing(done); },
+            whileAttached([this] {
+                state_ = State::idle;
+                containerView.setSwipeDismissible(true);
+                _showStart(/*autoStart=*/false);
+            }));
+    }
 
     pairLog.info("Connect button starting");
     card()->setIdleTimerDisabled(true);

@@ -13,8 +13,9 @@ public:
     void detach() override;
 
 private:
-    // `failing`: the attempt is over, but the failure shows only when the card is no longer dragged.
-    enum class State { idle, connecting, failing, failed, done };
+    // `unlocking`: until conveyd shows another card in place of this one. `failing`: the attempt is over, but the
+    // failure shows only when the card is no longer dragged.
+    enum class State { idle, unlocking, connecting, failing, failed, done };
     enum class Sender { button, none };
 
     bool shouldReceiveTouch() const override { return state_ != State::connecting; }
