@@ -214,11 +214,12 @@ void SDR509SetupAgent::resetState(Replay replay) {
     link_->stopScanning();
     old.stopBatteryScanner();
 
-    const std::optional<bluetooth::Attachment> attachment = old.attachment;
-    sessionState_ = freshSession();
+    const R509Session ended = std::exchange(sessionState_, freshSession());
     interfaces_.show({});
     if (replay == Replay::attachEvent) {
-        sessionState_->attachment = attachment;
+        sessionState_->attachment = old.attachment;
+        sessionState_->babyHash = old.babyHash;
+        sessionState_->setSendsUIUpdates(old.sendsUIUpdates);
         Semaphore().wait(bluetoothSettlingTime);
     } else {
         link_->replaceCentral();

@@ -242,6 +242,8 @@ TEST_F(Stylus, WaitsForTheCameraAndForBluetoothAndOutlastsANewAddress) {
     pill.tap();
     world.advance(1s);
     EXPECT_EQ(paired(), Texts{"Next"});
+    const auto unit = [] { return r509Default::get(*r509Default::get(r509Default::pairedID).to<std::string>()); };
+    EXPECT_FALSE(tablet.run(unit).isNull());
 }
 
 TEST_F(Stylus, UnderAClosedCoverItPairsUnseen) {
@@ -250,6 +252,15 @@ TEST_F(Stylus, UnderAClosedCoverItPairsUnseen) {
     EXPECT_EQ(paired(), Texts{"Own"});
     EXPECT_EQ(screen.alerts().size() + pill.take().size(), 0u);
     EXPECT_EQ(wasEducated(), Value());
+}
+
+TEST_F(Stylus, ANewAddressBringsNoCardUnderAClosedCover) {
+    tablet.setFact(facts::coverClosed, true);
+    attach("Own", {"--data", sixteenBytes});
+    tablet.setFact(facts::bluetoothAddress, "0A:1B:2C:3D:4E:5F");
+    world.advance(3s);
+    EXPECT_TRUE(tablet.log->contains("replayAttachEvent: true"));
+    EXPECT_EQ(screen.alerts().size() + pill.take().size(), 0u);
 }
 
 TEST_F(Stylus, WhicheverWerePairedBeforeOneRemains) {
