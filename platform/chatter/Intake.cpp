@@ -35,7 +35,11 @@ Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat
 
     const IMDServiceSession* session = hub_.accounts.sessionForAccount(item.accountID);
     const bool hadLeft = chat.hasLeft();
-    applyGroupChange(item, chat, [&](std::string_view address) { return session && session->isOwnAddress(address); });
+    const bool isOvertaken =
+        item.itemType == IMItem::Type::renaming && TRY(hub_.store.messages.hasLaterName(chat, item));
+    if (!isOvertaken)
+        applyGroupChange(item, chat,
+                         [&](std::string_view address) { return session && session->isOwnAddress(address); });
     if (hadLeft && !chat.hasLeft()) {
         chat.participants = seenBySender.participants;
         chat.displayName = seenBySender.displayName;

@@ -274,6 +274,21 @@ TEST_F(Sessions, AGroupIsRenamedGainsAndLosesMembers) {
     EXPECT_EQ(textsOn(bob), (Texts{"all", "hi", "without Carl", "back"}));
 }
 
+TEST_F(Sessions, TheLastNameOfAGroupHoldsForAllHoweverLateTheOthersCome) {
+    join(ann, "chatLunch", {bobsAddress});
+    say(ann, "chatLunch", "1");
+    world.advance(1s);
+    bob.setFact(facts::wifi, false);
+    world.advance(1s);
+    app(ann).request("chat:updateDisplayName:", {lunch, "Earlier"});
+    world.advance(1s);
+    app(bob).request("chat:updateDisplayName:", {lunch, "Later"});
+    bob.setFact(facts::wifi, true);
+    world.advance(1min);
+    for (const TestDevice* device : {&ann, &annsOther, &bob})
+        EXPECT_EQ(chatOn(*device, lunch).displayName, "Later") << device->name;
+}
+
 TEST_F(Sessions, AMemberWhoHasSignedOutIsLeftOutAndSilencesNoOther) {
     TestDevice& carl = addPhone("Carl", carlsAddress);
     join(ann, "chatLunch", {bobsAddress, carlsAddress});

@@ -278,6 +278,12 @@ Result<std::optional<IMItem>> IMDMessageStore::lastMessageOf(const IMDChat& chat
     return firstOf(TRY(itemsFrom(last, {chat.guid})));
 }
 
+// Of two names that were given at once, all members choose the same.
+Result<bool> IMDMessageStore::hasLaterName(const IMDChat& group, const IMItem& renaming) {
+    return TRY(file_.integer("SELECT count(*) FROM " + inChat + " AND m.itemType = 4 AND (j.date, m.GUID) > (?, ?)",
+                             {group.guid, renaming.time, renaming.guid})) != 0;
+}
+
 Result<bool> IMDMessageStore::hasUserWrittenLatelyIn(const IMDChat& chat) {
     return TRY(file_.integer("SELECT max(flags & 4) FROM (SELECT m.flags FROM " + inChat + newestFirst + " LIMIT ?)",
                              {chat.guid, lateMessagesMax})) != 0;
