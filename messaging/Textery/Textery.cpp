@@ -15,7 +15,7 @@ constexpr Log textery_log{"Textery"};
 constexpr Duration quietLimit = 10s;
 
 // The messages app as the daemon launches it, in the background: it shows a notification for each message that comes
-// in, and ends when none has for a while. Lives on the main queue.
+// in, unless its chat is silenced, and ends when none has for a while. Lives on the main queue.
 class Textery final : public ApplicationDelegate {
 public:
     void applicationDidFinishLaunching() override {
@@ -38,6 +38,7 @@ public:
 private:
     void notify(const IMItem& item, const IMDChat& chat) {
         if (!item.isMessage() || item.isFromMe() || item.isTypingIndicator()) return;
+        if (chat.isSilencedAt(Program::current().engine.wallTime())) return;
         quiet_.arm(quietLimit);
         NotificationContent content{.title = withoutControlCharacters(item.handle),
                                     .subtitle = shownTitle(chat.displayName),

@@ -15,7 +15,9 @@ inline constexpr std::size_t groupMembersMax = 32;  // the user counted
 inline constexpr const char* chatPropertyHasLeft = "hasLeft";
 // Among them too: the members whom the user's last message has not gone to, since nobody has their address.
 inline constexpr const char* chatPropertyLeftOut = "leftOut";
-// Among a chat's properties: when a message last went as SMS instead, and how many did.
+// Among a chat's properties: until when it is silenced, in seconds since 1970; null if it no longer is.
+inline constexpr const char* chatPropertyUnmuteTime = "ChatUnmuteTime";
+// Among them too: when a message last went as SMS instead, and how many did.
 inline constexpr const char* kCHBChatPropertyLastDowngradedMessageTime = "kCHBChatPropertyLastDowngradedMessageTime";
 inline constexpr const char* kCHBChatPropertyManuallyDowngradedMessageCount =
     "kCHBChatPropertyManuallyDowngradedMessageCount";
@@ -55,6 +57,7 @@ struct IMDChat {
     bool isGroup() const { return style != oneToOneChatStyle; }
     bool hasParticipant(std::string_view handle) const;
     bool hasLeft() const { return properties.get(chatPropertyHasLeft, false); }
+    bool isSilencedAt(Date now) const { return properties.get(chatPropertyUnmuteTime, 0.0) > now.since1970; }
     Conversation conversation() const { return {{chatIdentifier}, style, {serviceName}}; }
 
     void updateProperties(const Dictionary& changed) { properties.merge(changed); }

@@ -474,6 +474,31 @@ TEST_F(Sessions, ABlockedSenderFillsNoDiskSoFarThatAFriendsMessageLacksRoom) {
     EXPECT_EQ(textsOn(bob), Texts{"unblocked"});
 }
 
+TEST_F(Sessions, ASilencedChatShowsNoNotificationUntilItsDate) {
+    constexpr const char* bobsChatWithAnn = "Quillet/45/ann@example.com";
+    TestListener& settings = listen(bob, kCHBListenerCapModifyReadState);
+    const auto silence = [&](const Value& until) {
+        settings.request("silenceChat:untilDate:", {bobsChatWithAnn, until});
+    };
+    const auto isShown = [&](const char* text) {
+        say(ann, bobsAddress, text);
+        return std::ranges::count(screenOf(bob).notifications(), Value(text),
+                                  [](const Dictionary& shown) { return shown.at("identifier"); }) == 1;
+    };
+    EXPECT_TRUE(isShown("before"));
+    const Date now = bob.run([] { return Program::current().engine.wallTime(); });
+    silence(now.plusSeconds(60));
+    EXPECT_FALSE(isShown("silenced"));
+    EXPECT_EQ(textsOn(bob), (Texts{"before", "silenced"}));
+    world.advance(1min);
+    EXPECT_TRUE(isShown("after its date"));
+
+    silence(now.plusSeconds(Date::secondsPerDay));
+    EXPECT_FALSE(isShown("silenced again"));
+    silence({});
+    EXPECT_TRUE(isShown("no longer silenced"));
+}
+
 TEST_F(Sessions, TheAppInTheBackgroundIsSilentBesideOneInFrontAndEnds) {
     say(ann, bobsAddress, "one");
     EXPECT_EQ(screenOf(bob).notifications().size(), 1u);

@@ -68,7 +68,7 @@ void updateChatProperties(Request& request, const std::string& guid, const Dicti
 }
 
 void silenceChat(Request& request, const std::string& guid, const std::optional<Date>& until) {
-    changeProperties(request, guid, "silence date", {{"ChatUnmuteTime", until ? until->since1970 : Value()}});
+    changeProperties(request, guid, "silence date", {{chatPropertyUnmuteTime, until ? until->since1970 : Value()}});
 }
 
 void updateLastAddressHandle(Request& request, const std::string& guid, const std::string& handle) {
