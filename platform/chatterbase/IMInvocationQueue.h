@@ -16,16 +16,19 @@ public:
         virtual bool shouldInvoke(IMInvocationQueue& queue, const kondu::Call& invocation) = 0;
     };
 
-    static constexpr std::size_t countMax = 1000;  // beyond it the oldest goes
+    static constexpr std::size_t countMax = 1000, memoryMax = 16 << 20;  // beyond either the oldest go
 
     void receive(kondu::Call invocation) override;  // without a delegate it is dropped
     void invokeAll();                               // in order, until the delegate says no
-    void removeAllInvocations() { invocations_.clear(); }
+    void removeAllInvocations();
     std::size_t count() const { return invocations_.size(); }
 
     Delegate* delegate = nullptr;
     std::shared_ptr<kondu::Target> target;
 
 private:
+    kondu::Call takeOldest();
+
     std::deque<kondu::Call> invocations_;
+    std::size_t memory_ = 0;  // of their arguments
 };

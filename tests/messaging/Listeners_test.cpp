@@ -167,6 +167,19 @@ TEST_F(Listeners, AQueueIsBoundedAndWaitsUntilItIsAskedFor) {
     EXPECT_THAT(app.take("leftChat:"), IsEmpty());
 }
 
+TEST_F(Listeners, WhatStrangersSendToACallAppThatNeverComesFillsNoMemory) {
+    inDaemon([](IMDaemon& daemon) {
+        for (int number = 1; number <= 40; ++number)
+            daemon.broadcasterForAVConferenceListenersWithMessageContext().send(
+                "account:conference:receivedUpdateFrom:data:", "", std::to_string(number), "", Bytes(1'000'000));
+    });
+    TestListener& callApp = listen(kCHBListenerCapVelmarVC, kCHBVCAppBundleIdentifier);
+    callApp.request("requestPendingVCInvites");
+    const std::vector<Array> waited = callApp.take("receivedUpdateFrom:data:");
+    ASSERT_THAT(waited, SizeIs(16));
+    EXPECT_EQ(waited.back()[1], "40");
+}
+
 TEST_F(Listeners, AnInvitationLaunchesTheCallAppAndWaitsForIt) {
     constexpr const char* launch = "kCHBVCAppBundleIdentifierLaunchNotification";
     inDaemon([](IMDaemon& daemon) {
