@@ -12,6 +12,7 @@
 namespace {
 
 constexpr std::int64_t truncatedChatCountDefault = 500;
+constexpr std::size_t accountsMemoryMax = kondu::frameSizeMax / 2;  // the rest is for transfers and chats
 
 void putUnlessEmpty(Dictionary& information, std::string_view key, auto collection) {
     if (!collection.empty()) information[key] = std::move(collection);
@@ -23,10 +24,23 @@ Array accountIDsOf(const IMDAccountController::Accounts& accounts) {
     return identifiers;
 }
 
-Dictionary serviceEntry(Chatterhub& hub, const IMDService& service) {
+// Without what a client has set on it where the accounts would fill the set-up. `memory` counts those before it.
+Dictionary accountInfoThatFits(const IMDAccount& account, std::size_t& memory) {
+    Dictionary info = account.accountInfoToPost();
+    const std::size_t own = binary::extentOf(info).memory();
+    if (memory + own <= accountsMemoryMax) {
+        memory += own;
+        return info;
+    }
+    warning_log.warning("The set-up information has no room for the settings of account %@", account.accountID);
+    for (const char* key : {"defaults", "status"}) info.erase(key);
+    return info;
+}
+
+Dictionary serviceEntry(Chatterhub& hub, const IMDService& service, std::size_t& memory) {
     const auto accounts = hub.accounts.accountsForService(service.internalName);
     Array accountInfo;
-    for (const IMDAccount* account : accounts) accountInfo.push_back(account->accountInfoToPost());
+    for (const IMDAccount* account : accounts) accountInfo.push_back(accountInfoThatFits(*account, memory));
 
     Dictionary entry{{"internalName", service.internalName}};
     putUnlessEmpty(entry, "serviceProperties", service.properties);
@@ -40,10 +54,11 @@ Dictionary serviceEntry(Chatterhub& hub, const IMDService& service) {
 
 void addServices(Dictionary& information, Chatterhub& hub, const Listener& listener) {
     Array names, entries;
+    std::size_t accountsMemory = 0;
     for (const IMDService& service : hub.services.services()) {
         if (!listener.maySee(service.internalName)) continue;
         names.push_back(service.internalName);
-        entries.push_back(serviceEntry(hub, service));
+        entries.push_back(serviceEntry(hub, service, accountsMemory));
     }
     putUnlessEmpty(information, "serviceNames", std::move(names));
     putUnlessEmpty(information, "services", std::move(entries));

@@ -70,6 +70,21 @@ TEST_F(Listeners, ASetUpThatWouldOutgrowAFrameKeepsTheNewestChats) {
     EXPECT_EQ(logged("has room for only 16 of 20"), 1);
 }
 
+TEST_F(Listeners, ASetUpAlwaysFitsHoweverMuchTheAccountsCarry) {
+    constexpr int accounts = 20;
+    TestListener& manager = listen(kCHBListenerCapAccounts | kCHBListenerCapManageStatus);
+    for (int number = 1; number <= accounts; ++number)
+        manager.request("addAccount:defaults:service:", {std::to_string(number), Dictionary{{"a", 1}}, "Quillet"});
+    manager.request("changeMyStatus:forAccount:", {std::string(1'000'000, 'x'), Value()});
+    store({.guid = "M"});
+
+    const Dictionary information = listen(kCHBListenerCapChats).setupInformation.value_or(Dictionary());
+    EXPECT_THAT(information.get("chats", Array()), SizeIs(1));
+    const Array services = information.get("services", Array());
+    ASSERT_THAT(services, SizeIs(3));
+    EXPECT_GE(services[0].as<Dictionary>()->get("accountInfo", Array()).size(), std::size_t{accounts});
+}
+
 TEST_F(Listeners, ThereAre196Requests) {
     EXPECT_EQ(inDaemon([](IMDaemon& daemon) { return daemon.dispatcher().rows().size(); }), 196u);
 }
