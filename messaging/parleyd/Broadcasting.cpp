@@ -123,7 +123,8 @@ IMInvocationQueue::Option Broadcasting::optionsForInvocation(IMInvocationQueue& 
     }
     if (aimAtListeners(queue)) return sendToTarget;
     if (shouldLaunchVCAppForInvocation(invocation)) launchAppForCapability(hub_, maskOf(queue));
-    if (!textApp.dump) return keep;
+    // What is meant for a call app is stored nowhere else.
+    if (!textApp.dump || maskOf(queue) != kCHBListenerCapChats) return keep;
     queue_log.debug("Refusing/Dumping invocation: %{public}@", invocation.method);
     return discard;
 }

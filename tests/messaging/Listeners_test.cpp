@@ -222,6 +222,20 @@ TEST_F(Listeners, AnInvitationLaunchesTheCallAppAndWaitsForIt) {
     EXPECT_EQ(phone.run([] { return NotifyName("kCallvaneAVCallStateChanged").state(); }), 0u);
 }
 
+TEST_F(Listeners, AnInvitationAndItsEndWaitForTheCallAppAlsoBeforeTheFirstUnlock) {
+    phone.setFact(facts::lockState, facts::bagLocked);
+    phone.reboot();
+    inDaemon([](IMDaemon& daemon) {
+        const Broadcaster told = daemon.broadcasterForAVConferenceListenersWithMessageContext();
+        told.send("account:conference:receivedInvitationFrom:properties:", "", "", "bob", Value());
+        told.send("account:conference:receivedCancelInvitationFrom:properties:", "", "", "bob", Value());
+    });
+    EXPECT_EQ(postsOf("kCHBVCAppBundleIdentifierLaunchNotification"), 1u);
+    TestListener& callApp = listen(kCHBListenerCapVelmarVC, kCHBVCAppBundleIdentifier);
+    callApp.request("requestPendingVCInvites");
+    EXPECT_THAT(callApp.take("InvitationFrom:properties:"), SizeIs(2));
+}
+
 TEST_F(Listeners, CallCapabilitiesCombineTheAppsAndTheSettings) {
     using namespace callCapability;
     TestListener &observer = listen(0), &video = listen(kCHBListenerCapVelmarVC),
