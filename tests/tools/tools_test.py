@@ -85,6 +85,8 @@ class Tools(unittest.TestCase):
             (["device", "--device", nowhere, "passcode"], FAILED, f"`device start {nowhere}` makes it"),
             (["beam", "--device", nowhere, "list"], FAILED, f"`device start {nowhere}` makes it"),
             (["device", "--device"], MISUSED, "--device takes a device"),
+            (["device", "--device", " ", "get", "name"], MISUSED, "--device takes a device"),
+            (["air", "simulate", "guest", "--near", "phone", "--wants", ""], MISUSED, "--wants needs a value"),
             (["beam", "send", ""], MISUSED, "an empty name"),
             (["beam", "send", "a.txt", "--to"], MISUSED, "--to needs a value"),
             (["beam", "send", "a.txt", "--to="], MISUSED, "--to needs a value"),

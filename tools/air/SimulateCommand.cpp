@@ -40,6 +40,8 @@ Result<void> simulateCommand(Arguments arguments) {
         return {};
     }
     const things::Kind& kind = *TRY(things::kindNamed(arguments[0]));
+    const Arguments options(arguments.begin() + 1, arguments.end());
+    TRY(cli::checkValues(kind.options, options));
     if (!near) return cli::misuse("say with --near beside which device it lies");
     const ether::DeviceID device = TRY(Onlooker().resolve({*near})).front();
 
@@ -48,6 +50,5 @@ Result<void> simulateCommand(Arguments arguments) {
         [=](const auto& paired) -> Result<void> { return enterAsPaired(TRY(folderOfDevice(*near, device)), paired); },
         signThingIn});
     Program::current().publish<things::Simulation>(simulation);
-    return simulation->start(kind, {arguments.begin() + 1, arguments.end()},
-                             things::Simulation::TakesLines{mayReadStandardInput()});
+    return simulation->start(kind, options, things::Simulation::TakesLines{mayReadStandardInput()});
 }

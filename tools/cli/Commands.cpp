@@ -117,6 +117,12 @@ Result<Arguments> operands(Arguments arguments, std::size_t count) {
     return operands(std::move(arguments), count, count);
 }
 
+Result<void> checkValues(std::string_view usage, const Arguments& arguments) {
+    const std::string_view option = optionWithoutValue(usage, arguments);
+    if (!option.empty()) return misuse(std::string(option) + " needs a value");
+    return {};
+}
+
 Result<std::pair<std::string, std::string>> nameAndValue(Arguments arguments) {
     arguments = TRY(words(std::move(arguments)));
     if (arguments.size() != 2) return misuse();
@@ -128,7 +134,7 @@ Result<std::optional<std::string>> takeDevice(Arguments& arguments) {
     if (arguments.empty() || (arguments[0] != "--device" && !arguments[0].starts_with("--device=")))
         return std::nullopt;
     std::optional<std::string> device = takeOption(arguments, "--device");
-    if (!device || device->empty()) return misuse("--device takes a device");
+    if (!device || isBlank(*device)) return misuse("--device takes a device");
     return device;
 }
 
@@ -232,9 +238,9 @@ std::optional<std::size_t> Tool::takeCommandOrHelp(Arguments& arguments, int& st
     }
     if (!arguments.empty() && asksForHelp(arguments[0])) arguments.erase(arguments.begin());  // on what does not exist
     const Result<std::size_t> row = takeCommand(arguments);
-    const std::string_view option = row ? optionWithoutValue(usages_[*row].arguments, arguments) : std::string_view();
-    if (row && option.empty()) return *row;
-    status = row ? report(misuse(std::string(option) + " needs a value"), *row) : report(row.error());
+    const Result<void> hasValues = row ? checkValues(usages_[*row].arguments, arguments) : row.error();
+    if (hasValues) return *row;
+    status = row ? report(hasValues, *row) : report(hasValues);
     return {};
 }
 

@@ -22,6 +22,9 @@ Result<Arguments> operands(Arguments arguments, std::size_t least, std::size_t m
 Result<Arguments> operands(Arguments arguments, std::size_t count);
 Result<Arguments> operands(Arguments arguments);
 
+// Refuses an option that has no value, or a blank one where the usage does not offer "". All commands are checked so.
+Result<void> checkValues(std::string_view usage, const Arguments& arguments);
+
 // A name and its value, which may be empty.
 Result<std::pair<std::string, std::string>> nameAndValue(Arguments arguments);
 
