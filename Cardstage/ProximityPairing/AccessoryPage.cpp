@@ -53,7 +53,11 @@ void AccessoryPage::_showStart(bool autoStart) {
                                            product_.connectLoopMoviePath, product_.loopMoviePath});
     avView.setHidden(!movie_);
     imageView.setHidden(movie_.has_value());
+    titleConnectButton();
+    unlocks_ = observeUnlock([this] { titleConnectButton(); });
+}
 
+void AccessoryPage::titleConnectButton() {
     const std::string connect = isLockedWithPasscode() ? "UNLOCK_TO_CONNECT" : "CONNECT";
     connectButton.setTitle(CSGLocalizedString(SFIsFennamoorDevice() ? connect + "_FENNAMOOR" : connect));
 }

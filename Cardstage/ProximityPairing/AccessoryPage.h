@@ -24,6 +24,7 @@ protected:
     std::shared_ptr<ProximityPairingViewControllerProxy> card() const;
 
     virtual void _showStart(bool autoStart);  // shows the product; a page adds its texts
+    void titleConnectButton();                // until unlocks_ is cancelled
     void follow(AccessoryTracker::Follows follows);
     virtual void _deviceFound(const SFDevice& device);
     void handleDismissButton() override;
@@ -37,6 +38,7 @@ protected:
     CSGBluetoothDeviceUIInfo product_;
     std::optional<ProductMovie> movie_;
     std::optional<AccessoryTracker> tracker_;
+    Subscription unlocks_;
 
 private:
     const std::uint32_t infoFlags_;

@@ -406,6 +406,17 @@ TEST_F(Earbuds, OnALockedScreenConnectAsksForThePasscode) {
     EXPECT_THAT(saidBy(buds), HasSubstr("Paired with Phone"));
 }
 
+TEST_F(Earbuds, TheButtonFollowsAnUnlockThatItDidNotAskFor) {
+    lockWithPasscode();
+    raise(pairingCard, request());
+    ASSERT_TRUE(waitFor("Unlock to Connect"));
+    *phone.device.run([] { return DeviceLock().unlock(asBytes("2580")); });
+    world.advance(1s);
+    EXPECT_FALSE(screen.shows("Unlock to Connect"));
+    press("Connect");
+    ASSERT_TRUE(waitFor("80%"));
+}
+
 TEST_F(Earbuds, ThatConveydDoesNotKnowConnectAfterTheUnlockAllTheSame) {
     lockWithPasscode();
     raise(pairingCard, request());

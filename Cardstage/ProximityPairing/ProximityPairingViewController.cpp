@@ -103,6 +103,7 @@ void ProximityPairingViewController::_handleConnectButton(Sender sender) {
 
 void ProximityPairingViewController::startPairing() {
     state_ = State::connecting;
+    unlocks_.cancel();  // the button gets other titles
     if (const std::optional<Error> outcome = simulatedOutcomeFor(userInfo.deviceIdentifier)) {
         SFMainQueue()->after(1s, whileAttached([this, outcome] { _pairingComplete(*outcome); }));
         return;

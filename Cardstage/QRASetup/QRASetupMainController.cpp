@@ -1,11 +1,11 @@
 #include "Cardstage/QRASetup/QRASetupMainController.h"
 
+#include "Cardstage/common/UnlockRequest.h"
 #include "Cardstage/common/setup/HomeSetupMainController.h"
 #include "Cardstage/common/setup/SetupCards.h"
 #include "Cardstage/common/setup/UsageRecords.h"
 #include "Cardstage/kit/CSGLocalized.h"
 #include "Cardstage/kit/StartPage.h"
-#include "platform/plinthos/PlinthosServices.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/SetupNames.h"
 
@@ -74,11 +74,18 @@ public:
 
     void viewWillAppear() override {
         StartPage::viewWillAppear();
-        const auto [locked, passcodeSet] = PLSGetScreenLockStatus();
-        ui::Button(page, "startButton")
-            .setTitle(CSGLocalizedString(locked && passcodeSet ? "UNLOCK_TO_CONNECT" : "CONNECT"));
+        titleStartButton();
+        unlocks_ = observeUnlock([this] { titleStartButton(); });
         if (const auto main = mainController(); main && main->userInfo.get("autoStart", 0) != 0) handleStartButton();
     }
+
+private:
+    void titleStartButton() {
+        ui::Button(page, "startButton")
+            .setTitle(CSGLocalizedString(isLockedWithPasscode() ? "UNLOCK_TO_CONNECT" : "CONNECT"));
+    }
+
+    Subscription unlocks_;
 };
 
 class QRASetupMainController final : public HomeSetupMainController {

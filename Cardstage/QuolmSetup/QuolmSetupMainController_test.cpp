@@ -219,6 +219,16 @@ TEST_F(PhoneSetup, OnALockedScreenItGoesOnByItselfAfterTheUnlock) {
     press("OK");
 
     lock();
+    const auto alert = raise(phoneCard, {{"deviceIdentifier", Uuid().text()}});
+    ASSERT_TRUE(waitFor("Unlock to Continue"));
+    *phone.device.run([] { return DeviceLock().unlock(asBytes("2580")); });
+    world.advance(1s);
+    EXPECT_FALSE(screen.shows("Unlock to Continue"));
+    EXPECT_THAT(textOf("infoLabel"), HasSubstr("kim"));
+    *screen.tapBeside();
+    world.advance(1s);
+
+    lock();
     newPhone();
     press("Unlock to Continue");
     press("Cancel");

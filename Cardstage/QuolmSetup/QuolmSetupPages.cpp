@@ -77,17 +77,18 @@ QuolmSetupStartViewController::QuolmSetupStartViewController(ui::Page page, Othe
 
 void QuolmSetupStartViewController::viewWillAppear() {
     StartPage::viewWillAppear();
-    const bool locked = isLockedWithPasscode();
     ui::Label(page, "titleLabel").setText(other_.text("QUOLM_SETUP_START_TITLE"));
     ui::ImageView(page, "imageView").setImage(other_.image());
-    ui::Button(page, "startButton")
-        .setTitle(CSGLocalizedString(locked ? "QUOLM_SETUP_UNLOCK_TO_CONTINUE" : "QUOLM_SETUP_CONTINUE"));
-    showInfo(locked);
+    showWhatLockAllows();
+    unlocks_ = observeUnlock([this] { showWhatLockAllows(); });
     if (autoStart) handleStartButton();
     autoStart = false;
 }
 
-void QuolmSetupStartViewController::showInfo(bool locked) {
+void QuolmSetupStartViewController::showWhatLockAllows() {
+    const bool locked = isLockedWithPasscode();
+    ui::Button(page, "startButton")
+        .setTitle(CSGLocalizedString(locked ? "QUOLM_SETUP_UNLOCK_TO_CONTINUE" : "QUOLM_SETUP_CONTINUE"));
     const ui::Label infoLabel(page, "infoLabel");
     myVelmarID_ = locked ? "" : Facts().get(facts::accountName);
     if (myVelmarID_.empty()) return infoLabel.setText(other_.text("QUOLM_SETUP_START_INFO"));
@@ -105,13 +106,13 @@ void QuolmSetupStartViewController::start() {
             return showWiFi_();
         }
     }
-    if (!isLockedWithPasscode()) return sessionStart_();
+    if (!isLockedWithPasscode()) {
+        unlocks_.cancel();  // it names no account after the user has agreed
+        return sessionStart_();
+    }
     unlockAndRetrigger(
         mainController(), "Start", [](SFClient& client, auto done) { client.setup().retriggerProximitySetup(done); },
-        guard([this] {
-            ui::Button(page, "startButton").setTitle(CSGLocalizedString("QUOLM_SETUP_CONTINUE"));
-            armAgain();
-        }));
+        guard([this] { armAgain(); }));
 }
 
 QuolmSetupWiFiViewController::QuolmSetupWiFiViewController(ui::Page page, Task turnedOn)

@@ -38,11 +38,12 @@ public:
 
 private:
     void start() override;
-    void showInfo(bool locked);
+    void showWhatLockAllows();
 
     const OtherDevice other_;
     const Task showWiFi_, sessionStart_;
     std::string myVelmarID_;
+    Subscription unlocks_;
 };
 
 class QuolmSetupWiFiViewController final : public QuolmSetupBaseViewController<CSGBaseViewController> {

@@ -1,10 +1,10 @@
 #include "Cardstage/R417Setup/R417SetupStartViewController.h"
 
 #include "Cardstage/R417Setup/PageShortcuts.h"
+#include "Cardstage/common/UnlockRequest.h"
 #include "Cardstage/kit/CSGDeviceInfo.h"
 #include "Cardstage/kit/CSGLocalized.h"
 #include "platform/plinthos/Display.h"
-#include "platform/plinthos/PlinthosServices.h"
 #include "platform/queues/Program.h"
 #include "platform/settings/Defaults.h"
 #include "platform/ui/Animation.h"
@@ -35,8 +35,8 @@ void R417SetupStartViewController::viewWillAppear() {
     ui::ImageView(page, "imageView").setImage(speaker.image());
     main->assetBundle = speaker.assetBundle;
 
-    const auto [locked, hasPasscode] = PLSGetScreenLockStatus();
-    if (locked && hasPasscode) startButton_.setTitle(CSGLocalizedString("UNLOCK_TO_SET_UP"));
+    titleStartButton();
+    unlocks_ = observeUnlock([this] { titleStartButton(); });
     if (main->userInfo.get("autoStart", 0) != 0)
         handleStartButton();
     else if (Defaults(sharingPreferencesDomain).integer("saRoomelHaptic").value_or(0) != 0)
@@ -47,6 +47,10 @@ void R417SetupStartViewController::viewWillAppear() {
     if (!speaker.introMoviePath.empty()) showIntro(speaker.introMoviePath);
     if (!started() && main->userInfo.get("osVersion", std::uint8_t{0}) >= firstVersionWithInfo)
         infoRevealTimer_.arm(isInTestMode() ? infoRevealDelayInTest : infoRevealDelay);
+}
+
+void R417SetupStartViewController::titleStartButton() {
+    startButton_.setTitle(CSGLocalizedString(isLockedWithPasscode() ? "UNLOCK_TO_SET_UP" : "SETUP_START_BUTTON"));
 }
 
 void R417SetupStartViewController::showIntro(const std::string& moviePath) {

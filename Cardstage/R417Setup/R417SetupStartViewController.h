@@ -20,6 +20,7 @@ private:
 
     void start() override;
     void handleDeviceSetupNotification(const Dictionary& userInfo) override;
+    void titleStartButton();
     void showIntro(const std::string& moviePath);
     void revealInfoButton();
     void handleInfoButton();
@@ -30,4 +31,5 @@ private:
     Timer infoRevealTimer_;
     std::shared_ptr<ui::Player> moviePlayer_;
     Info info_ = Info::none;
+    Subscription unlocks_;
 };

@@ -2,10 +2,17 @@
 
 #include "platform/plinthos/BackgroundTask.h"
 #include "platform/plinthos/PlinthosServices.h"
+#include "platform/settings/ScreenFacts.h"
 
 bool isLockedWithPasscode() {
     const auto [locked, passcodeSet] = PLSGetScreenLockStatus();
     return locked && passcodeSet;
+}
+
+Subscription observeUnlock(Task unlocked) {
+    return Facts().observe(facts::uiLocked, SFMainQueue(), [unlocked = std::move(unlocked)] {
+        if (!Facts().get(facts::uiLocked)) unlocked();
+    });
 }
 
 void unlockAndRetrigger(const std::shared_ptr<CSGBaseMainController>& card, const char* button,
