@@ -66,6 +66,7 @@ struct ProximityWorld : CardWorld {
         *screen.type("2580");
         std::ignore = screen.pressReturn();
     }
+    std::vector<std::string> awakeReasons() { return screen.look().layers.back().info.awakeReasons; }
     std::string film() { return screen.element("avView").properties.get("film", ""); }
     std::vector<bluetooth::PairedThing> pairedThings() {
         std::vector<bluetooth::PairedThing> things;
@@ -119,6 +120,7 @@ TEST_F(Earbuds, NewOnesPairShowTheirBatteriesAndGetTheStatusCardNextTime) {
 
     press("Connect");
     ASSERT_TRUE(waitFor("80%"));
+    EXPECT_THAT(awakeReasons(), IsEmpty());
     EXPECT_THAT(saidBy(buds), HasSubstr("Paired with Phone"));
     EXPECT_EQ(textOf("titleLabel"), "Ada's Buds");
     EXPECT_EQ(textOf("caseBatteryView"), "50%");
@@ -145,6 +147,7 @@ TEST_F(Earbuds, ARefusalOffersAnotherTryWhichIsNotReported) {
     press("Connect");
     ASSERT_TRUE(waitFor("Connection failed"));
     EXPECT_FALSE(screen.shows("Report a Problem"));
+    EXPECT_THAT(awakeReasons(), IsEmpty());
     EXPECT_THAT(pairedThings(), IsEmpty());
     screen.savePage("failed");
 
@@ -171,7 +174,7 @@ TEST_F(Earbuds, WhileConnectingOnlyTheCrossAndTheHomeButtonClose) {
                        {{"setup", true}, {"model", "Budlet1,1"}, {"pid", 0x6012}, {"bdAddr", Bytes(6, 1)}});
     press("Connect");
     screen.savePage("connecting");
-    EXPECT_THAT(screen.look().layers.back().info.awakeReasons, ElementsAre("com.velmar.Cardstage.ProximityPairing"));
+    EXPECT_THAT(awakeReasons(), ElementsAre("com.velmar.Cardstage.ProximityPairing"));
     buds.say({{"setup", true}, {"model", "Budlet1,1"}, {"lc", 1}});
     world.advance(5s);
     EXPECT_TRUE(screen.shows("Connecting…"));

@@ -117,6 +117,7 @@ void ProximityPairingViewController::startPairing() {
 void ProximityPairingViewController::_pairingComplete(const Error& error) {
     pairLog.info("Pairing completed: %{public}@", error);
     const auto main = card();
+    main->setIdleTimerDisabled(false);
     connectingLabel_.stopAnimating();
     if (!error) follow(AccessoryTracker::Follows::justPaired);
     pairingDevice_.reset();

@@ -140,7 +140,7 @@ private:
                     progress->handleProgressEvent(event);
                 return;
             case SFSetupEventSecurityFinish: return showProgressUI();
-            case SFSetupEventFinal: setIdleTimerDisabled(false); return showDoneUI({});
+            case SFSetupEventFinal: return showDoneUI({});
             case SFSetupEventError:
                 qraSetupLog.error("### Setup failed: %@", setupFailureIn(info));
                 return showDoneUI(setupFailureIn(info));
@@ -150,6 +150,7 @@ private:
     void showDoneUI(const Error& error) {
         qraSetupLog.info("Show done UI: %@", error);
         setupSession_ = nullptr;
+        setIdleTimerDisabled(false);
         const std::vector<ResultRow> rows = results();
         if (!vcDone_)
             vcDone_ = newPage<ResultPage>(resultRowFor(error.code, rows).page, rows,

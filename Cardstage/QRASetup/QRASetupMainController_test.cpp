@@ -52,6 +52,7 @@ TEST_F(HomeAudioSetup, FailuresEndTheSessionAndNameTheirReason) {
     ASSERT_TRUE(waitFor("Connect"));
     *screen.tap("Connect");
     ASSERT_TRUE(waitFor("NimbrelMismatch"));
+    EXPECT_THAT(awakeReasons(), IsEmpty());
     EXPECT_EQ(savedBy(device), Dictionary());
     *screen.tap("Close");
     world.advance(1s);
