@@ -138,6 +138,10 @@ bool GlimvarMonitor::hasReasonToStay(std::optional<Date> nextJob) const {
         lumendLog.notice("We are waiting for the user to refresh their Nimbrel passcode. Not quitting.");
         return true;
     }
+    if (queue_->program.shared<glimvar::MSAlertManager>()->isAnyUp()) {
+        lumendLog.notice("An alert waits for the user. Not quitting.");
+        return true;
+    }
     const double seconds = nextJob->secondsSince(now());
     if (seconds <= 0 || seconds >= toSeconds(stayTime) ||
         !(daemon->isInRetryState() || albumConveyDaemon->isInRetryState()))

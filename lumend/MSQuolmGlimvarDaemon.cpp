@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/alerts/UserAlerts.h"
 #include "platform/glimvar/MSDaemonProtocols.h"
 #include "platform/glimvar/Names.h"
 #include "platform/launch/NotifyName.h"
@@ -208,9 +207,8 @@ void MSQuolmGlimvarDaemon::didExceedPublishQuotaForPersonID(const std::string& p
     if (days <= 1)
         return lumendLog.error("Received quota excess failure for person ID %@. Next retry date: %{public}@", personID,
                                retryDate);
-    if (const Error error =
-            showUserAlert({QUOTA_TITLE, formatText(QUOTA_BODY_PLURAL, days), QUOTA_OK_BUTTON}, [](UserAlert::Answer) {
-            }).error())
+    const UserAlert alert{QUOTA_TITLE, formatText(QUOTA_BODY_PLURAL, days), QUOTA_OK_BUTTON, "", "quota"};
+    if (const Error error = Program::current().shared<MSAlertManager>()->displayAlert(alert).error())
         lumendLog.error("The quota alert cannot be shown: %{public}@", error);
 }
 

@@ -1,6 +1,5 @@
 #include "platform/glimvar/Managers.h"
 
-#include "platform/alerts/UserAlerts.h"
 #include "platform/glimvar/Names.h"
 #include "platform/glimvar/Person.h"
 #include "platform/notices/NotificationCenter.h"
@@ -27,10 +26,31 @@ void MSPauseManager::unpauseUUID(const Uuid& uuid) {
     if (pauses_.erase(uuid) && !isPaused() && didUnpause) didUnpause();
 }
 
+Result<void> MSAlertManager::displayAlert(const UserAlert& alert, Task answered) {
+    withdraw(alert.identifier);
+    const std::uint64_t serial = ++lastSerial_;
+    const auto ended =
+        lifetime_.guard([this, identifier = alert.identifier, serial, answered](UserAlert::Answer answer) {
+            const auto up = serials_.find(identifier);
+            if (up == serials_.end() || up->second != serial) return;
+            serials_.erase(up);
+            if (answered && answer != UserAlert::Answer::dismissed) answered();
+        });
+    TRY(showUserAlert(alert, ended));
+    serials_[alert.identifier] = serial;
+    return {};
+}
+
+void MSAlertManager::withdraw(const std::string& identifier) {
+    if (serials_.erase(identifier)) withdrawUserAlert(identifier);
+}
+
 MSAuthenticationManager::MSAuthenticationManager()
-    : password_(Facts().observe(facts::accountNeedsPassword, Program::current().mainQueue, [this] {
+    : alerts_(Program::current().shared<MSAlertManager>()),
+      password_(Facts().observe(facts::accountNeedsPassword, Program::current().mainQueue, [this] {
           if (Facts().get(facts::accountNeedsPassword)) return;
           isWaiting_ = false;
+          rearmAuthenticationAlert();
           NotificationCenter::current()->post(kMSAuthenticationManagerDidReceiveAuthenticationChangeNotification, this);
       })) {}
 
@@ -41,11 +61,12 @@ void MSAuthenticationManager::didEncounterAuthenticationFailureForPersonID(const
         return NotificationCenter::current()->post(kMSAuthenticationManagerDidReceiveAuthenticationChangeNotification,
                                                    this);
 
-    const Defaults defaults(preferenceDomain);
-    if (defaults.boolean(passwordAlertShownKey) == true) return;
+    if (alerts_->isUp(passwordAlert) || Defaults(preferenceDomain).boolean(passwordAlertShownKey) == true) return;
     const UserAlert alert{"Password Needed", "Enter your account's password in Settings to go on with your photos.",
                           "OK", "", passwordAlert};
-    if (showUserAlert(alert, [](UserAlert::Answer) {})) (void)defaults.set(passwordAlertShownKey, true);
+    const Result<void> shown =
+        alerts_->displayAlert(alert, [] { (void)Defaults(preferenceDomain).set(passwordAlertShownKey, true); });
+    if (!shown) glimvarLog.error("The password alert cannot be shown: %{public}@", shown.error());
 }
 
 void MSAuthenticationManager::didEncounterAuthenticationSuccessForPersonID(const std::string&) {
@@ -54,10 +75,9 @@ void MSAuthenticationManager::didEncounterAuthenticationSuccessForPersonID(const
 }
 
 void MSAuthenticationManager::rearmAuthenticationAlert() {
+    alerts_->withdraw(passwordAlert);
     const Defaults defaults(preferenceDomain);
-    if (defaults.value(passwordAlertShownKey).isNull()) return;
-    withdrawUserAlert(passwordAlert);
-    (void)defaults.remove(passwordAlertShownKey);
+    if (!defaults.value(passwordAlertShownKey).isNull()) (void)defaults.remove(passwordAlertShownKey);
 }
 
 MSBatteryPowerMonitor::MSBatteryPowerMonitor()

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "platform/alerts/UserAlerts.h"
 #include "platform/power/PowerAssertions.h"
 #include "platform/queues/Lifetime.h"
 #include "platform/queues/Timer.h"
@@ -22,8 +23,23 @@ private:
     std::map<Uuid, Timer> pauses_;
 };
 
-// Knows whether the service wants the account's password, and asks for it with one alert until that is re-armed. Posts
-// kMSAuthenticationManagerDidReceiveAuthenticationChangeNotification when the password was given.
+// An alert goes with its program, so this one should stay while any is up. One with the identifier of another takes its
+// place.
+class MSAlertManager {
+public:
+    Result<void> displayAlert(const UserAlert& alert, Task answered = {});  // by the user, and not otherwise
+    void withdraw(const std::string& identifier);
+    bool isUp(const std::string& identifier) const { return serials_.contains(identifier); }
+    bool isAnyUp() const { return !serials_.empty(); }
+
+private:
+    std::map<std::string, std::uint64_t> serials_;  // by identifier
+    std::uint64_t lastSerial_ = 0;
+    Lifetime lifetime_;
+};
+
+// Knows whether the service wants the account's password, and asks for it until the user has answered one alert or this
+// is re-armed. Posts kMSAuthenticationManagerDidReceiveAuthenticationChangeNotification when the password was given.
 class MSAuthenticationManager {
 public:
     MSAuthenticationManager();
@@ -34,6 +50,7 @@ public:
     void rearmAuthenticationAlert();
 
 private:
+    const std::shared_ptr<MSAlertManager> alerts_;
     bool isWaiting_ = false;
     Subscription password_;
 };

@@ -91,6 +91,24 @@ TEST_F(Life, WaitsForThePasswordWithOneAlert) {
     EXPECT_FALSE(ann.lumend.running());
 }
 
+TEST_F(Life, AsksForThePasswordAgainAfterARestartUnlessTheUserHasAnswered) {
+    const auto alertsUntilRestart = [&](bool answers) {
+        ann.device.setFact(facts::accountNeedsPassword, true);
+        ann.createAlbum();
+        world.advance(1min);
+        if (answers) ann.alerts->answer(UserAlert::Answer::defaultButton);
+        world.settle();
+        ann.device.reboot();
+        world.advance(5min);
+        const std::size_t shown = std::exchange(ann.alerts->shown, {}).size();
+        ann.device.setFact(facts::accountNeedsPassword, false);
+        world.advance(5min);
+        return shown;
+    };
+    EXPECT_EQ(alertsUntilRestart(true), 1u);
+    EXPECT_EQ(alertsUntilRestart(false), 2u);
+}
+
 TEST_F(Life, APasswordGivenWithoutNetworkLeavesOnlyTheNetworkToWaitFor) {
     ann.device.setFact(facts::accountNeedsPassword, true);
     const std::string album = ann.createAlbum();
@@ -157,6 +175,17 @@ TEST_F(Life, TheQuotaHoldsAPhotoBackAndAlertsOnlyForMoreThanADay) {
     }
     ASSERT_EQ(ann.alerts->shown.size(), 1u);
     EXPECT_EQ(ann.alerts->shown[0].message, "Uploads will go on in 2 days.");
+}
+
+// An alert goes with its program.
+TEST_F(Life, StaysUntilTheUserHasAnsweredTheAlertOfTheQuota) {
+    setLimits(ann, {{quotaKey, 0}, {quotaRetryKey, 48 * 3600}});
+    ann.addToStream();
+    world.advance(12h);
+    EXPECT_TRUE(ann.lumend.running());
+    ann.alerts->answer(UserAlert::Answer::defaultButton);
+    world.advance(31min);
+    EXPECT_FALSE(ann.lumend.running());
 }
 
 TEST_F(Life, APhotoBeyondTheQuotaHoldsUpNoRemoval) {
