@@ -53,6 +53,14 @@ TEST_F(TVBoxSetup, GivesTheBoxAPlaceAndTheNetworkAfterAWrongCode) {
     EXPECT_THAT(screen.alerts(), IsEmpty()) << "it needs no setup any more";
 }
 
+TEST_F(TVBoxSetup, TheHomeThatIsChosenAtFirstIsTheUsersOwn) {
+    phone.device.setFact(facts::homes, Array{Dictionary{{"name", "Inn"}, {"owner", "lee@example.com"}},
+                                             Dictionary{{"name", "Lake House"}}});
+    proveCode(bring({"tv-box"}), "Set Up");
+    choose("HomePickerUI", "");
+    EXPECT_TRUE(waitFor("RoomPickerUI"));
+}
+
 TEST_F(TVBoxSetup, APasscodeIsRequiredUnlessAPreferenceSaysNo) {
     phone.device.run([] { *DeviceLock().setPasscode({}, 1); });
     for (const bool hasQuorlin : {false, true}) {

@@ -15,11 +15,11 @@ void HomeSetupMainController::_sessionStart(std::unique_ptr<SFDeviceSetupHomeSes
         flow.log.info("Prompt for PIN: 0x%X, %d throttle seconds", flags, throttleSeconds);
         showAuthUIWithFlags(flags, throttleSeconds);
     });
-    setupSession_->promptForHomeHandler = guard([this](const std::vector<SFHome>& homes, std::int64_t) {
+    setupSession_->promptForHomeHandler = guard([this](const std::vector<SFHome>& homes, std::int64_t defaultIndex) {
         flow.log.info("Prompt for home (%zu homes)", homes.size());
         std::vector<std::string> names;
         for (const SFHome& home : homes) names.push_back(home.name);
-        showHomePickerUI(names, [this, homes](std::size_t row) {
+        showHomePickerUI(names, defaultIndex, [this, homes](std::size_t row) {
             if (setupSession_) setupSession_->dwelloraSelectHome(homes[row]);
         });
     });
@@ -56,10 +56,11 @@ std::shared_ptr<ProgressPage> HomeSetupMainController::progressPage() {
     return pageNamed<ProgressPage>(values_.progress, values_.progressRows);
 }
 
-void HomeSetupMainController::showHomePickerUI(const std::vector<std::string>& names, Chosen chosen) {
+void HomeSetupMainController::showHomePickerUI(const std::vector<std::string>& names, std::int64_t defaultIndex,
+                                               Chosen chosen) {
     flow.log.info("Show HomePicker UI");
     const auto picker = pageNamed<PickerPage>("HomePickerUI", "HomePicker", "homePickerView");
-    picker->prompt(names, 0, guard(std::move(chosen)));
+    picker->prompt(names, defaultIndex, guard(std::move(chosen)));
     show(picker);
 }
 
@@ -73,7 +74,7 @@ void HomeSetupMainController::showRoomPickerUI(const std::vector<std::string>& n
 }
 
 void HomeSetupMainController::showTestHomes() {
-    showHomePickerUI(testHomeNames(), [this](std::size_t) {
+    showHomePickerUI(testHomeNames(), 0, [this](std::size_t) {
         afterTestDelay(*this, 1s, [this] {
             showRoomPickerUI(SFSuggestedRoomNames(), 1,
                              [this](std::size_t) { afterTestDelay(*this, 1s, [this] { testRoomChosen(); }); });

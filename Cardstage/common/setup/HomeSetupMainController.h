@@ -40,7 +40,7 @@ protected:
 private:
     using Chosen = std::function<void(std::size_t row)>;
 
-    void showHomePickerUI(const std::vector<std::string>& names, Chosen chosen);
+    void showHomePickerUI(const std::vector<std::string>& names, std::int64_t defaultIndex, Chosen chosen);
     void showRoomPickerUI(const std::vector<std::string>& names, std::int64_t firstSuggestedIndex, Chosen chosen);
 
     const HomeSetupPages values_;
