@@ -57,7 +57,8 @@ DaemonProperties::DaemonProperties(IMDaemonProtocol& daemon, ListenerRegistry& l
       listeners_(listeners),
       callSettingChanged_(std::move(callSettingChanged)),
       retry_(Program::current().mainQueue, [this] { loadLate(); }),
-      storing_(Program::current().mainQueue, [this] { store(); }) {
+      storing_(Program::current().mainQueue, [this] { store(); }),
+      atExit_(Program::current().atExit(Program::current().mainQueue, [this] { store(); })) {
     Result<Dictionary> stored = storedProperties();
     if (!stored) retry_.failed();
     persistentProperties_ = std::move(stored).valueOr({});
@@ -83,6 +84,7 @@ void DaemonProperties::loadLate() {
 
 // A setting holds at once, since it may protect the user, also on a full disk.
 void DaemonProperties::store() {
+    if (unstored_.empty()) return;
     const Result<void> stored = Defaults(messagingDaemonIdentifier).stored.update([this](Dictionary& preferences) {
         for (const std::string& name : unstored_) {
             const std::string key = std::string(persistentPropertyPrefix) + name;

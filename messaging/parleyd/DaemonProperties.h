@@ -4,6 +4,7 @@
 
 #include "messaging/parleyd/Request.h"
 #include "platform/queues/Backoff.h"
+#include "platform/queues/Lifetime.h"
 
 class ListenerRegistry;
 
@@ -38,6 +39,7 @@ private:
     Dictionary properties_, persistentProperties_;
     std::set<std::string> unstored_;  // of the persistent ones
     Backoff retry_, storing_;
+    const Subscription atExit_;
 };
 
 inline constexpr std::string_view persistentPropertyPrefix = "Setting.";  // of its key among the preferences

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
+
 #include "platform/chatter/sessions/Letter.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/qdn/Topics.h"
@@ -442,6 +444,20 @@ TEST_F(Sessions, ABlockedCameraStaysBlockedAlsoWhenThatCannotBeReadAtTheStart) {
         world.advance(5s);
     }
     world.advance(1min);
+    EXPECT_TRUE(inDaemon(ann, [](IMDaemon& daemon) {
+        return daemon.persistentProperties().contains(kCHBDaemonPropertyBlockCameraAvailability);
+    }));
+}
+
+TEST_F(Sessions, AnOrderlyEndStoresTheSettingsThatAFullDiskHadNoRoomFor) {
+    {
+        const testDisk::Trouble full(ann.device.libraryFolder() / "Preferences");
+        app(ann).request("setValue:ofPersistentProperty:", {1, kCHBDaemonPropertyBlockCameraAvailability});
+        world.advance(10s);
+    }
+    app(ann).leave();
+    parleydOf(ann).signal(SIGTERM);
+    ASSERT_FALSE(parleydOf(ann).running());
     EXPECT_TRUE(inDaemon(ann, [](IMDaemon& daemon) {
         return daemon.persistentProperties().contains(kCHBDaemonPropertyBlockCameraAvailability);
     }));
