@@ -24,7 +24,8 @@ void addAddresses(const Contact& contact, std::set<std::string>& addresses) {
 Blocklist::Blocklist(Chatterhub& hub)
     : hub_(hub),
       contacts_(std::make_unique<ContactStore>(hub.program.device)),
-      storing_(hub.program.mainQueue, [this] { storeGroups(); }) {}
+      storing_(hub.program.mainQueue, [this] { storeGroups(); }),
+      atExit_(hub.program.atExit(hub.program.mainQueue, [this] { storeGroups(); })) {}
 
 Blocklist::~Blocklist() = default;
 
@@ -60,6 +61,7 @@ void Blocklist::blacklistGroupId(const std::string& groupID) {
 }
 
 void Blocklist::storeGroups() {
+    if (unstoredGroups_.empty()) return;
     const auto add = [&](std::vector<std::string>& groups) {
         for (const std::string& groupID : unstoredGroups_)
             if (!std::ranges::count(groups, groupID)) groups.push_back(groupID);

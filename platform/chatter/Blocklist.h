@@ -38,6 +38,7 @@ private:
     std::optional<Instant> unknownSince_;
     std::set<std::string> unstoredGroups_;  // blocked all the same
     Backoff storing_;
+    const Subscription atExit_;
     std::optional<std::set<std::string>> contactAddresses_;  // from the first question to the next change
     Subscription contactChanges_;
 };

@@ -33,7 +33,11 @@ struct StoredAccount {
 }  // namespace
 
 IMDAccountController::IMDAccountController(Chatterhub& hub)
-    : hub_(hub), retry_(hub.program.mainQueue, [this] { tryAgain(); }) {}
+    : hub_(hub),
+      retry_(hub.program.mainQueue, [this] { tryAgain(); }),
+      atExit_(hub.program.atExit(hub.program.mainQueue, [this] {
+          if (isUnsaved_) save();
+      })) {}
 
 void IMDAccountController::load() {
     if (!factChanges_) {
@@ -100,6 +104,7 @@ void IMDAccountController::save() {
         return defaults.set(accountsKey, all);
     };
     const Result<void> stored = unreadable_ ? unreadable_ : store();
+    isUnsaved_ = !stored;
     if (stored) return retry_.succeeded();
     warning_log.warning("Could not store the accounts: %@", stored.error());
     retry_.failed();

@@ -54,4 +54,6 @@ private:
     Error unreadable_;  // why the preferences could not be read; until they can, they are left as they are
     Subscription factChanges_;
     Backoff retry_;
+    bool isUnsaved_ = false;
+    const Subscription atExit_;
 };

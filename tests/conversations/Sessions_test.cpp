@@ -453,14 +453,19 @@ TEST_F(Sessions, AnOrderlyEndStoresTheSettingsThatAFullDiskHadNoRoomFor) {
     {
         const testDisk::Trouble full(ann.device.libraryFolder() / "Preferences");
         app(ann).request("setValue:ofPersistentProperty:", {1, kCHBDaemonPropertyBlockCameraAvailability});
+        app(ann).request("setBlockList:account:", {Array{bobsAddress}, accountOf(ann)});
+        inDaemon(ann, [](IMDaemon& daemon) { daemon.hub.blocked.blacklistGroupId("junk"); });
         world.advance(10s);
     }
     app(ann).leave();
     parleydOf(ann).signal(SIGTERM);
     ASSERT_FALSE(parleydOf(ann).running());
-    EXPECT_TRUE(inDaemon(ann, [](IMDaemon& daemon) {
-        return daemon.persistentProperties().contains(kCHBDaemonPropertyBlockCameraAvailability);
-    }));
+    inDaemon(ann, [](IMDaemon& daemon) {
+        EXPECT_TRUE(daemon.persistentProperties().contains(kCHBDaemonPropertyBlockCameraAvailability));
+        EXPECT_TRUE(daemon.hub.blocked.read());
+        EXPECT_TRUE(daemon.hub.blocked.blocksGroup("junk"));
+        EXPECT_TRUE(daemon.hub.blocked.blocksAddress(bobsAddress));
+    });
 }
 
 TEST_F(Sessions, ACameraThatIsBlockedOnAFullDiskIsBlockedAtOnceAndForGood) {
