@@ -10,6 +10,7 @@
 #include "platform/settings/RadioFacts.h"
 #include "platform/settings/ScreenFacts.h"
 #include "platform/values/Text.h"
+#include "vuvidir/Errors.h"
 #include "vuvidir/SFDeviceDiscovery.h"
 #include "vuvidir/SFService.h"
 #include "vuvidir/SFSession.h"
@@ -174,6 +175,10 @@ void NearbyRun::startService(std::size_t device) {
     Client& client = addClient<SFService>(device);
     auto& service = static_cast<SFService&>(*client.object);
     service.identifier = serviceName;
+    service.errorHandler = [&client](const Error& error) {
+        // After a restart of the daemon another may have been faster.
+        if (error == SFStatusError(kSFStatusInUse)) client.failure = error;
+    };
     service.sessionStartedHandler = [this, &client](const SFSessionInfo& info) {
         EXPECT_TRUE(client.sessions.insert(info.sessionID).second);
         EXPECT_EQ(info.isProven(), client.device != stranger && info.peerDevice.identifier != identifiers_[stranger]);
