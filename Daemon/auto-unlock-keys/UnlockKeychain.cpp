@@ -150,10 +150,10 @@ bool storeKeychainItem(const Dictionary& identity, const Content& content) {
     return storeKeychainItem(items, identity, content) == kKeychainSuccess;
 }
 
-bool deleteItems(const Dictionary& query, std::string_view failureFormat) {
+KeychainStatus deleteItems(const Dictionary& query, std::string_view failureFormat) {
     const KeychainStatus status = KeychainItemDelete(query);
     if (status && status != kKeychainItemNotFound) auto_unlock_log.error(failureFormat, status, query);
-    return status == kKeychainSuccess;
+    return status;
 }
 
 // Wipes the secret when it goes.
@@ -283,17 +283,14 @@ std::optional<Date> escrowSecretCreationDateForDeviceID(const DeviceID& deviceID
 }
 
 bool deleteEscrowSecretForDeviceID(const DeviceID& deviceID) {
-    const KeychainStatus status = KeychainItemDelete(baseLocalKeysDictionaryForDevice(deviceID));
-    if (status == kKeychainItemNotFound) return true;
-    if (status)
-        auto_unlock_log.error("Failed to delete escrow secret: %d", status);
-    else
-        auto_unlock_log.notice("Deleted escrow secret for device %@", deviceID);
-    return !status;
+    const KeychainStatus status =
+        deleteItems(baseLocalKeysDictionaryForDevice(deviceID), "Failed to delete escrow secret: %d");
+    if (!status) auto_unlock_log.notice("Deleted escrow secret for device %@", deviceID);
+    return !status || status == kKeychainItemNotFound;
 }
 
 void deleteAllEscrowSecrets() {
-    if (deleteItems(baseLocalKeysDictionary(), "Failed to delete all escrow secrets: %d"))
+    if (!deleteItems(baseLocalKeysDictionary(), "Failed to delete all escrow secrets: %d"))
         auto_unlock_log.notice("Deleted all escrow secrets");
 }
 
@@ -312,14 +309,14 @@ std::optional<SecureBytes> rangingKeyForDeviceID(const DeviceID& deviceID) {
 }
 
 bool deleteRangingKeyForDeviceID(const DeviceID& deviceID) {
-    const bool deleted = deleteItems(baseRangingDictionaryForDevice(deviceID), "Failed to delete ranging key: %d");
+    const bool deleted = !deleteItems(baseRangingDictionaryForDevice(deviceID), "Failed to delete ranging key: %d");
     if (deleted) auto_unlock_log.notice("Deleting session key (device ID: %@)", deviceID);
     return deleted;
 }
 
 bool deleteAllRangingKeys() {
     auto_unlock_log.notice("Deleting all ranging keys");
-    const bool deleted = deleteItems(baseRangingDictionary(), "Failed to delete all ranging keys: %d");
+    const bool deleted = !deleteItems(baseRangingDictionary(), "Failed to delete all ranging keys: %d");
     if (deleted) auto_unlock_log.notice("Deleted all ranging keys");
     return deleted;
 }

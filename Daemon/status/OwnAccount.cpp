@@ -9,7 +9,6 @@ namespace {
 
 constexpr std::string_view lastAccountKey = "LastAccount";
 constexpr Duration pauseAfterFailure = 10s;
-constexpr Date farAway{5e9};
 
 }  // namespace
 
@@ -33,14 +32,10 @@ void OwnAccount::watchAccount() {
 
 // What had expired, or was not valid yet, may count now.
 void OwnAccount::followClock() {
-    const Task clockWasSet = [this] {
+    clockSettings_ = observeClockSettings(context_.program.mainQueue, [this] {
         clearAccountInfo();
         changed_();
-    };
-    clockSettings_
-        .emplace(
-            context_.program.mainQueue, [] {}, clockWasSet)
-        .arm(farAway);
+    });
 }
 
 void OwnAccount::lookAtAccount() {

@@ -42,5 +42,5 @@ private:
     std::optional<Account> knownAccount_;
     std::optional<OwnIdentity> ownIdentity_;
     std::uint64_t accountInfoClearings_ = 0;
-    std::optional<WallClockTimer> clockSettings_;  // for a date that never comes. On the main queue
+    Subscription clockSettings_;
 };

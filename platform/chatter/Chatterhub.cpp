@@ -5,19 +5,13 @@
 #include "platform/queues/Engine.h"
 #include "platform/queues/Program.h"
 
-namespace {
-constexpr Date farAway{5e9};
-}
-
 Chatterhub::Chatterhub(IMDaemonProtocol& daemon, Program& program)
     : daemon(daemon),
       program(program),
       store(program.device),
       atExit_(program.atExit(program.mainQueue, [this] { store.file.eraseTraces(); })),
       clock_(program.device, store.file),
-      clockSettings_(
-          program.mainQueue, [] {}, [this] { followClock(); }) {
-    clockSettings_.arm(farAway);
+      clockSettings_(observeClockSettings(program.mainQueue, [this] { followClock(); })) {
     store.file.written = [this](const Error& failure) {
         herald.wrote(failure);
         if (!failure) storeChanged();

@@ -61,6 +61,6 @@ private:
 
     const Subscription atExit_;
     StoreClock clock_;
-    WallClockTimer clockSettings_;  // for a date that never comes
+    const Subscription clockSettings_;
     Lifetime lifetime_;
 };

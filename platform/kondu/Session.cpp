@@ -217,10 +217,7 @@ Answer Session::sendAndWait(FrameHead head, const Payload& payload, Duration lim
     head.number = ++lastNumber_;
     waiters_[head.number] = waiter;
     resumeReading(lock);  // the queue that is behind may be the one that waits
-    const Subscription untilAnswered = ProgramEnd::observe(readQueue_->program, [self = shared_from_this()] {
-        self->end();
-        self->stream_->close();
-    });
+    endWaitsWithProgram();
 
     const auto ask = [&] {
         if (Error error = write(head, payload); isFinal(error)) acceptAnswer(head.number, {std::move(error)}, 0);
@@ -230,6 +227,22 @@ Answer Session::sendAndWait(FrameHead head, const Payload& payload, Duration lim
     lock.lock();
     if (waiters_.erase(head.number)) return {makeError(Failure::timedOut)};
     return std::move(waiter->answer);
+}
+
+// Observes the end only once, since a call is too short to do so each time.
+void Session::endWaitsWithProgram() {
+    Program& program = readQueue_->program;
+    if (!observesProgramEnd_.exchange(true))
+        programEnd_ = ProgramEnd::observe(program, weakly(this, [](Session& self) { self.endWaits(); }));
+    if (program.ended()) endWaits();
+}
+
+void Session::endWaits() {
+    Lock lock(mutex_);
+    if (waiters_.empty()) return;
+    lock.unlock();
+    end();
+    stream_->close();
 }
 
 void Session::barrier(Task left) {

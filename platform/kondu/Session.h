@@ -42,6 +42,8 @@ private:
     void holdTransactionWhileUnsent();
     Error lossError() const;
     bool isFinal(const Error& ofWrite) const;
+    void endWaitsWithProgram();
+    void endWaits();
     Transaction beginTransaction() const;
 
     std::size_t read(ByteView data);
@@ -87,7 +89,8 @@ private:
     Transaction untilFirstWord_;
     Queue::Delayed firstWordTimer_ = 0;
     bool started_ = false, paused_ = false, closedByUs_ = false;
-    std::atomic<bool> endBegun_ = false, over_ = false;
+    std::atomic<bool> endBegun_ = false, over_ = false, observesProgramEnd_ = false;
+    Subscription programEnd_;
 };
 
 // Fails the reply on their queue, unless its program ends first.

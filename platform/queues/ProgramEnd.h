@@ -12,7 +12,8 @@ class Program;
 // the program frees nothing before all its tasks have returned. For any thread.
 class ProgramEnd : public std::enable_shared_from_this<ProgramEnd> {
 public:
-    // To be kept during the wait. `wake` runs at most once, on any thread; at once if the program has ended already.
+    // To be kept while somebody may wait. `wake` runs at most once, on any thread; at once if the program has ended
+    // already.
     static Subscription observe(Program& program, Task wake);
 
     void tell();  // for Program

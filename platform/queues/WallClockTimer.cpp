@@ -88,3 +88,11 @@ void WallClockTimer::arm(Date date) {
 void WallClockTimer::cancel() { state_->stop(); }
 
 std::optional<Date> WallClockTimer::fireDate() const { return state_->date; }
+
+Subscription observeClockSettings(std::shared_ptr<Queue> queue, Task clockWasSet) {
+    constexpr Date farAway{5e9};
+    const Task never = [] {};
+    const auto timer = std::make_shared<WallClockTimer>(std::move(queue), never, std::move(clockWasSet));
+    timer->arm(farAway);
+    return Subscription([timer] {});
+}

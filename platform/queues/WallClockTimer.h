@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/queues/Lifetime.h"
 #include "platform/queues/Queue.h"
 #include "platform/values/Date.h"
 
@@ -21,3 +22,6 @@ private:
     struct State;
     const std::shared_ptr<State> state_;
 };
+
+// The task runs on the queue each time when somebody has set the clock. To be called, and cancelled, on that queue too.
+[[nodiscard]] Subscription observeClockSettings(std::shared_ptr<Queue> queue, Task clockWasSet);

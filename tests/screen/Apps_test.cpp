@@ -19,6 +19,7 @@ constexpr const char* watchApp = "com.velmar.Zuzuza";
 
 struct Reports {
     std::vector<ApplicationInfo> reported;
+    Texts installed;  // since watchInstalls()
     Error answer;
 };
 
@@ -35,6 +36,13 @@ struct AppsOnScreen : testing::Test, Reports, SpecimenWorld {
         monitor->handler = [this](const ApplicationInfo& info) { reported.push_back(info); };
     }
 
+    void watchInstalls() {
+        watcher->keep(watcher->run([this] {
+            return observeApplicationInstalls(Program::current().mainQueue, [this](const std::vector<AppRef>& apps) {
+                for (const AppRef& app : apps) installed.push_back(app->bundleIdentifier);
+            });
+        }));
+    }
     Error ask(const std::function<void(std::function<void(Error)>)>& request) {
         answer = posixError(posix::inProgress);
         phone.run([&] { request([this](Error error) { answer = std::move(error); }); });
@@ -148,12 +156,7 @@ TEST_F(AppsOnScreen, WithPromptUnlockNothingOpensWithoutThePasscode) {
 }
 
 TEST_F(AppsOnScreen, ARemovedAppIsRestoredForAllRunningPrograms) {
-    Texts installed;
-    watcher->keep(watcher->run([&] {
-        return observeApplicationInstalls(Program::current().mainQueue, [&](const std::vector<AppRef>& apps) {
-            for (const AppRef& app : apps) installed.push_back(app->bundleIdentifier);
-        });
-    }));
+    watchInstalls();
     EXPECT_FALSE(launch(watchApp, LaunchInto::foreground));
     phone.run([] { *setAppInstalled(watchApp, false); });
     EXPECT_EQ(screen.text(), "");
@@ -172,12 +175,7 @@ TEST_F(AppsOnScreen, ARemovedAppIsRestoredForAllRunningPrograms) {
 }
 
 TEST_F(AppsOnScreen, AChangeThatNobodyCouldReadIsHeardOfSoon) {
-    Texts installed;
-    watcher->keep(watcher->run([&] {
-        return observeApplicationInstalls(Program::current().mainQueue, [&](const std::vector<AppRef>& apps) {
-            for (const AppRef& app : apps) installed.push_back(app->bundleIdentifier);
-        });
-    }));
+    watchInstalls();
     EXPECT_FALSE(launch(watchApp, LaunchInto::foreground));
     for (const bool isInstalled : {false, true}) {
         {

@@ -25,6 +25,16 @@ struct Life : testing::Test, WalletWorld {
         for (int number = 1; number <= count; ++number)
             addTicket(formatText(R"({"description": "Ticket %d"})", number));
     }
+
+    // Nobody can read it at once.
+    void changeUnreadably(const Task& change) {
+        const testDisk::Trouble passing(phone.folder, testDisk::Trouble::noMemory);
+        phone.run([&] {
+            const testDisk::Spared spared;
+            change();
+        });
+        world.advance(1s);
+    }
 };
 
 TEST_F(Life, AScreenInTheMiddleOfSomethingOutlastsTwoMinutesInTheBackground) {
@@ -104,19 +114,14 @@ TEST_F(Life, APaymentThatCannotBeReadAtOnceIsShownSoon) {
     bringToFront();
     tap("Tram");
     EXPECT_THAT(top(), HasSubstr("100"));
-    {
-        const testDisk::Trouble passing(phone.folder, testDisk::Trouble::noMemory);
-        phone.run([&] {
-            const testDisk::Spared spared;
-            *WalletStore().addTransaction({.identifier = "1",
-                                           .serviceIdentifier = "1",
-                                           .passUniqueID = card,
-                                           .amount = "1",
-                                           .currencyCode = "USD",
-                                           .merchantName = "Ferry"});
-        });
-        world.advance(1s);
-    }
+    changeUnreadably([&] {
+        *WalletStore().addTransaction({.identifier = "1",
+                                       .serviceIdentifier = "1",
+                                       .passUniqueID = card,
+                                       .amount = "1",
+                                       .currencyCode = "USD",
+                                       .merchantName = "Ferry"});
+    });
     world.advance(15s);
     EXPECT_THAT(top(), testing::AllOf(HasSubstr("99"), HasSubstr("Ferry")));
 }
@@ -127,14 +132,7 @@ TEST_F(Life, AListThatCannotBeReadAtOnceIsUpToDateSoon) {
     bringToFront();
     tap("Edit");
     EXPECT_THAT(top(), HasSubstr("Bus"));
-    {
-        const testDisk::Trouble passing(phone.folder, testDisk::Trouble::noMemory);
-        phone.run([&] {
-            const testDisk::Spared spared;
-            *WalletStore().removePass(gone);
-        });
-        world.advance(1s);
-    }
+    changeUnreadably([&] { *WalletStore().removePass(gone); });
     world.advance(15s);
     EXPECT_THAT(top(), testing::AllOf(HasSubstr("Tram"), testing::Not(HasSubstr("Bus"))));
 }
