@@ -77,7 +77,7 @@ Result<void> Directory::load() {
 
 Result<void> Directory::check() {
     const Result<void> read = load();
-    return sql::isDamage(read.error()) ? Result<void>() : read;
+    return isDamage(read.error()) ? Result<void>() : read;
 }
 
 // What the devices say holds in memory whatever the disk says, and is stored once that can.

@@ -2,6 +2,7 @@
 
 #include "platform/log/Log.h"
 #include "platform/values/RecordFields.h"
+#include "platform/values/StoredDate.h"
 #include "vuvidir/SFVelmarIDTrust.h"
 
 namespace {
@@ -54,12 +55,6 @@ constexpr auto personFields = [](auto& person, auto field) {
     field(infoKey::validUntil, person.validUntil);
 };
 
-// A date that lies further ahead than when it was set is a wrong clock's, and has come too.
-bool hasCome(Date date, double secondsAheadMax) {
-    const Date now = Device::current().engine.wallTime();
-    return now >= date || date > now.plusSeconds(secondsAheadMax);
-}
-
 }  // namespace
 
 SFVelmarIDContactInfo SFVelmarIDContactInfoWithDictionary(const Dictionary& info) {
@@ -73,7 +68,9 @@ Result<SFVelmarIDValidationRecord> SFVelmarIDValidationRecord::withDictionary(co
     return record;
 }
 
-bool SFVelmarIDValidationRecord::needsUpdate() const { return hasCome(nextCheckDate, checkIntervalMax); }
+bool SFVelmarIDValidationRecord::needsUpdate() const {
+    return hasCome(nextCheckDate, Device::current().engine.wallTime(), checkIntervalMax);
+}
 
 bool SFVelmarIDValidationRecord::isInvalid() const {
     return data.empty() || (validStartDate && suggestedValidDuration > 0 &&
@@ -116,7 +113,9 @@ std::optional<SFVelmarIDAccount> SFVelmarIDAccount::decode(const Dictionary& fie
     return account;
 }
 
-bool SFVelmarIDPersonInfo::isStale() const { return hasCome(validUntil, lifeSeconds); }
+bool SFVelmarIDPersonInfo::isStale() const {
+    return hasCome(validUntil, Device::current().engine.wallTime(), lifeSeconds);
+}
 
 SFVelmarIDPersonInfo SFVelmarIDPersonInfo::withDictionary(const Dictionary& info) {
     return recordFields::decode<SFVelmarIDPersonInfo>(info, personFields);

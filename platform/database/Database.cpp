@@ -24,15 +24,13 @@ int waitForLock(void*, int waits) {
 
 Error lastError(sqlite3* connection) {
     const char* file = connection ? sqlite3_db_filename(connection, "main") : nullptr;
-    return {std::string(errorDomain), sqlite3_errcode(connection),
-            (file ? std::string(file) + ": " : "") + sqlite3_errmsg(connection)};
+    const int code = sqlite3_errcode(connection);
+    std::string text = (file ? std::string(file) + ": " : "") + sqlite3_errmsg(connection);
+    if (code == SQLITE_CORRUPT || code == SQLITE_NOTADB) return posixError(posix::illegalSequence, std::move(text));
+    return {std::string(errorDomain), code, std::move(text)};
 }
 
 }  // namespace
-
-bool isDamage(const Error& error) {
-    return error.is(errorDomain, SQLITE_CORRUPT) || error.is(errorDomain, SQLITE_NOTADB);
-}
 
 Statement::Statement(sqlite3_stmt* statement) : statement_(statement, sqlite3_finalize) {}
 

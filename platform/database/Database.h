@@ -11,9 +11,6 @@ namespace sql {
 
 inline constexpr std::string_view errorDomain = "SQLite";
 
-// The file is damaged or no database: trying again is no use.
-bool isDamage(const Error& error);
-
 // A prepared statement, which may be run again and again. It must not outlive its database.
 class Statement {
 public:

@@ -90,6 +90,12 @@ Facts Facts::snapshot() const {
     return kept;
 }
 
+Result<Facts> Facts::read() const {
+    Facts kept(device_);
+    kept.lasting_ = *TRY(urgent(FactInfo::Lasts::always).read());
+    return kept;
+}
+
 Result<void> Facts::set(const FactInfo& fact, Value value) const {
     TRY(checkKind(fact, value));
     const auto lockStatus = [&] { return std::pair(get(facts::lockState), wasUnlockedSinceBoot()); };

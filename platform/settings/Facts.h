@@ -60,6 +60,8 @@ public:
     }
     Value value(const FactInfo& fact) const;
     Facts snapshot() const;  // for reading many: answers those that last `always` as they are now, without the file
+    // The same, for whoever deletes, sends or signs out by them: nothing may look signed out because a read has failed.
+    Result<Facts> read() const;
 
     // Null goes back to the default; a value of another kind is refused. On a queue of a program that has a line to
     // the launcher the observers are told.

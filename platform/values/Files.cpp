@@ -28,9 +28,11 @@ Result<Bytes> readFile(const Path& path, std::size_t sizeMax) {
 }
 
 Error damagedFile(const Path& path) {
-    return posixError(posix::inputOutput,
+    return posixError(posix::illegalSequence,
                       path.native() + " is damaged; put a copy of it in its place, or remove it to start afresh");
 }
+
+bool isDamage(const Error& error) { return error.is(posix::domain, posix::illegalSequence); }
 
 Result<void> writeAll(int descriptor, ByteView data) {
     while (!data.empty()) {

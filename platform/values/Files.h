@@ -13,6 +13,7 @@ Result<Descriptor> openFile(const Path& path, int flags, unsigned mode = ownerOn
 Result<Bytes> readFile(const Path& path, std::size_t sizeMax = 256 << 20);
 // For a file that makes no sense and is left as it is: tells the user which one, and what to do.
 Error damagedFile(const Path& path);
+bool isDamage(const Error& error);  // of a file or a database; any other failed read may succeed later
 Result<void> writeAll(int descriptor, ByteView data);
 
 // Writes beside the file, syncs, renames and syncs the folder: after a crash there is the old content or the new.

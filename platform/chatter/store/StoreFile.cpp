@@ -8,7 +8,7 @@ namespace {
 
 // Not just now, as on a full disk.
 bool isUnreadableForGood(const Error& error) {
-    return sql::isDamage(error) || error.is(posix::domain, posix::notSupported);
+    return isDamage(error) || error.is(posix::domain, posix::notSupported);
 }
 
 // A device whose facts cannot be read just now counts as locked, so that answer is taken only when they can.
