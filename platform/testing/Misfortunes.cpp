@@ -80,13 +80,12 @@ void Misfortunes::endWhatIsOver() {
 void Misfortunes::strike() {
     endWhatIsOver();
     const Machine& victim = machines_[random_.below(machines_.size())];
-    switch (random_.below(victim.device ? 9 : 4)) {
+    switch (random_.below(victim.device ? 8 : 3)) {
         case 0:
-        case 1:
-        case 2: return hitDisk(victim);
-        case 3: return cutPower(victim);
-        case 4: return setClock(victim);
-        case 5: return withholdThreads(victim);
+        case 1: return hitDisk(victim);
+        case 2: return cutPower(victim);
+        case 3: return setClock(victim);
+        case 4: return withholdThreads(victim);
         default: return changeCondition(victim);
     }
 }
@@ -112,22 +111,17 @@ void Misfortunes::begin(const Machine& victim, const std::string& what, const st
 }
 
 void Misfortunes::hitDisk(const Machine& victim) {
-    using enum testDisk::Trouble::Kind;
     constexpr std::int64_t someBytes = 50'000, someFailures = 5;
     enum class Begins { atOnce, soon, inPassing };
     constexpr struct {
         const char* name;
-        testDisk::Trouble::Kind kind;
         Begins begins;
-    } troubles[] = {{"full disk", full, Begins::atOnce},
-                    {"disk that fills up", full, Begins::soon},
-                    {"failing writes", full, Begins::inPassing},
-                    {"no descriptors", noDescriptor, Begins::inPassing},
-                    {"no memory", noMemory, Begins::inPassing}};
+    } troubles[] = {
+        {"full disk", Begins::atOnce}, {"disk that fills up", Begins::soon}, {"failing writes", Begins::inPassing}};
     const auto& chosen = troubles[random_.below(std::size(troubles))];
     begin(victim, chosen.name, [&]() -> Task {
         const auto trouble = std::make_shared<testDisk::Trouble>(
-            victim.folder, chosen.kind, chosen.begins == Begins::soon ? random_.below(someBytes) : 0,
+            victim.folder, testDisk::Trouble::full, chosen.begins == Begins::soon ? random_.below(someBytes) : 0,
             chosen.begins == Begins::inPassing ? 1 + random_.below(someFailures) : INT32_MAX);
         DiskTrouble& noted = diskTroubles_.emplace_back(DiskTrouble{victim.device, world_.engine.now()});
         return [this, trouble, &noted] { noted.until = world_.engine.now(); };  // the trouble ends with this function

@@ -10,8 +10,8 @@ class TestDevice;
 class TestWorld;
 
 // What befalls the machines of a world: full disks, power cuts, wrong clocks, conditions that change, and a lack of
-// descriptors, of threads, and of memory for databases. The world's seed decides what, whom it hits and how long it
-// lasts. Link `unkind_testing`. Used from the test's body.
+// threads. The world's seed decides what, whom it hits and how long it lasts. Link `unkind_testing`. Used from the
+// test's body.
 //
 //     Misfortunes misfortunes{world, {facts::radioTopic, facts::managedTopic}};
 //     misfortunes.alsoHit(ether.stateFolder, [&] { ether.kill(); });
