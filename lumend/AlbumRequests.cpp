@@ -1,11 +1,7 @@
 #include "lumend/AlbumRequests.h"
 
 #include <algorithm>
-#include <set>
 
-#include "platform/contacts/ContactStore.h"
-#include "platform/contacts/PhoneNumbers.h"
-#include "platform/ether/TypedAddress.h"
 #include "platform/urls/Urls.h"
 
 using namespace glimvar;
@@ -61,21 +57,6 @@ AlbumEngine::Finished replyWithError(In in) {
 
 Result<Value> listOf(const Texts& GUIDs) { return Value(toArray(GUIDs)); }
 
-// Without invitations of those whom the user has blocked. Their entries and albums are both among the GUIDs.
-Result<Value> admittedOf(const Model& model, Texts GUIDs) {
-    constexpr ContactKey addressKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses};
-    const std::vector<Contact> blocked = TRY(ContactStore().blockedContacts(addressKeys));
-    std::set<std::string> addresses;
-    for (const Contact& contact : blocked)
-        for (const auto* typed : {&contact.phoneNumbers, &contact.emailAddresses})
-            for (const std::string& each : *typed) addresses.insert(ether::addressFromTyped(each, activeCountryCode()));
-    if (!addresses.empty())
-        std::erase_if(GUIDs, [&](const std::string& GUID) {
-            const Item album = model.find(model.find(GUID).value_or(Item()).albumGUID).value_or(Item());
-            return album.relationshipState == Item::Relationship::pending && addresses.contains(album.author);
-        });
-    return listOf(GUIDs);
-}
 Result<Value> objectOf(const Model& model, const std::string& GUID, Kind kind) {
     const std::optional<Item> object = model.find(GUID, kind);
     return object ? Value(recordFields::encode(*object)) : Value();
@@ -167,11 +148,11 @@ const Row albumRequestRows[] = {
     {kMSGACancelActivitiesFn, [](AlbumEngine& e, In in) { e.cancelActivitiesForPersonID(in.person()); }},
     {kMSGAPushFn, [](AlbumEngine& e, In in) { e.pollForSubscriptionUpdatesTriggeredByPushNotificationForPersonID(in.person()); }},
 
-    {kMSGAModelAlbumGUIDsFn, [](const Model& m, In) { return admittedOf(m, m.albumGUIDs()); }},
+    {kMSGAModelAlbumGUIDsFn, [](const Model& m, In) { return listOf(m.albumGUIDs()); }},
     {kMSGAModelAlbumWithGUIDFn, [](const Model& m, In in) { return objectOf(m, in.album(), Kind::album); }},
     {kMSGAModelAccessControlGUIDsFn, [](const Model& m, In in) { return listOf(m.GUIDsIn(in.album(), Kind::access)); }},
     {kMSGAModelAccessControlWithGUIDFn, [](const Model& m, In in) { return objectOf(m, in.text(kMSGAAccessControlGUIDKey), Kind::access); }},
-    {kMSGAModelInvitationGUIDsFn, [](const Model& m, In) { return admittedOf(m, m.invitationGUIDs()); }},
+    {kMSGAModelInvitationGUIDsFn, [](const Model& m, In) { return listOf(m.invitationGUIDs()); }},
     {kMSGAModelInvitationWithGUIDFn, invitationWithGUID},
     {kMSGAModelAssetCollectionGUIDsFn, [](const Model& m, In in) { return listOf(m.GUIDsIn(in.album(), Kind::collection)); }},
     {kMSGAModelAssetCollectionWithGUIDFn, [](const Model& m, In in) { return objectOf(m, in.photo(), Kind::collection); }},

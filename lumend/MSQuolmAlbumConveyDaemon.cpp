@@ -1,6 +1,9 @@
 #include "lumend/MSQuolmAlbumConveyDaemon.h"
 
 #include "lumend/MSMSGAServiceConnection.h"
+#include "platform/contacts/ContactStore.h"
+#include "platform/contacts/PhoneNumbers.h"
+#include "platform/ether/TypedAddress.h"
 #include "platform/glimvar/Names.h"
 #include "platform/launch/NotifyName.h"
 
@@ -20,6 +23,15 @@ Result<MSGAAlbum> announcedAlbumIn(const Dictionary& message) {
     const Value root = TRY(unarchivedValue(data, {MSGAAlbum::className}));
     if (const auto album = unarchive<MSGAAlbum>(root)) return *album;
     return posixError(posix::badMessage, "the archive holds no album");
+}
+
+bool isBlocked(const std::string& address) {
+    constexpr ContactKey addressKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses};
+    for (const Contact& contact : ContactStore().blockedContacts(addressKeys).valueOr({}))
+        for (const auto* typed : {&contact.phoneNumbers, &contact.emailAddresses})
+            for (const std::string& each : *typed)
+                if (ether::addressFromTyped(each, activeCountryCode()) == address) return true;
+    return false;
 }
 
 }  // namespace
@@ -134,6 +146,12 @@ void MSQuolmAlbumConveyDaemon::takeAnnouncement(const Dictionary& message, Text 
     } else {
         lumendLog.info("Unknown operation %{public}@ for %@", type, album->GUID);
     }
+}
+
+void MSQuolmAlbumConveyDaemon::didReceiveChanges(Text personID, const ether::albums::Answer& page) {
+    for (const Item& album : page.objects)
+        if (album.relationshipState == Item::Relationship::pending && isBlocked(album.author))
+            leaveOrReject(album.GUID, personID);
 }
 
 void MSQuolmAlbumConveyDaemon::didUnidle() {

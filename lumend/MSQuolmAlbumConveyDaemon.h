@@ -34,6 +34,7 @@ private:
     Task willPerform(const glimvar::Model& model, const glimvar::Deed& deed) override {
         return announcementOf(model, deed);
     }
+    void didReceiveChanges(Text personID, const ether::albums::Answer& page) override;
     void didUnidle() override;
     void didIdle() override;
     void stabilizedDidUnidle() override;

@@ -300,6 +300,7 @@ void MSEngine::poll(const Model& model) {
     const std::string epoch = model.position().epoch;
     newErrand(model, [this, epoch, personID = model.personID](const Answer& page) {
         if (page.hasMore) poll_ = Poll::first;
+        host_.didReceiveChanges(personID, page);
         if (page.position.epoch != epoch && !epoch.empty()) host_.didReceiveGlobalResetSyncForPersonID(personID);
     }).poll();
 }

@@ -20,6 +20,7 @@ public:
 
     virtual void personDidChange() = 0;
     virtual void didDestroyStateMachineForPersonID(const std::string& personID) = 0;  // he is being forgotten
+    virtual void didReceiveChanges(const std::string& /*personID*/, const ether::albums::Answer& /*page*/) {}
     virtual void didReceivePushNotificationForPersonID(const std::string& personID) = 0;
     virtual void didReceiveGlobalResetSyncForPersonID(const std::string& personID) = 0;
     virtual void didReceiveAuthenticationFailureForPersonID(const std::string& personID) = 0;

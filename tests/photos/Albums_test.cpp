@@ -141,14 +141,22 @@ TEST_F(Albums, AnInvitationShowsNothingOfTheAlbumAndEndsAsTheGuestSays) {
     }
 }
 
-TEST_F(Albums, InvitationsOfTheBlockedAreListedOnlyOnceTheyAreAdmitted) {
-    *bob.ask(kMSGAModelUnsubscribeFromAlbumWithGUIDFn, inAlbum);
-    ann.invite(album, "bob@example.com");
-    for (const auto blocked : {ContactStore::Blocked::yes, ContactStore::Blocked::no}) {
+TEST_F(Albums, ABlockedPersonsInvitationIsRefusedWhenItComes) {
+    const auto block = [&](ContactStore::Blocked blocked) {
         *ContactStore(bob.device.device).save({.identifier = "ann", .emailAddresses = {"Ann@example.com"}}, blocked);
-        for (const char* list : {kMSGAModelInvitationGUIDsFn, kMSGAModelAlbumGUIDsFn})
-            EXPECT_EQ(textsIn(*bob.ask(list)).size(), blocked == ContactStore::Blocked::yes ? 0u : 1u) << list;
-    }
+    };
+    *bob.ask(kMSGAModelUnsubscribeFromAlbumWithGUIDFn, inAlbum);
+    const std::string earlier = ann.createAlbum();
+    ann.invite(earlier, "bob@example.com");
+    block(ContactStore::Blocked::yes);
+    const std::string refused = ann.invite(album, "bob@example.com");
+    EXPECT_EQ(textsIn(*bob.ask(kMSGAModelAlbumGUIDsFn)), std::vector{earlier});
+    EXPECT_FALSE(ann.find(refused));
+
+    block(ContactStore::Blocked::no);
+    ann.invite(album, "bob@example.com");
+    for (const char* list : {kMSGAModelInvitationGUIDsFn, kMSGAModelAlbumGUIDsFn})
+        EXPECT_EQ(textsIn(*bob.ask(list)).size(), 2u) << list;
 }
 
 TEST_F(Albums, CommentsAndOpenInvitationsAreBoundedAndCommentsGoWithTheirPhoto) {
