@@ -37,6 +37,12 @@ private:
         events_ = handleLaunchEvents(queue_, [](const LaunchEvent&) { lumendLog.notice("lumend waking up"); });
         if (const Error error = makeFolders(glimvar::storeFolder()).error())
             lumendLog.error("The store cannot be made: %{public}@", error);
+        // A damaged one is the user's to mend, and on a full disk work waits anyway.
+        if (const Error error = Program::current().shared<glimvar::ModelFile>()->check().error()) {
+            lumendLog.error("The store cannot be read: %{public}@", error);
+            if (!isDamage(error) && glimvar::deviceHasEnoughDiskSpaceRemainingToOperate())
+                return Program::current().exit(1);
+        }
         lumendLog.notice("lumend starting up.");
         if (const Value forced = Defaults(glimvar::preferenceDomain).value("forceProtocolVersion"); !forced.isNull())
             lumendLog.notice("forcedProtocolVersion is %{public}@, but the album service speaks only one.", forced);

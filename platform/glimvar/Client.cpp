@@ -48,11 +48,6 @@ Result<Value> Client::result(std::string_view name, Dictionary arguments) {
     return reply.at(kMSGARetvalKey);
 }
 
-Result<void> Client::checkModels() const {
-    if (!file_->exists()) return {};
-    return file_->use(sql::Database::Access::read, [](sql::Database&) { return Result<void>(); });
-}
-
 void Client::pingInForeground() {
     connectionTo(Realm::albums)
         .send({{kMSGAFunctionNameKey, kMSGASetIsUIForegroundFn},

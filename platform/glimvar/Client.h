@@ -29,8 +29,7 @@ public:
     // Reads the engines' file, since the stream has no queries. It starts nobody.
     Model model(Realm realm) const { return Model(file_, realm, personID); }
 
-    // Fails when that file is damaged: all queries then find nothing.
-    Result<void> checkModels() const;
+    Result<void> checkModels() const { return file_->check(); }
 
     const std::string personID = signedInPersonID();
 

@@ -113,19 +113,10 @@ void Errand::perform(Activity activity) {
 }
 
 void Errand::upload(Activity activity, std::size_t index) {
-    const auto refuse = [this](const Activity& futile, const Error& why) {
-        settle(futile, {.outcome = Outcome::refused, .error = why});
-    };
-    const Item& photo = activity.deed.object;
-    if (model.realm == Realm::albums) {
-        const Result<bool> isKnown = model.has(photo.albumGUID, Item::Kind::album);
-        if (!isKnown) return finishAfter(isKnown.error());
-        if (!*isKnown) return refuse(activity, posixError(posix::noSuchFile, "there is no such album"));
-    }
-    auto uploaded = [this, refuse, activity, index](const Result<Receipt>& receipt) mutable {
+    auto uploaded = [this, activity, index](const Result<Receipt>& receipt) mutable {
         const Error& error = receipt.error();
-        if (error.is(posix::domain, posix::fileTooLarge) || error.is(posix::domain, posix::notPermitted))
-            return refuse(activity, error);
+        for (const posix::Code code : {posix::fileTooLarge, posix::notPermitted, posix::noSuchFile})
+            if (error.is(posix::domain, code)) return settle(activity, {.outcome = Outcome::refused, .error = error});
         if (chunkvault::isLackOfNetwork(error) || error.is(posix::domain, posix::busy)) return finishAfter(error);
         // What is left lies with this file, or with the room for it.
         if (error) {
@@ -137,7 +128,7 @@ void Errand::upload(Activity activity, std::size_t index) {
         if (const Result<void> stored = model.update(activity); !stored) return finishAfter(stored);
         perform(activity);
     };
-    Result<Descriptor> file = openInPhotoLibrary(photo.assets[index].path);
+    Result<Descriptor> file = openInPhotoLibrary(activity.deed.object.assets[index].path);
     if (!file) return uploaded(file.error());
     transfer_ = Transfer::upload(mainQueue(), *std::move(file), Transfer::Keep::thirtyDaysAfterFirstFetch, {uploaded});
 }

@@ -120,7 +120,7 @@ void MSAlbumConveyDaemon::addPendingAlbum(const MSGAAlbum& announced) {
     const auto isPending = [&](Text GUID) {
         return model.find(GUID).value_or(Item()).relationshipState == Item::Relationship::pending;
     };
-    if (!album.checkBounds() || model.has(album.GUID).valueOr(true) ||
+    if (!album.checkBounds() || model.find(album.GUID) ||
         std::ranges::count_if(model.albumGUIDs(), isPending) >= pendingAlbumsMax)
         return;
     if (model.addAnnounced(album)) pollForSubscriptionUpdatesForPersonID(model.personID);

@@ -48,6 +48,7 @@ Result<Item> newItem(const Item& given, Date now) {
 MSEngine::MSEngine(Realm realm, MSEngineHost& host)
     : realm(realm),
       queue_(Program::current().mainQueue),
+      file_(Program::current().shared<ModelFile>()),
       host_(host),
       stabilization_(queue_, [this] { stabilize(); }) {}
 
@@ -85,9 +86,7 @@ std::optional<Dictionary> MSEngine::serverSideConfigurationForPersonID(const std
 std::optional<Date> MSEngine::nextActivityDate() const {
     const Model model(file_, realm, signedInPersonID());
     if (model.personID.empty()) return std::nullopt;
-    const Result<std::optional<Activity>> activity = model.nextActivity(now());
-    if (!activity) return now().plusSeconds(retrySecondsMin);
-    Circumstances at = circumstances(model, *activity, model.nextDownload().has_value());
+    Circumstances at = circumstances(model, model.nextActivity(now()), model.nextDownload().has_value());
     at.mayWork = false;
     at.hasDownloadSetAside = !model.downloadsSetAside().empty();
     if (errand_) at.poll = Poll::first;
@@ -103,10 +102,7 @@ Circumstances MSEngine::circumstances(const Model& model, const std::optional<Ac
                      .mayDownload = hasDownload && host_.mayDownloadPersonID(model.personID),
                      .needsUser = host_.isWaitingForAuth() || !deviceHasEnoughDiskSpaceRemainingToOperate()};
     if (activity) at.deedDueAt = std::max(at.now, activity->waitsUntil(at.now).value_or(at.now));
-    if (!retryAt_) return at;
-    // By a clock that ran ahead it would come as much too late.
-    const double seconds = model.setting(retrySecondsKey).to<double>().value_or(retrySecondsMin);
-    at.retryAt = std::min(*retryAt_, at.now.plusSeconds(seconds));
+    if (retryAt_) at.retryAt = at.now.plusSeconds(toSeconds(*retryAt_ - queue_->engine.now()));
     return at;
 }
 
@@ -278,7 +274,7 @@ void MSEngine::proceed() {
     const Model model(file_, realm, signedInPersonID());
     const bool mayWork = !model.personID.empty() && !isHeldUp_ && !host_.isPaused() && hasNetworkFor(realm) &&
                          deviceHasEnoughDiskSpaceRemainingToOperate();
-    const std::optional<Activity> activity = model.nextActivity(now()).valueOr({});
+    const std::optional<Activity> activity = model.nextActivity(now());
     const std::optional<Download> download = mayWork ? nextDownloadWithRoom(model) : std::nullopt;
     Circumstances at = circumstances(model, activity, download.has_value());
     at.mayWork = mayWork;
@@ -358,10 +354,12 @@ void MSEngine::ended(const Model& model, const Answer& answer) {
         poll_ = Poll::first;
     }
     if (answer.outcome == tryAgain) {
-        const double seconds = std::clamp(2 * model.setting(retrySecondsKey).to<double>().value_or(0), retrySecondsMin,
-                                          Date::secondsPerDay);
+        // A damaged store keeps no number, and waits for the user.
+        const double last = model.setting(retrySecondsKey).to<double>().value_or(0);
+        const double seconds =
+            isDamage(answer.error) ? Date::secondsPerDay : std::clamp(2 * last, retrySecondsMin, Date::secondsPerDay);
         (void)model.setSetting(retrySecondsKey, seconds);
-        retryAt_ = now().plusSeconds(seconds);
+        retryAt_ = later(queue_->engine.now(), fromSeconds(seconds));
     } else if (answer.outcome == needsPassword) {
         host_.didReceiveAuthenticationFailureForPersonID(personID);
     } else if (answer.outcome == quotaExceeded) {

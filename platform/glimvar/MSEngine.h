@@ -59,7 +59,7 @@ protected:
     Result<void> wantWork();  // what is acknowledged after it outlasts a crash
 
     const std::shared_ptr<Queue> queue_;
-    const std::shared_ptr<ModelFile> file_ = std::make_shared<ModelFile>();
+    const std::shared_ptr<ModelFile> file_;
 
 private:
     using Poll = Circumstances::Poll;
@@ -91,7 +91,7 @@ private:
     std::string personID_;
     Poll poll_ = Poll::none;
     bool isHeldUp_ = false;
-    std::optional<Date> retryAt_;
+    std::optional<Instant> retryAt_;
     std::deque<Wish> wishes_;
     Timer stabilization_;
     std::optional<ServiceLine> line_;

@@ -41,6 +41,10 @@ ModelFile::ModelFile() : deviceFolder(Device::current().folder), path(storeFolde
 
 bool ModelFile::exists() const { return access(path.c_str(), F_OK) == 0; }
 
+Result<void> ModelFile::check() {
+    return exists() ? use(Database::Access::read, [](Database&) { return Result<void>(); }) : Error();
+}
+
 Result<void> ModelFile::use(Database::Access access, const std::function<Result<void>(Database&)>& body) {
     const std::lock_guard lock(mutex_);
     if (!database_) database_ = TRY(Database::open(path, modelSteps));
@@ -253,7 +257,7 @@ Result<void> Model::change(const std::function<Result<void>(Tables&)>& body) con
 }
 
 template <class T>
-Result<T> Model::read(const std::function<Result<T>(Tables&)>& body) const {
+T Model::query(const std::function<Result<T>(Tables&)>& body) const {
     T found{};
     if (personID.empty() || !file_->exists()) return found;
     const Result<void> read = file_->use(Database::Access::read, [&](Database& database) -> Result<void> {
@@ -261,26 +265,13 @@ Result<T> Model::read(const std::function<Result<T>(Tables&)>& body) const {
         found = TRY(body(tables));
         return {};
     });
-    if (read) return found;
-    glimvarLog.error("The model cannot be read: %{public}@", read.error());
-    return read.error();
-}
-
-template <class T>
-T Model::query(const std::function<Result<T>(Tables&)>& body) const {
-    return read(body).valueOr({});
+    if (!read) glimvarLog.error("The model cannot be read: %{public}@", read.error());
+    return found;
 }
 
 std::optional<Item> Model::find(const std::string& GUID, Kind kind) const {
     auto found = query<std::optional<Item>>([&](Tables& tables) { return tables.find(GUID); });
     return found && (kind == Kind::none || found->kind == kind) ? found : std::nullopt;
-}
-
-Result<bool> Model::has(const std::string& GUID, Kind kind) const {
-    return read<bool>([&](Tables& tables) -> Result<bool> {
-        const std::optional<Item> found = TRY(tables.find(GUID));
-        return found && (kind == Kind::none || found->kind == kind);
-    });
 }
 
 std::vector<std::string> Model::albumGUIDs() const {
@@ -325,8 +316,8 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
     });
 }
 
-Result<std::optional<Activity>> Model::nextActivity(Date now) const {
-    return read<std::optional<Activity>>([&](Tables& tables) -> Result<std::optional<Activity>> {
+std::optional<Activity> Model::nextActivity(Date now) const {
+    return query<std::optional<Activity>>([&](Tables& tables) -> Result<std::optional<Activity>> {
         std::optional<Activity> next;
         std::set<std::string> heldUp;  // GUIDs
         bool isQuotaReached = false;

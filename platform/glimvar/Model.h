@@ -43,6 +43,7 @@ public:
 
     Result<void> use(sql::Database::Access access, const std::function<Result<void>(sql::Database&)>& body);
     bool exists() const;
+    Result<void> check();  // fails when it is there and cannot be read: all queries then find nothing
 
     const Path deviceFolder, path;
 
@@ -53,7 +54,7 @@ private:
 
 // What the device knows of one person's stream or albums: objects, activities, files and settings. Cheap to make, and
 // for any queue; that of the empty ID is always empty. Each change is one transaction; a query that fails is logged and
-// finds nothing, unless it answers a Result.
+// finds nothing.
 class Model {
 public:
     using Kind = Item::Kind;
@@ -61,7 +62,6 @@ public:
     Model(std::shared_ptr<ModelFile> file, Realm realm, std::string personID);
 
     std::optional<Item> find(const std::string& GUID, Kind kind = Kind::none) const;
-    Result<bool> has(const std::string& GUID, Kind kind = Kind::none) const;
     // The oldest first. Those of the stream lie in the album "".
     std::vector<std::string> albumGUIDs() const;
     std::vector<std::string> GUIDsIn(const std::string& albumGUID, Kind kind) const;
@@ -73,7 +73,7 @@ public:
     Result<void> enqueue(const std::vector<Deed>& deeds) const;
     // The first that need not wait, or else the one that waits the least. One that waits by itself holds up only what
     // builds on it; one beyond the quota also all that are added after it.
-    Result<std::optional<Activity>> nextActivity(Date now) const;
+    std::optional<Activity> nextActivity(Date now) const;
     std::vector<Activity> activitiesThatWait(Date now) const;  // by themselves
     std::vector<Item> refusedItems() const;                    // photos and comments that the service has not taken
     std::size_t activityCount() const;
@@ -122,8 +122,6 @@ private:
     class Tables;
 
     Result<void> change(const std::function<Result<void>(Tables&)>& body) const;
-    template <class T>
-    Result<T> read(const std::function<Result<T>(Tables&)>& body) const;
     template <class T>
     T query(const std::function<Result<T>(Tables&)>& body) const;
 

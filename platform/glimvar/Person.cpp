@@ -47,13 +47,10 @@ Result<Descriptor> openInPhotoLibrary(const Path& file) {
     const Path library = Program::current().shared<PhotoLibrary>()->folder;
     const Error outside = posixError(posix::notPermitted, "the file is not in the photo library");
     if (file.native().find('\0') != std::string::npos) return outside;
-    Result<Descriptor> opened = openFile(library, O_RDONLY | O_DIRECTORY);
-    if (opened) opened = openBeneath(*opened, file.lexically_proximate(library), O_RDONLY | O_NONBLOCK);
-    for (const posix::Code code :
-         {posix::noSuchFile, posix::notDirectory, posix::crossDevice, posix::linkLoop, posix::nameTooLong})
-        if (opened.error().is(posix::domain, code)) return outside;
+    const Descriptor folder = TRY(openFile(library, O_RDONLY | O_DIRECTORY));
+    Descriptor opened = TRY(openBeneath(folder, file.lexically_proximate(library), O_RDONLY | O_NONBLOCK));
     struct stat status;
-    if (opened && (fstat(opened->get(), &status) || !S_ISREG(status.st_mode))) return outside;
+    if (fstat(opened.get(), &status) || !S_ISREG(status.st_mode)) return outside;
     return opened;
 }
 

@@ -418,23 +418,23 @@ TEST_F(Life, WhatIsQueuedWhileAWriteFailsGoesAlsoAfterACrash) {
     EXPECT_EQ(annsTablet.library(), Texts{photo.GUID});
 }
 
-TEST_F(Life, APhotoThatCannotBeReadJustNowIsNotRefused) {
-    const std::string album = ann.createAlbum();
+TEST_F(Life, APhotoThatCannotBeOpenedJustNowIsNotRefused) {
     ann.device.setFact(facts::wifi, false);
-    const std::string streamed = ann.addToStream(), shared = ann.addPhoto(album);
-    {
-        const testDisk::Trouble trouble(ann.device.device.libraryFolder(), testDisk::Trouble::noDescriptor);
-        ann.device.setFact(facts::wifi, true);
-        world.advance(1min);
-    }
+    const std::string photo = ann.addToStream();
+    const Path folder = ann.device.device.libraryFolder() / "Photos" / photo, aside = folder.native() + ".aside";
+    std::filesystem::rename(folder, aside);
+    std::filesystem::create_symlink(folder, folder);  // which leads nowhere
+    ann.device.setFact(facts::wifi, true);
+    world.advance(1min);
+    std::filesystem::remove(folder);
+    std::filesystem::rename(aside, folder);
     world.advance(1h);
-    EXPECT_EQ(annsTablet.library(), Texts{streamed});
-    EXPECT_TRUE(annsTablet.find(shared));
+    EXPECT_EQ(annsTablet.library(), Texts{photo});
 }
 
 TEST_F(Life, WhatCannotBeReadWhenItStartsIsNotForgotten) {
     using enum testDisk::Trouble::Kind;
-    for (const auto kind : {noDescriptor, unreadable, noMemory, full}) {
+    for (const auto kind : {unreadable, full}) {
         SCOPED_TRACE(int{kind});
         ann.device.setFact(facts::wifi, false);
         const std::string photo = ann.addToStream();
@@ -450,23 +450,6 @@ TEST_F(Life, WhatCannotBeReadWhenItStartsIsNotForgotten) {
     }
 }
 
-TEST_F(Life, WhatCannotBeReadWhenItEndsStillHasItsJob) {
-    const std::string album = ann.createAlbum();
-    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{0});
-    ether.inside([&](auto&) { Program::current().publish<DiskTrouble>(disk); });
-    const std::string photo = ann.addPhoto(album);
-    const glimvar::Item remark{.GUID = photo.substr(1) + "A", .text = std::string(10'000, 'a')};
-    *ann.ask(kMSGAModelAddCommentsToAssetCollectionWithGUIDFn,
-             {{kMSGAAssetCollectionGUIDKey, photo}, {kMSGACommentsKey, Array{Value(recordFields::encode(remark))}}});
-    {
-        const testDisk::Trouble trouble(ann.device.folder, testDisk::Trouble::noMemory);
-        world.advance(1min);
-    }
-    disk->space = INT64_MAX;
-    world.advance(25h);
-    EXPECT_TRUE(annsTablet.find(photo));
-}
-
 TEST_F(Life, OnAFullDiskItIsNotStartedAgainAndAgain) {
     ann.device.setFact(facts::wifi, false);
     const std::string album = ann.createAlbum();
@@ -478,6 +461,17 @@ TEST_F(Life, OnAFullDiskItIsNotStartedAgainAndAgain) {
     full.reset();
     world.advance(1h);
     EXPECT_TRUE(annsTablet.find(album));
+}
+
+TEST_F(Life, ADamagedStoreIsNotTriedAgainEachMinute) {
+    const Path store = ann.device.folder / "Store/Glimvar";
+    for (const std::filesystem::directory_entry& file : std::filesystem::directory_iterator(store))
+        if (file.is_regular_file()) *replaceFile(file, Bytes(100'000, 7));
+    ann.device.reboot();
+    EXPECT_FALSE(ann.ask(kMSGAModelSetPublicAccessEnabledFn));
+    world.advance(1h);
+    EXPECT_EQ(ann.lumend.exitStatuses().back(), 0);
+    EXPECT_FALSE(ann.lumend.running());
 }
 
 TEST_F(Life, AJobThatWouldComeTooEarlyIsReplaced) {
