@@ -3,12 +3,25 @@
 #include "platform/dnssd/AvahiLookups.h"
 #include "platform/dnssd/AvahiPublication.h"
 #include "platform/queues/Program.h"
+#include "platform/queues/WallClockTimer.h"
 
-AvahiDiscovery::AvahiDiscovery() : atExit_(Program::current().atExit(nullptr, [this] { sayGoodbye(); })) {}
+namespace {
+
+double clockLead() {
+    const Engine& engine = Program::current().engine;
+    return engine.wallTime().since1970 - toSeconds(engine.now().time_since_epoch());
+}
+
+}  // namespace
+
+AvahiDiscovery::AvahiDiscovery()
+    : clockLead_(clockLead()),
+      atExit_(Program::current().atExit(nullptr, [this] { sayGoodbye(); })),
+      clockSettings_(observeClockSettings(Queue::current()->shared_from_this(), [this] { clockWasSet(); })) {}
 
 Result<std::shared_ptr<AvahiResponder>> AvahiDiscovery::responder() {
     std::lock_guard lock(mutex_);
-    if (auto running = responder_.lock(); running && !running->clockWasSetBack()) return running;
+    if (auto running = responder_.lock()) return running;
     auto started = std::make_shared<AvahiResponder>();
     TRY(started->start());
     responder_ = started;
@@ -19,6 +32,17 @@ Result<std::shared_ptr<AvahiResponder>> AvahiDiscovery::responder() {
 void AvahiDiscovery::sayGoodbye() {
     std::lock_guard lock(mutex_);
     if (const auto running = responder_.lock()) running->stop();
+}
+
+// Avahi reckons by the wall clock. Once that has been set back, it takes all that it did for done just now, and would
+// neither ask nor answer until the clock has caught up. So it is ended then, and begins anew.
+void AvahiDiscovery::clockWasSet() {
+    constexpr double tolerance = 1;
+    const double before = std::exchange(clockLead_, clockLead());
+    if (clockLead_ > before - tolerance) return;
+    std::lock_guard lock(mutex_);
+    if (const auto running = std::exchange(responder_, {}).lock())
+        running->fail(discoveryError::make(discoveryError::notRunning, "the clock was set back"));
 }
 
 Result<std::unique_ptr<Publication>> AvahiDiscovery::publish(const ServiceInstance& service, std::uint16_t port,

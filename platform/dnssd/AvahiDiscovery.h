@@ -27,8 +27,10 @@ private:
     Result<Subscription> sightDomains(Handler<Result<DomainSighting>> handler) override;
     Result<std::shared_ptr<AvahiResponder>> responder();
     void sayGoodbye();
+    void clockWasSet();
 
     std::mutex mutex_;
     std::weak_ptr<AvahiResponder> responder_;
-    Subscription atExit_;
+    double clockLead_;  // of the wall clock, over the engine's
+    Subscription atExit_, clockSettings_;
 };

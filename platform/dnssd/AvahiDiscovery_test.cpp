@@ -11,6 +11,7 @@
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/Semaphore.h"
+#include "platform/queues/SettableWallClock.h"
 #include "platform/queues/ThreadEngine.h"
 #include "platform/values/Text.h"
 
@@ -85,6 +86,36 @@ void askWithKnownAnswer() {
     multicast(packet);
 }
 
+// Real threads, and a wall clock that can be set.
+class ThreadsWithClock final : public Engine, public SettableWallClock {
+public:
+    void setBack(int seconds) {
+        secondsBehind += seconds;
+        for (const Task& tell : observers_) tell();
+    }
+
+    Date wallTime() const override { return threads_.wallTime().plusSeconds(-secondsBehind); }
+    Subscription observeWallClock(Task wasSet) override {
+        observers_.push_back(std::move(wasSet));
+        return {};
+    }
+
+    Instant now() const override { return threads_.now(); }
+    void blocking(const Task& task) override { threads_.blocking(task); }
+    std::unique_ptr<Watch> watch(Descriptor descriptor, Watch::Event event, std::function<bool()> handler) override {
+        return threads_.watch(std::move(descriptor), event, std::move(handler));
+    }
+    bool runsInParallel() const override { return true; }
+    void ready(std::shared_ptr<Queue> queue) override { threads_.ready(std::move(queue)); }
+    Alarm callAt(Instant when, Task task) override { return threads_.callAt(when, std::move(task)); }
+    void cancel(Alarm alarm) override { threads_.cancel(alarm); }
+    bool wait(SemaphoreState& semaphore, Duration limit) override { return threads_.wait(semaphore, limit); }
+
+private:
+    std::vector<Task> observers_;
+    ThreadEngine threads_;
+};
+
 std::ptrdiff_t openDescriptors() { return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}); }
 
 // A program with its own Avahi, which notes what its handlers are told.
@@ -145,7 +176,7 @@ protected:
     }
 
     const bool isolated = ownNetwork();
-    ThreadEngine engine;
+    ThreadsWithClock engine;
     Device device{engine, {}};
     Peer receiver{device}, sender{device};
 
@@ -229,7 +260,7 @@ TEST_F(Avahi, BeginsAnewWhenTheClockIsSetBack) {
     receiver.browse();
     EXPECT_EQ(receiver.next(), "+Sofa. 1|_flicket._tcp.local.");
 
-    secondsBehind = 3600;
+    engine.setBack(3600);
     sender.browse();
     const std::string notRunning = std::to_string(discoveryError::notRunning);
     EXPECT_EQ(receiver.next(), notRunning);

@@ -3,7 +3,6 @@
 #include <avahi-common/domain.h>
 #include <avahi-common/error.h>
 #include <avahi-common/thread-watch.h>
-#include <avahi-common/timeval.h>
 #include <avahi-core/core.h>
 #include <avahi-core/log.h>
 #include <net/if.h>
@@ -56,11 +55,7 @@ Result<void> AvahiResponder::start() {
     config.publish_addresses = config.publish_hinfo = config.publish_workstation = config.publish_domain = 0;
     config.enable_wide_area = 0;
     int problem = AVAHI_OK;
-    engine_ = &Program::current().engine;
-    queue_ = avahiQueue();
-    started_ = engine_->now();
-    avahi_elapse_time(&startedByAvahi_, 0, 0);
-    screenedLoop_ = withoutAliasRecords(*poll(), waitingForLock_, [this] { endIfClockWasSetBack(); });
+    screenedLoop_ = withoutAliasRecords(*poll(), waitingForLock_);
     server_ = avahi_server_new(screenedLoop_.get(), &config, nullptr, nullptr, &problem);
     avahi_server_config_free(&config);
 
@@ -80,22 +75,11 @@ void AvahiResponder::stop() {
     if (server_) avahi_server_free(std::exchange(server_, nullptr));
 }
 
-bool AvahiResponder::clockWasSetBack() {
-    constexpr Duration tolerance = 1s;
-    const std::lock_guard lock(clockMutex_);
-    const Duration lead = avahi_age(&startedByAvahi_) * 1us - (engine_->now() - started_);
-    clockLead_ = std::max(clockLead_, lead);
-    return clockSetBack_ |= lead < clockLead_ - tolerance;
-}
-
-// Called for each packet: until one comes it does no harm.
-void AvahiResponder::endIfClockWasSetBack() {
-    if (!clockWasSetBack() || std::exchange(ending_, true)) return;
-    queue_->async(weakly(this, [](AvahiResponder& self) {
-        self.stop();
-        const Error error = discoveryError::make(discoveryError::notRunning, "the clock was set back");
-        for (const auto& [operation, fail] : self.operations) fail(error);
-    }));
+void AvahiResponder::fail(Error error) {
+    avahiQueue()->async([self = shared_from_this(), error = std::move(error)] {
+        self->stop();
+        for (const auto& [operation, tell] : self->operations) tell(error);
+    });
 }
 
 void AvahiResponder::lock() {

@@ -1,10 +1,7 @@
 #pragma once
 
-#include <sys/time.h>
-
 #include <atomic>
 #include <map>
-#include <mutex>
 
 #include "platform/dnssd/ServiceDiscovery.h"
 #include "platform/queues/Queue.h"
@@ -15,9 +12,6 @@ struct AvahiThreadedPoll;
 
 // Avahi's server and the thread of its loop, owned by the operations that run on it. Avahi is called, and what its
 // callbacks touch is touched, only between lock() and unlock(); the callbacks hold the lock already.
-//
-// Avahi reckons by the wall clock. Once that has been set back, it takes all that it did for done just now, and would
-// neither ask nor answer until the clock has caught up. So it is ended then, and whatever ran on it hears an error.
 class AvahiResponder : public std::enable_shared_from_this<AvahiResponder> {
 public:
     AvahiResponder() = default;
@@ -25,9 +19,8 @@ public:
     ~AvahiResponder();
 
     Result<void> start();
-    void stop();  // withdraws all services, and frees the server with everything that was made on it
-
-    bool clockWasSetBack();  // for any thread
+    void stop();             // withdraws all services, and frees the server with everything that was made on it
+    void fail(Error error);  // stops it, and whatever ran on it hears of that
 
     // Who hears of its end, by operation. On Avahi's queue.
     std::map<const void*, std::function<void(const Error&)>> operations;
@@ -41,20 +34,10 @@ public:
     Error lastError() const;
 
 private:
-    void endIfClockWasSetBack();
-
     AvahiThreadedPoll* loop_ = nullptr;
     std::atomic<int> waitingForLock_ = 0;
     std::shared_ptr<const AvahiPoll> screenedLoop_;
     AvahiServer* server_ = nullptr;
-
-    Engine* engine_ = nullptr;
-    std::shared_ptr<Queue> queue_;
-    timeval startedByAvahi_{};
-    Instant started_{};
-    std::mutex clockMutex_;
-    Duration clockLead_{};  // how far the wall clock has gone ahead since the start
-    bool clockSetBack_ = false, ending_ = false;
 };
 
 // Avahi holds its lock for long where a thousand services are announced. So operations begin and end on this queue,

@@ -44,7 +44,6 @@ struct Reader {
     AvahiWatchCallback callback;
     void* context;
     const std::atomic<int>& waitingForLock;
-    const Task& arrived;
     Bytes packet = Bytes(datagramSizeMax);
 
     // Avahi reads one datagram for each event.
@@ -53,7 +52,6 @@ struct Reader {
         if (self.waitingForLock > 0) return;  // the loop lets go of the lock, and comes again
         const ssize_t size = recv(socket, self.packet.data(), self.packet.size(), MSG_PEEK | MSG_DONTWAIT);
         if (size < 0) return;
-        self.arrived();
         if (mayHoldAlias(ByteView(self.packet).first(size)))
             recv(socket, nullptr, 0, MSG_DONTWAIT);
         else
@@ -62,8 +60,8 @@ struct Reader {
 };
 
 struct Screen : AvahiPoll {
-    Screen(const AvahiPoll& loop, const std::atomic<int>& waitingForLock, Task arrived)
-        : AvahiPoll(loop), loop(loop), waitingForLock(waitingForLock), arrived(std::move(arrived)) {
+    Screen(const AvahiPoll& loop, const std::atomic<int>& waitingForLock)
+        : AvahiPoll(loop), loop(loop), waitingForLock(waitingForLock) {
         watch_new = watch;
     }
 
@@ -71,7 +69,7 @@ struct Screen : AvahiPoll {
                              void* context) {
         const auto& self = *static_cast<const Screen*>(poll);
         if (isInternetSocket(descriptor)) {
-            context = &self.readers.emplace_back(Reader{callback, context, self.waitingForLock, self.arrived});
+            context = &self.readers.emplace_back(Reader{callback, context, self.waitingForLock});
             callback = Reader::readable;
         }
         return self.loop.watch_new(&self.loop, descriptor, events, callback, context);
@@ -79,13 +77,11 @@ struct Screen : AvahiPoll {
 
     const AvahiPoll& loop;
     const std::atomic<int>& waitingForLock;
-    const Task arrived;
     mutable std::list<Reader> readers;  // a server keeps its few sockets for life
 };
 
 }  // namespace
 
-std::shared_ptr<const AvahiPoll> withoutAliasRecords(const AvahiPoll& loop, const std::atomic<int>& waitingForLock,
-                                                     Task arrived) {
-    return std::make_shared<Screen>(loop, waitingForLock, std::move(arrived));
+std::shared_ptr<const AvahiPoll> withoutAliasRecords(const AvahiPoll& loop, const std::atomic<int>& waitingForLock) {
+    return std::make_shared<Screen>(loop, waitingForLock);
 }

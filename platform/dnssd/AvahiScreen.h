@@ -3,8 +3,6 @@
 #include <atomic>
 #include <memory>
 
-#include "platform/queues/Time.h"
-
 struct AvahiPoll;
 
 // Avahi follows alias (CNAME) records without end when they form a loop, so one packet from anybody would crash the
@@ -12,6 +10,5 @@ struct AvahiPoll;
 // It must outlive the server that runs on it.
 //
 // Packets also wait for whoever waits for the loop's lock, which the loop would else take again at once: where a
-// thousand services are announced that goes on for seconds. `arrived` comes before each packet, with the lock held.
-std::shared_ptr<const AvahiPoll> withoutAliasRecords(const AvahiPoll& loop, const std::atomic<int>& waitingForLock,
-                                                     Task arrived);
+// thousand services are announced that goes on for seconds.
+std::shared_ptr<const AvahiPoll> withoutAliasRecords(const AvahiPoll& loop, const std::atomic<int>& waitingForLock);
