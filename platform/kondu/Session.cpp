@@ -449,6 +449,8 @@ void Session::drop(Failure failure, std::string_view detail) {
     stream_->close();
 }
 
+// Stops reading and sending at once, and fails the callers that wait. All others hear of it in their turn, by
+// tellEnd(). False: it has been called before.
 bool Session::end(Error cause) {
     if (endBegun_.exchange(true)) return false;
     const Error loss = lossError();
@@ -468,6 +470,7 @@ bool Session::end(Error cause) {
     return true;
 }
 
+// On the queue, after all that the peer had sent: fails the open replies, and tells the connection.
 void Session::tellEnd(const Error& cause) {
     over_ = true;
     const Error loss = lossError();
@@ -483,6 +486,7 @@ void Session::tellEnd(const Error& cause) {
     closeWhenSent();
 }
 
+// Closes the stream once the peer has read what we sent, or has had time enough for that.
 void Session::closeWhenSent() {
     writeGathered();
     if (!hasUnsent()) return stream_->close();

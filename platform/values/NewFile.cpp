@@ -57,8 +57,8 @@ bool NewFile::moveInPlace(const std::string& name) const {
     return renameat(folder_.get(), name.c_str(), folder_.get(), path.filename().c_str()) == 0;
 }
 
-// A file that has the passing name already is another writer's, living or killed, and is put in place ahead of ours.
-// So ours may have been put there by another writer.
+// Another writer, living or killed, may have left his whole file under the passing name. Then we put his in place, and
+// ours after it. He does the same for us: when ours has gone from that name, he has put it in place.
 bool NewFile::linkInPlace() {
     const std::string nameless = linkTo(file_), passing = passingNameOf(path);
     const auto isMoved = [&] { return moveInPlace(passing) || errno == ENOENT; };
