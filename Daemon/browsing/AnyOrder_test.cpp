@@ -101,7 +101,6 @@ private:
                 return pick({true, false}) ? kit_->find(kit_->target(name, name)) : kit_->lose(kit_->target(name));
             case 11: return transferWith(SFNodeCreate(name, name));
             case 12: return phoneDiscovery->fail(pick({Error(), discoveryError::make(discoveryError::notRunning)}));
-            case 15: return void(mounts->failure = pick({Error(), posixError(posix::tryAgain)}));
             case 13: return phone.setFact(facts::browseDomains, pick({Array(), Array{"y.z"}, Array{domain, "v"}}));
             case 14: return phone.setFact(facts::deviceName, pick({"phone", "Attic", "srv1"}));
             default: return misfortunes_.strike();
@@ -117,7 +116,6 @@ private:
     void endMisfortunes() {
         misfortunes_.endAll();
         phoneDiscovery->fail({});
-        mounts->failure = {};
         forgetLostClients();
         world.advance(1min);
     }

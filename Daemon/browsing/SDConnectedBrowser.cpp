@@ -23,9 +23,7 @@ std::optional<std::string> SDServerNameForKFPMountPoint(const Path&) {
 }  // namespace
 
 SDConnectedBrowser::SDConnectedBrowser()
-    : monitor_(SDStatusMonitor::sharedMonitor()),
-      timer_(queue_, [this] { buildNodesAndNotify(); }),
-      lookingAgain_(queue_, [this] { lookAgain(); }) {}
+    : monitor_(SDStatusMonitor::sharedMonitor()), timer_(queue_, [this] { buildNodesAndNotify(); }) {}
 
 void SDConnectedBrowser::firstClientStarted() {
     timer_.arm(0s);
@@ -35,25 +33,13 @@ void SDConnectedBrowser::firstClientStarted() {
     observers_.push_back(center->observeOn(queue_, kStatusLegacyModeChanged, [this](const Notification&) {
         if (flicketPeople_.clear()) NotificationCenter::current()->post(kBrowsingConnectedChanged);
     }));
-    watchVolumes();
-}
-
-void SDConnectedBrowser::watchVolumes() {
-    auto watcher = MountTable::current()->watch(
-        queue_, [center = NotificationCenter::current()] { center->post(kStatusVolumesChanged); });
-    if (watcher) return void(volumeChanges_ = std::move(*watcher));
-    browser_log.error("Cannot watch the mounted volumes: %@", watcher.error());
-    lookingAgain_.failed();
-}
-
-void SDConnectedBrowser::lookAgain() {
-    if (!volumeChanges_) watchVolumes();
-    if (buildNodesAndNotify() && volumeChanges_) lookingAgain_.succeeded();
+    auto watcher = MountTable::current()->watch(queue_, [center] { center->post(kStatusVolumesChanged); });
+    if (!watcher) browser_log.error("Cannot watch the mounted volumes: %@", watcher.error());
+    volumeChanges_ = std::move(watcher).valueOr({});
 }
 
 void SDConnectedBrowser::lastClientStopped() {
     timer_.cancel();
-    lookingAgain_.cancel();
     observers_.clear();
     volumeChanges_.cancel();
     servers_.clear();
@@ -64,7 +50,6 @@ bool SDConnectedBrowser::buildNodesAndNotify() {
     const Result<SFNodeList> connected = connectedNodes();
     if (!connected) {
         browser_log.error("SDConnectedBrowser::getResourceValue %@", connected.error());
-        lookingAgain_.failed();
         return false;
     }
     if (combineRecentAndConnectedNodes(*connected)) NotificationCenter::current()->post(kBrowsingConnectedChanged);

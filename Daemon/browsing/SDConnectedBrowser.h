@@ -3,7 +3,7 @@
 #include "Daemon/browsing/NodeLists.h"
 #include "Daemon/browsing/PeopleInTransfer.h"
 #include "Daemon/browsing/SharedBrowser.h"
-#include "platform/queues/Backoff.h"
+#include "platform/queues/Timer.h"
 #include "platform/values/Result.h"
 
 class SDStatusMonitor;
@@ -37,8 +37,6 @@ private:
 
     void firstClientStarted();
     void lastClientStopped();
-    void watchVolumes();
-    void lookAgain();
     Result<SFNodeList> connectedNodes() const;
     std::string serverName(const MountedVolume& volume, const std::string& host) const;
     bool combineRecentAndConnectedNodes(const SFNodeList& connected);  // answers whether anything has changed
@@ -49,7 +47,6 @@ private:
     std::size_t connectedCount_ = 0;            // of hosts
     PeopleInTransfer flicketPeople_;
     Timer timer_;  // of the next build
-    Backoff lookingAgain_;
     std::vector<Subscription> observers_;
     Subscription volumeChanges_;
 };

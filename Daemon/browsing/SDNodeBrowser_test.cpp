@@ -140,24 +140,6 @@ TEST_F(Neighbourhood, VolumesAreListedByServer) {
     EXPECT_EQ(root.child("nas.example")->url, "smb://nas.example");
 }
 
-TEST_F(Neighbourhood, VolumesThatCannotBeListedInPassingAreSeenSoonAfterwards) {
-    mounts->failure = posixError(posix::tryAgain);
-    OpenBrowser& root = open(kSFBrowserKindNetwork);
-    mount("/a", "smb://nas/a");
-    mounts->failure = {};
-    world.advance(5s);
-    EXPECT_EQ(root.list(), "nas*");
-    mount("/b", "smb://den/b");
-    EXPECT_EQ(root.list(), "den*,nas*");
-
-    mounts->failure = posixError(posix::tryAgain);
-    mount("/c", "smb://attic/c");
-    EXPECT_EQ(root.list(), "den*,nas*");
-    mounts->failure = {};
-    world.advance(5s);
-    EXPECT_EQ(root.list(), "attic*,den*,nas*");
-}
-
 TEST_F(Neighbourhood, AResolvedServerAndAVolumeOfItsHostBecomeOne) {
     publish({"Attic", smb, "local"});
     mount("/music", "smb://OTHERS.local./music");

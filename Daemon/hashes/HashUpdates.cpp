@@ -10,8 +10,6 @@ namespace {
 // history of the old one's contacts, and another country reads the same numbers differently.
 constexpr std::string_view hashesSourceKey = "HashesSourceKey";
 
-constexpr Duration pauseAfterFailedUpdate = 1min;
-
 const char* word(bool flag) { return flag ? "true" : "false"; }
 
 // One contact that cannot be stored must not cost the user all the others.
@@ -38,13 +36,9 @@ void SDFlicketContactHashManager::_hashesNeedUpdating(Force rebuild) {
     if (updated) return;
 
     if (!hashDB_->destroy()) hashing_log(logLevel::error, "hashDB destruction failed");
-    if (storeKind_ == StoreKind::inMemory) {
-        hashing_log(logLevel::fault, "Updating hashes with in-memory store failed (%{public}@)", updated.error());
-        hashManagerQ_->after(pauseAfterFailedUpdate, whileAlive([this] {
-                                 if (!hashesAreCorrect_) followContacts();
-                             }));
-        return;
-    }
+    if (storeKind_ == StoreKind::inMemory)
+        return hashing_log(logLevel::fault, "Updating hashes with in-memory store failed (%{public}@)",
+                           updated.error());
     hashing_log(logLevel::error, "Updating hashes failed, replacing with in-memory store (%{public}@)",
                 updated.error());
     replaceStore(StoreKind::inMemory);

@@ -252,7 +252,7 @@ TEST_F(Hashes, TheMemoryStoreStandsInForADamagedFileAndSurvivesEdits) {
     EXPECT_TRUE(fileHolds("c1,a@x") && fileHolds("c2,c@x"));
 }
 
-TEST_F(Hashes, WithoutAContactStoreEvenTheOwnHashesAreRefused) {
+TEST_F(Hashes, WithoutAContactStoreEvenTheOwnHashesAreRefusedAndEverybodyCountsAsBlocked) {
     *AccountStore(phone.device).setPrimaryAccount(Account{.username = "me", .emailAddresses = {"me@x"}});
     *makeFolders(phone.device.libraryFolder() / "Contacts" / "Contacts.sqlite");
     start();
@@ -260,28 +260,7 @@ TEST_F(Hashes, WithoutAContactStoreEvenTheOwnHashesAreRefused) {
     EXPECT_FALSE(wakes({"me@x", "x", "y", "z"}));
     EXPECT_EQ(owner("me@x"), "");
     EXPECT_EQ(phone.log->count("hashesAreIncorrect"), 2);
-}
-
-TEST_F(Hashes, ContactsThatCannotBeReadAtTheStartAreKnownSoon) {
-    for (const std::string id : {"c1", "me"}) save(id, {id + "@x"});
-    *contacts.setMeCard("me");
-    for (const bool newHashing : {true, false}) {
-        SCOPED_TRACE(newHashing);
-        phone.setPreference("FullyEnableNewHashing", newHashing);
-        const auto isBlocked = [&] {
-            return ask(&SDStatusMonitor::contactIsBlocked, Contact{.emailAddresses = {"c1@x"}});
-        };
-        {
-            const testDisk::Trouble passing(phone.device.folder, testDisk::Trouble::noMemory);
-            start();
-            EXPECT_EQ(owner("c1@x"), "");
-            EXPECT_TRUE(isBlocked());
-        }
-        world.advance(2min);
-        EXPECT_EQ((Texts{owner("c1@x"), owner("me@x")}), (Texts{"c1", "me"}));
-        EXPECT_FALSE(isBlocked());
-        daemon->kill();
-    }
+    EXPECT_TRUE(ask(&SDStatusMonitor::contactIsBlocked, Contact{.emailAddresses = {"c1@x"}}));
 }
 
 TEST_F(Hashes, ContactsAreKnownAlsoWhileTheDiskIsFull) {

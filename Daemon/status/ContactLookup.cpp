@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr Duration pauseAfterFailedReading = 1min;
-
 template <class T>
 T orLogged(Result<T> result, const char* subject) {
     if (!result) daemon_log.error("Failed to read %{public}s: %@", subject, result.error());
@@ -88,12 +86,7 @@ Contact ContactLookup::makeMeCard(const Result<std::optional<Contact>>& stored) 
 void ContactLookup::rebuildMeCard(Task done) {
     clearContactHashTables();
     contactsQueue_->async(context_.whileAlive([this, done = std::move(done)] {
-        if (const auto hashes = hashesInUse()) {
-            const auto stored = contactStore_.meCard();
-            hashes->updateMeCard(makeMeCard(stored));
-            if (!stored)
-                contactsQueue_->after(pauseAfterFailedReading, context_.whileAlive([this] { rebuildMeCard(); }));
-        }
+        if (const auto hashes = hashesInUse()) hashes->updateMeCard(makeMeCard(contactStore_.meCard()));
         if (done) context_.program.mainQueue->async(context_.whileAlive(done));
     }));
 }
