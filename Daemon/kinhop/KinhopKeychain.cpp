@@ -45,12 +45,11 @@ Dictionary baseDictDecryptionKeyForDeviceIdentifier(const std::string& device) {
     return withAccount(allDecryptionKeys(), formatText("%@-%@", decryptionAccount, device));
 }
 
-Result<std::optional<Bytes>> loadKeyDataRepresentationWithBaseDict(Dictionary baseDict) {
+std::optional<Bytes> loadKeyDataRepresentationWithBaseDict(Dictionary baseDict) {
     baseDict[kKeychainReturnData] = true;
     Value data;
     const KeychainStatus status = KeychainItemCopyMatching(baseDict, &data);
     if (status) kinhop_log.error("KeychainItemCopyMatching baseDict failed with error %d", status);
-    if (status && status != kKeychainItemNotFound) return statusError(status);
     return data.to<Bytes>();
 }
 

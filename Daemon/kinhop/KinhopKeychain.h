@@ -10,7 +10,7 @@ Dictionary baseDictWrappingKey();  // synced, and only read here
 Dictionary baseDictEncryptionKey();
 Dictionary baseDictDecryptionKeyForDeviceIdentifier(const std::string& device);
 
-Result<std::optional<Bytes>> loadKeyDataRepresentationWithBaseDict(Dictionary baseDict);
+std::optional<Bytes> loadKeyDataRepresentationWithBaseDict(Dictionary baseDict);
 bool saveKeyDataRepresentation(const Bytes& data, const Dictionary& baseDict);
 
 bool deleteEncryptionAndDecryptionKeys();  // also true when there were none

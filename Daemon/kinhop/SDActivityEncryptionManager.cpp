@@ -9,7 +9,6 @@
 #include "platform/metrics/Metrics.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/queues/Program.h"
-#include "platform/settings/Facts.h"
 #include "platform/values/PropertyList.h"
 
 using namespace kinhop;
@@ -57,7 +56,7 @@ const SDActivityEncryptionKey& SDActivityEncryptionManager::encryptionKey() {
 
 void SDActivityEncryptionManager::loadEncryptionKey() {
     const std::optional<Bytes> data =
-        keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictEncryptionKey()).valueOr({});
+        keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictEncryptionKey());
     if (!data) return;
     const Result<Dictionary> stored = plist::readDictionary(*data);
     if (!stored) return kinhop_log.error("Failed to deserialize encryption key from keychain (%@)", stored.error());
@@ -124,11 +123,8 @@ std::optional<Bytes> SDActivityEncryptionManager::dataRepresentationForCurrentEn
 }
 
 const std::optional<SecureBytes>& SDActivityEncryptionManager::loadWrappingKeyData() {
-    if (!shouldRefreshWrappingKey_) return wrappingKey_;
-    const auto read = keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictWrappingKey());
-    shouldRefreshWrappingKey_ = !read || !Facts().wasUnlockedSinceBoot();  // until then the keychain does not tell
-    const std::optional<Bytes> data = read.valueOr({});
-    wrappingKey_.reset();
+    if (wrappingKey_) return wrappingKey_;
+    const std::optional<Bytes> data = keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictWrappingKey());
     if (data && data->size() == SDActivityKey::keySize) wrappingKey_ = secureCopy(*data);
     kinhop_log.notice(wrappingKey_ ? "Loaded wrapping key from keychain" : "No wrapping key found in keychain");
     return wrappingKey_;
@@ -147,7 +143,6 @@ SDActivityEncryptionManager::DecryptionKey SDActivityEncryptionManager::newDecry
     if (fields->get(SDActivityKey::isWrappedKey, false)) {
         const Bytes wrapped = fields->get(SDActivityKey::keyDataKey, Bytes());
         if (wrapped.empty()) return refuse("Failed to unwrap key cause key data is missing");
-        if (!wrappingKey_) shouldRefreshWrappingKey_ = true;  // it may have been synced since the last look
         if (!loadWrappingKeyData()) return refuse("Could not unwrap key cause wrapping key is not available");
         kinhop_log.notice("Converting wrapped key to key");
         const std::optional<SecureBytes> unwrapped = ciphers::unwrapKey(*wrappingKey_, wrapped);
@@ -168,8 +163,7 @@ SDActivityEncryptionManager::DecryptionKey SDActivityEncryptionManager::decrypti
     const std::string& device) {
     if (DecryptionKey cached = cachedDecryptionKeyForDeviceIdentifier(device)) return cached;
     const DecryptionKey key = newDecryptionKeyFromDataRepresentation(
-        keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictDecryptionKeyForDeviceIdentifier(device))
-            .valueOr({}));
+        keychain::loadKeyDataRepresentationWithBaseDict(keychain::baseDictDecryptionKeyForDeviceIdentifier(device)));
     if (!key) return nullptr;
     kinhop_log.notice("Loaded decryption key %@ for %@ from keychain", key, device);
     return deviceIdentifierToDecryptionKey_[device] = key;
@@ -198,7 +192,6 @@ void SDActivityEncryptionManager::setDecryptionKeyDataRepresentation(const std::
 }
 
 bool SDActivityEncryptionManager::deleteAllEncryptionAndDecryptionKeys() {
-    shouldRefreshWrappingKey_ = true;
     if (wrappingKey_ || encryptionKey_ || !deviceIdentifierToDecryptionKey_.empty())
         kinhop_log.notice("Successfully cleared in-memory key caches");
     wrappingKey_.reset();
@@ -223,6 +216,6 @@ std::string SDActivityEncryptionManager::state() {
         "Keychain Items: %@\n"
         "Encryption Key: %@\n"
         "Device Identifier To Decryption Key: %@\n",
-        encryptionManagerName, yesOrNo(wrappingKey_.has_value()), yesOrNo(shouldRefreshWrappingKey_), labels,
-        encryptionKey(), decryptionKeys);
+        encryptionManagerName, yesOrNo(wrappingKey_.has_value()), yesOrNo(!wrappingKey_), labels, encryptionKey(),
+        decryptionKeys);
 }

@@ -42,8 +42,7 @@ private:
     std::map<std::string, DecryptionKey> deviceIdentifierToDecryptionKey_;
     std::optional<SDActivityEncryptionKey> encryptionKey_;
     bool encryptionKeyIsStored_ = false;
-    std::optional<SecureBytes> wrappingKey_;
-    bool shouldRefreshWrappingKey_ = true;
+    std::optional<SecureBytes> wrappingKey_;  // looked for at each use until there is one
     Subscription resetRequests_;
     Backoff deletion_{Program::current().mainQueue, [this] { deleteAllEncryptionAndDecryptionKeys(); }};
 };

@@ -6,7 +6,6 @@
 
 #include "Daemon/kinhop/KinhopKeychain.h"
 #include "Daemon/kinhop/TestKeychain.h"
-#include "platform/testing/TestDisk.h"
 #include "platform/testing/TestWorld.h"
 #include "platform/values/PropertyList.h"
 
@@ -118,13 +117,6 @@ TEST_F(EncryptionManagers, WrapKeysOnlyForThoseWithTheSameWrappingKey) {
     ASSERT_TRUE(read);
     EXPECT_EQ(read->keyData, key.keyData);
     EXPECT_EQ(read->keyIdentifier, key.keyIdentifier);
-    life(desk, [this, sent = sent](Manager& manager) {
-        {
-            const testDisk::Trouble passing(desk.folder, testDisk::Trouble::noDescriptor);
-            EXPECT_FALSE(manager.newDecryptionKeyFromDataRepresentation(sent));
-        }
-        EXPECT_TRUE(manager.newDecryptionKeyFromDataRepresentation(sent)) << "the keychain was only busy";
-    });
     EXPECT_FALSE(readOn(other, sent));
     life(bare, [sent = sent](Manager& manager) {
         EXPECT_FALSE(manager.newDecryptionKeyFromDataRepresentation(sent));
