@@ -8,7 +8,7 @@
 // In lower case. Made at the first call, and anew when the device is another, since its folder may be a copy. One that
 // cannot be stored does for this life of the program.
 std::string copyFlicketID();
-void clearFlicketID();  // the next call makes another
+void clearFlicketID();  // puts another in its place
 bool validFlicketID(std::string_view identifier);
 
 // The end of a new UUID, in upper case.

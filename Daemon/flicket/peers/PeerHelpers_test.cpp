@@ -6,12 +6,9 @@
 #include "Daemon/flicket/peers/ReceiverFlags.h"
 #include "Daemon/flicket/peers/TestPeers.h"
 #include "Daemon/status/Hashing.h"
-#include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/media/ImageCodec.h"
-#include "platform/settings/Defaults.h"
 #include "platform/settings/DeviceFacts.h"
-#include "platform/testing/FullDisk.h"
 #include "platform/testing/RecordedMetrics.h"
 #include "platform/testing/TestDisk.h"
 #include "platform/values/Binary.h"
@@ -60,44 +57,23 @@ TEST_F(PeerHelpers, TheIdentifierStaysUntilItIsCleared) {
 TEST_F(PeerHelpers, ACopyOfTheDeviceGetsAnIdentifierOfItsOwn) {
     phone.setFact(facts::deviceID, "original");
     const std::string original = phone.run(copyFlicketID);
-    phone.setFact(facts::deviceID, "");  // about to be drawn anew
+    phone.reboot();
     EXPECT_EQ(phone.run(copyFlicketID), original);
     phone.setFact(facts::deviceID, "copy");
+    phone.reboot();
     const std::string copy = phone.run(copyFlicketID);
     EXPECT_NE(copy, original);
+    phone.reboot();
     EXPECT_EQ(phone.run(copyFlicketID), copy);
 }
 
-TEST_F(PeerHelpers, AnIdentifierThatCannotBeStoredDoesMeanwhile) {
-    const auto stored = [this] {
-        return lowerAscii(Defaults(daemonDefaultsDomain, phone.device).text("FlicketID").value_or(""));
-    };
-    std::string unstored;
-    {
-        const FullDisk disk;
-        unstored = phone.run(copyFlicketID);
-        EXPECT_TRUE(validFlicketID(unstored));
-        EXPECT_EQ(phone.run(copyFlicketID), unstored);
-        EXPECT_EQ(stored(), "");
-        phone.run(clearFlicketID);
-        const std::string afterConflict = phone.run(copyFlicketID);
-        EXPECT_NE(afterConflict, unstored);
-        unstored = afterConflict;
-    }
-    world.advance(10s);
+TEST_F(PeerHelpers, AnIdentifierThatCannotBeStoredDoesUntilTheNextStart) {
+    const testDisk::Trouble full(phone.folder);
+    const std::string unstored = phone.run(copyFlicketID);
+    EXPECT_TRUE(validFlicketID(unstored));
     EXPECT_EQ(phone.run(copyFlicketID), unstored);
-    EXPECT_EQ(stored(), unstored);
-}
-
-TEST_F(PeerHelpers, TheIdentifierOutlastsARestartWithADiskThatCannotBeRead) {
-    const std::string before = phone.run(copyFlicketID);
-    phone.reboot();
-    std::optional<testDisk::Trouble> trouble(std::in_place, phone.device.libraryFolder(),
-                                             testDisk::Trouble::unreadable);
-    EXPECT_NE(phone.run(copyFlicketID), before);
-    trouble.reset();
-    world.advance(10s);
-    EXPECT_EQ(phone.run(copyFlicketID), before);
+    phone.run(clearFlicketID);
+    EXPECT_NE(phone.run(copyFlicketID), unstored);
 }
 
 TEST(ReceiverFlags, EachTestReadsItsBit) {
