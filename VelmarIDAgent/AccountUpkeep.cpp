@@ -130,7 +130,7 @@ void AccountUpkeep::updateVelmarID() {
 
 void AccountUpkeep::cleanUpAccount(const SFVelmarIDAccount& account) {
     const auto& created = account.certificateTokenCreationDate;
-    if (account.certificateToken.empty() || (created && secondsFrom(*created) <= tokenLife)) return;
+    if (account.certificateToken.empty() || (created && !hasPassedSince(*created, tokenLife))) return;
     account_log.error("Certificate token is missing or stale, setting it to nil");
     state_->dbManager->setCertificateToken({}, {}, account.velmarID);
 }
@@ -161,9 +161,9 @@ void AccountUpkeep::startOver() {
 }
 
 Result<void> AccountUpkeep::performKeyVerificationForIdentity(const SFVelmarIDIdentity& identity) {
-    const double age = secondsFrom(state_->metaInfo().get(metaKey::lastKeyVerificationDate, Date()));
-    if (age <= keyVerificationInterval) {
-        account_log.info("Skipping key verification. Last one peformed %g seconds ago.", age);
+    const Date last = state_->metaInfo().get(metaKey::lastKeyVerificationDate, Date());
+    if (!hasPassedSince(last, keyVerificationInterval)) {
+        account_log.info("Skipping key verification. Last one peformed %g seconds ago.", now().secondsSince(last));
         return {};
     }
     state_.setMetaInfoValue(now(), metaKey::lastKeyVerificationDate);
@@ -171,8 +171,8 @@ Result<void> AccountUpkeep::performKeyVerificationForIdentity(const SFVelmarIDId
 }
 
 void AccountUpkeep::performKeychainCount() {
-    const double age = secondsFrom(state_->metaInfo().get(metaKey::lastKeychainCountDate, Date()));
-    if (age > keychainCountInterval && countKeychainItems())
+    const Date last = state_->metaInfo().get(metaKey::lastKeychainCountDate, Date());
+    if (hasPassedSince(last, keychainCountInterval) && countKeychainItems())
         state_.setMetaInfoValue(now(), metaKey::lastKeychainCountDate);
 }
 

@@ -1,11 +1,11 @@
 #pragma once
 
-#include <cmath>
 #include <set>
 
 #include "Daemon/status/AccountChange.h"
 #include "VelmarIDAgent/AccountRequests.h"
 #include "VelmarIDAgent/ThrottledRetry.h"
+#include "platform/values/StoredDate.h"
 
 // Looks, whenever something may have changed, for the first thing that the signed-in account lacks, and gets it, until
 // all is good. Lives on the main queue.
@@ -42,8 +42,7 @@ private:
     void handleUILockStatusChange();
     void schedulePeriodicVerify();
     Date now() const { return queue_->engine.wallTime(); }
-    // A date of ours that lies ahead is a wrong clock's, and counts as old too.
-    double secondsFrom(Date date) const { return std::abs(now().secondsSince(date)); }
+    bool hasPassedSince(Date date, double seconds) const { return hasCome(date.plusSeconds(seconds), now(), seconds); }
 
     const std::shared_ptr<Queue> queue_ = SFMainQueue();
     AgentState& state_;

@@ -10,11 +10,11 @@ namespace {
 struct Throttle {
     std::mutex mutex;
     int counter = 0;  // seconds
-    std::optional<Date> startDate, userCancelDate;
+    std::optional<Instant> start, userCancel;
 
     void backOff(int seconds) {
         counter = seconds;
-        startDate = Program::current().engine.wallTime().plusSeconds(seconds);
+        start = Program::current().engine.now() + std::chrono::seconds(seconds);
     }
 };
 
@@ -45,24 +45,21 @@ void SDVelmarIDThrottleReset() {
     account_log.info("Reset throttle");
     withThrottle([](Throttle& throttle) {
         throttle.counter = 0;
-        throttle.startDate.reset();
+        throttle.start.reset();
     });
 }
 
-Date SDVelmarIDThrottleCopyNextDate() {
-    const Date now = Program::current().engine.wallTime();
-    // The clock may have been set back since.
-    const Date next = withThrottle([now](Throttle& throttle) {
-        return std::min(throttle.startDate.value_or(now), now.plusSeconds(throttle.counter));
-    });
-    account_log.info("Next date: %{public}@ in %f seconds", next, next.secondsSince(now));
+Instant SDVelmarIDThrottleCopyNextDate() {
+    const Instant now = Program::current().engine.now();
+    const Instant next = withThrottle([now](Throttle& throttle) { return throttle.start.value_or(now); });
+    account_log.info("Next date: in %f seconds", toSeconds(next - now));
     return next;
 }
 
-std::optional<Date> SDVelmarIDThrottleGetUserCancelDate() {
-    return withThrottle([](Throttle& throttle) { return throttle.userCancelDate; });
+std::optional<Instant> SDVelmarIDThrottleGetUserCancelDate() {
+    return withThrottle([](Throttle& throttle) { return throttle.userCancel; });
 }
 
 void SDVelmarIDThrottleUpdateUserCancelDate() {
-    withThrottle([](Throttle& throttle) { throttle.userCancelDate = Program::current().engine.wallTime(); });
+    withThrottle([](Throttle& throttle) { throttle.userCancel = Program::current().engine.now(); });
 }

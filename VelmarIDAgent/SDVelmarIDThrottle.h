@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "platform/values/Date.h"
+#include "platform/queues/Time.h"
 
 // The program's back-off towards the account server: 16 s, doubling up to a day. For any queue.
 
@@ -14,8 +14,8 @@ constexpr int throttleSecondsAfter(int seconds) {  // the wait after one of so m
 
 void SDVelmarIDThrottleUpdate();
 void SDVelmarIDThrottleForceMax();
-void SDVelmarIDThrottleReset();         // keeps the date of the user's cancel
-Date SDVelmarIDThrottleCopyNextDate();  // now, when there is no back-off
+void SDVelmarIDThrottleReset();            // keeps the date of the user's cancel
+Instant SDVelmarIDThrottleCopyNextDate();  // now, when there is no back-off
 
-std::optional<Date> SDVelmarIDThrottleGetUserCancelDate();
+std::optional<Instant> SDVelmarIDThrottleGetUserCancelDate();
 void SDVelmarIDThrottleUpdateUserCancelDate();

@@ -66,7 +66,7 @@ std::optional<PNQToken> knownToken(const Account& account) {
 bool userHasJustCancelled() {
     const auto cancelled = SDVelmarIDThrottleGetUserCancelDate();
     if (!cancelled) return false;
-    const double seconds = std::abs(Program::current().engine.wallTime().secondsSince(*cancelled));
+    const double seconds = toSeconds(Program::current().engine.now() - *cancelled);
     if (seconds > quietSecondsAfterCancel) return false;
     account_log.info("Throttling request that's too soon after user cancel (%f)", seconds);
     return true;

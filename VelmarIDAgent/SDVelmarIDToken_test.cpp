@@ -33,9 +33,7 @@ struct Tokens : testing::Test {
         world.settle();
         return answer;
     }
-    double secondsOfBackOff() {
-        return phone.run(SDVelmarIDThrottleCopyNextDate).secondsSince(world.engine.wallTime());
-    }
+    double secondsOfBackOff() { return toSeconds(phone.run(SDVelmarIDThrottleCopyNextDate) - world.engine.now()); }
 
     const std::shared_ptr<ScriptedAuthenticator> authenticator = std::make_shared<ScriptedAuthenticator>();
     TestWorld world;

@@ -31,8 +31,8 @@ std::uint64_t ThrottledRetry::secondsUntilRetry(const Error& failure) {
         return suggested;
     }
     SDVelmarIDThrottleUpdate();
-    const auto seconds = metrics::clampTo<std::uint64_t>(
-        SDVelmarIDThrottleCopyNextDate().secondsSince(Device::current().engine.wallTime()));
+    const auto seconds =
+        metrics::clampTo<std::uint64_t>(toSeconds(SDVelmarIDThrottleCopyNextDate() - Device::current().engine.now()));
     return seconds == 0 ? retrySecondsWithoutBackOff : seconds;
 }
 

@@ -9,6 +9,7 @@
 #include "platform/log/TracePoint.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
+#include "platform/values/StoredDate.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -249,8 +250,7 @@ bool SDAutoUnlockTransport::pairingRequestIsValidForDeviceID(const std::string& 
 
     const bool hasWaitedTooLong =
         context.fromServerStorage && now.secondsSince(taken) >= storedPairingRequestSecondsMax;
-    // A date in the future is that of a clock that ran ahead.
-    const bool isOlderThanPairing = created && taken < *created && *created <= now;
+    const bool isOlderThanPairing = created && taken < *created && !liesAhead(*created, now);
     if (!hasWaitedTooLong && !isOlderThanPairing) return true;
     auto_unlock_log.notice("Pairing request arrived outside window (creation date: %{public}@ server date: %{public}@)",
                            created, taken);

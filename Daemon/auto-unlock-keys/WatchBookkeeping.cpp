@@ -2,6 +2,7 @@
 
 #include "Daemon/auto-unlock-keys/SDAutoUnlockUtilities.h"
 #include "Daemon/status/Preferences.h"
+#include "platform/values/StoredDate.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -54,10 +55,8 @@ void WatchBookkeeping::write(Flag& flag, bool value) {
 
 bool WatchBookkeeping::watchSeenRecently() {
     const Date now = engine_.wallTime();
-    // A date in the future was set by a clock that ran ahead: the weeks are counted from now on.
-    if (lastSeenWatchDate() > now) setLastSeenWatchDate(now);
     const std::optional<Date> seen = lastSeenWatchDate();
-    return seen && now < seen->plusSeconds(recentSeconds);
+    return seen && !liesAhead(*seen, now) && now < seen->plusSeconds(recentSeconds);
 }
 
 void WatchBookkeeping::resetCuffinExisted() {
@@ -117,9 +116,8 @@ bool CloudPairRetries::canRetryCloudPairingForDeviceID(const std::string& device
     const Dictionary record = cloudPairRetryRecords_.get(deviceID, Dictionary());
     const auto shortDate = record.at(shortRetryKey).to<Date>(), generalDate = record.at(generalRetryKey).to<Date>();
     const std::optional<Date> next = useShortDate ? shortDate : generalDate;
-    const Date now = engine_.wallTime();
-    // What lies further ahead was set by a clock that ran ahead.
-    if (next <= now || next > now.plusSeconds(useShortDate ? shortRetrySeconds : generalRetrySeconds)) return true;
+    if (!next || hasCome(*next, engine_.wallTime(), useShortDate ? shortRetrySeconds : generalRetrySeconds))
+        return true;
     auto_unlock_log.info(
         "Still backing off cloud pair retry (device ID: %@, use short: %{public}@, short date: %{public}@, general "
         "date: %{public}@)",

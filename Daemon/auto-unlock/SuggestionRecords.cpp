@@ -4,6 +4,7 @@
 
 #include "Daemon/status/Preferences.h"
 #include "platform/settings/Defaults.h"
+#include "platform/values/StoredDate.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -36,9 +37,7 @@ bool canSuggestForDeviceID(const std::string& deviceID) {
         return false;
     }
     const Date* date = retry.find<Date>(retryDateKey);
-    // What lies further ahead was set by a clock that ran ahead.
-    const Date now = Device::current().engine.wallTime();
-    if (!date || *date <= now || *date > now.plusSeconds(static_cast<double>(weekSeconds))) return true;
+    if (!date || hasCome(*date, Device::current().engine.wallTime(), weekSeconds)) return true;
     auto_unlock_log.notice("Suggestions still backing off (device %@, retry date %@)", deviceID, *date);
     return false;
 }

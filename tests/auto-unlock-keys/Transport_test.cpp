@@ -231,8 +231,6 @@ TEST_F(DeviceLists, AWatchThatHasGoneIsForgottenAlsoAfterAClockThatRanAhead) {
     EXPECT_THAT(eligible(), IsEmpty());
 
     desk.clock.setAhead(0);
-    EXPECT_TRUE(seenRecently());
-    world.advance(28 * 24h);
     EXPECT_FALSE(seenRecently());
 }
 
