@@ -117,7 +117,7 @@ LocalLTK::Outcome LongTermKeys::reviewLocalLTK() {
 // through. Looked for once in each run.
 bool LongTermKeys::isListOfFormerKey() {
     const std::optional<Bytes>& localLTK = local_.key();
-    if (!localLTK || !remote_.loadRemoteLTKsIfNeeded() || std::exchange(checkedListSigner_, true)) return false;
+    if (!localLTK || std::exchange(checkedListSigner_, true)) return false;
     for (const auto& [deviceID, entry] : remote_.remoteLTKList()) {
         const std::optional<Bytes> listed = remote_.remoteLTKForDeviceID(deviceID);
         if (listed && isSignedByAnotherKey(*localLTK, *listed)) return true;
@@ -149,7 +149,6 @@ void LongTermKeys::updateRemoteLTKs() {
 
 // Removes the devices that the keychain has no more, and answers those that have a copy there which is not signed.
 std::set<std::string> LongTermKeys::trimRemoteLTKs() {
-    if (!remote_.loadRemoteLTKsIfNeeded()) return {};
     std::set<DeviceID> inKeychain, inList, toSign;
     bool knowsKeychain = true;
     for (const LTKView view : bothLTKViews) {
@@ -222,10 +221,11 @@ bool LongTermKeys::signCopiesInKeychain(const DeviceID& deviceID, int keyClass) 
         return {std::move(signedKey), sha256(*key)};
     };
     const RemoteLTKList::Entry entry{sign(legacy), sign(modern)};
-    if ((!entry.legacy.key && !entry.modern.key) || !remote_.loadRemoteLTKsIfNeeded()) return false;
+    if (!entry.legacy.key && !entry.modern.key) return false;
     if (role_ == AutoUnlockRole::lock)
         removeRecordsOfReplacedKeys(*localLTK, remote_.remoteLTKEntryForDeviceID(deviceID), entry);
-    return remote_.addRemoteLTK(deviceID, entry);
+    remote_.addRemoteLTK(deviceID, entry);
+    return true;
 }
 
 // Where the two copies differ, the record may be that of either.
@@ -250,10 +250,6 @@ void LongTermKeys::removeAllRemoteLTKsOnSignOut() {
         remote_.clearRemoteLTKs();
     });
     handlers_.remoteLTKsMayHaveChanged();
-}
-
-bool LongTermKeys::loadRemoteLTKsIfNeeded() {
-    return queue_->syncValue([this] { return remote_.loadRemoteLTKsIfNeeded(); });
 }
 
 void LongTermKeys::clearRemoteLTKs() {

@@ -42,7 +42,6 @@ public:
     void checkRemoteLTKForDeviceID(const DeviceID& deviceID);  // signs its key again if that has changed
     void resignRemoteLTKForDeviceID(const DeviceID& deviceID);
     void removeAllRemoteLTKsOnSignOut();
-    bool loadRemoteLTKsIfNeeded();
     void clearRemoteLTKs();
     int keyClassForDeviceID(const DeviceID& deviceID) const;                    // 0 unknown, 2 a computer, else 1
     std::optional<Bytes> remoteLTKForDeviceID(const DeviceID& deviceID) const;  // signed

@@ -4,12 +4,12 @@
 #include <map>
 #include <mutex>
 
-#include "Daemon/auto-unlock-keys/AutoUnlockFiles.h"
 #include "platform/queues/Backoff.h"
 #include "platform/queues/Program.h"
+#include "platform/values/Error.h"
 
-// What a lock knows of each watch that can unlock it, and its file. Until that is loaded there is no table: all is
-// absent, and no change is kept. For any queue of the daemon.
+// What a lock knows of each watch that can unlock it, and its file. A damaged one is left as it is: then no watch is
+// known, and no change is saved. For any queue of the daemon.
 class PairingRecords {
 public:
     using DeviceID = std::string;
@@ -25,13 +25,9 @@ public:
     };
     using Table = std::map<DeviceID, Record>;
 
-    // The handler comes after each change, before the call that has made it returns.
-    explicit PairingRecords(std::function<void()> changed = {}) : changed_(std::move(changed)) {}
-
-    // Without a file it takes over the two older ones. A damaged one is kept aside, and the table begins empty. One
-    // that cannot be read just now stays as it is, and unloaded.
-    void loadWatchIDsToPairingRecords();
-    bool isLoaded() const;
+    // Without a file it takes over the two older ones. The handler comes after each change, before the call that has
+    // made it returns.
+    explicit PairingRecords(std::function<void()> changed = {});
 
     std::vector<DeviceID> allPairedWatchDeviceIDs() const;
     Record recordFor(const DeviceID& watchID) const;  // an empty one when there is none
@@ -53,12 +49,12 @@ public:
 private:
     // With the lock held
     void migrateLegacyWatchIDToCompanionIDs();
-    bool saveWatchIDsToPairingRecords();
+    Error saveWatchIDsToPairingRecords();
 
     const std::function<void()> changed_;
 
     mutable std::mutex mutex_;  // for the table and its file
-    std::optional<Table> table_;
+    Table table_;
     Backoff saving_{Program::current().mainQueue, [this] {
                         const std::lock_guard lock(mutex_);
                         saveWatchIDsToPairingRecords();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/settings/SettingsFile.h"
 #include "platform/values/RecordFields.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/SFUtilities.h"
@@ -9,14 +10,6 @@
 namespace {
 
 constexpr std::string_view remoteLTKsKey = "Remote LTKs";
-
-AutoUnlockFile remoteLTKFile() {
-    return {.path = RemoteLTKList::remoteLTKStorageFilePath(),
-            .loadFailed = "Error loading LTK file: %@",
-            .decodeFailed = "Error deserializing LTKs: %@",
-            .encodeFailed = "Error serializing remote LTKs: %@",
-            .saveFailed = "Error persisting remote LTKs: %@"};
-}
 
 // Of two that differ the newer one; the legacy one when that cannot be told.
 std::optional<Bytes> preferredKeyOf(const RemoteLTKList::Entry& entry, const std::string& deviceID) {
@@ -28,40 +21,29 @@ std::optional<Bytes> preferredKeyOf(const RemoteLTKList::Entry& entry, const std
 
 }  // namespace
 
-bool RemoteLTKList::loadRemoteLTKsIfNeeded() {
-    if (loaded_) return true;
-    const AutoUnlockFile::Content content = remoteLTKFile().load();
-    if (content.state == AutoUnlockFile::State::unreadable) return false;
-
-    // All that a missing or damaged file held can be signed again.
-    const Dictionary* list = content.entries.find<Dictionary>(remoteLTKsKey);
-    if (!list) {
-        auto_unlock_log.notice("Creating Remote LTK file");
-        clearRemoteLTKs();
-        return true;
-    }
-    for (const ::Entry& stored : *list)
-        if (const auto* fields = stored.value.as<Dictionary>())
-            entries_[stored.key] = recordFields::decode<Entry>(*fields);
-    loaded_ = true;
+RemoteLTKList::RemoteLTKList() {
+    const Dictionary stored = readAtStart(remoteLTKStorageFilePath(), "Error loading LTK file: %@");
+    for (const ::Entry& each : stored.get(remoteLTKsKey, Dictionary()))
+        if (const auto* fields = each.value.as<Dictionary>()) entries_[each.key] = recordFields::decode<Entry>(*fields);
     auto_unlock_log.notice("Loaded remote LTKs: %@", *this);
-    return true;
 }
 
+// All that a damaged file held can be signed again.
 void RemoteLTKList::saveRemoteLTKs() const {
     Dictionary list;
     for (const auto& [deviceID, entry] : entries_) list[deviceID] = recordFields::encode(entry);
-    if (remoteLTKFile().save(Dictionary{{remoteLTKsKey, std::move(list)}}))
+    const SettingsFile file(remoteLTKStorageFilePath(), WhenDamaged::startAfresh);
+    if (const auto saved = file.set(remoteLTKsKey, std::move(list)); !saved)
+        auto_unlock_log.error("Error persisting remote LTKs: %@", saved.error());
+    else
         auto_unlock_log.debug("Saved remote LTKs: %@", *this);
 }
 
-bool RemoteLTKList::addRemoteLTK(const DeviceID& deviceID, Entry entry) {
-    if (!loadRemoteLTKsIfNeeded()) return false;
+void RemoteLTKList::addRemoteLTK(const DeviceID& deviceID, Entry entry) {
     if (!entries_.insert_or_assign(deviceID, std::move(entry)).second)
         auto_unlock_log.notice("Overriding existing LTK");
     preferredRemoteLTKForDeviceID_.erase(deviceID);
     saveRemoteLTKs();
-    return true;
 }
 
 void RemoteLTKList::removeRemoteLTKForDeviceID(const DeviceID& deviceID) {
@@ -70,26 +52,19 @@ void RemoteLTKList::removeRemoteLTKForDeviceID(const DeviceID& deviceID) {
 }
 
 void RemoteLTKList::clearRemoteLTKs() {
-    loaded_ = true;
     entries_.clear();
     preferredRemoteLTKForDeviceID_.clear();
     saveRemoteLTKs();
 }
 
-const std::map<RemoteLTKList::DeviceID, RemoteLTKList::Entry>& RemoteLTKList::remoteLTKList() const {
-    if (!loaded_)
-        auto_unlock_log.error("Remote LTK list is empty (remote ltks %{public}@, list %{public}@)", "NO", "NO");
-    return entries_;
-}
-
 RemoteLTKList::Entry RemoteLTKList::remoteLTKEntryForDeviceID(const DeviceID& deviceID) const {
-    const auto found = remoteLTKList().find(deviceID);
+    const auto found = entries_.find(deviceID);
     return found == entries_.end() ? Entry() : found->second;
 }
 
 std::set<RemoteLTKList::DeviceID> RemoteLTKList::signedDevices(LTKView view) const {
     std::set<DeviceID> devices;
-    for (const auto& [deviceID, entry] : remoteLTKList())
+    for (const auto& [deviceID, entry] : entries_)
         if (entry.in(view).key) devices.insert(deviceID);
     return devices;
 }

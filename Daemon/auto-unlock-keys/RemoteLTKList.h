@@ -34,13 +34,13 @@ public:
         }
     };
 
-    bool loadRemoteLTKsIfNeeded();  // false: the file cannot be read now
+    RemoteLTKList();
 
-    bool addRemoteLTK(const DeviceID& deviceID, Entry entry);  // false: the list is not loaded
+    void addRemoteLTK(const DeviceID& deviceID, Entry entry);
     void removeRemoteLTKForDeviceID(const DeviceID& deviceID);
     void clearRemoteLTKs();
 
-    const std::map<DeviceID, Entry>& remoteLTKList() const;
+    const std::map<DeviceID, Entry>& remoteLTKList() const { return entries_; }
     Entry remoteLTKEntryForDeviceID(const DeviceID& deviceID) const;  // an empty one when there is none
     std::set<DeviceID> signedDevices(LTKView view) const;
     std::string description() const;  // the devices
@@ -55,7 +55,6 @@ public:
 private:
     void saveRemoteLTKs() const;
 
-    bool loaded_ = false;
     std::map<DeviceID, Entry> entries_;
     std::map<DeviceID, Bytes> preferredRemoteLTKForDeviceID_;
 };

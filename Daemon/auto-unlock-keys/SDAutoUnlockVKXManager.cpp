@@ -44,7 +44,6 @@ void SDAutoUnlockVKXManager::addObservers() {
 
 void SDAutoUnlockVKXManager::start() {
     if (!monitor_->deviceSupportsRanging()) return;
-    if (role_ == AutoUnlockRole::lock) pairings.loadWatchIDsToPairingRecords();
     ltks.updateLTKs();
     updateDynamicStoreEnabled();
     auto_unlock_log.notice("QSID: %{public}@", flagText(monitor_->myAltQSID().has_value()));
@@ -84,7 +83,6 @@ void SDAutoUnlockVKXManager::handleKeyBagLockStateChanged() {
 
 void SDAutoUnlockVKXManager::screenLockUnlocked() {
     if (!monitor_->deviceSupportsRanging()) return;
-    reloadPairingRecordsIfNeeded();
     ltks.loadLocalLTK();
     ltks.updateRemoteLTKs();
     ltks.checkLocalLTK();
@@ -120,7 +118,6 @@ void SDAutoUnlockVKXManager::handleManagementChanged() {
 void SDAutoUnlockVKXManager::localLTKChanged(LocalLTK::Outcome outcome) {
     if (outcome == LocalLTK::Outcome::generated) {
         auto_unlock_log.notice("New local LTK, clearing remote LTKs and disabling Auto Unlock for all keys");
-        ltks.loadRemoteLTKsIfNeeded();  // the list names the other side of each pairing
         if (role_ == AutoUnlockRole::key) deleteEscrowSecretForAllDevices();
         disablePairingForAllKeyDevices();
         ltks.clearRemoteLTKs();
@@ -184,13 +181,6 @@ bool SDAutoUnlockVKXManager::deviceEnabledAsKeyForAnyQDNDevice() {
 
 bool SDAutoUnlockVKXManager::localDeviceEnabledAsKey() {
     return monitor_->deviceWasUnlockedOnce() ? deviceEnabledAsKeyForAnyDevice() : deviceEnabledAsKeyForAnyQDNDevice();
-}
-
-void SDAutoUnlockVKXManager::reloadPairingRecordsIfNeeded() {
-    if (role_ != AutoUnlockRole::lock || pairings.isLoaded()) return;
-    auto_unlock_log.notice("Reloading pairing records");
-    pairings.loadWatchIDsToPairingRecords();
-    enabledDevicesMayHaveChanged();
 }
 
 bool SDAutoUnlockVKXManager::disablePairingWithKeyDevice(const DeviceID& watchID) {

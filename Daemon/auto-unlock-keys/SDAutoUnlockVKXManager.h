@@ -42,7 +42,6 @@ public:
     bool deviceEnabledAsKeyForAnyQDNDevice();
     void updateDynamicStoreEnabled();
 
-    void reloadPairingRecordsIfNeeded();
     bool disablePairingWithKeyDevice(const DeviceID& watchID);
     void disablePairingForAllKeyDevices();
     void deleteEscrowSecretForAllDevices();

@@ -99,7 +99,6 @@ TEST_F(StoredKeys, OfTwoSignedCopiesTheNewerIsPreferred) {
         device.run([&] {
             RemoteLTKList().addRemoteLTK("D", {{legacy, legacyHash, c.legacyDate}, {modern, modernHash, c.modernDate}});
             RemoteLTKList list;
-            ASSERT_TRUE(list.loadRemoteLTKsIfNeeded());
             EXPECT_EQ(list.remoteLTKForDeviceID("D"), c.prefersModern ? modern : legacy);
             bool isPreferred = false;
             EXPECT_TRUE(list.hashMatchesAnyRemoteLTKForDeviceID("D", modernHash, &isPreferred));
@@ -120,9 +119,12 @@ TEST_F(StoredKeys, TheSyncStatusComparesHashes) {
     EXPECT_TRUE(device.log->contains("Hash exists but key missing"));
 }
 
-TEST_F(StoredKeys, ASignedListThatCannotBeReadIsKept) {
+TEST_F(StoredKeys, TheDaemonEndsWithoutAFileThatCannotBeReadAndKeepsIt) {
     fs::create_symlink("ltk.plist", folder / "ltk.plist");
-    EXPECT_FALSE(device.run([] { return RemoteLTKList().addRemoteLTK("D", {{Bytes{1}}}); }));
+    TestProgram& daemon = device.client();
+    EXPECT_TRUE(daemon.running());
+    daemon.run([] { RemoteLTKList().addRemoteLTK("D", {{Bytes{1}}}); });
+    EXPECT_FALSE(daemon.running());
     EXPECT_TRUE(fs::is_symlink(folder / "ltk.plist"));
 }
 
@@ -131,7 +133,6 @@ TEST_F(StoredKeys, PairingRecordsTakeOverTheOlderFiles) {
     write(byCompanion, Dictionary{{"P1", "W1"}});
     device.run([] {
         PairingRecords table;
-        table.loadWatchIDsToPairingRecords();
         EXPECT_TRUE(table.change([](auto& rows) { rows["W2"].pairingID = "S"; }));
     });
     EXPECT_EQ(*plist::readDictionary(*readFile(records)),
@@ -140,20 +141,18 @@ TEST_F(StoredKeys, PairingRecordsTakeOverTheOlderFiles) {
     EXPECT_FALSE(fs::exists(byWatch) || fs::exists(byCompanion));
 }
 
-TEST_F(StoredKeys, NoFileOfPairingsGoesThatCouldNotBeRead) {
-    const auto loadAndChange = [] {
+TEST_F(StoredKeys, NoDamagedFileOfPairingsGoes) {
+    const auto addAndRemove = [] {
         PairingRecords table;
-        table.loadWatchIDsToPairingRecords();
-        return table.change([](auto& rows) { rows["W"]; });
+        return table.change([](auto& rows) { rows["W"]; }) && table.removePairingRecordForWatchID("W");
     };
     *replaceFile(byWatch, toBytes("rubbish"));
-    EXPECT_TRUE(device.run(loadAndChange));
-    EXPECT_TRUE(fs::exists(byWatch));
+    EXPECT_TRUE(device.run(addAndRemove));
+    EXPECT_EQ(*readFile(byWatch), toBytes("rubbish"));
 
     *replaceFile(records, toBytes("rubbish"));
-    EXPECT_TRUE(device.run(loadAndChange));
-    EXPECT_EQ(*readFile(records.native() + ".damaged"), toBytes("rubbish"));
-    EXPECT_TRUE(device.run(loadAndChange)) << "the new file is sound";
+    EXPECT_FALSE(device.run(addAndRemove));
+    EXPECT_EQ(*readFile(records), toBytes("rubbish"));
 }
 
 TEST_F(StoredKeys, AFullDiskCostsNoSecretAndNoOlderFile) {
@@ -168,7 +167,7 @@ TEST_F(StoredKeys, AFullDiskCostsNoSecretAndNoOlderFile) {
             const FullDisk disk;
             stored |= storeRangingKey(SecureBytes{9}, "D");
             escrowSecretForDevice("D");
-            PairingRecords().loadWatchIDsToPairingRecords();
+            PairingRecords();
         }
         {
             const FullDisk disk(1 << 18);  // the old item could still be deleted

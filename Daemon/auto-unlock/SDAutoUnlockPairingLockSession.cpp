@@ -52,7 +52,6 @@ void SDAutoUnlockPairingLockSession::onqueue_start() {
     if (canceled()) return;
     if (const Error error = refusal()) return notifyDelegateWithError(error);
     sendSetupRequest();
-    context_->keys->reloadPairingRecordsIfNeeded();
 }
 
 void SDAutoUnlockPairingLockSession::onqueue_cancel() {

@@ -106,6 +106,22 @@ struct Conveyd : testing::Test {
 
 bool has(const std::string& text, std::string_view piece) { return text.find(piece) != text.npos; }
 
+TEST_F(Conveyd, EndsWhileItsDefaultsCannotBeReadAndStartsWithDamagedOnes) {
+    const Path defaults = phone.device.libraryFolder() / "Preferences" / (std::string(daemonDefaultsDomain) + ".plist");
+    TestProgram& daemon = startWithFeatures();
+    remove(defaults);
+    create_directories(defaults);
+    world.settle();
+    EXPECT_FALSE(daemon.running());
+    EXPECT_EQ(notes, Texts());
+
+    remove(defaults);
+    *replaceFile(defaults, toBytes("rubbish"));
+    world.advance(1min);
+    EXPECT_TRUE(daemon.running());
+    EXPECT_EQ(*readFile(defaults), toBytes("rubbish"));
+}
+
 TEST_F(Conveyd, StartsItsFeaturesInOrderAndThenSaysSo) {
     TestProgram& app = entitledClient(phone);
     app.keep(app.run([&] {

@@ -21,12 +21,18 @@ void logCapabilities() {
                       yesOrNo(facts::supportsKinvale));
 }
 
+// What the features stand on. From then on the last value stays while a file cannot be read.
+Result<void> readFactsAndDefaults() {
+    TRY(Facts().read());
+    const Error failure = Defaults(daemonDefaultsDomain).stored.loadKept().error();
+    return isDamage(failure) ? Error() : failure;
+}
+
 // This comes before the status monitor exists, so it changes the stored value itself.
 Result<void> resetDiscoverableModeOnce() {
     const Defaults defaults(daemonDefaultsDomain);
     if (defaults.boolean(oneTimeFlicketResetKey).value_or(false)) return {};
     return defaults.stored.update([](Dictionary& values) {
-        if (values.get(oneTimeFlicketResetKey, false)) return;  // it could not be read before
         values.erase(kSFOperationDiscoverableModeKey);
         values[oneTimeFlicketResetKey] = true;
     });
@@ -59,6 +65,10 @@ private:
 
 void startConveyd(const std::vector<AddRows>& features) {
     daemon_log.notice("Starting Up...");
+    if (const auto read = readFactsAndDefaults(); !read) {
+        daemon_log.error("### Ending, to be started again: %@", read.error());
+        return Program::current().exit(1);
+    }
     logCapabilities();
     if (const auto reset = resetDiscoverableModeOnce(); !reset)
         daemon_log.error("### Could not reset the discoverable mode: %@", reset.error());

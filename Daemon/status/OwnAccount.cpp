@@ -70,10 +70,9 @@ void OwnAccount::clearAccountInfo() {
 }
 
 void OwnAccount::announceMissedSignOut() {
-    const auto stored = Defaults(daemonDefaultsDomain).stored.loadKept();
-    if (!stored) return tryAgain(&OwnAccount::announceMissedSignOut, stored.error());
     featuresListen_ = true;
-    const std::string last = (*stored)->get(lastAccountKey, ""), current = context_.monitor.myVelmarID().value_or("");
+    const std::string last = Defaults(daemonDefaultsDomain).text(lastAccountKey).value_or(""),
+                      current = context_.monitor.myVelmarID().value_or("");
     if (!last.empty() && last != current) return accountChanged({last, current, !current.empty()});
     rememberAccount();
 }
@@ -82,12 +81,9 @@ void OwnAccount::announceMissedSignOut() {
 void OwnAccount::rememberAccount() {
     const std::optional<std::string> current = context_.monitor.myVelmarID();
     const Result<void> stored = Defaults(daemonDefaultsDomain).set(lastAccountKey, current ? Value(*current) : Value());
-    if (!stored) tryAgain(&OwnAccount::rememberAccount, stored.error());
-}
-
-void OwnAccount::tryAgain(void (OwnAccount::*step)(), const Error& failure) {
-    daemon_log.error("The last account cannot be read or remembered: %@", failure);
-    context_.program.mainQueue->after(pauseAfterFailure, context_.whileAlive([this, step] { (this->*step)(); }));
+    if (stored) return;
+    daemon_log.error("The account cannot be remembered: %@", stored.error());
+    context_.program.mainQueue->after(pauseAfterFailure, context_.whileAlive([this] { rememberAccount(); }));
 }
 
 std::optional<SigningIdentity> OwnAccount::copyMyVelmarIDSecIdentity() {

@@ -31,7 +31,6 @@ private:
     void accountInfoChanged();
     void rememberAccount();
     void followClock();
-    void tryAgain(void (OwnAccount::*step)(), const Error& failure);
 
     StatusContext& context_;
     const AccountStore accounts_;

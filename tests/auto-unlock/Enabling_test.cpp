@@ -218,34 +218,30 @@ TEST_F(Enabling, FailsWithAnotherDevicesKeyInPlaceOfTheWatchs) {
 
 TEST_F(Enabling, FailsWhenThePairingCannotBeStored) {
     const Path records = desk.device.libraryFolder() / "Vuvidir" / "AutoUnlock" / "pairing-records.plist";
-    ASSERT_TRUE(remove(records));
+    remove(records);
     create_directories(records / "obstacle");
-    for (const bool isLoaded : {true, false}) {
-        SCOPED_TRACE(isLoaded);
-        if (!isLoaded) restartConveyd(desk);
-        EXPECT_EQ(enable(watch).error.code, autoUnlockCode::keyStoreFailed);
-        EXPECT_FALSE(saysOn(watch));
-        EXPECT_FALSE(holdsSecrets(watch));
-    }
+    EXPECT_EQ(enable(watch).error.code, autoUnlockCode::keyStoreFailed);
+    EXPECT_FALSE(saysOn(watch));
+    EXPECT_FALSE(holdsSecrets(watch));
     remove_all(records);
     EXPECT_EQ(enable(watch).error, Error());
     restartConveyd(desk);
     EXPECT_TRUE(saysOn(watch));
 }
 
-TEST_F(Enabling, OutlastsAStartThatCouldNotReadThePairings) {
+TEST_F(Enabling, OutlastsStartsThatCannotReadThePairings) {
     ASSERT_EQ(enable(watch).error, Error());
     const Path records = desk.device.libraryFolder() / "Vuvidir" / "AutoUnlock" / "pairing-records.plist";
     const Path aside = records.native() + ".aside";
     rename(records, aside);
     create_directories(records / "obstacle");
-    restartConveyd(desk);
-    EXPECT_FALSE(saysOn(watch));
+    conveydOf(desk).restart();
+    world.settle();
+    EXPECT_FALSE(conveydOf(desk).running());
 
     remove_all(records);
     rename(aside, records);
-    lock(desk);
-    unlock(desk);
+    world.advance(1min);
     EXPECT_TRUE(saysOn(watch));
 }
 
@@ -336,13 +332,11 @@ TEST_F(Enabling, AWatchThatWasTurnedOffOnAFullDiskStaysOff) {
 }
 
 TEST_F(Enabling, AWatchThatCannotDeleteItsSecretsAtOnceForgetsThemSoon) {
-    using testDisk::Trouble;
-    for (const auto& [trouble, isEnabledAgain] :
-         {std::pair(Trouble::full, false), {Trouble::full, true}, {Trouble::noDescriptor, false}}) {
-        SCOPED_TRACE(testing::Message() << trouble << isEnabledAgain);
+    for (const bool isEnabledAgain : {false, true}) {
+        SCOPED_TRACE(isEnabledAgain);
         enableAndLock();
         {
-            const Trouble passing(watch.device.libraryFolder() / "KeychainItems", trouble);
+            const testDisk::Trouble full(watch.device.libraryFolder() / "KeychainItems");
             EXPECT_TRUE(disable(watch));
         }
         EXPECT_TRUE(holdsSecrets(watch));

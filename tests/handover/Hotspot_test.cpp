@@ -98,7 +98,7 @@ TEST_F(Hotspot, ASwitchThatTheUserSetStaysOnAndFriendsJoinWithThePassword) {
     EXPECT_EQ(joinWith("Phone", "open barley").code, posix::accessDenied);
     EXPECT_EQ(joinWith("Cafe", "open sesame").code, posix::networkUnreachable);
     {
-        const testDisk::Trouble passing(phone.folder, testDisk::Trouble::noMemory);
+        const testDisk::Trouble passing(phone.folder, testDisk::Trouble::unreadable);
         EXPECT_EQ(joinWith("Phone", "open sesame").code, posix::connectionReset) << "its key is not wrong";
     }
     EXPECT_FALSE(joinWith("Phone", "open sesame"));

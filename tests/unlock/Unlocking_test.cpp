@@ -275,16 +275,6 @@ TEST_F(Unlocking, AWatchThatIsTakenOffLocksWhateverItsDiskIsLike) {
 
     watch.device.setFact(facts::wrist, "on");
     watch.unlock();
-    {
-        const Trouble passing(watch.device.device.runFolder(), Trouble::noDescriptor);
-        watch.device.setFact(facts::wrist, "off");
-        world.advance(5s);
-    }
-    world.advance(10s);
-    EXPECT_TRUE(watch.isLocked());
-
-    watch.device.setFact(facts::wrist, "on");
-    watch.unlock();
     Facts(watch.device.device).makeRoomForLock();
     const Trouble full(watch.device.folder);
     EXPECT_TRUE(watch.device.run([] { return Facts().set(facts::wrist, "off"); }));
