@@ -88,7 +88,7 @@ Result<Database> Database::open(const Path& file, std::span<const Step> steps, O
     TRY(database.findsRow("PRAGMA user_version", {}, [&](const Statement& row) { made = row.integer(0); }));
     if (made > steps.size() && !steps.empty()) {
         sqlite3_db_config(connection, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
-        return posixError(posix::notSupported, file.native() + " comes from a newer version of this software");
+        return posixError(posix::illegalSequence, file.native() + " comes from a newer version of this software");
     }
     if (std::error_code problem; options.vacuum == Vacuum::incremental && std::filesystem::is_empty(file, problem))
         TRY(database.execute("PRAGMA auto_vacuum = INCREMENTAL"));

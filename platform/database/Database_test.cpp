@@ -43,7 +43,7 @@ TEST_F(DatabaseFile, AnOlderFileMakesTheStepsThatItLacksAndANewerOneIsLeftAlone)
 
     ASSERT_TRUE(Database::open(file, all));
     const Bytes newer = *readFile(file);
-    EXPECT_EQ(Database::open(file, all.first(2)).error().code, posix::notSupported);
+    EXPECT_TRUE(isDamage(Database::open(file, all.first(2)).error()));
     EXPECT_EQ(*readFile(file), newer);
 }
 
