@@ -14,7 +14,9 @@ namespace launch {
 
 Result<Process> Children::spawn(const Manifest& manifest, std::function<void(int)> exited) {
     Program& launcher = Program::current();
-    TRY(Facts(launcher.device).check());
+    // To a program that starts while they cannot be read, the device is a new one without an account, and it would
+    // clear away what it holds for the real one.
+    TRY(Facts(launcher.device).read());
     LinePair line = TRY(makeLinePair());
     const int process = TRY(spawnProcess({
         .program = manifest.program,

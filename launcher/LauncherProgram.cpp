@@ -45,7 +45,7 @@ Result<void> LauncherProgram::start(Arguments arguments) {
     endWithFolder();
 
     launcher_.emplace(std::bind_front(&Children::spawn, &children_), [&program] { program.exit(0); });
-    Facts(program.device).makeRoomForLock();
+    TRY(Facts(program.device).makeRoomForLock());
     for (const std::string& folder : arguments)
         for (Manifest& manifest : TRY(Manifest::readFolder(folder))) TRY(launcher_->install(std::move(manifest)));
     reception_.emplace(*launcher_, TRY(listenAtDevice(program.device.folder)),

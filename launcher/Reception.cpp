@@ -75,7 +75,7 @@ Result<Message> Reception::answer(const Message& request) {
     if (request.op() == op::adopt)
         return Message{{}, std::make_shared<Parcel>(Parcel{TRY(adoption_.adopt(request.sender))})};
     if (request.op() == op::run) {
-        TRY(Facts().check());
+        TRY(Facts().read());
         const Manifest* manifest = TRY(adoption_.expect(request.sender, request.fields.get("identifier", "")));
         return Message{{{"program", manifest->program.native()}, {"arguments", toArray(manifest->arguments)}}};
     }

@@ -108,14 +108,14 @@ Result<void> signInAccount(const std::string& typedName, std::string_view passwo
         return failure(authenticationError::badAnswer, "the account server's answer is incomplete");
     TRY(Keychain().removeAll(Keychain::Kind::token, username));
     TRY(Keychain().setToken(username, accountTokenService, token));
-    const auto former = AccountStore().primaryAccount();
+    const std::string former = TRY(Facts().read()).get(facts::accountName);
     TRY(AccountStore().setPrimaryAccount(account));
-    return former && former->username != username ? removeSecretsOf(former->username) : Result<void>();
+    return former.empty() || former == username ? Result<void>() : removeSecretsOf(former);
 }
 
 Result<void> signOutAccount() {
-    const auto account = AccountStore().primaryAccount();
-    if (!account) return {};
+    const std::string username = TRY(Facts().read()).get(facts::accountName);
+    if (username.empty()) return {};
     TRY(AccountStore().setPrimaryAccount({}));
-    return removeSecretsOf(account->username);
+    return removeSecretsOf(username);
 }

@@ -6,7 +6,6 @@
 #include "platform/launch/NotifyName.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Program.h"
-#include "platform/settings/Announcements.h"
 #include "platform/values/Binary.h"
 #include "platform/values/RecordFields.h"
 
@@ -43,7 +42,6 @@ Result<std::vector<PairedThing>> PairedThings::load() const {
     Result<StoredThings> stored = readThings(device_);
     if (stored) return std::move(stored->things);
     thingsLog.error("### Cannot read what is paired: %{public}s", stored.error().text);
-    announceAllSoon(thingsChangedName);
     return stored.error();
 }
 

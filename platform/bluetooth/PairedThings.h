@@ -31,8 +31,8 @@ class PairedThings {
 public:
     explicit PairedThings(const Device& device = Device::current()) : device_(device) {}
 
-    std::vector<PairedThing> all() const;           // in the order in which they were first added
-    Result<std::vector<PairedThing>> load() const;  // the same. After a failure the observers are soon told
+    std::vector<PairedThing> all() const;  // in the order in which they were first added
+    Result<std::vector<PairedThing>> load() const;
     std::optional<PairedThing> find(const Uuid& identifier) const;
 
     // On a queue of a program that has a line to the launcher the observers are told.

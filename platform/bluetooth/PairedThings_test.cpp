@@ -40,12 +40,12 @@ TEST(PairedThingsList, LastsAndTellsTheOtherProgramsOfRealChanges) {
     EXPECT_EQ(asText(*readFile(file)), "damaged");
 }
 
-TEST(PairedThingsList, AClientHearsOfNoEndThatIsNoneAndOfNoPairingTooLate) {
+TEST(PairedThingsList, AClientHearsOfNoEndThatIsNone) {
     std::vector<std::string> heard;
     TestWorld world;
     TestDevice& phone = world.addDevice();
     TestProgram& program = phone.client();
-    const PairedThing buds{{{1}}, "Buds"}, box{{{2}}, "Box"};
+    const PairedThing buds{{{1}}, "Buds"}, box{{{2}}, "Box"}, pen{{{3}}, "Pen"};
     *PairedThings(phone.device).add(buds);
     program.run([&] {
         const auto client = program.keep(std::make_shared<BrambleBluetoothClient>(Program::current().mainQueue));
@@ -55,15 +55,16 @@ TEST(PairedThingsList, AClientHearsOfNoEndThatIsNoneAndOfNoPairingTooLate) {
     });
     world.settle();
     {
-        const testDisk::Trouble passing(phone.device.libraryFolder() / "Bluetooth", testDisk::Trouble::noDescriptor);
+        const testDisk::Trouble passing(phone.device.libraryFolder() / "Bluetooth", testDisk::Trouble::unreadable);
         phone.run([&] {
             const testDisk::Spared spared;
             *PairedThings().add(box);
         });
         world.settle();
     }
-    world.advance(5s);
-    EXPECT_EQ(heard, (std::vector<std::string>{"paired Buds", "paired Box"}));
+    phone.run([&] { *PairedThings().add(pen); });
+    world.settle();
+    EXPECT_EQ(heard, (std::vector<std::string>{"paired Buds", "paired Box", "paired Pen"}));
 }
 
 }  // namespace

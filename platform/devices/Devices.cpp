@@ -126,8 +126,8 @@ Result<void> createDevice(const Path& folder, const std::optional<std::string>& 
     ThreadEngine engine;
     Device device(engine, folder);
     if (!isDeviceFolder(folder)) TRY(makeDevice(device, deviceClass));
-    TRY(Facts(device).check());
-    if (const std::string actual = Facts(device).get(facts::deviceClass); deviceClass && actual != *deviceClass)
+    const Facts known = TRY(Facts(device).read());
+    if (const std::string actual = known.get(facts::deviceClass); deviceClass && actual != *deviceClass)
         return posixError(posix::exists, "the device " + folder.native() + " is there already, of class " + actual +
                                              "; choose another name, or remove that folder");
     return drawDeviceIdentifiers(device);

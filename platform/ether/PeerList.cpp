@@ -33,7 +33,7 @@ PeerList PeerList::read(const Device& device) {
 Result<PeerList> PeerList::load(const Device& device) {
     Dictionary stored = TRY(presentFile(device).load());
     if (stored.empty()) stored = TRY(lastingFile(device).load());
-    TRY(Facts(device).check());  // without the account nobody would be own
+    TRY(Facts(device).read());  // without the account nobody would be own
     auto list = recordFields::decode<PeerList>(stored);
     list.keepOwnAndPaired(device);
     return list;

@@ -40,7 +40,7 @@ Result<void> Replica::change(const std::function<Result<void>(State&)>& body) {
 }
 
 Result<Position> Replica::followFacts() {
-    TRY(Facts(*device_).check());  // or it would look signed out
+    TRY(Facts(*device_).read());  // or it would look signed out
     const Facts known = Facts(*device_).snapshot();
     Position now{known.get(facts::accountName), known.get(facts::accountIdentifier),
                  textsIn(known.get(facts::keychainViewsOff))};

@@ -9,7 +9,6 @@
 #include "platform/pairing/PairingFile.h"
 #include "platform/pairing/ZUDudiveDodoziDazazere.h"
 #include "platform/settings/DeviceFacts.h"
-#include "platform/testing/TestDisk.h"
 #include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
@@ -273,21 +272,6 @@ TEST_F(Pairings, UnpairingWorksWhileApartAndTheFolderStaysUntilTheNextStart) {
     phone.reboot();
     world.settle();
     EXPECT_FALSE(exists(folder));
-}
-
-TEST_F(Pairings, AnUnpairingThatCannotBeReadJustThenIsHeardOfSoon) {
-    ASSERT_FALSE(pair(phone, watch));
-    onPhone.take();
-    const auto queue = onPhone.program.program().mainQueue;
-    queue->suspend();
-    EXPECT_FALSE(changePairing(phone, watch, &Control::remove));
-    {
-        const testDisk::Trouble passing(phone.device.libraryFolder() / "Pairing", testDisk::Trouble::unreadable);
-        queue->resume();
-        world.settle();
-    }
-    world.advance(10s);
-    EXPECT_EQ(onPhone.take(), (Events{"unpaired Watch", "status"}));
 }
 
 TEST_F(Pairings, ADamagedFileUnpairsNobody) {

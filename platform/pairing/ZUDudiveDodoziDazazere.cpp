@@ -7,7 +7,6 @@
 #include "platform/pairing/PairingControl.h"
 #include "platform/pairing/PairingFile.h"
 #include "platform/queues/Program.h"
-#include "platform/settings/Announcements.h"
 
 namespace {
 
@@ -53,12 +52,10 @@ struct ZUDudiveDodoziDazazere::State {
     // A file that cannot be read leaves what was known: its pairings are not over for that.
     Reading read() {
         const std::lock_guard lock(mutex);
-        if (auto stored = pairing::readRegistry(program.device)) {
+        if (auto stored = pairing::readRegistry(program.device))
             registry = std::move(*stored);
-        } else {
+        else
             registryLog.error("### Cannot read the pairing registry: %@", stored.error());
-            announceAllSoon(pairing::changedName);
-        }
         Reading reading{registry, {}};
         for (const pairing::Pairing& pairing : registry.pairings) {
             reading.devices.push_back(objectForLocked(pairing));

@@ -8,10 +8,6 @@
 // Posts the name, unless there is nobody to tell: off the queues, or in a program without a line to the launcher.
 void announce(std::string_view notifyName);
 
-// For whoever cannot read a file just now, and so may miss a change: soon all look at all of them once more. They are
-// the names of the settings, those that this program observes by the functions below, and the given one.
-void announceAllSoon(std::string_view furtherName = {});
-
 // The handler comes on the queue at each post, and once at the start for a post that came before.
 Subscription observeAnnouncements(std::string_view notifyName, const std::shared_ptr<Queue>& queue,
                                   Task mayHaveChanged);

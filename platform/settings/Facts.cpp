@@ -26,6 +26,15 @@ bool isOfKeyBag(const FactInfo& fact) { return std::ranges::count(facts::lockTop
 // The device can be locked and unlocked also while its disk is full, and a watch by being taken off.
 bool isUrgent(const FactInfo& fact) { return isOfKeyBag(fact) || &fact == &facts::uiLocked || &fact == &facts::wrist; }
 
+// Earlier versions kept them with the others.
+Dictionary urgentAmong(const Dictionary& stored) {
+    const FactInfo* const urgent[] = {&facts::lockState, &facts::lockDeferred, &facts::uiLocked, &facts::wrist};
+    Dictionary found;
+    for (const FactInfo* fact : urgent)
+        if (stored.contains(fact->name)) found[fact->name] = stored.at(fact->name);
+    return found;
+}
+
 bool fits(const FactInfo& fact, const Value& value) {
     return areBothOneOf<bool, std::int64_t, std::string, Array, Dictionary>(fact.fallback(), value);
 }
@@ -57,26 +66,28 @@ SettingsFile Facts::file(FactInfo::Lasts lasts) const {
 }
 
 UrgentFacts Facts::urgent(FactInfo::Lasts lasts) const {
-    return UrgentFacts(file(lasts), lasts == FactInfo::Lasts::always ? device_.folder : device_.runFolder(),
-                       FileLog::pathIn(device_.folder));
+    const Path log = FileLog::pathIn(device_.folder);
+    if (lasts == FactInfo::Lasts::untilRestart)
+        return UrgentFacts(device_.runFolder(), log, {{facts::escrowRecordsDropped.name, true}});
+    return UrgentFacts(device_.folder, log, {{facts::lockState.name, facts::bagLocked}, {facts::uiLocked.name, true}});
 }
 
-void Facts::makeRoomForLock() const {
-    urgent(FactInfo::Lasts::always).makeRoom();
-    urgent(FactInfo::Lasts::untilRestart).makeRoom();
-}
-
-Result<void> Facts::check() const { return file(FactInfo::Lasts::always).load().error(); }
-
-// A device whose facts were never readable counts as locked.
-std::shared_ptr<const Dictionary> Facts::withUrgent(FactInfo::Lasts lasts) const {
-    const auto both = urgent(lasts).read();
-    return both ? *both : std::make_shared<const Dictionary>(Dictionary{{facts::lockState.name, facts::bagLocked}});
+Result<void> Facts::makeRoomForLock() const {
+    const SettingsFile usual = file(FactInfo::Lasts::always);
+    const Dictionary earlier = urgentAmong(TRY(usual.load()));
+    const Result<void> stored = urgent(FactInfo::Lasts::always).set({}, earlier);
+    (void)urgent(FactInfo::Lasts::untilRestart).set({});
+    if (earlier.empty()) return {};
+    TRY(stored);  // or the device would count as unlocked
+    (void)usual.update([&](Dictionary& facts) {
+        for (const Entry& fact : earlier) facts.erase(fact.key);
+    });
+    return {};
 }
 
 Value Facts::value(const FactInfo& fact) const {
     const bool isKept = lasting_ && fact.lasts == FactInfo::Lasts::always;
-    const auto fresh = isKept ? nullptr : isUrgent(fact) ? withUrgent(fact.lasts) : file(fact.lasts).readKept();
+    const auto fresh = isKept ? nullptr : isUrgent(fact) ? urgent(fact.lasts).read() : file(fact.lasts).readKept();
     const Dictionary& stored = isKept ? *lasting_ : *fresh;
     // No assertion outlives a restart, so a lock that was still deferred then has happened.
     if (&fact == &facts::lockState && stored.get(facts::lockDeferred.name, false) && !get(facts::unlockedSinceBoot))
@@ -84,17 +95,16 @@ Value Facts::value(const FactInfo& fact) const {
     return valueIn(stored, fact);
 }
 
-Facts Facts::snapshot() const {
+Facts Facts::keeping(Dictionary lasting) const {
     Facts kept(device_);
-    kept.lasting_ = *withUrgent(FactInfo::Lasts::always);
+    lasting.merge(*urgent(FactInfo::Lasts::always).read());
+    kept.lasting_ = std::move(lasting);
     return kept;
 }
 
-Result<Facts> Facts::read() const {
-    Facts kept(device_);
-    kept.lasting_ = *TRY(urgent(FactInfo::Lasts::always).read());
-    return kept;
-}
+Facts Facts::snapshot() const { return keeping(*file(FactInfo::Lasts::always).readKept()); }
+
+Result<Facts> Facts::read() const { return keeping(TRY(file(FactInfo::Lasts::always).load())); }
 
 Result<void> Facts::set(const FactInfo& fact, Value value) const {
     TRY(checkKind(fact, value));

@@ -50,10 +50,6 @@ class Facts {
 public:
     explicit Facts(const Device& device = Device::current()) : device_(device) {}
 
-    // Fails when their file cannot be read. To a program that starts then, the device is a new one without an account,
-    // and it would clear away what it holds for the real one.
-    Result<void> check() const;
-
     template <class T>
     T get(const Fact<T>& fact) const {
         return *value(fact).template to<T>();
@@ -82,11 +78,13 @@ public:
     bool wasUnlockedSinceBoot() const;  // unlocked or without a passcode, now or earlier since the device started
 
     SettingsFile file(FactInfo::Lasts lasts) const;  // who writes to it tells no observer
-    void makeRoomForLock() const;                    // so that the device can be locked and unlocked on a full disk
+    // So that the device can be locked and unlocked on a full disk. At the device's start: also takes over the lock of
+    // an earlier version, or fails.
+    Result<void> makeRoomForLock() const;
 
 private:
     UrgentFacts urgent(FactInfo::Lasts lasts) const;
-    std::shared_ptr<const Dictionary> withUrgent(FactInfo::Lasts lasts) const;
+    Facts keeping(Dictionary lasting) const;
     Result<void> setLockState(Value state) const;
     Result<void> updateValue(const FactInfo& fact, const std::function<void(Value&)>& change) const;
 

@@ -4,9 +4,12 @@
 
 #include <thread>
 
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/FollowUpFacts.h"
 #include "platform/settings/LockFacts.h"
+#include "platform/settings/ScreenFacts.h"
+#include "platform/settings/SettingsFile.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {
@@ -62,6 +65,37 @@ TEST(Facts, anUnlockIsRememberedUntilTheDeviceRestarts) {
     phone.setFact(facts::lockState, facts::bagUnlocked);
     phone.setFact(facts::lockState, facts::bagLocked);
     EXPECT_TRUE(state.wasUnlockedSinceBoot());
+}
+
+TEST(Facts, aDamagedFileOfTheLockLocksTheDeviceAndCostsNothingElse) {
+    TestWorld world;
+    TestDevice& phone = world.addDevice();
+    const Facts state(phone.device);
+    phone.setFact(facts::accountName, "ann");
+    *replaceFile(phone.folder / "urgent-facts.plist", asBytes("damaged"));
+    for (const char* wrist : {"", "on"}) {
+        if (*wrist) phone.setFact(facts::wrist, wrist);
+        EXPECT_EQ(state.get(facts::lockState), facts::bagLocked);
+        EXPECT_TRUE(state.get(facts::uiLocked));
+        EXPECT_EQ(state.read()->get(facts::accountName), "ann");
+    }
+}
+
+TEST(Facts, theLockOfAnEarlierVersionIsTakenOver) {
+    TestWorld world;
+    TestDevice& phone = world.addDevice();
+    const Facts state(phone.device);
+    const SettingsFile earlier = state.file(FactInfo::Lasts::always);
+    for (const char* wrist : {"on", "undetected"}) {
+        ASSERT_TRUE(earlier.update([&](Dictionary& stored) {
+            stored.merge({{"lock-state", facts::bagLocked}, {"wrist", wrist}, {"name", "Ann's"}});
+        }));
+        ASSERT_TRUE(state.makeRoomForLock());
+        EXPECT_EQ(state.get(facts::lockState), facts::bagLocked);
+        EXPECT_EQ(state.get(facts::wrist), "on") << "the newer one counts";
+        EXPECT_FALSE(earlier.read().contains("lock-state"));
+        EXPECT_EQ(state.get(facts::deviceName), "Ann's");
+    }
 }
 
 }  // namespace

@@ -6,7 +6,6 @@
 #include <deque>
 
 #include "platform/log/Log.h"
-#include "platform/settings/Announcements.h"
 #include "platform/values/HiddenMutex.h"
 #include "platform/values/PropertyList.h"
 
@@ -45,10 +44,7 @@ struct KeptFiles {
 Result<Dictionary> SettingsFile::load() const {
     const Result<Bytes> data = readFile(path_);
     if (data.error().is(posix::domain, posix::noSuchFile)) return Dictionary{};
-    if (!data) {
-        announceAllSoon();
-        return data.error();
-    }
+    if (!data) return data.error();
     Result<Dictionary> settings = plist::readDictionary(*data);
     if (settings || whenDamaged_ == WhenDamaged::startAfresh) return std::move(settings).valueOr({});
     return damagedFile(path_);

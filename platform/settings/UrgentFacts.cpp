@@ -6,49 +6,38 @@
 
 namespace {
 
-constexpr std::size_t room = 4096;
+constexpr std::size_t fileSize = 512;  // a disk writes so much whole or not at all
 
-Result<Bytes> filled(const Dictionary& content) {
-    Bytes data = TRY(plist::write(content, plist::Format::xml));  // which may end in empty lines
-    if (data.size() > room) return posixError(posix::messageTooLong);
-    data.resize(room, '\n');
-    return data;
+Result<void> overwrite(const Path& path, ByteView content) {
+    const Descriptor file = TRY(openFile(path, O_WRONLY));
+    TRY(writeAll(file.get(), content));
+    return fdatasync(file.get()) == 0 ? Error() : errnoError(errno, path.native());
 }
 
 }  // namespace
 
-Result<std::shared_ptr<const Dictionary>> UrgentFacts::read() const {
-    const auto usual = TRY(usual_.loadKept()), urgent = TRY(file().loadKept());
-    if (urgent->empty()) return usual;
-    Dictionary both = *usual;
-    both.merge(*urgent);
-    return std::make_shared<const Dictionary>(std::move(both));
+std::shared_ptr<const Dictionary> UrgentFacts::read() const {
+    const SettingsFile file(path_);
+    auto facts = file.loadKept();
+    if (!facts) facts = file.loadKept();  // it may have been half overwritten
+    return facts ? *facts : std::make_shared<const Dictionary>(whenUnreadable_);
 }
 
-Result<void> UrgentFacts::set(const Dictionary& changes) const {
-    TRY(makeFolders(folder_));
-    const Descriptor turn = TRY(lockFile(turnPath()));
-    const Result<Dictionary> before = file().load();
-    // Only what is damaged is given up: what cannot be read just now may be a lock.
-    Dictionary all = before ? *before : TRY(SettingsFile(path(), WhenDamaged::startAfresh).load());
-    all.merge(changes);
-    const Result<void> stored = usual_.update([&](Dictionary& facts) { facts.merge(all); });
-    makeRoom();
-    if (!stored) return overwrite(all) ? Result<void>() : stored;
-    return before && before->empty() ? Result<void>() : overwrite({});
-}
-
-void UrgentFacts::makeRoom() const {
-    (void)openFile(turnPath(), O_RDWR | O_CREAT);
+Result<void> UrgentFacts::set(const Dictionary& changes, Dictionary others) const {
+    TRY(makeFolders(path_.parent_path()));
+    const Descriptor turn = TRY(lockFile(path_.parent_path() / ".urgent-facts.lock"));
+    const Result<Dictionary> before = SettingsFile(path_).load();
+    Dictionary after = std::move(others);
+    after.merge(before ? *before : whenUnreadable_);
+    after.merge(changes);
     std::error_code problem;
-    if (exists(path(), problem)) return;
-    const Error error = replaceFile(path(), *filled({})).error();
-    if (error.is(posix::domain, posix::noSpace) && truncate(log_.c_str(), 0) == 0)
-        (void)replaceFile(path(), *filled({}));
-}
+    if (before && after == *before && exists(path_, problem)) return {};
 
-Result<void> UrgentFacts::overwrite(const Dictionary& content) const {
-    const Descriptor file = TRY(openFile(path(), O_WRONLY));
-    TRY(writeAll(file.get(), TRY(filled(content))));
-    return fdatasync(file.get()) == 0 ? Error() : errnoError(errno, path().native());
+    Bytes content = TRY(plist::write(std::move(after), plist::Format::xml));  // which may end in empty lines
+    if (content.size() > fileSize) return posixError(posix::messageTooLong);
+    content.resize(fileSize, '\n');
+    const Result<void> replaced = replaceFile(path_, content);
+    if (replaced || overwrite(path_, content)) return {};
+    const bool isFull = replaced.error().is(posix::domain, posix::noSpace);
+    return isFull && truncate(log_.c_str(), 0) == 0 ? replaceFile(path_, content) : replaced;
 }

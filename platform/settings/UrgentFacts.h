@@ -2,24 +2,19 @@
 
 #include "platform/settings/SettingsFile.h"
 
-// Facts that must change also while the disk is full. Then they lie in a file of their own, which was made in good time
-// and is overwritten in place, and what it holds wins over the usual file. The next change that succeeds takes them
-// over. For any thread and program.
+// Facts that can change also while the disk is full: their file is padded, and overwritten in place if it cannot be
+// replaced. For any thread and program.
 class UrgentFacts {
 public:
-    UrgentFacts(SettingsFile usual, Path folder, Path log)
-        : usual_(std::move(usual)), folder_(std::move(folder)), log_(std::move(log)) {}
+    // While the file is unreadable or damaged these count, and the next change begins from them.
+    UrgentFacts(const Path& folder, Path log, Dictionary whenUnreadable)
+        : path_(folder / "urgent-facts.plist"), log_(std::move(log)), whenUnreadable_(std::move(whenUnreadable)) {}
 
-    Result<std::shared_ptr<const Dictionary>> read() const;  // both files as one
-    Result<void> set(const Dictionary& changes) const;
-    void makeRoom() const;  // unless there is some. On a disk that is full already the log gives way
+    std::shared_ptr<const Dictionary> read() const;
+    // Also makes the file, if need be in the room of the log. What it has no value for, it takes from the others.
+    Result<void> set(const Dictionary& changes, Dictionary others = {}) const;
 
 private:
-    SettingsFile file() const { return SettingsFile(path()); }
-    Path path() const { return folder_ / "urgent-facts.plist"; }
-    Path turnPath() const { return folder_ / ".urgent-facts.lock"; }
-    Result<void> overwrite(const Dictionary& content) const;
-
-    const SettingsFile usual_;
-    const Path folder_, log_;
+    const Path path_, log_;
+    const Dictionary whenUnreadable_;
 };

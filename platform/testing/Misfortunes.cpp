@@ -41,7 +41,7 @@ Misfortunes::Misfortunes(TestWorld& world, std::vector<FactTopic> conditions, st
     testDisk::writeAllBack();
     for (const auto& device : world.devices()) {
         device->clock.setAhead(disagreementMax * random_.below(1000) / 1000);
-        Facts(device->device).makeRoomForLock();
+        *Facts(device->device).makeRoomForLock();
         machines_.push_back({device->name, device->folder,
                              [&device = *device](const Task& whileOff) { device.reboot(whileOff); }, device.get()});
     }

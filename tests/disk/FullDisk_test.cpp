@@ -96,40 +96,6 @@ TEST_F(FullDisk, TheNeighbourhoodHearsEachChangeOfTheDevice) {
     EXPECT_TRUE(hasWiFi());
 }
 
-TEST_F(FullDisk, AChangeThatCannotBeReadJustThenIsHeardOfSoon) {
-    for (const auto kind : {testDisk::Trouble::noDescriptor, testDisk::Trouble::unreadable}) {
-        SCOPED_TRACE(kind);
-        {
-            const testDisk::Trouble passing(desk.folder, kind);
-            desk.setFact(facts::wifi, false);
-        }
-        world.advance(5s);
-        EXPECT_FALSE(layout().find(idOf(desk))->info.wifi);
-        desk.setFact(facts::wifi, true);
-        EXPECT_TRUE(layout().find(idOf(desk))->info.wifi);
-    }
-}
-
-TEST_F(FullDisk, AFirstUnlockThatCannotBeReadJustThenIsHeardOfSoon) {
-    Facts(phone.device).makeRoomForLock();
-    phone.setFact(facts::lockState, facts::bagLocked);
-    phone.reboot();
-    TestProgram& app = phone.client();
-    bool heard = false;
-    app.keep(app.run([&] {
-        return NotifyName(kVaultineFirstUnlockNotifyToken).observe(Program::current().mainQueue, [&] {
-            heard = Facts().wasUnlockedSinceBoot();
-        });
-    }));
-    {
-        const testDisk::Trouble passing(phone.folder, testDisk::Trouble::noDescriptor);
-        phone.setFact(facts::lockState, facts::bagUnlocked);
-        EXPECT_FALSE(heard);
-    }
-    world.advance(5s);
-    EXPECT_TRUE(heard);
-}
-
 TEST_F(FullDisk, TheNeighbourhoodMakesNoChangeThatItCannotStore) {
     using namespace ether::directory;
     TestDevice& sofa = addDevice("Sofa");
@@ -193,7 +159,7 @@ TEST_F(FullDisk, ADeviceIsLockedAndUnlockedAllTheSame) {
     };
     const auto lock = [] { return DeviceLock().lock().error(); };
     ASSERT_TRUE(phone.run([] { return DeviceLock().setPasscode(asBytes("1234"), 1); }));
-    Facts(phone.device).makeRoomForLock();
+    *Facts(phone.device).makeRoomForLock();
     {
         const testDisk::Trouble full(phone.folder);
         EXPECT_EQ(phone.run(lock), Error());
@@ -210,11 +176,10 @@ TEST_F(FullDisk, ADeviceIsLockedAndUnlockedAllTheSame) {
     EXPECT_FALSE(Facts(phone.device).wasUnlockedSinceBoot());
     EXPECT_EQ(unlock("1234"), 0);
     EXPECT_TRUE(isUnlocked());
-    EXPECT_EQ(Facts(phone.device).file(FactInfo::Lasts::always).read().at("lock-state"), Value(0));
 }
 
 TEST_F(FullDisk, ALockOutlastsAReadThatFails) {
-    Facts(phone.device).makeRoomForLock();
+    *Facts(phone.device).makeRoomForLock();
     {
         const testDisk::Trouble full(phone.folder);
         ASSERT_TRUE(phone.run([] { return DeviceLock().lockAtOnce(); }));

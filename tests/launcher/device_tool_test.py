@@ -65,6 +65,15 @@ class DeviceTool(unittest.TestCase):
                 file.write_bytes(whole)
             self.assertEqual((phone.tool("get", "name"), phone.tool("prefs", "get", "A")), ("Ann's", "5"))
 
+    def test_a_damaged_file_of_the_lock_locks_the_device_and_costs_nothing_else(self):
+        with Device(programs=[], facts={"account": "ann@example.com"}) as phone:
+            phone.folder.joinpath("urgent-facts.plist").write_bytes(b"damaged")
+            self.assertEqual((phone.tool("get", "ui-locked"), phone.tool("lock-state")), ("yes", "locked-since-boot"))
+            phone.tool("account", "sign-out")
+            self.assertEqual(phone.tool("get", "account"), "")
+            phone.tool("unlock")
+            self.assertEqual((phone.tool("get", "ui-locked"), phone.tool("lock-state")), ("no", "unlocked"))
+
     def test_the_passcode_is_stored_as_a_digest_only(self):
         with Device(programs=[]) as watch:
             watch.run("device", "passcode", input="open sesame\n")

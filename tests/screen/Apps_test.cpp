@@ -6,7 +6,6 @@
 #include "platform/plinthos/BackgroundTask.h"
 #include "platform/plinthos/HomeFacts.h"
 #include "platform/plinthos/PlinthosServices.h"
-#include "platform/testing/TestDisk.h"
 #include "tests/screen/SpecimenWorld.h"
 
 namespace {
@@ -172,25 +171,6 @@ TEST_F(AppsOnScreen, ARemovedAppIsRestoredForAllRunningPrograms) {
     }
     EXPECT_THAT(installed, ElementsAre(watchApp));
     EXPECT_FALSE(open("watchsetup:"));
-}
-
-TEST_F(AppsOnScreen, AChangeThatNobodyCouldReadIsHeardOfSoon) {
-    watchInstalls();
-    EXPECT_FALSE(launch(watchApp, LaunchInto::foreground));
-    for (const bool isInstalled : {false, true}) {
-        {
-            const testDisk::Trouble passing(phone.device.libraryFolder(), testDisk::Trouble::noDescriptor);
-            phone.run([&] {
-                const testDisk::Spared spared;
-                *setAppInstalled(watchApp, isInstalled);
-            });
-            world.settle();
-            EXPECT_THAT(installed, IsEmpty());
-        }
-        world.advance(5s);
-        EXPECT_EQ(screen.text(), "");
-    }
-    EXPECT_THAT(installed, ElementsAre(watchApp));
 }
 
 TEST(BackgroundTasks, KeepAnIdleProgramUntilTheyEndOrExpire) {

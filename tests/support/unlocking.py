@@ -69,7 +69,7 @@ def set_passcode(device, passcode):
 
 def lock_facts(device):
     """The key bag's state, 0 when it is unlocked, and whether the lock screen is up. Cheaper than asking `device`."""
-    facts = plistlib.loads((device.folder / "facts.plist").read_bytes())
+    facts = plistlib.loads((device.folder / "urgent-facts.plist").read_bytes())
     return facts.get("lock-state", 0), facts.get("ui-locked", False)
 
 

@@ -275,7 +275,7 @@ TEST_F(Unlocking, AWatchThatIsTakenOffLocksWhateverItsDiskIsLike) {
 
     watch.device.setFact(facts::wrist, "on");
     watch.unlock();
-    Facts(watch.device.device).makeRoomForLock();
+    *Facts(watch.device.device).makeRoomForLock();
     const Trouble full(watch.device.folder);
     EXPECT_TRUE(watch.device.run([] { return Facts().set(facts::wrist, "off"); }));
     world.settle();
