@@ -8,8 +8,7 @@
 namespace launch {
 namespace {
 
-constexpr Duration earlyFailure = 10s, delayMin = 1s, delayMax = 60s;
-constexpr Duration shortLife = 1s;
+constexpr Duration earlyFailure = 10s, shortLife = 1s;
 constexpr int shortLivesMax = 3;
 
 // The system is short of something; the program would start at another time.
@@ -25,7 +24,7 @@ Supervisor::Supervisor(Manifest given, Spawn spawn, std::function<bool()> isWant
       spawn_(std::move(spawn)),
       isWanted_(std::move(isWanted)),
       queue_(Program::current().mainQueue),
-      delayTimer_(queue_, [this] { startIfNeeded(); }) {
+      nextStart_(queue_, [this] { startIfNeeded(); }) {
     // Later, so that the program finds the names of all manifests.
     if (manifest.runAtLoad || manifest.keepAlive || isWanted_()) queue_->async(lifetime_.guard([this] { startNow(); }));
 }
@@ -62,7 +61,7 @@ void Supervisor::confirmed(std::uint64_t number) {
 void Supervisor::startIfNeeded() {
     const bool needed = manifest.keepAlive || (manifest.runAtLoad && !hasStarted_) ||
                         (manifest.restartAfterCrash && crashed_) || !waiting_.empty() || isWanted_();
-    if (needed && !delayTimer_.armed()) startNow();
+    if (needed && !nextStart_.isWaiting()) startNow();
 }
 
 void Supervisor::startNow() {
@@ -73,7 +72,7 @@ void Supervisor::startNow() {
     // Its clients are told, and may try again; an event comes only once.
     if (!isPassing(member.error()))
         std::erase_if(waiting_, [](const auto& entry) { return entry.second.op() != op::event; });
-    delayNextStart();
+    nextStart_.failed();
 }
 
 void Supervisor::attach(Member& member) {
@@ -82,7 +81,7 @@ void Supervisor::attach(Member& member) {
     startedAt_ = queue_->engine.now();
     hasStarted_ = true;
     hasServed_ = false;
-    delayTimer_.cancel();
+    nextStart_.cancel();
     member.welcome();
     repeated_.clear();
     for (const auto& [number, work] : waiting_) member.send(work);
@@ -111,14 +110,9 @@ void Supervisor::ended(Member& member, int status) {
     const bool didItsWork = member.endIsPlanned() && hasServed_;
     shortLives_ = life < shortLife && !didItsWork ? shortLives_ + 1 : 0;
     crashed_ = status != 0 && !member.endIsPlanned();
-    if ((crashed_ && life < earlyFailure) || shortLives_ >= shortLivesMax) return delayNextStart();
-    delay_ = {};
+    if ((crashed_ && life < earlyFailure) || shortLives_ >= shortLivesMax) return nextStart_.failed();
+    nextStart_.succeeded();
     startIfNeeded();
-}
-
-void Supervisor::delayNextStart() {
-    delay_ = std::clamp(delay_ * 2, delayMin, delayMax);
-    delayTimer_.arm(delay_);
 }
 
 void Supervisor::stop() {

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "platform/launch/Member.h"
+#include "platform/queues/Backoff.h"
 #include "platform/queues/Lifetime.h"
 
 namespace launch {
@@ -33,7 +34,6 @@ public:
 private:
     bool wakesNobody(const Message& work) const;
     void attach(Member& member);
-    void delayNextStart();
 
     const Spawn spawn_;
     const std::function<bool()> isWanted_;
@@ -47,8 +47,7 @@ private:
     Instant startedAt_;
     bool hasStarted_ = false, hasServed_ = false, crashed_ = false, stopped_ = false;
     int shortLives_ = 0;
-    Duration delay_{};
-    Timer delayTimer_;
+    Backoff nextStart_;
     Lifetime lifetime_;
 };
 

@@ -14,6 +14,7 @@ public:
     }
     void succeeded() { delay_ = delayMin; }
     void cancel() { timer_.cancel(); }
+    bool isWaiting() const { return timer_.armed(); }
 
 private:
     static constexpr Duration delayMin = 1s, delayMax = 60s;
