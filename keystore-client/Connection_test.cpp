@@ -1,13 +1,11 @@
 #include "keystore-client/Connection.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
-
-#include <csignal>
 
 #include "keystore-client/KeyBags.h"
 #include "keystore-client/uncalled/BagFiles.h"
 #include "platform/keystore/RecordingService.h"
+#include "platform/testing/FullDisk.h"
 
 using namespace vkx;
 
@@ -80,16 +78,10 @@ TEST(BagFiles, AShortWriteFailsAndLeavesTheOldFile) {
     const Path path = folder.path() / "bag";
     ASSERT_TRUE(_vkx_save_file(path, asBytes("old")));
 
-    rlimit usual{};
-    getrlimit(RLIMIT_FSIZE, &usual);
-    const rlimit tight{.rlim_cur = 10, .rlim_max = usual.rlim_max};
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &tight);
-    const bool saved = _vkx_save_file(path, Bytes(100));
-    setrlimit(RLIMIT_FSIZE, &usual);
-    std::signal(SIGXFSZ, handler);
-
-    EXPECT_FALSE(saved);
+    {
+        const FullDisk disk(10);
+        EXPECT_FALSE(_vkx_save_file(path, Bytes(100)));
+    }
     EXPECT_EQ(*readFile(path), toBytes("old"));
 }
 

@@ -1,11 +1,11 @@
 #include "platform/metrics/MetricsFile.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 #include <map>
 #include <thread>
 
+#include "platform/testing/FullDisk.h"
 #include "platform/values/Text.h"
 
 namespace {
@@ -49,13 +49,10 @@ TEST_F(MetricsFile, AFullFileReplacesTheOldOne) {
 
 TEST_F(MetricsFile, AnEntryThatDoesNotFitLeavesNothing) {
     *metrics::appendEntry(file, asBytes("one"));
-    rlimit usual{};
-    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &usual), 0);
-    const rlimit tight{5, usual.rlim_max};
-    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &tight), 0);
-    const auto result = metrics::appendEntry(file, asBytes("two"));
-    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &usual), 0);
-    EXPECT_FALSE(result);
+    {
+        const FullDisk disk(5);
+        EXPECT_FALSE(metrics::appendEntry(file, asBytes("two")));
+    }
     EXPECT_EQ(contentOf(file), "one");
 }
 
