@@ -331,7 +331,7 @@ TEST_F(FullDisk, WhoeverIsAwayIsKnownAlsoToANeighbourhoodThatCannotReadItsFilesA
         world.advance(1s);
         bob.stop();
         ether.pushToAccount("bob@example.com", "albums", {{"r", "push"}});
-        const testDisk::Trouble lack(ether.stateFolder, testDisk::Trouble::noMemory, 0, failures);
+        const testDisk::Trouble lack(ether.stateFolder, testDisk::Trouble::noDescriptor, 0, failures);
         ether.kill();
         ASSERT_TRUE(sender.send("text", {"bob@example.com"}, {}, TestCorrespondent::openTopic));
         world.advance(2min);
@@ -349,7 +349,7 @@ TEST_F(FullDisk, APhoneNumberStaysWithItsHolderWhileTheNeighbourhoodCannotReadIt
     ASSERT_EQ(holder(), "Phone");
     phone.stop();
     for (int failures = 0; failures <= 6; ++failures) {
-        const testDisk::Trouble lack(ether.stateFolder, testDisk::Trouble::noMemory, 0, failures);
+        const testDisk::Trouble lack(ether.stateFolder, testDisk::Trouble::noDescriptor, 0, failures);
         ether.kill();
         world.advance(2min);
         EXPECT_EQ(holder(), "Phone") << failures;
