@@ -20,7 +20,8 @@ namespace {
 
 constexpr int tasksPerTurn = 64;
 constexpr int threadsKept = 2;
-constexpr int stallMs = 10, surplusMs = 3000, shortageCheckMs = 100;
+constexpr int stallMs = 10, surplusMs = 3000;
+constexpr Duration shortageCheck = 100ms;
 
 // What epoll reports; higher numbers are watches.
 enum : std::uint64_t { wakeEvent, timerEvent };
@@ -29,8 +30,7 @@ enum : std::uint64_t { wakeEvent, timerEvent };
 enum class Role {
     none,
     turn,
-    handler,  // the first queue that it makes ready it will run itself, without waking another thread
-    handlerWithTurn,
+    handler,  // soon returns, and then runs the queue that it makes ready, so no other thread is woken for that
 };
 thread_local Role role = Role::none;
 
@@ -91,20 +91,16 @@ public:
         giveThrough(queue.get());
         Lock lock(mutex_);
         ready_.push_back(std::move(queue));
-        if (role == Role::handler) {
-            role = Role::handlerWithTurn;
-            handlersTurnDue_ = std::chrono::steady_clock::now() + stallMs * 1ms;
-            return setTimer();
-        }
-        callForHelp(lock);
+        if (role == Role::handler)
+            role = Role::none;  // it can run only one
+        else
+            callForHelp(lock);
     }
 
     // While the system gives no further thread, nobody may be left to bring the signal.
     bool wait(SemaphoreState& semaphore, Duration limit) {
-        for (const Instant end = later(std::chrono::steady_clock::now(), limit); isShortOfThreads_;) {
-            if (semaphore.blockThread(shortageCheckMs * 1ms)) return true;
-            if (limit != forever) limit = end - std::chrono::steady_clock::now();
-            if (limit <= 0s) return false;
+        for (; isShortOfThreads_ && limit > shortageCheck; limit -= shortageCheck) {
+            if (semaphore.blockThread(shortageCheck)) return true;
             const Lock lock(mutex_);
             keepOneWaiting();
         }
@@ -112,7 +108,6 @@ public:
     }
 
     void blocking(const Task& task) {
-        if (role == Role::none) return task();
         const Role before = std::exchange(role, Role::none);
         Lock lock(mutex_);
         busy_ -= before == Role::turn;
@@ -229,7 +224,6 @@ private:
         ready_.pop_front();
         ++busy_;
         stalledSince_.reset();
-        if (std::exchange(handlersTurnDue_, Instant::max()) != Instant::max()) setTimer();
         callForHelp(lock);
         takeThrough(queue.get());
         role = Role::turn;
@@ -253,7 +247,7 @@ private:
     // One thread at a time, or an alarm could overtake an earlier one.
     void runAlarms(Lock& lock) {
         if (std::exchange(runningAlarms_, true)) return;
-        timerSetTo_ = handlersTurnDue_ = Instant::max();
+        timerSetTo_ = Instant::max();
         const Instant now = std::chrono::steady_clock::now();
         while (!alarms_.empty() && alarms_.begin()->first.when <= now) {
             auto due = alarms_.extract(alarms_.begin());
@@ -269,8 +263,7 @@ private:
 
     void setTimer() {
         if (runningAlarms_) return;
-        const Instant earliest =
-            std::min(handlersTurnDue_, alarms_.empty() ? Instant::max() : alarms_.begin()->first.when);
+        const Instant earliest = alarms_.empty() ? Instant::max() : alarms_.begin()->first.when;
         if (std::exchange(timerSetTo_, earliest) == earliest) return;
         const Duration time = earliest == Instant::max() ? 0ns : std::max(earliest.time_since_epoch(), 1ns);
         const itimerspec setting{{}, {time / 1s, (time % 1s).count()}};
@@ -333,7 +326,6 @@ private:
     std::deque<std::shared_ptr<Queue>> ready_;
     std::map<Alarm, Task> alarms_;
     Instant timerSetTo_ = Instant::max();
-    Instant handlersTurnDue_ = Instant::max();  // when another thread takes what a slow handler has kept for itself
     std::map<std::uint64_t, std::shared_ptr<Watched>> watches_;
     std::uint64_t lastNumber_ = timerEvent;
     std::optional<Instant> stalledSince_;

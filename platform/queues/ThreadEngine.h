@@ -4,7 +4,8 @@
 
 // The engine of real programs: one pool of threads that runs the queues and itself waits for descriptors and timers.
 // It grows when tasks block (at once when they wait through the engine, else after 10 ms), shrinks to two threads
-// when idle, and then makes no system call.
+// when idle, and then makes no system call. What a watch's handler makes ready may wait until that returns, so whoever
+// reads and then works for long does so in blocking().
 class ThreadEngine final : public Engine {
 public:
     explicit ThreadEngine(int width = 0);  // how many tasks compute at once; 0: one for each core

@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <csignal>
 #include <latch>
-#include <semaphore>
 
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
@@ -148,16 +147,18 @@ TEST_F(Threads, WatchesSleepUntilArmedAndTakePlainFilesToo) {
     }
 }
 
-TEST_F(Threads, ASlowHandlerKeepsNoQueueWaiting) {
-    std::binary_semaphore ran{0};
+TEST_F(Threads, AHandlerThatWaitsKeepsNoQueueWaiting) {
+    const Semaphore ran(engine);
     const auto watch = engine.watch(Descriptor(eventfd(1, EFD_CLOEXEC)), Watch::Event::readable, [&] {
-        program.mainQueue->async([&] { ran.release(); });
-        EXPECT_TRUE(ran.try_acquire_for(60s));
+        program.mainQueue->async([&] { ran.signal(); });
+        EXPECT_TRUE(ran.wait(60s));
         done.signal();
         return false;
     });
-    watch->arm();
-    ASSERT_TRUE(signalled(1));
+    for (int round = 0; round < 10; ++round) {  // at first a new thread may look by chance
+        watch->arm();
+        ASSERT_TRUE(signalled(1));
+    }
 }
 
 // Takes the threads from a process of its own, until an alarm gives them back.
@@ -176,6 +177,14 @@ void workWithoutThreads() {
     program.mainQueue->async([&] {
         const Semaphore done;
         program.background([=] { done.signal(); });
+        const auto shortWait = [&] {
+            const Instant begun = engine.now();
+            Semaphore().wait(1ms);
+            return engine.now() - begun;
+        };
+        Duration shortest = shortWait();
+        for (int more = 0; more < 10; ++more) shortest = std::min(shortest, shortWait());
+        if (shortest > 50ms) _exit(3);
         const itimerval soon{{}, {0, 50'000}};
         setitimer(ITIMER_REAL, &soon, nullptr);
         _exit(done.wait(60s) ? 0 : 1);
