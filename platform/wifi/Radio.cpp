@@ -30,6 +30,7 @@ void Radio::activate() {
     factChanges_ = Facts().observeAny(queue, weakly(this, [](Radio& self) {
                                           self.tetherline.publish();
                                           self.accessPoint.update();
+                                          self.station_.forgetNetwork();
                                       }));
     tetherline.publish();
     station_.forgetNetwork();

@@ -19,7 +19,7 @@ public:
     bool userHasSwitchOn() const { return userHasSwitchOn_; }
 
     const std::shared_ptr<Queue> queue;
-    Tetherline tetherline{queue};
+    Tetherline tetherline;
     AccessPoint accessPoint{queue, tetherline};
 
 private:

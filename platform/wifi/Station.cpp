@@ -39,15 +39,11 @@ Result<void> clearJoinedNetwork() {
 Station::Station(std::shared_ptr<Queue> queue)
     : queue_(std::move(queue)),
       nextSearch_(queue_, [this] { search(); }),
-      deadline_(queue_, [this] { end(posixError(posix::timedOut, "The network does not answer")); }),
-      forgetting_(queue_, [this] { forgetNetwork(); }) {}
+      deadline_(queue_, [this] { end(posixError(posix::timedOut, "The network does not answer")); }) {}
 
 void Station::forgetNetwork() {
-    if (client_) return;  // a newer one has taken its place
-    const Result<void> cleared = clearJoinedNetwork();
-    if (cleared) return forgetting_.succeeded();
-    wifi_log.error("The network cannot be cleared: %{public}@", cleared.error());
-    forgetting_.failed();
+    const Error error = client_ ? Error() : clearJoinedNetwork().error();
+    if (error) wifi_log.error("The network cannot be cleared: %{public}@", error);
 }
 
 void Station::join(std::string name, const std::string& key, Done done) {

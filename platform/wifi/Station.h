@@ -2,8 +2,8 @@
 
 #include "platform/crypto/SecureBytes.h"
 #include "platform/ether/Client.h"
-#include "platform/queues/Backoff.h"
 #include "platform/queues/Lifetime.h"
+#include "platform/queues/Timer.h"
 
 namespace wifi {
 
@@ -18,7 +18,7 @@ public:
 
     explicit Station(std::shared_ptr<Queue> queue);
 
-    void forgetNetwork();  // at the start: a join does not outlast its program
+    void forgetNetwork();  // unless it is on one: a join does not outlast its program, nor one that a full disk kept
     void join(std::string name, const std::string& key, Done done);
     Error leave();
 
@@ -36,7 +36,6 @@ private:
     Subscription transaction_;
     std::optional<ether::Client> client_;
     Timer nextSearch_, deadline_;
-    Backoff forgetting_;
 };
 
 }  // namespace wifi

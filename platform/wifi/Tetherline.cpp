@@ -6,10 +6,6 @@
 
 namespace wifi {
 
-namespace {
-constexpr Duration pauseAfterFailure = 10s;
-}
-
 bool Tetherline::hasConnection() {
     const Facts now = Facts().snapshot();
     return now.get(facts::simStatus) == "ready" && now.get(facts::cellularData) && !now.get(facts::airplaneMode);
@@ -30,10 +26,8 @@ void Tetherline::publish() {
                            {"Reason", hasConnection() ? 0 : kTetherlineReasonNoConnection},
                            {"Hosts", Dictionary{{"Current", hosts_}, {"Type", Dictionary{{"Wi-Fi", hosts_}}}}}};
     if (state == published_) return;
-    if (const Error error = DynamicStore().set(kTetherlineKey, state).error()) {
-        wifi_log.error("The state of tethering cannot be published: %{public}@", error);
-        return publishAgain_.arm(pauseAfterFailure);
-    }
+    if (const Error error = DynamicStore().set(kTetherlineKey, state).error())
+        return wifi_log.error("The state of tethering cannot be published: %{public}@", error);
     published_ = state;
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "platform/queues/Timer.h"
 #include "platform/values/Value.h"
 
 // The tethering service's key in the dynamic store, and what its dictionary holds.
@@ -11,12 +10,10 @@ inline constexpr int kTetherlineReasonNoConnection = 4;
 namespace wifi {
 
 // The tethering service: keeps the hotspot's switch, and publishes it with the count of hosts and with whether there is
-// a cellular connection to share. The store has each change when the call returns, or as soon as the disk takes it.
-// Lives on the radio's queue.
+// a cellular connection to share. The store has each change when the call returns; one that a full disk did not take is
+// there after the next change of any fact. Lives on the radio's queue.
 class Tetherline {
 public:
-    explicit Tetherline(std::shared_ptr<Queue> queue) : publishAgain_(std::move(queue), [this] { publish(); }) {}
-
     bool isOn() const { return on_; }
     static bool hasConnection();
 
@@ -28,7 +25,6 @@ private:
     bool on_ = false;
     std::int64_t hosts_ = 0;
     Dictionary published_;
-    Timer publishAgain_;
 };
 
 }  // namespace wifi

@@ -176,7 +176,7 @@ TEST_F(Hotspot, AJoinThatEndsOnAFullDiskIsForgottenOnceThereIsRoom) {
         setSwitch(phone, false);
         world.advance(1min);
     }
-    world.advance(1min);
+    desk.setFact(facts::batteryLevel, 29);  // or any other
     EXPECT_EQ(wifiStatus(desk).network, "");
 }
 
