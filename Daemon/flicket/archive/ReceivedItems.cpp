@@ -40,11 +40,7 @@ Result<ReceivedItems::Item> ReceivedItems::announcedItem(const Value& file, std:
     const bool isFolder = information.get(
         kSFOperationFileIsDirectoryKey, types::conformsTo(information.get(kSFOperationFileTypeKey, ""), types::folder));
     return Item{
-        information,
-        *path,
-        *name,
-        *name,
-        isFolder ? ArchiveEntry::Type::folder : ArchiveEntry::Type::file,
+        information, *path, *name, *name,
         isFolder && placeholders == Placeholders::asAnnounced ? PlaceholderKind::folder : PlaceholderKind::file};
 }
 
@@ -108,21 +104,12 @@ bool ReceivedItems::liesInAnother(const Item& item) const {
     return false;
 }
 
-Result<void> ReceivedItems::checkTypes() const {
-    using Type = ArchiveEntry::Type;
-    for (const Item& item : items_) {
-        if (!item.arrivedAs || item.arrivedAs == item.type) continue;
-        const char* arrived = item.arrivedAs == Type::folder ? "a folder"
-                              : item.arrivedAs == Type::file ? "a file"
-                                                             : "a symbolic link";
-        flicket_log.error("SDFlicketFileZipper::moveFilesToDestination \"%s\" is %{public}s", item.name, arrived);
-        return notAsAnnouncedError(formatText("%s is %s", shownFileName(item.name), arrived));
-    }
-    return {};
-}
-
 Result<std::vector<Path>> ReceivedItems::moveFilesToDestination(const Path& tempFolder) {
-    TRY(checkTypes());
+    for (const Item& item : items_) {
+        if (item.arrivedAs != ArchiveEntry::Type::symbolicLink) continue;
+        flicket_log.error("SDFlicketFileZipper::moveFilesToDestination \"%s\" is a symbolic link", item.name);
+        return notAsAnnouncedError(shownFileName(item.name) + " is a symbolic link");
+    }
     std::vector<Path> targets;
     for (Item& item : items_) {
         if (!item.arrivedAs || liesInAnother(item)) continue;

@@ -28,7 +28,7 @@ public:
     SFLeftOutItems missingItems() const;
 
     // Answers where the items that arrived now lie, in the announced order. Fails before it has moved any when one is a
-    // file, a folder or a link that was announced as something else.
+    // symbolic link.
     Result<std::vector<Path>> moveFilesToDestination(const Path& tempFolder);
 
 private:
@@ -36,14 +36,12 @@ private:
         Dictionary information;
         std::string path;  // as announced; once it has arrived, as the archive spells it
         std::string announcedName, name;
-        ArchiveEntry::Type type;
         PlaceholderKind kind;
         bool hasPlaceholder = false;
         std::optional<ArchiveEntry::Type> arrivedAs;
     };
 
     static Result<Item> announcedItem(const Value& file, std::size_t index, Placeholders placeholders);
-    Result<void> checkTypes() const;
     Result<void> claimName(Item& item);
     bool liesInAnother(const Item& item) const;
     Result<void> place(const Path& source, Item& item);

@@ -36,11 +36,13 @@ TEST_F(Received, AnItemReplacesItsPlaceholderOfEitherKind) {
     for (const auto kind : {ReceivedItems::Placeholders::asAnnounced, ReceivedItems::Placeholders::allFiles}) {
         placeholders = kind;
         for (const Tree& item : {Tree{{"x", "file"}}, Tree{{"x", "/"}, {"x/y", "inside"}}}) {
-            writeTree(extracted.path(), item);
-            EXPECT_EQ(*receive(item.size() > 1, extracted.path()), std::vector{destination.path() / "x"});
-            EXPECT_EQ(readTree(destination.path()), item);
-            EXPECT_FALSE(isFileIncomplete(destination.path() / "x"));
-            remove_all(destination.path() / "x");
+            for (const bool announcedAsFolder : {false, true}) {
+                writeTree(extracted.path(), item);
+                EXPECT_EQ(*receive(announcedAsFolder, extracted.path()), std::vector{destination.path() / "x"});
+                EXPECT_EQ(readTree(destination.path()), item);
+                EXPECT_FALSE(isFileIncomplete(destination.path() / "x"));
+                remove_all(destination.path() / "x");
+            }
         }
     }
 }

@@ -223,8 +223,8 @@ TEST_F(Zipper, WhatIsNotAsItWasAnnouncedIsNotKept) {
         std::int64_t announcedBytes;
         std::string difference;  // nothing: it is taken
     } cases[] = {
-        {file("x"), cpioEntry("x/y", "data"), 0, "x is a folder."},
-        {folder("x"), cpioEntry("x", "data"), 0, "x is a file."},
+        {file("x"), cpioEntry("x/y", "data"), 0, ""},
+        {folder("x"), cpioEntry("x", "data"), 0, ""},
         {file("x"), cpioEntry("x", "/etc/passwd", S_IFLNK), 0, "x is a symbolic link."},
         {file("x"), cpioEntry("x", std::string(1'100'000, 'x')), 1'000'000, ""},
         {file("x"), cpioEntry("x", std::string(1'400'000, 'x')), 1'000'000, "it is larger."},
@@ -237,7 +237,7 @@ TEST_F(Zipper, WhatIsNotAsItWasAnnouncedIsNotKept) {
                                           [&](auto& zipper) { zipper.announcedBytes = c.announcedBytes; });
         EXPECT_EQ(isNotAsAnnounced(receiver.error), !c.difference.empty());
         EXPECT_TRUE(receiver.error.text.ends_with(c.difference)) << receiver.error.text;
-        EXPECT_EQ(readTree(destination).size(), c.difference.empty() ? 2u : 0u);
+        EXPECT_EQ(readTree(destination).empty(), !c.difference.empty());
         clearDestination();
     }
 }

@@ -106,7 +106,8 @@ void removeTransfersFolderIfEmpty(const Path& base) { rmdir(base.c_str()); }
 
 Result<void> markAcceptedAndWhole(const Path& folder) { return openFile(markOf(folder), O_WRONLY | O_CREAT).error(); }
 
-bool isAcceptedAndWhole(const Path& folder) { return access(markOf(folder).c_str(), F_OK) == 0; }
+// What cannot be told is kept.
+bool isAcceptedAndWhole(const Path& folder) { return access(markOf(folder).c_str(), F_OK) == 0 || errno != ENOENT; }
 
 Array moveReceivedItems(Array urls, const Path& folder) {
     for (Value& url : urls) {

@@ -28,7 +28,7 @@ constexpr ReceiverLink::Limits sendLimits{.requestTime = 120s, .failures = 10};
 constexpr int triesBeforeIdentifiedMax = 5;  // within eleven seconds
 constexpr Duration assertionReleaseDelay = 3s;
 // A receiver that serves anew, say under another name, is back by then.
-constexpr Duration absenceMax = 1500ms;
+constexpr Duration absenceMax = 5s;
 
 // Whether the receiver went away, which is all that a sender sees of a cancel over there.
 bool shouldCancelTransferForError(const Error& error) {
