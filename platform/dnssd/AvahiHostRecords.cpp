@@ -12,9 +12,6 @@ namespace {
 
 constexpr std::size_t nameSize = 16;
 
-bool isIPv6(const std::string& address) { return address.find(':') != std::string::npos; }
-bool isLinkLocal(const std::string& address) { return address.starts_with("fe80:") || address.starts_with("169.254."); }
-
 // Something arrives there whenever an interface or an address changes.
 Result<Descriptor> watchInterfaces() {
     Descriptor kernel(socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_ROUTE));
@@ -54,18 +51,11 @@ void AvahiHostRecords::withdraw() {
         if (responder_.server()) avahi_s_entry_group_free(group);
 }
 
-// Of each interface and family the addresses that reach beyond the link, or else all.
 std::set<AvahiHostRecords::Record> AvahiHostRecords::wanted() const {
     std::set<Record> records;
     for (const auto& [interfaceName, index, addresses] : network_->interfaces()) {
         if (interface_ != AVAHI_IF_UNSPEC && interface_ != static_cast<int>(index)) continue;
-        for (const std::string& address : addresses) {
-            const auto reachesFurther = [&](const std::string& other) {
-                return isIPv6(other) == isIPv6(address) && !isLinkLocal(other);
-            };
-            if (!isLinkLocal(address) || std::ranges::none_of(addresses, reachesFurther))
-                records.emplace(index, address);
-        }
+        for (const std::string& address : addresses) records.emplace(index, address);
     }
     return records;
 }

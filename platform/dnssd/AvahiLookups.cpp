@@ -1,10 +1,13 @@
 #include "platform/dnssd/AvahiLookups.h"
 
+#include <arpa/inet.h>
 #include <avahi-common/domain.h>
 #include <avahi-common/error.h>
 #include <avahi-core/lookup.h>
+#include <net/if.h>
 
 #include <algorithm>
+#include <set>
 
 #include "platform/dnssd/LocalQuery.h"
 #include "platform/dnssd/Operation.h"
@@ -14,8 +17,9 @@ using namespace discovery;
 
 namespace {
 
-// How long a host's second address family may lag behind its first.
-constexpr unsigned otherFamilyWaitMs = 100;
+// How long a host's other addresses may lag behind its first.
+constexpr unsigned otherAddressesWaitMs = 100;
+constexpr std::size_t addressesMax = 16;
 // Longer than a responder refuses to repeat an answer, which may have gone out just before we began to listen.
 constexpr unsigned localQueryWaitMs = 600;
 
@@ -31,15 +35,19 @@ TxtRecord toTxtRecord(const AvahiStringList* list) {
     return txt;
 }
 
-NetworkAddress toNetworkAddress(const AvahiAddress& address, std::uint16_t port, AvahiIfIndex interface) {
-    char text[AVAHI_ADDRESS_STR_MAX];
-    avahi_address_snprint(text, sizeof text, &address);
-    const std::uint8_t* bytes = address.data.ipv6.address;
-    const bool linkLocal = address.proto == AVAHI_PROTO_INET6 && bytes[0] == 0xfe && (bytes[1] & 0xc0) == 0x80;
-    return {text, port, linkLocal ? std::to_string(interface) : ""};
+NetworkAddress toNetworkAddress(const AvahiRecord& record, std::uint16_t port, AvahiIfIndex interface) {
+    char text[INET6_ADDRSTRLEN];
+    inet_ntop(record.key->type == AVAHI_DNS_TYPE_A ? AF_INET : AF_INET6, &record.data, text, sizeof text);
+    return {text, port, std::string_view(text).starts_with("fe80:") ? std::to_string(interface) : ""};
 }
 
-// Avahi reports a service once for each address family of an interface; this passes on the first and the last.
+// The system gives them names such as "wlan0" and "wlp3s0".
+bool isWireless(AvahiIfIndex interface) {
+    char name[IF_NAMESIZE];
+    return if_indextoname(interface, name) && std::string_view(name).starts_with("wl");
+}
+
+// Avahi reports a service once for each interface and address family; this passes on the first and the last.
 class Browse {
 public:
     Browse(std::shared_ptr<AvahiResponder> responder, ServiceDiscovery::Handler<Result<BrowseEvent>> handler)
@@ -79,7 +87,7 @@ private:
             return;
 
         const bool added = event == AVAHI_BROWSER_NEW;
-        if (self.count({interface, lowerAscii(name)}, added))
+        if (self.count(lowerAscii(name), added))
             self.outlet.send(BrowseEvent{added, {name, self.type_, self.domain_}, static_cast<unsigned>(interface)});
     }
 
@@ -90,22 +98,20 @@ private:
         localQuery_ = poll->timeout_new(poll, avahi_elapse_time(&when, localQueryWaitMs, 0), due, this);
     }
 
-    using Sighting = std::pair<AvahiIfIndex, std::string>;
-
     // Answers whether the service has come or gone by it.
-    bool count(const Sighting& sighting, bool added) {
-        if (added) return sightings_.count(*sightings_.insert(sighting)) == 1;
-        return sightings_.extract(sighting) && !sightings_.contains(sighting);
+    bool count(const std::string& name, bool added) {
+        if (added) return sightings_.count(*sightings_.insert(name)) == 1;
+        return sightings_.extract(name) && !sightings_.contains(name);
     }
 
     const std::shared_ptr<AvahiResponder> responder_;
     std::string type_, domain_, domainInAnswers_;
     AvahiSServiceBrowser* browser_ = nullptr;
     AvahiTimeout* localQuery_ = nullptr;
-    std::multiset<Sighting> sightings_;
+    std::multiset<std::string> sightings_;
 };
 
-// Finds the service first and the addresses of its host afterwards, so that a host without any is still an answer.
+// Finds the service first and all addresses of its host afterwards, so that a host without any is still an answer.
 class Resolve {
 public:
     Resolve(std::shared_ptr<AvahiResponder> responder, ServiceDiscovery::Handler<Result<ResolvedService>> handler)
@@ -116,11 +122,11 @@ public:
         if (timeout_) responder_->poll()->timeout_free(timeout_);
         if (!responder_->server()) return;
         if (resolver_) avahi_s_service_resolver_free(resolver_);
-        for (const Family& family : families_)
-            if (family.resolver) avahi_s_host_name_resolver_free(family.resolver);
+        for (AvahiSRecordBrowser* browser : addressBrowsers_) avahi_s_record_browser_free(browser);
     }
 
     Result<void> start(const ServiceInstance& service, int interface) {
+        interface_ = interface;
         const auto flags = static_cast<AvahiLookupFlags>(AVAHI_LOOKUP_USE_MULTICAST | AVAHI_LOOKUP_NO_ADDRESS);
         resolver_ = avahi_s_service_resolver_new(responder_->server(), interface, AVAHI_PROTO_UNSPEC,
                                                  service.name.c_str(), service.type.c_str(), service.domain.c_str(),
@@ -131,13 +137,6 @@ public:
     const Outlet<Result<ResolvedService>> outlet;
 
 private:
-    struct Family {
-        AvahiProtocol protocol;
-        AvahiSHostNameResolver* resolver = nullptr;
-        std::optional<NetworkAddress> address = {};
-        bool ended = false;
-    };
-
     static void serviceFound(AvahiSServiceResolver*, AvahiIfIndex interface, AvahiProtocol, AvahiResolverEvent event,
                              const char*, const char*, const char*, const char* hostName, const AvahiAddress*,
                              std::uint16_t port, AvahiStringList* txt, AvahiLookupResultFlags, void* context) {
@@ -150,26 +149,25 @@ private:
         }
         if (self.found_) return;
         self.found_ = {withTrailingDot(hostName), port, toTxtRecord(txt), static_cast<unsigned>(interface), {}};
-        for (Family& family : self.families_) {
-            family.resolver =
-                avahi_s_host_name_resolver_new(server, interface, AVAHI_PROTO_UNSPEC, hostName, family.protocol,
-                                               AVAHI_LOOKUP_USE_MULTICAST, hostFound, context);
-            family.ended = !family.resolver;
+        for (const std::uint16_t type : {AVAHI_DNS_TYPE_A, AVAHI_DNS_TYPE_AAAA}) {
+            AvahiKey* key = avahi_key_new(hostName, AVAHI_DNS_CLASS_IN, type);
+            AvahiSRecordBrowser* browser = avahi_s_record_browser_new(server, self.interface_, AVAHI_PROTO_UNSPEC, key,
+                                                                      AVAHI_LOOKUP_USE_MULTICAST, addressSeen, context);
+            if (browser) self.addressBrowsers_.push_back(browser);
+            avahi_key_unref(key);
         }
-        self.answerIfComplete();
+        if (self.addressBrowsers_.empty()) self.answer();
     }
 
-    static void hostFound(AvahiSHostNameResolver* resolver, AvahiIfIndex interface, AvahiProtocol,
-                          AvahiResolverEvent event, const char*, const AvahiAddress* address, AvahiLookupResultFlags,
-                          void* context) {
+    static void addressSeen(AvahiSRecordBrowser*, AvahiIfIndex interface, AvahiProtocol, AvahiBrowserEvent event,
+                            AvahiRecord* record, AvahiLookupResultFlags, void* context) {
         auto& self = *static_cast<Resolve*>(context);
-        Family& family = *std::ranges::find(self.families_, resolver, &Family::resolver);
-        family.ended = true;
-        if (event == AVAHI_RESOLVER_FOUND) {
-            family.address = toNetworkAddress(*address, self.found_->port, interface);
+        if (event == AVAHI_BROWSER_NEW) {
+            self.addresses_.emplace(isWireless(interface), toNetworkAddress(*record, self.found_->port, interface));
             self.answerSoon();
         }
-        self.answerIfComplete();
+        const bool ended = event == AVAHI_BROWSER_ALL_FOR_NOW || event == AVAHI_BROWSER_FAILURE;
+        if (ended && ++self.browsersEnded_ == self.addressBrowsers_.size()) self.answer();
     }
 
     void answerSoon() {
@@ -177,24 +175,25 @@ private:
         timeval when;
         const auto due = [](AvahiTimeout*, void* self) { static_cast<Resolve*>(self)->answer(); };
         const AvahiPoll* poll = responder_->poll();
-        timeout_ = poll->timeout_new(poll, avahi_elapse_time(&when, otherFamilyWaitMs, 0), due, this);
-    }
-
-    void answerIfComplete() {
-        if (std::ranges::all_of(families_, &Family::ended)) answer();
+        timeout_ = poll->timeout_new(poll, avahi_elapse_time(&when, otherAddressesWaitMs, 0), due, this);
     }
 
     void answer() {
         if (std::exchange(answered_, true)) return;
-        for (const Family& family : families_)
-            if (family.address) found_->addresses.push_back(*family.address);
+        std::vector<NetworkAddress>& addresses = found_->addresses;
+        for (const auto& [wireless, address] : addresses_)
+            if (addresses.size() < addressesMax && !std::ranges::count(addresses, address))
+                addresses.push_back(address);
         outlet.send(*found_);
     }
 
     const std::shared_ptr<AvahiResponder> responder_;
+    int interface_ = AVAHI_IF_UNSPEC;
     AvahiSServiceResolver* resolver_ = nullptr;
     std::optional<ResolvedService> found_;
-    Family families_[2] = {{AVAHI_PROTO_INET}, {AVAHI_PROTO_INET6}};
+    std::vector<AvahiSRecordBrowser*> addressBrowsers_;
+    std::size_t browsersEnded_ = 0;
+    std::set<std::pair<bool, NetworkAddress>> addresses_;  // those that a cable leads to come first
     AvahiTimeout* timeout_ = nullptr;
     bool answered_ = false;
 };

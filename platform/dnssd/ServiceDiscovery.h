@@ -26,7 +26,7 @@ enum Code : int {
 Error make(Code code, std::string text = {});
 }  // namespace discoveryError
 
-// A service is added once for each interface on which it is seen, and removed as often.
+// A service is added when it is first seen, and removed once it has gone from every interface.
 struct BrowseEvent {
     bool added = false;
     ServiceInstance service;  // type and domain are those browsed for, with a dot at their end

@@ -13,7 +13,7 @@ ConnectionRace::ConnectionRace(std::shared_ptr<Network> network, std::vector<Net
 }
 
 void ConnectionRace::startNext() {
-    constexpr Duration headStart = 250ms;
+    constexpr Duration headStart = 100ms;
     const std::size_t place = attempts_.size();
     if (place == addresses_.size()) return;
     attempts_.push_back(

@@ -47,19 +47,55 @@ class PeerToPeer(BeamingTest):
         listing.wait_for_output("Sofa has gone")
 
 
+def lose_packets_to(machine, interface, address):
+    """But not those to all."""
+    machine.run(f"ip neighbour replace {address} lladdr 02:00:00:00:00:01 dev {interface} nud permanent")
+
+
 class SeveralAddresses(BeamingTest):
-    def test_one_that_never_answers_costs_a_moment(self):
-        here, there = self.connect_machines(addresses=(None, None))
-        here.run("ip address add 10.0.0.1/24 dev eth0")
-        there.run("ip address add 10.0.0.2/24 dev eth0")
+    def beam(self, here, there):
         desk, sofa = self.start_device("Desk", here), self.start_device("Sofa", there)
         start_receiving(sofa, "--yes")
-        # A lookup waits only a moment for the second kind of address, so Desk first gets to know both.
-        desk.spawn("beam", "list").wait_for_output("Sofa")
-        wait_for(lambda: "Sofa\n" in desk.run("beam", "list", "--once").stdout, "Sofa in a list that ends")
-        self.assert_ends(desk.spawn("beam", "send", random_file(desk, "first.bin", MIB)), 0, "^Done. ")
-        here.run("ip neighbour replace 10.0.0.2 lladdr 02:00:00:00:00:01 dev eth0 nud permanent")
-        self.assert_ends(desk.spawn("beam", "send", random_file(desk, "a.bin", MIB)), 0, "^Done. ")
+        self.assert_ends(desk.spawn("beam", "send", random_file(desk, "a.bin", MIB)), 0, "^Done. ", 20)
+
+    def test_nine_of_ten_never_answer(self):
+        here, there = self.connect_machines(addresses=("10.0.0.1", "10.0.0.9"))
+        for number in range(10, 19):
+            there.run(f"ip address add 10.0.0.{number}/24 dev eth0")
+            lose_packets_to(here, "eth0", f"10.0.0.{number}")
+        self.beam(here, there)
+
+    def test_the_receiver_has_others_that_the_sender_cannot_reach(self):
+        for others in ("10.9.9.2/24", "10.8.8.2/24"), ("fd00:9::2/64", "fd00:8::2/64"):
+            with self.subTest(others):
+                here, there = self.connect_machines(addresses=("10.0.0.1", "10.0.0.2") if "." in others[0] else (None, None))
+                for address in others:
+                    there.run(f"ip address add {address} dev eth0")
+                self.beam(here, there)
+
+
+class CableAndWiFi(BeamingTest):
+    def setUp(self):
+        self.here, self.there = self.connect_machines("eth0", ("10.0.0.1", "10.0.0.2"))
+        self.join((self.here, self.there), "wlan0", ("10.0.1.1", "10.0.1.2"))
+        self.desk, self.sofa = self.start_device("Desk", self.here), self.start_device("Sofa", self.there)
+        start_receiving(self.sofa, "--yes")
+
+    def beam(self, size=MIB):
+        self.assert_ends(self.desk.spawn("beam", "send", random_file(self.desk, "a.bin", size)), 0, "^Done. ", 20)
+
+    def test_whatever_befalls_the_wifi_the_cable_is_there(self):
+        self.here.run("tc qdisc add dev wlan0 root tbf rate 8mbit burst 32k latency 100ms")
+        self.beam(40 * MIB)
+        lose_packets_to(self.here, "wlan0", "10.0.1.2")
+        self.beam()
+        self.there.run("ip address flush dev wlan0")
+        self.beam()
+        listing = self.desk.spawn("beam", "list")
+        listing.wait_for_output("Sofa is here")
+        self.here.run("ip link set wlan0 down")
+        self.beam()
+        self.assertNotIn("gone", listing.output())
 
 
 class OneHostName(BeamingTest):
@@ -142,7 +178,7 @@ class OneMachine(BeamingTest):
         for device in desk, shed:
             device.tool("contacts", "set", "bob", "--name", "Bob", "--phone", "(555) 010-0002")
         receiver = sofa.spawn("beam", "receive", "--from-contacts")
-        receiver.wait_for_output("Your contacts nearby can see")
+        receiver.wait_for_output("Press Ctrl-C to end.")
         stranger = shed.spawn("beam", "list")
 
         file = random_file(desk, "trip.mp4", MIB)

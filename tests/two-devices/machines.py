@@ -32,14 +32,14 @@ class Machine:
         return subprocess.run([*self.prefix, *line.split()], check=True, stdout=subprocess.PIPE, text=True,
                               env=environment).stdout
 
-    def plug_in(self, address):
+    def plug_in(self, interface, address):
         """With that IPv4 address and no other; for None, with its link-local IPv6 address alone."""
         name, value = ("disable_ipv6", "1") if address else ("accept_dad", "0")
-        subprocess.run([*self.prefix, "tee", f"/proc/sys/net/ipv6/conf/{self.interface}/{name}"], input=value,
+        subprocess.run([*self.prefix, "tee", f"/proc/sys/net/ipv6/conf/{interface}/{name}"], input=value,
                        text=True, check=True, stdout=subprocess.DEVNULL)
         if address:
-            self.run(f"ip address add {address}/24 dev {self.interface}")
-        self.set_link("up")
+            self.run(f"ip address add {address}/24 dev {interface}")
+        self.run(f"ip link set {interface} up")
 
     def set_link(self, state):
         self.run(f"ip link set {self.interface} {state}")
@@ -59,11 +59,15 @@ class Machine:
 class BeamingTest(unittest.TestCase):
     def connect_machines(self, interface="eth0", addresses=("10.0.0.1", "10.0.0.2"), **options):
         machines = Machine(interface, **options), Machine(interface, **options)
+        for machine in machines:
+            self.addCleanup(machine.close)
+        self.join(machines, interface, addresses)
+        return machines
+
+    def join(self, machines, interface, addresses):
         machines[0].run(f"ip link add {interface} type veth peer name {interface} netns {machines[1].number}")
         for machine, address in zip(machines, addresses):
-            self.addCleanup(machine.close)
-            machine.plug_in(address)
-        return machines
+            machine.plug_in(interface, address)
 
     def start_device(self, name, machine=None, facts=None, **options):
         return self.enterContext(Device(name, facts={"name": name, **(facts or {})},
@@ -92,7 +96,7 @@ class BeamingTest(unittest.TestCase):
 
 def start_receiving(device, *options):
     receiver = device.spawn("beam", "receive", *options)
-    receiver.wait_for_output("Devices nearby can see this one")
+    receiver.wait_for_output("Press Ctrl-C to end.")  # on one machine without a network nobody else can see it
     return receiver
 
 
