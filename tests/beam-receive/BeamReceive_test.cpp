@@ -7,6 +7,7 @@
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/TestMonitor.h"
 #include "platform/accounts/AccountServerBag.h"
+#include "platform/net/MemoryNetwork.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/Defaults.h"
 #include "platform/settings/DeviceFacts.h"
@@ -26,6 +27,7 @@ struct BeamReceive : TestReceiving {
     BeamReceive() {
         moreRows = addReceiverRows;
         phone.setFact(facts::deviceName, "Sofa");
+        phone.publishInEachProgram<Network>(network.host("phone"));
     }
 
     void beamReceive(Arguments arguments = {}) {
@@ -51,6 +53,7 @@ struct BeamReceive : TestReceiving {
     }
     Value storedMode() { return Defaults(daemonDefaultsDomain, phone.device).value(kSFOperationDiscoverableModeKey); }
 
+    MemoryNetwork network{world.engine};
     std::shared_ptr<ScriptedTerminal> terminal;
     TestProgram* beam = nullptr;
 };
@@ -74,6 +77,16 @@ TEST_F(BeamReceive, AsksOneQuestionAtATimeAndSaysWhereTheItemsLie) {
                   shown("trip.mp4") + "\n");
     EXPECT_EQ(filesIn(downloads), Texts{"trip.mp4"});
     EXPECT_TRUE(unwanted.worker.expired());
+}
+
+TEST_F(BeamReceive, SaysAtItsStartWhatHidesTheDevice) {
+    phone.setFact(facts::screenOn, false);
+    beamReceive();
+    EXPECT_EQ(output(), "Nobody nearby can see this device until its screen is on. Press Ctrl-C to end.\n");
+    phone.setFact(facts::screenOn, true);
+    for (const auto link : {"lan0", "zplk0"}) network.setLinkUp("phone", link, false);
+    beamReceive();
+    EXPECT_EQ(output(), "Nobody nearby can see this device until there is a network. Press Ctrl-C to end.\n");
 }
 
 TEST_F(BeamReceive, SaysWhenNobodyCanSeeTheDeviceForAWhile) {

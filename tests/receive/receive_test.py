@@ -116,7 +116,7 @@ class Protocol(unittest.TestCase):
         with AccountServer() as server, Device() as sofa:
             server.add("ann@example.com")
             server.sign_in(sofa, "ann@example.com")
-            sofa.spawn("beam", "receive", "--yes", "--from-contacts").wait_for_output("Your contacts nearby can see")
+            sofa.spawn("beam", "receive", "--yes", "--from-contacts").wait_for_output("Press Ctrl-C to end.")
             wait_for(is_listening, "the receiving server")
             status, answer = self.post("/Discover", plistlib.dumps({}))
             self.assertEqual((status, list(plistlib.loads(answer))), (200, ["ReceiverMediaCapabilities"]))

@@ -33,7 +33,7 @@ class Receiver(Device):
 
     def start_beam(self):
         self.beam = self.spawn("beam", "receive", *self.arguments)
-        self.beam.wait_for_output("Devices nearby can see")
+        self.beam.wait_for_output("Press Ctrl-C to end.")
         wait_for(is_listening, "the receiving server")
 
     def kept(self):

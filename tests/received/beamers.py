@@ -40,7 +40,7 @@ def names_in(folder, pattern="*"):
 
 def start_receiving(device, *options):
     receiver = device.spawn("beam", "receive", *options)
-    receiver.wait_for_output("nearby can see this one")
+    receiver.wait_for_output("Press Ctrl-C to end.")
     return receiver
 
 

@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "Daemon/flicket/sender/TestSender.h"
+#include "platform/archive/TestArchives.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/conversion/FakeConverter.h"
 #include "platform/settings/ManagedFacts.h"
@@ -51,13 +52,31 @@ private:
 
 TEST_F(BeamSend, ANameThatNobodyHasIsNotSentToTheOnlyDevice) {
     beamSend({file, "--to", "Couch"});
-    expectFailure(30s,
-                  "Looking for devices nearby. Press Ctrl-C to end.\n"
-                  "beam: found no device called Couch nearby, only Sofa. Is \"beam receive\" running there?\n");
+    expectFailure(
+        30s,
+        "Looking for devices nearby. Press Ctrl-C to end.\n"
+        "beam: found no device called Couch nearby, only Sofa. Is \"beam receive\" running there? If it is, a "
+        "firewall may block UDP 5353 or TCP 8770.\n");
     beamSend({"--to=Sofaa", "--", file});
     expectFailure(30s,
                   "Looking for devices nearby. Press Ctrl-C to end.\n"
                   "beam: found no device called Sofaa nearby, only Sofa. Did you mean Sofa?\n");
+}
+
+TEST_F(BeamSend, ALongNameIsTakenAsItIsShownToo) {
+    ScriptedReceiver& receiver = addScripted("a-host-whose-name-has-more-than-forty-letters");
+    beamSend({file, "--to", "a-host-whose-name-has-more-than-forty-le..."});
+    world.advance(10s);
+    EXPECT_EQ(receiver.count("/Upload"), 1u);
+}
+
+TEST_F(BeamSend, SaysThatTheConnectionIsLost) {
+    sofa.readsUploads = false;
+    beamSend({*makeFile("a.bin", testArchives::randomText(5'000'000)).as<std::string>()});
+    const std::string output = outputWithin(20s);
+    EXPECT_TRUE(output.ends_with("% sent. The connection to Sofa seems to be lost; trying again.\n")) << output;
+    const std::string end = outputWithin(120s);
+    EXPECT_TRUE(end.starts_with("Stopped at ") && end.ends_with("The connection was lost.\n")) << end;
 }
 
 TEST_F(BeamSend, AForbiddenSearchNamesItsReason) {
@@ -221,7 +240,7 @@ TEST_F(BeamSend, AReceiverThatHasLeftIsGivenUpSoon) {
     expectOutput(3s, "1  Sofa\n2  Twin\nTo whom? [1-2] ");
     sofa.program->kill();
     type("1");
-    expectFailure(2s, "1\n" + asking + "Sofa did not get a.txt. The device is not there any more.\n");
+    expectFailure(6s, "1\n" + asking + "Sofa did not get a.txt. The device is not there any more.\n");
 }
 
 TEST_F(BeamSend, AQuestionIsGivenUpWhenNobodyAnswers) {

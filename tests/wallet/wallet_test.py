@@ -69,7 +69,7 @@ class Wallet(unittest.TestCase):
     def test_a_beamed_pass_comes_to_the_front(self):
         desk, phone = self.start("Desk", None), self.start("Phone", None)
         receiver = phone.spawn("beam", "receive", "--yes")
-        receiver.wait_for_output("nearby can see this one")
+        receiver.wait_for_output("Press Ctrl-C to end.")
 
         def beam(description, **more):
             (file := desk.scratch / "a.pass").write_text(json.dumps({"description": description, **more}))

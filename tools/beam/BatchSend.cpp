@@ -23,6 +23,7 @@ constexpr Duration reachTimeMax = 30s;
 constexpr Duration answerTimeMax = 115s;
 // One whose answers make no sense is asked again and again.
 constexpr Duration questionsTimeMax = 4min;
+constexpr Duration standstillMax = 5s;
 
 Instant now() { return Device::current().engine.now(); }
 
@@ -66,8 +67,10 @@ void BatchSend::handle(SFOperationEvent event, const Dictionary& results) {
             if (!std::exchange(acceptedAt_, now())) Terminal::current()->print(receiver_ + " accepted.");
             return;
         case kSFOperationEventProgress:
-            if (!batch_.files.empty()) progress_.show(results);
-            return;
+            if (batch_.files.empty()) return;
+            progress_.show(results);
+            progressAt_ = now();
+            return progress_.percent() < 100 ? silence_.arm(standstillMax) : silence_.cancel();
         case kSFOperationEventFinished:
             return finish(SFLeftOutItems::decode(results.get(kSFOperationLeftOutKey, Dictionary{})));
         case kSFOperationEventCancelled:
@@ -119,14 +122,24 @@ std::string BatchSend::failureText(const Error& error) const {
     if (acceptedAt_) {
         const auto present = batch_.survey();
         const bool hasShrunk = present && present->bytes < contents_.bytes;
+        const bool isCutOff = progressAt_ && now() - *progressAt_ >= answerTimeMax;
         return formatText("Stopped at %d %%. %s", progress_.percent(),
-                          hasShrunk ? batch_.text() + " became smaller while it was sent." : error.text);
+                          hasShrunk  ? batch_.text() + " became smaller while it was sent."
+                          : isCutOff ? "The connection was lost."
+                                     : error.text);
     }
     if (askedAt_ && now() - *askedAt_ >= answerTimeMax) return receiver_ + " did not answer.";
     if (!askedAt_ && std::ranges::any_of(batch_.links, isPasswordLink))
         return formatText("%s did not get %s. A password goes only to a contact, and only --as com.velmar.Preferences.",
                           receiver_, batch_.text());
     return formatText("%s did not get %s. %s", receiver_, batch_.text(), error.text);
+}
+
+void BatchSend::tellOfSilence() {
+    const auto terminal = Terminal::current();
+    const std::string text =
+        formatText("%d %% sent. The connection to %s seems to be lost; trying again.", progress_.percent(), receiver_);
+    terminal->showsStatus() ? terminal->printStatus(text) : terminal->print(text);
 }
 
 std::string BatchSend::offerText() const {
@@ -136,6 +149,7 @@ std::string BatchSend::offerText() const {
 void BatchSend::end(std::string_view text, Arrived arrived) {
     operation_.cancel();
     limit_.cancel();
+    silence_.cancel();
     arrived == Arrived::all ? Terminal::current()->print(text) : Terminal::current()->printError(text);
     SFMainQueue()->async(std::bind_front(ended_, arrived));
 }

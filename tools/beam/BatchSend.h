@@ -20,6 +20,7 @@ private:
     void handle(SFOperationEvent event, const Dictionary& results);
     void tellOfConversions(const Dictionary& results);
     void tellOfOffer();
+    void tellOfSilence();
     void finish(const SFLeftOutItems& leftOut);
     std::string failureText(const Error& error) const;
     std::string offerText() const;
@@ -33,8 +34,9 @@ private:
     Batch offered_ = batch_;       // with converted files in the places of the originals
     std::uint64_t offeredBytes_ = contents_.bytes;
     bool toldOfOffer_ = false;
-    std::optional<Instant> askedAt_, acceptedAt_;
+    std::optional<Instant> askedAt_, acceptedAt_, progressAt_;
     ProgressLine progress_{"sent"};
     Timer limit_;  // until the receiver has accepted
+    Timer silence_{SFMainQueue(), [this] { tellOfSilence(); }};
     SFOperation operation_;
 };

@@ -5,6 +5,7 @@
 #include "platform/accounts/AccountServerBag.h"
 #include "platform/accounts/AccountStore.h"
 #include "platform/queues/Signals.h"
+#include "platform/values/Archive.h"
 #include "tools/beam/DownloadsCheck.h"
 #include "tools/beam/IncomingTransfers.h"
 #include "tools/beam/TemporaryMode.h"
@@ -51,14 +52,17 @@ private:
         information_.emplace(kSFOperationKindInformation, [this](SFOperationEvent, const Dictionary& results) {
             const auto* name = results.find<std::string>(kSFOperationReceiverComputerNameKey);
             information_->cancel();
-            name ? letTransfersIn(*name) : end(posixError(posix::notConnected, "conveyd cannot be reached"));
+            if (!name) return end(posixError(posix::notConnected, "conveyd cannot be reached"));
+            letTransfersIn(*name, unarchive<Error>(results.at(kSFOperationErrorKey)).value_or(Error{}));
         });
         information_->resume();
     }
 
-    void letTransfersIn(const std::string& name) {
+    void letTransfersIn(const std::string& name, const Error& obstacle) {
         const std::string who = options_.mode == kSFOperationDiscoverableModeEveryone ? "Devices" : "Your contacts";
-        Terminal::current()->print(who + " nearby can see this one as \"" + name + "\". Press Ctrl-C to end.");
+        Terminal::current()->print((obstacle ? "Nobody nearby can see this device until " + obstacle.text
+                                             : who + " nearby can see this one as \"" + name + "\"") +
+                                   ". Press Ctrl-C to end.");
         transfers_.emplace(options_.accept, [this] {
             end(posixError(posix::inputOutput, "there is no input to answer from; --yes accepts without asking"));
         });

@@ -78,6 +78,8 @@ void ReceiverChoice::giveUp() const {
     const std::string seen = seenNames_.empty() ? "" : ", only " + join(seenNames_, ", ");
     // A stranger who has taken a contact's name is not recommended.
     const auto meant = text_ && !namesContact ? didYouMean(*text_, seenNames_) : std::nullopt;
-    const std::string advice = meant ? "Did you mean " + *meant + "?" : "Is \"beam receive\" running there?";
+    const std::string advice = meant ? "Did you mean " + *meant + "?"
+                                     : "Is \"beam receive\" running there? If it is, a firewall may block UDP 5353 or "
+                                       "TCP 8770.";
     Terminal::current()->fail(formatText("found no device%s nearby%s. %s", which, seen, advice));
 }

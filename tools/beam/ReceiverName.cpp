@@ -56,7 +56,9 @@ SFNodeList ReceiverName::among(const SFNodeList& nodes) const {
             named.push_back(node);
         } else if (!namesContact_ || standing == ownStanding) {
             for (const SFNodeRef& device : node->siblingNodes.value_or(SFNodeList{node}))
-                if (equalIgnoringCase(device->computerName, name_)) named.push_back(device);
+                if (equalIgnoringCase(device->computerName, name_) ||
+                    equalIgnoringCase(shownTitle(device->computerName), name_))
+                    named.push_back(device);
         }
     }
     return named;

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr Duration delayAfterConflict = 1s, delayAfterFailure = 3s, delayAfterGivingUp = 1min;
+constexpr Duration delayAfterConflict = 1s, delayAfterFailure = 3s, delayAfterManyFailures = 1min;
 constexpr int retriesMax = 9;
 
 }  // namespace
@@ -21,6 +21,7 @@ SDFlicketPublisher::SDFlicketPublisher(std::uint16_t port, Task propertiesDidCha
       monitor_(SDStatusMonitor::sharedMonitor()),
       port_(port),
       propertiesDidChange_(std::move(propertiesDidChange)),
+      failure_(Program::current().shared<PublicationFailure>()),
       restartTimer_(queue_,
                     [this] {
                         stop();
@@ -44,7 +45,8 @@ void SDFlicketPublisher::publish() {
     if (service_) return;
     name_ = copyFlicketID();
 
-    flicket_log.notice("Hallonet advertise %@", name_);
+    const bool hasFailed{failure_->error};
+    if (!hasFailed) flicket_log.notice("Hallonet advertise %@", name_);
     const Result<unsigned> place = interface();
     auto service = [&]() -> Result<std::unique_ptr<Publication>> {
         return ServiceDiscovery::current()->publish({name_, flicketServiceType(), std::string(kFlicketServiceDomain)},
@@ -52,8 +54,9 @@ void SDFlicketPublisher::publish() {
                                                     [this](const Error& error) { publishCallBack(error); });
     }();
     if (!service) {
-        flicket_log.error("SDFlicketPublisher: registration returned (%{public}@, %d)", service.error().domain,
-                          service.error().code);
+        if (!hasFailed)
+            flicket_log.error("SDFlicketPublisher: registration returned (%{public}@, %d)", service.error().domain,
+                              service.error().code);
         // The link may come up later, and a sender that goes on waking the server keeps it from ever starting anew.
         return place ? publishCallBack(service.error()) : restartTimer_.arm(delayAfterFailure);
     }
@@ -68,6 +71,7 @@ Result<unsigned> SDFlicketPublisher::interface() const {
 }
 
 void SDFlicketPublisher::publishCallBack(const Error& error) {
+    const bool isNews = std::exchange(failure_->error, error) != error;
     if (!error) {
         retryCount_ = 0;
         flicket_log.notice("Hallonet advertise %@ started", name_);
@@ -76,16 +80,9 @@ void SDFlicketPublisher::publishCallBack(const Error& error) {
         clearFlicketID();
         restartTimer_.arm(delayAfterConflict);
     } else {
-        flicket_log.error("Hallonet advertise failed (%{public}@|%d)", error.domain, error.code);
-        if (++retryCount_ > retriesMax) {
-            flicket_log.error("Giving up trying to advertise with Hallonet");
-            // But the server may serve for days, and nobody else would ever try again.
-            retryCount_ = 0;
-            restartTimer_.arm(delayAfterGivingUp);
-        } else {
-            flicket_log.notice("Retrying Hallonet advertise in 3 seconds...");
-            restartTimer_.arm(delayAfterFailure);
-        }
+        if (isNews) flicket_log.error("Hallonet advertise failed (%{public}@|%d)", error.domain, error.code);
+        // The server may serve for days, and nobody else would ever try again.
+        restartTimer_.arm(++retryCount_ > retriesMax ? delayAfterManyFailures : delayAfterFailure);
     }
     monitor_->setFlicketPublished(!error);
 }

@@ -5,6 +5,11 @@
 
 class SDStatusMonitor;
 
+// Why the device could not be published last time, until it is. Shared by the program, for the main queue.
+struct PublicationFailure {
+    Error error;
+};
+
 // Publishes the receiving server over DNS-SD under the device's beaming identifier, until it is destroyed.
 // Lives on the main queue; owned by the server.
 class SDFlicketPublisher {
@@ -27,6 +32,7 @@ private:
     const std::shared_ptr<SDStatusMonitor> monitor_;
     const std::uint16_t port_;
     const Task propertiesDidChange_;
+    const std::shared_ptr<PublicationFailure> failure_;
     std::string name_;
     std::unique_ptr<Publication> service_;
     int retryCount_ = 0;
