@@ -1,4 +1,4 @@
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include <algorithm>
 
@@ -432,22 +432,19 @@ TEST_F(Life, APhotoThatCannotBeOpenedJustNowIsNotRefused) {
     EXPECT_EQ(annsTablet.library(), Texts{photo});
 }
 
-TEST_F(Life, WhatCannotBeReadWhenItStartsIsNotForgotten) {
-    using enum testDisk::Trouble::Kind;
-    for (const auto kind : {unreadable, full}) {
-        SCOPED_TRACE(int{kind});
-        ann.device.setFact(facts::wifi, false);
-        const std::string photo = ann.addToStream();
-        world.advance(1min);
-        ASSERT_FALSE(ann.lumend.running());
-        {
-            const testDisk::Trouble trouble(ann.device.folder, kind);
-            ann.device.setFact(facts::wifi, true);
-            world.advance(2min);
-        }
-        world.advance(1h);
-        EXPECT_THAT(annsTablet.library(), testing::Contains(photo));
+TEST_F(Life, ItIsStartedAgainUntilItCanReadItsStore) {
+    ann.device.setFact(facts::wifi, false);
+    const std::string photo = ann.addToStream();
+    world.advance(1min);
+    ASSERT_FALSE(ann.lumend.running());
+    {
+        const testDisk::Trouble trouble(ann.device.folder / "Store");
+        ann.device.setFact(facts::wifi, true);
+        world.advance(2min);
     }
+    EXPECT_EQ(ann.lumend.exitStatuses().back(), 1);
+    world.advance(2min);
+    EXPECT_EQ(annsTablet.library(), Texts{photo});
 }
 
 TEST_F(Life, OnAFullDiskItIsNotStartedAgainAndAgain) {
