@@ -32,15 +32,11 @@ bool Activity::setState(State state) {
 }
 
 void Activity::setCriteria(const Criteria& given) const {
-    const Date now = Device::current().engine.wallTime();
-    const std::int64_t first = given.delay.value_or(given.interval);
-    // A time that lies further ahead was set by a clock that went wrong.
     const std::optional<Job> known = find(identifier);
-    if (known && recordFields::decode<Criteria>(known->userInfo) == given &&
-        known->start <= now.plusSeconds(static_cast<double>(std::max(first, given.interval))))
-        return;
+    if (known && recordFields::decode<Criteria>(known->userInfo) == given) return;
+    const auto first = static_cast<double>(given.delay.value_or(given.interval));
     Job job{.name = identifier,
-            .start = now.plusSeconds(static_cast<double>(first)),
+            .start = Device::current().engine.wallTime().plusSeconds(first),
             .conditions = {.externalPower = !given.allowBattery, .unlockedSinceBoot = given.requiresClassC},
             .userInfo = recordFields::encode(given)};
     if (given.repeating) job.intervalSeconds = given.interval;

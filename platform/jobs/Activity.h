@@ -46,8 +46,7 @@ public:
     State state() const { return state_; }
     bool setState(State state);  // only from a run onwards
 
-    // They outlast the program. The same again leave the next time as it is, unless the clock was put back far beyond
-    // it.
+    // They outlast the program. The same again leave the next time as it is.
     void setCriteria(const Criteria& criteria) const;
 
     const std::string identifier;

@@ -5,6 +5,7 @@
 #include "platform/log/Log.h"
 #include "platform/power/PowerFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/values/StoredDate.h"
 
 namespace jobs {
 
@@ -35,14 +36,18 @@ std::vector<std::string> Entry::unmetConditions(const Circumstances& now) const 
     if (now.batteryPercent < conditions.batteryPercentMin)
         unmet.push_back(formatText("a battery level of %.0f %%", conditions.batteryPercentMin));
     if (conditions.externalPower && !now.externalPower) unmet.push_back("external power");
-    if (conditions.pluggedInSeconds && !(now.externalPower && pluggedIn && now.time >= *pluggedIn))
+    if (conditions.pluggedInSeconds &&
+        !(now.externalPower && pluggedIn && hasCome(*pluggedIn, now.time, *conditions.pluggedInSeconds)))
         unmet.push_back("being plugged in");
     if (conditions.unlockedSinceBoot && !now.unlockedSinceBoot) unmet.push_back("the first unlock");
     return unmet;
 }
 
+// One that a clock which ran ahead has set comes at once, rather than as much too late.
+bool Entry::hasStarted(Date now) const { return now >= start || (setAt && liesAhead(*setAt, now)); }
+
 bool Entry::isDue(const Circumstances& now) const {
-    return forced || hasExpired(now.time) || (now.time >= start && unmetConditions(now).empty());
+    return forced || hasExpired(now.time) || (hasStarted(now.time) && unmetConditions(now).empty());
 }
 
 std::optional<Date> Entry::nextChange(Date now) const {
@@ -65,21 +70,12 @@ void Entry::followPower(const Circumstances& now) {
 void Entry::moveBeyond(Date now) {
     ++runs;
     forced = false;
-    const Date from = start.value_or(now);
+    setAt = now;
+    const Date from = start.value_or(now), latest = now.plusSeconds(*intervalSeconds);
     if (from <= now)
         start = from.plusSeconds((std::floor(now.secondsSince(from) / *intervalSeconds) + 1) * *intervalSeconds);
-}
-
-// Before its first run a job may begin as late as its program likes, but its times are those of the clock by which it
-// was added.
-void Entry::followClock(Date now) {
-    if (addedAt > now) {
-        const double ahead = addedAt->secondsSince(now);
-        for (std::optional<Date>* time : {&start, &end, &pluggedInAt, &addedAt})
-            if (*time) *time = (*time)->plusSeconds(-ahead);
-    }
-    if (!intervalSeconds || runs == 0) return;
-    if (const Date latest = now.plusSeconds(*intervalSeconds); start > latest) start = latest;
+    else
+        start = std::min(from, latest);
 }
 
 }  // namespace jobs

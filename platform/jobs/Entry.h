@@ -20,8 +20,8 @@ struct Entry : Job {
     using RunID = std::pair<std::string, std::int64_t>;
 
     std::string program;
-    std::string token;  // tells it from an earlier job of its name
-    std::optional<Date> addedAt;
+    std::string token;          // tells it from an earlier job of its name
+    std::optional<Date> setAt;  // when its times were
     std::int64_t runs = 0;
     bool forced = false;  // by `device job run`
     bool wasUnplugged = false;
@@ -35,14 +35,13 @@ struct Entry : Job {
 
     void followPower(const Circumstances& now);
     void moveBeyond(Date now);
-    void followClock(Date now);  // when it was set back, the job would come as much too late
 
     bool operator==(const Entry&) const = default;
     static void fields(auto& entry, auto field) {
         Job::fields(entry, field);
         field("program", entry.program);
         field("token", entry.token);
-        field("added-at", entry.addedAt);
+        field("added-at", entry.setAt);
         field("runs", entry.runs);
         field("forced", entry.forced);
         field("was-unplugged", entry.wasUnplugged);
@@ -50,6 +49,7 @@ struct Entry : Job {
     }
 
 private:
+    bool hasStarted(Date now) const;
     std::optional<Date> pluggedInLongEnoughAt() const;
 };
 

@@ -73,7 +73,7 @@ Result<void> add(Job job) {
     const Circumstances now = Circumstances::of(device);
     Entry added{std::move(job), program, device.random.uuid().text()};
     added.start = added.start.value_or(now.time);
-    added.addedAt = now.time;
+    added.setAt = now.time;
     added.followPower(now);
     return JobList().change([&](std::vector<Entry>& entries) {
         std::erase_if(entries,

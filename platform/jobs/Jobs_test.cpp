@@ -70,26 +70,30 @@ TEST_F(JobsTest, comeAlsoIfTheirListCannotBeReadAtTheStart) {
     EXPECT_EQ(after(2h), Texts{"daily"});
 }
 
-TEST_F(JobsTest, aClockThatRanAheadDelaysNoRepeatedJobByMoreThanItsInterval) {
+TEST_F(JobsTest, comeOnceTooEarlyAndNeverLateWhenAClockThatRanAheadIsSetRight) {
     const Date right = world.engine.wallTime();
     add({.name = "hourly", .start = in(1h), .intervalSeconds = 3600});
-    add({.name = "later", .start = in(5h), .intervalSeconds = 3600});
     world.engine.setWallTime(right.plusSeconds(400 * Date::secondsPerDay));
-    EXPECT_EQ(after(1s), (Texts{"hourly", "later"}));
-    world.engine.setWallTime(right);
-    phone.reboot();
-    add({.name = "first", .start = in(5h), .intervalSeconds = 3600});
-    EXPECT_EQ(after(61min), (Texts{"hourly", "later"}));
-}
-
-TEST_F(JobsTest, comeAsSoonAsTheyWereMeantToAfterAClockThatRanAheadIsSetRight) {
-    const Date right = world.engine.wallTime();
-    world.engine.setWallTime(right.plusSeconds(Date::secondsPerDay));
-    add({.name = "soon", .start = in(1h)});
+    EXPECT_EQ(after(1s), Texts{"hourly"});
+    add({.name = "once", .start = in(1h)});
     EXPECT_EQ(after(1s), Texts());
     world.engine.setWallTime(right);
+    phone.reboot();
+    EXPECT_EQ(after(1s), (Texts{"hourly", "once"}));
     EXPECT_EQ(after(59min), Texts());
-    EXPECT_EQ(after(2min), Texts{"soon"});
+    EXPECT_EQ(after(1min), Texts{"hourly"});
+}
+
+TEST_F(JobsTest, aClockThatIsSetBackByLessThanAMinuteBringsNoneEarly) {
+    const Date right = world.engine.wallTime();
+    add({.name = "later", .start = in(5h)});
+    phone.stop();
+    world.engine.setWallTime(right.plusSeconds(-30));
+    phone.reboot();
+    EXPECT_EQ(after(1s), Texts());
+    world.engine.setWallTime(right);
+    EXPECT_EQ(after(4h), Texts());
+    EXPECT_EQ(after(2h), Texts{"later"});
 }
 
 TEST_F(JobsTest, waitForTheirConditions) {
@@ -203,7 +207,8 @@ TEST_F(JobsTest, anActivityKeepsItsTimeOverRestartsAndEndsWhenItIsDone) {
     // The clock was years ahead, and is put right.
     world.engine.setWallTime(world.engine.wallTime().plusSeconds(-1e8));
     agent.restart();
-    EXPECT_EQ(after(25h), Texts{"run"});
+    EXPECT_EQ(after(1h), Texts{"run"});
+    EXPECT_EQ(after(24h), Texts{"run"});
 }
 
 }  // namespace

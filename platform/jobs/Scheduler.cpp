@@ -58,10 +58,7 @@ void Scheduler::read() {
 void Scheduler::review() {
     const Circumstances now = Circumstances::of(Device::current());
     const auto follow = [&](std::vector<Entry>& entries) {
-        for (Entry& entry : entries) {
-            entry.followPower(now);
-            entry.followClock(now.time);
-        }
+        for (Entry& entry : entries) entry.followPower(now);
     };
     const std::vector<Entry> before = entries_;
     follow(entries_);
