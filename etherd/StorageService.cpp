@@ -20,9 +20,7 @@ constexpr sql::Step storageSteps[] = {{R"(
                                       {"CREATE TABLE clock (time INTEGER NOT NULL); INSERT INTO clock VALUES (0)"}};
 
 constexpr std::string_view storageScheme = "chunkvault://";
-constexpr std::int64_t secondsAfterFirstFetch = 30 * 86400;
-constexpr Duration countedBeforeStart = 1h;
-constexpr double hoursPerDay = 24;
+constexpr std::int64_t day = 86400, month = 30 * day;  // in seconds
 
 }  // namespace
 
@@ -49,24 +47,18 @@ Result<void> StorageService::removeStrays() {
     return {};
 }
 
-// Follows the wall clock by at most a day for each hour that has passed: no file goes because that is wrong for a
-// while.
-Result<std::int64_t> StorageService::time() {
-    std::int64_t before = 0;
-    TRY(database_.findsRow("SELECT time FROM clock", {}, [&](const auto& row) { before = row.integer(0); }));
-    const Engine& engine = neighbourhood_.queue->engine;
-    const std::int64_t wallTime = engine.wallTime().since1970;
-    const Duration passed = timeKeptAt_ ? engine.now() - *timeKeptAt_ : countedBeforeStart;
-    const auto step = static_cast<std::int64_t>(toSeconds(passed) * hoursPerDay);
-    const std::int64_t time = before == 0 ? wallTime : std::clamp(wallTime, before - step, before + step);
-    if (database_.run("UPDATE clock SET time = ?", {time})) timeKeptAt_ = engine.now();
-    return time;
-}
-
+// Once a day. When the last time was more than a month ago the clock may be wrong, and nothing goes before the next.
 Result<void> StorageService::sweep() {
+    std::int64_t last = 0;
+    TRY(database_.findsRow("SELECT time FROM clock", {}, [&](const auto& row) { last = row.integer(0); }));
+    const std::int64_t passed = now() - last;
+    if (passed >= 0 && passed < day) return {};
+    TRY(database_.run("UPDATE clock SET time = ?", {now()}));
+    if (passed > month) return {};
+
     std::vector<std::string> expired;
-    TRY(database_.run("SELECT url FROM file WHERE keep = 0 AND firstFetched <= ?",
-                      {TRY(time()) - secondsAfterFirstFetch}, [&](const sql::Statement& row) -> Result<bool> {
+    TRY(database_.run("SELECT url FROM file WHERE keep = 0 AND firstFetched <= ?", {now() - month},
+                      [&](const sql::Statement& row) -> Result<bool> {
                           expired.push_back(row.text(0));
                           return true;
                       }));
@@ -191,7 +183,7 @@ Result<void> StorageService::sendPieces(Passing& fetch) {
     }
     if (fetch.unanswered > 0) return {};
     TRY(database_.run("UPDATE file SET firstFetched = ? WHERE url = ? AND firstFetched IS NULL",
-                      {TRY(time()), fetch.receipt.url}));
+                      {now(), fetch.receipt.url}));
     end(*fetch.caller, 0);
     return {};
 }

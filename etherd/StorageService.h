@@ -50,13 +50,12 @@ private:
     Result<void> removeStrays();
     Result<void> sweep();
     Path fileOf(const std::string& url) const;
-    Result<std::int64_t> time();  // in seconds, for the age of files
+    std::int64_t now() const { return neighbourhood_.queue->engine.wallTime().since1970; }
 
     Neighbourhood& neighbourhood_;
     sql::Database database_;
     const Path folder_ = neighbourhood_.storage.folder / "files";
     std::map<std::uint64_t, Passing> passing_;
-    std::optional<Instant> timeKeptAt_;
 };
 
 }  // namespace etherd
