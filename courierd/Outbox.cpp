@@ -1,7 +1,6 @@
 #include "courierd/Outbox.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "platform/ether/CourierMessages.h"
 #include "platform/qdn/QDNMessage.h"
@@ -167,7 +166,6 @@ void Outbox::resume() {
     messages::Resume resume;
     for (const Letter* letter : spool_.where(isOutgoing)) resume.keys.push_back(letter->key);
     line_ = Line::connecting;
-    clockAheadSeconds_.reset();
     neighbourhood_.send(resume);
 }
 
@@ -192,10 +190,6 @@ void Outbox::heard(const ether::Frame& frame) {
         }
         unsettled_.push_back(report->key);
         if (!settling_.armed()) settling_.arm(tidyingDelay);
-    } else if (const auto clock = frame.as<messages::Clock>()) {
-        forgetClockIfOursWasSet();
-        const double ahead = clock->time.secondsSince(mailroom_.now());
-        clockAheadSeconds_ = std::max(ahead, clockAheadSeconds_.value_or(ahead));
     } else if (const auto resumed = frame.as<messages::Resumed>()) {
         known_ = {resumed->keys.begin(), resumed->keys.end()};
         turnedAway_.clear();
@@ -215,7 +209,7 @@ void Outbox::lost() {
 void Outbox::proceed() {
     // While connecting nothing expires: the neighbourhood may be about to say that it arrived in time.
     if (line_ == Line::connecting) return expiry_.cancel();
-    spool_.armForExpiry(expiry_, mailroom_.now());
+    spool_.armForExpiry(expiry_);
     if (line_ == Line::lost || awaitsReading_) return;
 
     for (auto next = spool_.letters().upper_bound(lookedUpTo_); next != spool_.letters().end(); ++next) {
@@ -233,28 +227,17 @@ void Outbox::proceed() {
     }
 }
 
-void Outbox::forgetClockIfOursWasSet() {
-    constexpr double noticedSeconds = 0.5;
-    const double upSince =
-        mailroom_.now().since1970 - toSeconds(mailroom_.context.queue->engine.now().time_since_epoch());
-    if (std::abs(upSince - std::exchange(upSince_, upSince)) > noticedSeconds) clockAheadSeconds_.reset();
-}
-
 bool Outbox::submit(const Letter& letter) {
     std::optional<Bytes> payload = spool_.payloadOf(letter);
     if (!payload) return !spool_.isRecovering();
-    const Date now = mailroom_.now();
-    const double left = letter.deadline ? spool_.secondsLeft(letter, now) : QDNMaxMessageTimeout;
-    messages::Submit submitted{letter, left, std::move(*payload)};
-    forgetClockIfOursWasSet();
-    if (clockAheadSeconds_) submitted.sent = now.plusSeconds(*clockAheadSeconds_);
-    neighbourhood_.send(submitted);
+    const double left = letter.deadline ? spool_.secondsLeft(letter) : QDNMaxMessageTimeout;
+    neighbourhood_.send(messages::Submit{letter, left, std::move(*payload)});
     return true;
 }
 
 void Outbox::expire() {
     Changes changes;
-    for (const Letter* letter : spool_.expiredAt(mailroom_.now())) {
+    for (const Letter* letter : spool_.expired()) {
         if (isOutgoing(*letter))
             end(*letter, Outcome::timedOut, changes);
         else

@@ -29,7 +29,6 @@ private:
     void heard(const ether::Frame& frame);
     void lost();
     bool submit(const ether::Letter& letter);  // false: it cannot be read just now
-    void forgetClockIfOursWasSet();
     void expire();
     void settle();
     const ether::Letter* find(const std::string& key) const;
@@ -44,10 +43,8 @@ private:
     Line line_ = Line::connecting;
     std::int64_t lookedUpTo_ = 0;
     std::int64_t neverSubmittedAbove_;
-    std::set<std::string> known_;              // to the neighbourhood, from an earlier line
-    std::set<std::string> turnedAway_;         // by the neighbourhood, which had no room
-    std::optional<double> clockAheadSeconds_;  // etherd's, of ours: at least so much
-    double upSince_ = 0;                       // the date at which the other clock began; it moves when ours is set
+    std::set<std::string> known_;       // to the neighbourhood, from an earlier line
+    std::set<std::string> turnedAway_;  // by the neighbourhood, which had no room
     bool awaitsReading_ = false;
     std::vector<std::string> unsettled_;
     Timer expiry_, settling_;

@@ -17,8 +17,6 @@ constexpr std::size_t lettersMax = 65536;
 constexpr std::size_t laneLettersMax = 4096, laneBytesMax = 64 << 20;  // of one sender, receiver and topic
 constexpr Duration closedMax = 1min;                                   // for a sender that never resumes
 constexpr double reportsWaySeconds = 0.05;                             // taken off a time-out, so that a yes is in time
-constexpr double noticedSettingSeconds = 0.5;                          // of our clock
-constexpr double unsuspiciousWaySeconds = 1;  // of a longer one, the sender may have reckoned our clock wrongly
 
 // The sender still waits for the outcome, so it may take the letter back.
 bool isUnreported(const ether::Letter& letter) {
@@ -83,7 +81,6 @@ void MessageService::received(Caller& caller, const Frame& frame) {
 void MessageService::left(Caller& caller) {
     senders_.erase(caller.number);
     closed_.erase(caller.number);
-    clocksTold_.erase(caller.number);
     const auto [wasRecipient, successor] = offers_.detach(caller);
     if (successor) attach(*successor, {});
     if (wasRecipient) review();
@@ -116,19 +113,7 @@ void MessageService::resume(Caller& sender, const std::vector<std::string>& keys
         if (isReport) sender.send(messages::Report{letter->key, letter->outcome});
     }
     settle(sender.device, finished);
-    tellClock(sender);
     sender.send(messages::Resumed{{{known.begin(), known.end()}}});
-}
-
-// It moves when the clock is set.
-double MessageService::clockBegan() const {
-    const Engine& engine = neighbourhood_.queue->engine;
-    return engine.wallTime().since1970 - toSeconds(engine.now().time_since_epoch());
-}
-
-void MessageService::tellClock(Caller& sender) {
-    clocksTold_[sender.number] = clockBegan();
-    sender.send(messages::Clock{now()});
 }
 
 void MessageService::submit(Caller& sender, messages::Submit submitted) {
@@ -136,16 +121,7 @@ void MessageService::submit(Caller& sender, messages::Submit submitted) {
     const std::string key = submitted.envelope.key;
     if (!spool_->withKey(sender.device, key).empty()) return;
 
-    const auto told = clocksTold_.find(sender.number);
-    const double clockSetBy = told == clocksTold_.end() ? 0 : clockBegan() - told->second;
-    double onItsWay = submitted.sent ? std::max(0.0, now().secondsSince(*submitted.sent)) : 0;
-    if (std::abs(clockSetBy) > noticedSettingSeconds) {  // he cannot know yet
-        onItsWay = 0;
-        tellClock(sender);
-    }
-    const double left = submitted.timeoutSeconds - onItsWay;
-    const double timeout = left > 0 ? std::min(left, QDNMaxMessageTimeout) : 0;
-    if (onItsWay > std::min(timeout / 10, unsuspiciousWaySeconds)) tellClock(sender);
+    const double timeout = submitted.timeoutSeconds > 0 ? std::min(submitted.timeoutSeconds, QDNMaxMessageTimeout) : 0;
     Letter letter{std::move(submitted.envelope)};
     letter.from = sender.device;
     letter.deadline = now().plusSeconds(timeout - std::min(timeout / 10, reportsWaySeconds));
@@ -349,8 +325,7 @@ void MessageService::judge(Caller& receiver, const messages::Stored& stored) {
     offers_.answered(receiver, stored.from, stored.key);
     const Letter* letter = spool_->find(stored.from, stored.key, receiver.device);
     // While the disk fails none is accepted, so that no later one goes first.
-    if (letter && letter->stage == Stage::waiting && (!letter->deadline || now() < *letter->deadline) &&
-        !spool_->isRecovering()) {
+    if (letter && letter->stage == Stage::waiting && !spool_->isLate(*letter) && !spool_->isRecovering()) {
         Letter accepted = *letter;
         accepted.stage = Stage::accepted;
         accepted.deadline.reset();
@@ -421,7 +396,7 @@ void MessageService::reconsider(const Letter& letter, Changes& changes) {
     if (receiver && letter.topic != qdn::telephoneTopic && !isAddressee(*receiver, letter))
         return changes.remove(letter);
 
-    if (letter.uploaded || letter.injected || !isSenderOnline(letter) || now() >= *letter.deadline) return;
+    if (letter.uploaded || letter.injected || !isSenderOnline(letter) || spool_->isLate(letter)) return;
     if (letter.to.empty()) return end(letter, Outcome::arrived, changes);
     Letter uploaded = letter;
     uploaded.uploaded = true;
@@ -431,7 +406,7 @@ void MessageService::reconsider(const Letter& letter, Changes& changes) {
 
 void MessageService::expire() {
     Changes changes;
-    for (const Letter* letter : spool_->expiredAt(now())) changes.remove(*letter);
+    for (const Letter* letter : spool_->expired()) changes.remove(*letter);
     apply(std::move(changes));
 }
 
@@ -442,7 +417,7 @@ void MessageService::end(const Letter& letter, Outcome outcome, Changes& changes
 
 void MessageService::report(const Letter& letter, Outcome outcome, Changes& changes) const {
     if (!letter.owesReport) return;
-    changes.add({{.key = letter.key, .from = letter.from, .topic = letter.topic, .outcome = outcome},
+    changes.add({{.key = letter.key, .from = letter.from, .topic = letter.topic, .received = now(), .outcome = outcome},
                  Stage::reported,
                  now().plusSeconds(QDNMaxMessageTimeout)});
 }
@@ -452,7 +427,7 @@ bool MessageService::apply(Changes changes, ether::Spool::Writing writing) {
     for (const auto& [letter, payload] : changes.added)
         if (letter.stage == Stage::reported) reports.push_back({letter.from, {letter.key, letter.outcome}});
     const bool stored = spool_->commit(std::move(changes), writing);
-    spool_->armForExpiry(expiry_, now());
+    spool_->armForExpiry(expiry_);
     if (!stored) return false;
 
     for (const auto& [device, due] : reports)

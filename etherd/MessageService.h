@@ -55,14 +55,11 @@ private:
     void report(const Letter& letter, ether::Outcome outcome, Changes& changes) const;
     bool apply(Changes changes, ether::Spool::Writing writing = ether::Spool::Writing::now);
     Date now() const { return neighbourhood_.queue->engine.wallTime(); }
-    double clockBegan() const;
-    void tellClock(Caller& sender);
 
     Neighbourhood& neighbourhood_;
     const std::unique_ptr<ether::Spool> spool_;
     Offers offers_;
     std::map<std::uint64_t, Caller*> senders_;
-    std::map<std::uint64_t, double> clocksTold_;  // by sender: when our clock began, by the date that he was told last
     // By the sender's channel: until when a lane is closed, unless it resumes before. One without a name stands for
     // all.
     std::map<std::uint64_t, std::map<std::string, Instant>> closed_;

@@ -25,13 +25,11 @@ struct Submit {
     Envelope envelope;
     double timeoutSeconds = 0;
     Bytes payload;
-    std::optional<Date> sent;  // by etherd's clock, see Clock: the time on the way is taken off the time-out
 
     static void fields(auto& submit, auto field) {
         Envelope::fields(submit.envelope, field);
         field("timeout", submit.timeoutSeconds);
         field("payload", submit.payload);
-        field("sent", submit.sent);
     }
 };
 
@@ -138,15 +136,6 @@ struct Injected {
     std::string refusal;  // empty: the neighbourhood has it
 
     static void fields(auto& injected, auto field) { field("refusal", injected.refusal); }
-};
-
-// Before each Resumed, and after a Submit that seems long on its way. It is old when it is read, so a sender that
-// reckons from it errs only towards giving up early.
-struct Clock {
-    static constexpr std::uint8_t number = 17;
-    Date time;
-
-    static void fields(auto& clock, auto field) { field("time", clock.time); }
 };
 
 }  // namespace ether::messages

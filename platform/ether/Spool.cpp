@@ -2,6 +2,7 @@
 
 #include "platform/log/Log.h"
 #include "platform/queues/Program.h"
+#include "platform/queues/TimeAsleep.h"
 #include "platform/values/Binary.h"
 
 namespace ether {
@@ -12,7 +13,7 @@ constexpr Log spoolLog{"spool"};
 constexpr Duration pauseAfterFailure = 10s, writingDelay = 20ms;
 constexpr int readingsMax = 60;  // after ten minutes it counts as damaged, and holds up the others no longer
 constexpr std::size_t keptPayloadSizeMax = 4096, unwrittenMax = 64;
-constexpr double dateRounding = 1e-6;  // a timer is finer, and must not fire before its date again and again
+constexpr double dateRounding = 1e-6;  // an instant is finer, and must not come before its date
 
 // The payloads have a table of their own, so that a change of an envelope does not write them anew.
 constexpr sql::Step spoolSteps[] = {{R"(
@@ -44,6 +45,8 @@ Spool::Spool(const Storage& storage, sql::Database database)
       database_(std::move(database)),
       recovery_(Program::current().mainQueue, [this] { recover(); }) {}
 
+Instant Spool::time() const { return engine_.now() + timeAsleep(); }
+
 void Spool::failed(const Error& error) {
     spoolLog.error("The disk has failed, and is tried again: %{public}@", error);
     if (!recovery_.armed()) recovery_.arm(pauseAfterFailure);
@@ -54,7 +57,6 @@ void Spool::recover() {
 }
 
 Result<void> Spool::load() {
-    const Date now = engine_.wallTime();
     return database_.run("SELECT serial, envelope FROM letters ORDER BY serial", {}, [&](const sql::Statement& row) {
         const auto fields = binary::decode(row.bytes(1)).value_or(Value()).to<Dictionary>();
         lastSerial_ = row.integer(0);
@@ -62,8 +64,6 @@ Result<void> Spool::load() {
         auto letter = recordFields::decode<Letter>(*fields);
         letter.serial = lastSerial_;
         letter.waited = true;
-        if (letter.deadline && letter.received > now)  // by a clock that ran ahead
-            letter.deadline = letter.deadline->plusSeconds(now.secondsSince(letter.received));
         index(std::move(letter));
         return true;
     });
@@ -148,9 +148,10 @@ void Spool::removeWhere(const std::function<bool(const Letter&)>& matches) {
 void Spool::index(Letter letter) {
     byName_[{letter.from, letter.key, letter.to}] = letter.serial;
     if (letter.deadline) {
-        const double left = letter.deadline->secondsSince(engine_.wallTime());
-        if (letter.due == Instant()) letter.due = later(engine_.now(), fromSeconds(left + dateRounding));
-        byDeadline_.emplace(*letter.deadline, letter.serial);
+        // If the clock has been set back since it came, its time-out begins anew.
+        const Date from = std::max(engine_.wallTime(), letter.received);
+        if (letter.due == Instant())
+            letter.due = later(time(), fromSeconds(letter.deadline->secondsSince(from) + dateRounding));
         byDue_.emplace(letter.due, letter.serial);
     }
     Load& load = loads_[laneOf(letter)];
@@ -163,7 +164,6 @@ void Spool::index(Letter letter) {
 void Spool::unindex(const Letter& letter) {
     unreadable_.erase(letter.serial);
     byName_.erase({letter.from, letter.key, letter.to});
-    if (letter.deadline) byDeadline_.erase({*letter.deadline, letter.serial});
     byDue_.erase({letter.due, letter.serial});
     const auto load = loads_.find(laneOf(letter));
     load->second.bytes -= letter.size;
@@ -191,23 +191,18 @@ std::vector<const Letter*> Spool::where(const std::function<bool(const Letter&)>
     return found;
 }
 
-std::vector<const Letter*> Spool::expiredAt(Date now) const {
+std::vector<const Letter*> Spool::expired() const {
     std::vector<const Letter*> expired;
-    for (auto entry = byDeadline_.begin(); entry != byDeadline_.end() && entry->first <= now; ++entry)
+    for (auto entry = byDue_.begin(); entry != byDue_.end() && entry->first <= time(); ++entry)
         expired.push_back(&letters_.at(entry->second));
-    for (auto entry = byDue_.begin(); entry != byDue_.end() && entry->first <= engine_.now(); ++entry)
-        if (const Letter& letter = letters_.at(entry->second); letter.deadline > now) expired.push_back(&letter);
     return expired;
 }
 
-double Spool::secondsLeft(const Letter& letter, Date now) const {
-    return std::min(letter.deadline->secondsSince(now), toSeconds(letter.due - engine_.now()));
-}
+double Spool::secondsLeft(const Letter& letter) const { return toSeconds(letter.due - time()) - dateRounding; }
 
-void Spool::armForExpiry(Timer& timer, Date now) const {
-    if (byDeadline_.empty() || isRecovering()) return timer.cancel();
-    Duration left = fromSeconds(byDeadline_.begin()->first.secondsSince(now) + dateRounding);
-    left = std::min(left, byDue_.begin()->first - engine_.now());
+void Spool::armForExpiry(Timer& timer) const {
+    if (byDue_.empty() || isRecovering()) return timer.cancel();
+    Duration left = byDue_.begin()->first - time();
     if (!unwritten_.empty()) left = std::min(left, writingDelay);
     timer.arm(left);
 }

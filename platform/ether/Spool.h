@@ -21,7 +21,7 @@ struct Letter : Envelope {
     };
 
     Stage stage = Stage::waiting;
-    std::optional<Date> deadline;  // by the clock of where it lies
+    std::optional<Date> deadline;  // by the clock of where it lies, as `received` is; counts only after a restart
     std::string account;           // in courierd: it goes when the device leaves this account
     bool owesReport = false;
     bool uploaded = false;  // in etherd: the sender has been online since it came
@@ -29,7 +29,7 @@ struct Letter : Envelope {
 
     std::int64_t serial = 0;  // the spool's; higher for a later one
     std::size_t size = 0;     // of the payload
-    Instant due{};            // the deadline by the clock that nobody sets; the spool works it out
+    Instant due{};            // the deadline by the time that only grows; the spool works it out
 
     static void fields(auto& letter, auto field) {
         Envelope::fields(letter, field);
@@ -87,11 +87,11 @@ public:
     const Letter* find(const DeviceID& from, const std::string& key, const DeviceID& to) const;
     std::vector<const Letter*> withKey(const DeviceID& from, const std::string& key) const;
     std::vector<const Letter*> where(const std::function<bool(const Letter&)>& matches) const;
-    std::vector<const Letter*> expiredAt(Date now) const;
-    // Until the deadline. A clock that was set back since does not make it longer.
-    double secondsLeft(const Letter& letter, Date now) const;
+    std::vector<const Letter*> expired() const;
+    bool isLate(const Letter& letter) const { return letter.deadline && letter.due <= time(); }
+    double secondsLeft(const Letter& letter) const;  // until its deadline
     // For the first deadline; without one, or while recovering, it is cancelled.
-    void armForExpiry(Timer& timer, Date now) const;
+    void armForExpiry(Timer& timer) const;
 
     Load loadLike(const Letter& letter) const;  // of those with its stage, kind, sender, receiver and topic
     std::size_t countFrom(const DeviceID& sender) const;
@@ -110,6 +110,7 @@ private:
 
     Spool(const Storage& storage, sql::Database database);
 
+    Instant time() const;  // that only grows
     Result<void> load();
     void failed(const Error& error);
     void recover();
@@ -129,8 +130,7 @@ private:
     std::map<std::int64_t, Bytes> unwritten_;  // the payloads of letters that are not in the file yet
     std::map<std::int64_t, Letter> letters_;
     std::map<Name, std::int64_t> byName_;
-    std::set<std::pair<Date, std::int64_t>> byDeadline_;
-    std::set<std::pair<Instant, std::int64_t>> byDue_;  // the same ones
+    std::set<std::pair<Instant, std::int64_t>> byDue_;
     std::map<Lane, Load> loads_;
     Timer recovery_;
 };

@@ -340,13 +340,9 @@ TEST_F(Messages, ThatLayInEtherdsSocketPastTheirTimeOutReachNoProgram) {
     slowEtherd->suspend();
     sendToDesk({"too late"}, within(5));
     sendToDesk({"in time"}, within(20));
-    world.settle();
-    const auto sendersCourier = courierOf(phone).program().mainQueue;
-    sendersCourier->suspend();  // so that its withdrawal comes later than the message
     world.advance(10s);
     slowEtherd->resume();
     EXPECT_EQ(atDesk.take(message), Texts{"in time"});
-    sendersCourier->resume();
     EXPECT_EQ(ann.take(report), (Texts{"timed out", "sent"}));
 }
 
