@@ -12,17 +12,16 @@ namespace courierd {
 using ether::Letter;
 using ether::Outcome;
 
-namespace {
-constexpr std::size_t unpostedLettersMax = 4096, unpostedBytesMax = 64 << 20, smallPayloadMax = 4096;
-}
-
-// One program's connection. It touches only the topics of that program's entitlement.
+// One program's connection. It touches only the topics of that program's entitlement. From the first call that the disk
+// does not take it hears no more, though its program is still given things: once the disk has recovered the connection
+// ends, and the program says on the next one what was not confirmed.
 class Messages::Session final : public qdn::CourierMessages {
 public:
     Session(Messages& owner, Handout::ProgramNumber program, kondu::Connection& connection)
         : owner_(owner),
           program_(program),
           peer_(connection.peer()),
+          connection_(connection.weak_from_this()),
           client_(connection.remote<qdn::CourierMessagesClient>()),
           confirming_(connection.queue(), [this] { confirm(); }) {}
 
@@ -30,8 +29,7 @@ public:
         for (const qdn::Deed& deed : greeting.deeds) follow(deed);
         owner_.handout_.greeted(program_, greeting.claimed);
         serve(std::move(greeting.topics));
-        ++unconfirmed_;
-        confirm();
+        if (hears_) client_->handled(1);
     }
 
     void serve(std::vector<std::string> topics) override {
@@ -46,7 +44,8 @@ public:
             client_->refuse(key, ether::Outcome::refused);
         } else {
             owner_.handout_.claim(program_, key);
-            if (const auto failure = owner_.post(std::move(posting))) client_->refuse(key, *failure);
+            if (hears_ && !owner_.outbox_.post(posting)) stopHearing();
+            if (!hears_ && posting.envelopes.front().fireAndForget) client_->refuse(key, ether::Outcome::notStored);
         }
         confirmSoon();
     }
@@ -58,18 +57,18 @@ public:
     }
 
 private:
+    void stopHearing() {
+        hears_ = false;
+        owner_.unheard_.push_back(connection_);
+    }
+
     void confirmSoon() {
-        if (unconfirmed_++ == 0) beginConfirming(tidyingDelay);
+        if (!hears_ || unconfirmed_++ > 0) return;
+        untilConfirmed_ = kondu::LauncherLine::current()->beginTransaction();
+        confirming_.arm(tidyingDelay);
     }
 
-    void beginConfirming(Duration delay) {
-        if (!untilConfirmed_) untilConfirmed_ = kondu::LauncherLine::current()->beginTransaction();
-        confirming_.arm(delay);
-    }
-
-    // What the disk has not taken yet the program says again, should courierd die.
     void confirm() {
-        if (!owner_.isAllStored()) return beginConfirming(pauseAfterFailure);
         client_->handled(std::exchange(unconfirmed_, 0));
         untilConfirmed_.cancel();
     }
@@ -87,14 +86,17 @@ private:
     }
 
     void follow(const qdn::Deed& deed) {
-        if (!owner_.follow(peer_, deed)) owner_.undone_[deed] = peer_;
+        if (!hears_) return;
+        if (!owner_.follow(peer_, deed)) return stopHearing();
         owner_.handout_.forget(program_, deed);
     }
 
     Messages& owner_;
     const Handout::ProgramNumber program_;
     const kondu::Peer peer_;
+    const std::weak_ptr<kondu::Connection> connection_;
     const std::shared_ptr<qdn::CourierMessagesClient> client_;
+    bool hears_ = true;
     std::size_t unconfirmed_ = 0;
     Subscription untilConfirmed_;  // a program that is left unconfirmed would start courierd again
     Timer confirming_;
@@ -102,10 +104,7 @@ private:
 
 // A key is random, and known only to the programs of its topic. False: the disk has failed.
 bool Messages::follow(const kondu::Peer& peer, const qdn::Deed& deed) {
-    if (deed.kind == qdn::Deed::Kind::gaveUp) {
-        std::erase_if(unposted_, [&](const Unposted& unposted) { return unposted.envelope().key == deed.key; });
-        return outbox_.giveUp(deed.key);
-    }
+    if (deed.kind == qdn::Deed::Kind::gaveUp) return outbox_.giveUp(deed.key);
     const Letter* letter = mailroom_.spool->find(deed.from, deed.key, {});
     if (!letter || letter->stage != Letter::Stage::arrived || !qdn::mayUseTopic(peer, letter->topic)) return true;
     ether::Spool::Changes changes{.removed = {letter->serial}};
@@ -113,42 +112,9 @@ bool Messages::follow(const kondu::Peer& peer, const qdn::Deed& deed) {
     return mailroom_.commit(std::move(changes));
 }
 
-// What the disk does not take waits here for it, also if its program ends meanwhile. Answers how it has failed if it
-// may not wait; its report is kept all the same, until the program has heard it.
-std::optional<Outcome> Messages::post(qdn::Posting posting) {
-    const ether::Envelope first = posting.envelopes.front();
-    if (!isHeldUp(first) && outbox_.post(posting)) return std::nullopt;
-    std::size_t bytes = posting.payload.size();
-    for (const Unposted& other : unposted_) {
-        if (other.envelope().key == first.key) return std::nullopt;
-        bytes += other.posting.payload.size();
-    }
-    if (unposted_.size() >= unpostedLettersMax || bytes > unpostedBytesMax) return Outcome::notStored;
-    unposted_.push_back({std::move(posting), mailroom_.accountFor(first, first.to)});
-    return first.fireAndForget ? std::optional(Outcome::notStored) : std::nullopt;
-}
-
-// So that the order holds. A large one may only lack room, and holds up nothing but its topic.
-bool Messages::isHeldUp(const ether::Envelope& envelope) const {
-    return std::ranges::any_of(unposted_, [&](const Unposted& earlier) {
-        return earlier.posting.payload.size() <= smallPayloadMax || earlier.envelope().topic == envelope.topic;
-    });
-}
-
-void Messages::postAgain() {
-    for (Unposted& unposted : std::exchange(unposted_, {})) {
-        const ether::Envelope& first = unposted.envelope();
-        std::optional<Outcome> failure;
-        if (first.fireAndForget) failure = Outcome::notStored;
-        if (unposted.account != mailroom_.accountFor(first, first.to)) failure = Outcome::signedOut;
-        if (isHeldUp(first) || !outbox_.post(unposted.posting, failure)) unposted_.push_back(std::move(unposted));
-    }
-}
-
 void Messages::recovered() {
-    postAgain();
-    for (const auto& [deed, peer] : std::exchange(undone_, {}))
-        if (!follow(peer, deed)) undone_[deed] = peer;
+    for (const auto& unheard : std::exchange(unheard_, {}))
+        if (const auto connection = unheard.lock()) connection->invalidate();
     peersChanged();
     outbox_.beginAgain();
     inbox_.beginAgain();
@@ -193,7 +159,7 @@ void Messages::proceed() {
 }
 
 bool Messages::isNeeded() const {
-    return hasNumber_ || !unposted_.empty() ||
+    return hasNumber_ || !unheard_.empty() ||
            mailroom_.spool->letters().size() > mailroom_.spool->count(Letter::Stage::awaitingReceipt);
 }
 

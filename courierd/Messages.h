@@ -20,20 +20,8 @@ public:
 private:
     class Session;
 
-    // What the disk has not taken, with the account that it was sent from.
-    struct Unposted {
-        const ether::Envelope& envelope() const { return posting.envelopes.front(); }
-
-        qdn::Posting posting;
-        std::string account;
-    };
-
     void accept(const std::shared_ptr<kondu::Connection>& connection);
     void proceed();
-    std::optional<ether::Outcome> post(qdn::Posting posting);
-    void postAgain();
-    bool isHeldUp(const ether::Envelope& envelope) const;
-    bool isAllStored() const { return undone_.empty() && unposted_.empty(); }
     bool follow(const kondu::Peer& peer, const qdn::Deed& deed);
     void recovered();
 
@@ -42,8 +30,7 @@ private:
     Handout handout_{mailroom_};
     Outbox outbox_{mailroom_};
     Inbox inbox_;
-    std::map<qdn::Deed, kondu::Peer> undone_;  // what the disk has not taken either
-    std::vector<Unposted> unposted_;
+    std::vector<std::weak_ptr<kondu::Connection>> unheard_;  // those of which the disk has not taken all
     const std::shared_ptr<kondu::Listener> listener_;
     Lifetime lifetime_;
 };

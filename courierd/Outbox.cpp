@@ -40,7 +40,7 @@ const Letter* Outbox::find(const std::string& key) const {
     return found.empty() || found.front()->stage == Letter::Stage::arrived ? nullptr : found.front();
 }
 
-bool Outbox::post(const qdn::Posting& posting, std::optional<Outcome> failure) {
+bool Outbox::post(const qdn::Posting& posting) {
     const std::string& key = posting.envelopes.front().key;
     if (find(key) || spool_.find({}, Mailroom::noticeKey(Letter::Kind::report, key), {})) return true;
 
@@ -53,11 +53,8 @@ bool Outbox::post(const qdn::Posting& posting, std::optional<Outcome> failure) {
         letter.waited = line_ == Line::lost;
 
         const ether::Spool::Load load = spool_.loadLike(letter);
-        if (failure) {
-            addNotice(letter, Letter::Kind::report, *failure, changes);
-        } else if (load.letters >= outgoingLaneLettersMax ||
-                   load.bytes + posting.payload.size() > outgoingLaneBytesMax ||
-                   spool_.count(Letter::Stage::waiting) >= outgoingMax) {
+        if (load.letters >= outgoingLaneLettersMax || load.bytes + posting.payload.size() > outgoingLaneBytesMax ||
+            spool_.count(Letter::Stage::waiting) >= outgoingMax) {
             addNotice(letter, Letter::Kind::report, Outcome::noSpace, changes);
         } else if (letter.fireAndForget && line_ == Line::lost) {
             addNotice(letter, Letter::Kind::report, Outcome::noRoute, changes);

@@ -12,9 +12,8 @@ class Outbox {
 public:
     explicit Outbox(Mailroom& mailroom);
 
-    // With a failure only its report is stored. False: not even that.
-    bool post(const qdn::Posting& posting, std::optional<ether::Outcome> failure = {});
-    bool giveUp(const std::string& key);  // no report and no receipt follow
+    bool post(const qdn::Posting& posting);  // false: the disk has not taken it
+    bool giveUp(const std::string& key);     // no report and no receipt follow
     void addReceiptFor(const ether::Letter& given, ether::Spool::Changes& changes) const;
     bool receiptCame(const ether::Envelope& receipt);
     void failWhere(ether::Outcome outcome, const std::function<bool(const ether::Letter&)>& matches);

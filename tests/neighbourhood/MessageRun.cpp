@@ -114,10 +114,7 @@ void MessageRun::send() {
     sender.program.program().mainQueue->async([this, &sender, options, more, number = sent_.size() - 1] {
         Sent& own = sent_[number];
         own.life = sender.lives();
-        own.courierLife = courierOf(*devices_[own.from]).starts();
         own.time = world.engine.now();
-            printf("SENT %zu %s %s at %f life %d\n", number, own.identifier.c_str(), sender.program.device.name.c_str(),
-                   toSeconds(world.engine.now().time_since_epoch()), own.life);
         QDNService::Destinations destinations{sender.destinationOf(*devices_[own.to])};
         if (own.toBoth) destinations.push_back(sender.destinationOf(*devices_[otherThan(own.from, own.to)]));
         const QDNProtobuf protobuf{toBytes(std::to_string(number) + more)};
@@ -222,9 +219,7 @@ std::vector<const MessageRun::Event*> MessageRun::eventsAbout(const Sent& sent, 
 }
 
 bool MessageRun::wasNeverStored(const Sent& sent) const {
-    const TestDevice& device = *devices_[sent.from];
-    return misfortunes_->wasDiskTroubled(device, sent.time) && people_[sent.from].lives() > sent.life &&
-           courierOf(device).starts() > sent.courierLife;
+    return misfortunes_->wasDiskTroubled(*devices_[sent.from], sent.time) && people_[sent.from].lives() > sent.life;
 }
 
 void MessageRun::judge(std::size_t number) {
@@ -234,7 +229,7 @@ void MessageRun::judge(std::size_t number) {
                  std::to_string(sent.life) + " to " + devices_[sent.to]->name);
     const auto reports = eventsAbout(sent, Kind::report), receipts = eventsAbout(sent, Kind::receipt),
                given = eventsAbout(sent, Kind::message);
-    // What could not be stored comes again if the program dies together with courierd.
+    // What could not be stored comes again if the program dies.
     const auto mayComeAgain = [&](const std::vector<const Event*>& events, std::size_t device) {
         return std::ranges::count_if(
             events, [&](const Event* event) { return misfortunes_->wasDiskTroubled(*devices_[device], event->time); });

@@ -24,8 +24,7 @@ private:
         bool crashesItsReader, isPutOff;  // when it is heard first
         bool toBoth;                      // the report and the receipt are about `to` alone
         Instant deadline;
-        int life = 0;         // of its sender; 0: it died before it could send
-        int courierLife = 0;  // of the sender's courierd
+        int life = 0;  // of its sender; 0: it died before it could send
         Instant time{};
         bool disturbed = false;  // its answer may have been lost
 
@@ -49,7 +48,7 @@ private:
     void letSomeTasksRun();
     void mend();
 
-    // Its disk was full, and all have died who knew of it.
+    // Its disk was full, and its sender has ended.
     bool wasNeverStored(const Sent& sent) const;
     std::vector<const Event*> eventsAbout(const Sent& sent, Event::Kind kind);
     void judge(std::size_t number);
