@@ -97,7 +97,7 @@ Handout::Taker* Handout::claimantOf(const std::string& key) {
 
 void Handout::arrived(const Letter& letter) {
     Taker* claimant = letter.kind == Letter::Kind::message ? nullptr : claimantOf(letter.about);
-    if (claimant && qdn::mayUseTopic(claimant->peer, letter.topic)) return void(give(*claimant, letter));
+    if (claimant && qdn::mayUseTopic(claimant->peer, letter.topic)) return give(*claimant, letter);
     ready_[letter.topic].insert(letter.serial);
     if (!serverOf(letter.topic)) leaveWaiting(letter);
 }
@@ -131,7 +131,7 @@ void Handout::proceed() {
         while (const Letter* letter = nextFor(taker)) {
             const ether::Spool::Load& load = taker.unfinished[letter->topic];
             if (load.letters >= unfinishedLettersMax || load.bytes >= unfinishedBytesMax) break;
-            if (!give(taker, *letter)) break;
+            give(taker, *letter);
             ready_[letter->topic].erase(letter->serial);
         }
 }
@@ -147,16 +147,15 @@ const Letter* Handout::nextFor(const Taker& taker) {
     return oldest;
 }
 
-bool Handout::give(Taker& taker, const Letter& letter) {
+void Handout::give(Taker& taker, const Letter& letter) {
     std::optional<Bytes> payload = spool_.payloadOf(letter);
-    if (!payload) return !spool_.isRecovering();
+    if (!payload) return;
     taker.given[{letter.from, letter.key}] = {letter.topic, letter.kind == Letter::Kind::message ? "" : letter.about,
                                               letter.size};
     ether::Spool::Load& load = taker.unfinished[letter.topic];
     ++load.letters;
     load.bytes += letter.size;
     taker.client->deliver(letter, std::move(*payload));
-    return true;
 }
 
 std::optional<Handout::Given> Handout::takeBack(Taker& taker, const Name& name) {

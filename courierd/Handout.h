@@ -51,7 +51,7 @@ private:
     Taker* serverOf(const std::string& topic);
     Taker* claimantOf(const std::string& key);
     const ether::Letter* nextFor(const Taker& taker);
-    bool give(Taker& taker, const ether::Letter& letter);  // false: it cannot be read just now
+    void give(Taker& taker, const ether::Letter& letter);
     std::optional<Given> takeBack(Taker& taker, const Name& name);
     void leaveWaiting(const ether::Letter& letter);
     void leaveUnservedWaiting(const kondu::Peer& former);

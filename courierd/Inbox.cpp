@@ -83,9 +83,7 @@ bool Inbox::hold(ether::Envelope envelope, ByteView payload) {
 
 bool Inbox::release(const Letter& held) {
     const std::string name = held.from + "\n" + held.identifier;
-    const Result<bool> takenBefore = spool_.remembers(name);
-    if (!takenBefore) return false;
-    if (*takenBefore) return mailroom_.commit({.removed = {held.serial}});
+    if (spool_.remembers(name)) return mailroom_.commit({.removed = {held.serial}});
 
     ether::Spool::Changes changes{.replaced = {held}, .remembered = name};
     changes.replaced.front().stage = Letter::Stage::arrived;

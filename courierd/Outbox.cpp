@@ -219,17 +219,17 @@ void Outbox::proceed() {
         }
         const Letter& letter = next->second;
         neverSubmittedAbove_ = std::max(neverSubmittedAbove_, letter.serial);
-        if (isOutgoing(letter) && !known_.erase(letter.key) && !submit(letter)) return;
         lookedUpTo_ = letter.serial;
+        if (isOutgoing(letter) && !known_.erase(letter.key)) submit(letter);
     }
 }
 
-bool Outbox::submit(const Letter& letter) {
+// One whose payload is damaged stays until its time is over, and so fails.
+void Outbox::submit(const Letter& letter) {
     std::optional<Bytes> payload = spool_.payloadOf(letter);
-    if (!payload) return !spool_.isRecovering();
+    if (!payload) return;
     const double left = letter.deadline ? spool_.secondsLeft(letter) : QDNMaxMessageTimeout;
     neighbourhood_.send(messages::Submit{letter, left, std::move(*payload)});
-    return true;
 }
 
 void Outbox::expire() {

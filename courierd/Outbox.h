@@ -27,7 +27,7 @@ private:
     void resume();
     void heard(const ether::Frame& frame);
     void lost();
-    bool submit(const ether::Letter& letter);  // false: it cannot be read just now
+    void submit(const ether::Letter& letter);
     void expire();
     void settle();
     const ether::Letter* find(const std::string& key) const;

@@ -94,7 +94,9 @@ void Peers::lost() {
 }
 
 void Peers::adopt(PeerList next) {
-    next.keepOwnAndPaired(device_);
+    const Result<Facts> facts = Facts(device_).read();
+    if (!facts) return;  // or nobody would be own
+    next.keepOwnAndPaired(*facts);
     if (next == list_) return;
     list_ = std::move(next);
     publish();

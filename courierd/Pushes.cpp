@@ -113,7 +113,6 @@ void Pushes::proceed(const std::string& name) {
 
     const Letter& letter = *waiting.front();
     const std::optional<Bytes> payload = spool_->payloadOf(letter);
-    if (!payload && spool_->isRecovering()) return;
     port->second.busy = true;
     const auto handled = [this, name, key = letter.key](const Error& error) {
         if (!error) finish(name, key);

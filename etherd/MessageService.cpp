@@ -367,7 +367,6 @@ void MessageService::forwardToHolders() {
     };
     for (const Letter* letter : spool_->where(isAstray)) {
         const std::optional<Bytes> payload = spool_->payloadOf(*letter);
-        if (!payload && spool_->isRecovering()) return;
         Letter forwarded = *letter;
         forwarded.to = neighbourhood_.layout.holderOf(letter->toAddress)->info.id;
         Changes changes{.removed = {letter->serial}};

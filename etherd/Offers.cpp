@@ -93,23 +93,22 @@ void Offers::proceed() {
             const Letter& letter = next->second;
             if (letter.to == device && letter.stage == Letter::Stage::waiting && !isUnderWay(letter) && canGo(letter)) {
                 if (recipient.unanswered.size() >= unansweredMax || recipient.caller->isBehind()) break;
-                if (!offer(recipient, letter)) return;
+                offer(recipient, letter);
             }
             recipient.lookedUpTo = letter.serial;
         }
 }
 
 // One whose payload is damaged stays until its time is over, and so fails.
-bool Offers::offer(Recipient& recipient, const Letter& letter) {
+void Offers::offer(Recipient& recipient, const Letter& letter) {
     std::optional<Bytes> payload = spool_.payloadOf(letter);
-    if (!payload) return !spool_.isRecovering();
+    if (!payload) return;
     const Date now = neighbourhood_.queue->engine.wallTime();
     const ether::messages::Offer offer{letter, std::move(*payload), std::max(0.0, now.secondsSince(letter.received))};
     recipient.unanswered.emplace(letter.from, letter.key);
     recipient.caller->send(offer);
     neighbourhood_.carried(
         {ServiceID::messages, letter.from, letter.to, letter.topic, typeForTap(letter), offer.payload});
-    return true;
 }
 
 }  // namespace etherd

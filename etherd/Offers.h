@@ -40,7 +40,7 @@ private:
 
     Recipient* recipientOf(const Caller& caller);
     bool hasRoute(const ether::Letter& letter) const;
-    bool offer(Recipient& recipient, const ether::Letter& letter);  // false: it cannot be read just now
+    void offer(Recipient& recipient, const ether::Letter& letter);
 
     Neighbourhood& neighbourhood_;
     ether::Spool& spool_;

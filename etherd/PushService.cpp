@@ -60,12 +60,11 @@ void PushService::proceed() {
         for (const auto& [serial, letter] : spool_->letters()) {
             if (letter.to != device || serial <= receiver.sentUpTo || taken_.contains(serial)) continue;
             if (receiver.caller->isBehind()) break;
-            const std::optional<Bytes> read = spool_->payloadOf(letter);
-            if (!read && spool_->isRecovering()) return;
             receiver.sentUpTo = serial;
-            const Bytes payload = read.value_or(Bytes());
-            receiver.caller->send(push::Push{letter.key, letter.topic, push::userInfoIn(payload)});
-            neighbourhood_.carried({.service = id, .to = device, .topic = letter.topic, .payload = payload});
+            const std::optional<Bytes> payload = spool_->payloadOf(letter);
+            if (!payload) continue;
+            receiver.caller->send(push::Push{letter.key, letter.topic, push::userInfoIn(*payload)});
+            neighbourhood_.carried({.service = id, .to = device, .topic = letter.topic, .payload = *payload});
         }
     }
 }

@@ -149,7 +149,7 @@ Result<void> SyncedItems::each(const Position& position, const std::string& cond
                          {accountKeyOf(position), argument}, [&](const sql::Statement& row) -> Result<bool> {
                              const auto change = storage_->unseal(row.bytes(3), sealingPlaceOf(position, row.bytes(2)));
                              if (change) return wantsMore({row.integer(0), row.text(1), storedRecord<Change>(*change)});
-                             if (!change.error().is(posix::domain, posix::badMessage)) return change.error();
+                             if (!isDamage(change.error())) return change.error();
                              // It counts as missing, and holds up no other.
                              etherdLog.error("An item of a keychain is damaged: %{public}@", change.error());
                              return isDamaged_ = true;

@@ -58,20 +58,11 @@ public:
     }
 };
 
-Book::Book(const Device& device, Task changed, Task failed) : device_(device), failed_(std::move(failed)) {
-    read();
+Book::Book(const Device& device, Registry stored, Task changed, Task failed)
+    : device_(device), registry_(std::move(stored)), failed_(std::move(failed)) {
+    removeOldFolders();
     undoUnfinished();
     changed_ = std::move(changed);
-}
-
-void Book::read() {
-    Result<Registry> stored = readRegistry(device_);
-    if (const Error before = std::exchange(unreadable_, stored.error()); unreadable_) {
-        if (unreadable_ != before) bookLog.error("### Cannot read the pairing registry: %@", unreadable_);
-        return failed_();
-    }
-    registry_ = std::move(*stored);
-    removeOldFolders();
 }
 
 void Book::undoUnfinished() {
@@ -179,7 +170,7 @@ Result<void> Book::change(const Uuid& pairingID, const std::function<void(Draft&
 }
 
 Result<void> Book::store(Registry registry) {
-    if (const Error error = unreadable_ ? unreadable_ : writeRegistry(device_, registry).error()) {
+    if (const Error error = writeRegistry(device_, registry).error()) {
         bookLog.error("### Cannot write the pairing registry: %@", error);
         failed_();
         return error;

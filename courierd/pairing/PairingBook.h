@@ -13,15 +13,13 @@ public:
 
     // Undoes what an earlier life left unfinished, and removes the data folders of pairings that ended before the
     // device last started. `changed` runs inside each later change, before the programs are told; `failed` whenever the
-    // file could not be read or written.
-    Book(const Device& device, Task changed, Task failed);
-    void read();
+    // file could not be written.
+    Book(const Device& device, Registry stored, Task changed, Task failed);
 
     // A pairing whose end could not be stored, as on a full disk, stands in the way of the next. No attempt may be
     // running.
     void undoUnfinished();
 
-    bool isReadable() const { return !unreadable_; }
     const Registry& registry() const { return registry_; }
     const Pairing* find(const Uuid& pairingID) const;  // until the next change
 
@@ -48,7 +46,6 @@ private:
 
     const Device& device_;
     Registry registry_;
-    Error unreadable_;  // the file is then left as it is
     Task changed_;
     const Task failed_;
 };

@@ -52,13 +52,16 @@ private:
     pairing::Book& book_;
 };
 
-Result<std::unique_ptr<Part>> PairingPart::open(Context& context) { return std::make_unique<PairingPart>(context); }
+// A registry that cannot be read is not an empty one: to say so would unpair the other side.
+Result<std::unique_ptr<Part>> PairingPart::open(Context& context) {
+    return std::make_unique<PairingPart>(context, TRY(pairing::readRegistry(context.device)));
+}
 
-PairingPart::PairingPart(Context& context)
+PairingPart::PairingPart(Context& context, pairing::Registry stored)
     : context_(context),
       again_(context.queue, [this] { catchUp(); }),
       book_(
-          context.device,
+          context.device, std::move(stored),
           [this] {
               again_.succeeded();
               announce();
@@ -97,9 +100,7 @@ void PairingPart::pair(Attempt::Role role, const Uuid& code, Duration configureT
     context_.reconsider();
 }
 
-// A registry that cannot be read is not an empty one: to say so would unpair the other side.
 void PairingPart::announce() {
-    if (!book_.isReadable()) return;
     std::vector<Peers::Paired> paired;
     for (const pairing::Pairing& each : book_.registry().pairings) {
         const ether::DeviceInfo info{.id = each.peer,
@@ -117,17 +118,14 @@ void PairingPart::announce() {
     context_.queue->async(lifetime_.guard(context_.reconsider));
 }
 
-// Once the disk has failed: reads the registry, undoes an attempt whose end was not stored, and hears of the peers
-// anew.
+// Once the disk has failed: undoes an attempt whose end was not stored, and hears of the peers anew.
 void PairingPart::catchUp() {
     if (attempt_) return again_.failed();
-    if (!book_.isReadable()) book_.read();
     book_.undoUnfinished();
     announce();
 }
 
 void PairingPart::state() {
-    if (!book_.isReadable()) return;
     ether::pairings::State state;
     for (const pairing::Pairing& each : book_.registry().pairings) {
         state.claims.push_back({each.pairingID, each.peer, each.active});

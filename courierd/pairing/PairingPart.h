@@ -12,7 +12,7 @@ namespace courierd {
 class PairingPart final : public Part {
 public:
     static Result<std::unique_ptr<Part>> open(Context& context);
-    explicit PairingPart(Context& context);
+    PairingPart(Context& context, pairing::Registry stored);
 
     bool isNeeded() const override { return attempt_ || !book_.registry().ended.empty(); }
     void peersChanged() override;

@@ -33,14 +33,12 @@ PeerList PeerList::read(const Device& device) {
 Result<PeerList> PeerList::load(const Device& device) {
     Dictionary stored = TRY(presentFile(device).load());
     if (stored.empty()) stored = TRY(lastingFile(device).load());
-    TRY(Facts(device).read());  // without the account nobody would be own
     auto list = recordFields::decode<PeerList>(stored);
-    list.keepOwnAndPaired(device);
+    list.keepOwnAndPaired(TRY(Facts(device).read()));
     return list;
 }
 
-void PeerList::keepOwnAndPaired(const Device& device) {
-    const Facts facts = Facts(device).snapshot();
+void PeerList::keepOwnAndPaired(const Facts& facts) {
     const DeviceInfo self{.account = facts.get(facts::accountName), .accountID = facts.get(facts::accountIdentifier)};
     for (KnownPeer& peer : peers) peer.own = self.sharesAccountWith(peer.info);
     std::erase_if(peers, [](const KnownPeer& peer) { return !peer.own && !peer.paired; });

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/ether/DirectoryMessages.h"
+#include "platform/settings/Facts.h"
 
 namespace ether {
 
@@ -33,7 +34,7 @@ struct PeerList {
     static PeerList read(const Device& device);  // empty when that fails
     Result<void> write(const Device& device) const;
 
-    void keepOwnAndPaired(const Device& device);
+    void keepOwnAndPaired(const Facts& facts);
     const KnownPeer* find(const DeviceID& device) const;
     bool operator==(const PeerList&) const = default;
 

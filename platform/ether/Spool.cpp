@@ -11,7 +11,6 @@ namespace {
 
 constexpr Log spoolLog{"spool"};
 constexpr Duration pauseAfterFailure = 10s, writingDelay = 20ms;
-constexpr int readingsMax = 60;  // after ten minutes it counts as damaged, and holds up the others no longer
 constexpr std::size_t keptPayloadSizeMax = 4096, unwrittenMax = 64;
 constexpr double dateRounding = 1e-6;  // an instant is finer, and must not come before its date
 
@@ -35,6 +34,7 @@ auto laneOf(const Letter& letter) {
 Result<std::unique_ptr<Spool>> Spool::open(const Storage& storage, std::string_view name, sql::Durability durability) {
     sql::Database database = TRY(storage.open(name, spoolSteps, durability));
     std::unique_ptr<Spool> spool(new Spool(storage, std::move(database)));
+    TRY(storage.seal({}, name));  // reads the key, without which no letter could be
     TRY(spool->load());
     return spool;
 }
@@ -162,7 +162,6 @@ void Spool::index(Letter letter) {
 }
 
 void Spool::unindex(const Letter& letter) {
-    unreadable_.erase(letter.serial);
     byName_.erase({letter.from, letter.key, letter.to});
     byDue_.erase({letter.due, letter.serial});
     const auto load = loads_.find(laneOf(letter));
@@ -237,27 +236,15 @@ std::optional<Bytes> Spool::payloadOf(const Letter& letter) {
             return false;
         });
     Result<Bytes> payload = read ? storage_.unseal(sealed, placeOf(letter)) : read.error();
-    if (payload) {
-        unreadable_.erase(letter.serial);
-        return *std::move(payload);
-    }
-    if (!payload.error().is(posix::domain, posix::badMessage)) {
-        if (isRecovering()) return std::nullopt;
-        if (++unreadable_[letter.serial] <= readingsMax) {
-            failed(payload.error());
-            return std::nullopt;
-        }
-    }
+    if (payload) return *std::move(payload);
     spoolLog.error("A stored message on %{public}s cannot be read: %{public}@", letter.topic, payload.error());
     return std::nullopt;
 }
 
-Result<bool> Spool::remembers(const std::string& name) {
+bool Spool::remembers(const std::string& name) {
     bool found = false;
-    const auto read =
-        run("SELECT 1 FROM remembered WHERE name = ?", {name}, [&](const sql::Statement&) { return !(found = true); });
-    if (!read) failed(read.error());
-    return read ? Result<bool>(found) : read.error();
+    (void)run("SELECT 1 FROM remembered WHERE name = ?", {name}, [&](const auto&) { return !(found = true); });
+    return found;
 }
 
 }  // namespace ether

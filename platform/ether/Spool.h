@@ -97,12 +97,10 @@ public:
     std::size_t countFrom(const DeviceID& sender) const;
     std::size_t count(Letter::Stage stage) const;
 
-    // Nothing, and logged: it is damaged. While recovering it may be only that the disk cannot be read now: then the
-    // letter waits, and no later one goes before it.
+    // Nothing, and logged: it cannot be read.
     std::optional<Bytes> payloadOf(const Letter& letter);
 
-    // Names that outlast their letters, the latest rememberedMax of them.
-    Result<bool> remembers(const std::string& name);
+    bool remembers(const std::string& name);  // names outlast their letters, the latest rememberedMax of them
 
 private:
     using Name = std::tuple<DeviceID, std::string, DeviceID>;
@@ -126,7 +124,6 @@ private:
     std::map<const char*, sql::Statement> prepared_;
     std::int64_t lastSerial_ = 0;
     std::pair<std::int64_t, Bytes> latest_;    // a small payload by its serial: it is mostly asked for at once
-    std::map<std::int64_t, int> unreadable_;   // how often a payload could not be read
     std::map<std::int64_t, Bytes> unwritten_;  // the payloads of letters that are not in the file yet
     std::map<std::int64_t, Letter> letters_;
     std::map<Name, std::int64_t> byName_;

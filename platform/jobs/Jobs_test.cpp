@@ -33,7 +33,7 @@ struct JobsTest : testing::Test {
         }));
     }
 
-    std::optional<testDisk::Trouble> noDescriptors;
+    std::optional<testDisk::Trouble> unreadable;
     Texts story;
     Task start;
     std::function<void(jobs::Run)> handle = [](jobs::Run run) { run.end(); };
@@ -65,8 +65,8 @@ TEST_F(JobsTest, comeAtTheirTimesOverRestartsAndMissedRunsMakeOne) {
 
 TEST_F(JobsTest, comeAlsoIfTheirListCannotBeReadAtTheStart) {
     add({.name = "daily", .start = in(1h)});
-    phone.reboot([&] { noDescriptors.emplace(phone.folder, testDisk::Trouble::noDescriptor); });
-    noDescriptors.reset();
+    phone.reboot([&] { unreadable.emplace(phone.device.libraryFolder() / "Jobs", testDisk::Trouble::unreadable); });
+    unreadable.reset();
     EXPECT_EQ(after(2h), Texts{"daily"});
 }
 

@@ -85,7 +85,7 @@ Result<void> ItemTable::each(const std::string& condition, const Array& argument
     return database_.run("SELECT reference, attributes, sealed, origin, state, unsent FROM items WHERE " + condition,
                          arguments, [&](const sql::Statement& row) -> Result<bool> {
                              auto attributes = binary::decode(row.bytes(1)).value_or(Value()).to<Dictionary>();
-                             if (!attributes) return posixError(posix::badMessage, "a keychain item is damaged");
+                             if (!attributes) return posixError(posix::illegalSequence, "a keychain item is damaged");
                              return wantsMore({row.bytes(0), std::move(*attributes), row.bytes(2), row.text(3),
                                                static_cast<ItemRow::State>(row.integer(4)), row.integer(5) != 0});
                          });

@@ -117,6 +117,6 @@ Result<SecureBytes> Keychain::read(const Reference& reference, Kind kind) const 
     if (kind == Kind::certificate) return secureCopy(content);
 
     auto clear = ciphers::unseal(itemKey(TRY(key_->forUnsealing()), reference, item.get("salt", Bytes())), content);
-    if (!clear) return posixError(posix::badMessage, "the keychain item cannot be unsealed");
+    if (!clear) return posixError(posix::illegalSequence, "the keychain item is damaged");
     return std::move(*clear);
 }

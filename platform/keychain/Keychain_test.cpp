@@ -58,8 +58,8 @@ TEST_F(Keychains, RemoveOnlyWhatIsNamed) {
 TEST_F(Keychains, AreNotEmptyBecauseTheyCannotBeRead) {
     *keychain.setToken("ann", "mail", "a secret token");
     *replaceFile(folder.path() / "Library/Keychain" / std::string(32, 'a'), toBytes("damaged"));
-    for (const auto kind : {testDisk::Trouble::unreadable, testDisk::Trouble::noDescriptor}) {
-        const testDisk::Trouble trouble(folder.path(), kind);
+    {
+        const testDisk::Trouble trouble(folder.path(), testDisk::Trouble::unreadable);
         EXPECT_FALSE(keychain.find(token));
         EXPECT_FALSE(keychain.removeAll(token));
     }

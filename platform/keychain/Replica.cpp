@@ -40,8 +40,7 @@ Result<void> Replica::change(const std::function<Result<void>(State&)>& body) {
 }
 
 Result<Position> Replica::followFacts() {
-    TRY(Facts(*device_).read());  // or it would look signed out
-    const Facts known = Facts(*device_).snapshot();
+    const Facts known = TRY(Facts(*device_).read());
     Position now{known.get(facts::accountName), known.get(facts::accountIdentifier),
                  textsIn(known.get(facts::keychainViewsOff))};
     const Position before = TRY(state()).position;
@@ -86,8 +85,8 @@ Result<std::vector<Change>> Replica::unsent(const std::vector<std::string>& view
         if (std::ranges::count(viewsOff, viewOf(row.attributes)) || passedOver.contains(key)) return true;
         if (Result<Change> made = changeOf(row)) {
             batch.add(*std::move(made));
-        } else if (!made.error().is(posix::domain, posix::badMessage)) {
-            failure = made.error();  // the key cannot be read just now
+        } else if (!isDamage(made.error())) {
+            failure = made.error();
             return false;
         } else {
             keychainLog.error("An item cannot be sent: %{public}@", made.error());

@@ -28,7 +28,7 @@ public:
         Bytes content = TRY(readFile(file(), ciphers::keySize));
         SecureBytes key = secureCopy(content);
         wipe(content.data(), content.size());
-        if (key.size() != ciphers::keySize) return posixError(posix::badMessage, "the keychain's key is damaged");
+        if (key.size() != ciphers::keySize) return posixError(posix::illegalSequence, "the keychain's key is damaged");
         return key;
     }
 
@@ -50,7 +50,7 @@ Result<Bytes> SealingKey::seal(ByteView clear, ByteView place, Random& random) {
 Result<Bytes> SealingKey::unseal(ByteView sealed, ByteView place) {
     const ByteView salt = sealed.first(std::min(sealed.size(), sealSaltSize));
     const auto clear = ciphers::unseal(keyForPlace(TRY(forUnsealing()), salt, place), sealed.subspan(salt.size()));
-    if (!clear) return posixError(posix::badMessage, "what was sealed is damaged");
+    if (!clear) return posixError(posix::illegalSequence, "what was sealed is damaged");
     return Bytes(clear->begin(), clear->end());
 }
 

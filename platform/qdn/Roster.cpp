@@ -1,13 +1,8 @@
 #include "platform/qdn/Roster.h"
 
-#include "platform/queues/Program.h"
 #include "platform/settings/AccountFacts.h"
 
 namespace qdn {
-
-namespace {
-constexpr Duration pauseAfterFailedReading = 10s;
-}
 
 Roster::Roster(const Device& device)
     : device_(device), peerChanges_(ether::PeerList::changedName), accountChanges_(facts::accountChangedName) {}
@@ -17,16 +12,9 @@ void Roster::refreshLocked() {
     if (readAt_ == now) return;
     account_ = QDNAccount::current();
     Result<ether::PeerList> read = ether::PeerList::load(device_);
-    if (!read) return lookAgainLaterLocked();
+    if (!read) return;
     peers_ = *std::move(read);
     readAt_ = now;
-}
-
-void Roster::lookAgainLaterLocked() {
-    const Program& program = Program::current();
-    if (program.engine.now() < looksAgainAt_) return;
-    looksAgainAt_ = program.engine.now() + pauseAfterFailedReading;
-    program.mainQueue->after(pauseAfterFailedReading, [] { NotifyName(ether::PeerList::changedName).post(); });
 }
 
 std::vector<ether::KnownPeer> Roster::peers() {

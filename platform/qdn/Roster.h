@@ -10,7 +10,7 @@
 namespace qdn {
 
 // The device's peers and its account, read from their files only when they have changed. While that fails the last ones
-// count, and whoever watches the peers looks again some time later. For any thread.
+// count. For any thread.
 class Roster {
 public:
     explicit Roster(const Device& device);
@@ -22,14 +22,12 @@ public:
 
 private:
     void refreshLocked();
-    void lookAgainLaterLocked();
 
     const Device& device_;
     const NotifyName peerChanges_, accountChanges_;
 
     std::mutex mutex_;
     std::optional<std::pair<std::uint64_t, std::uint64_t>> readAt_;
-    Instant looksAgainAt_{};
     ether::PeerList peers_;
     std::optional<QDNAccount> account_;
 };

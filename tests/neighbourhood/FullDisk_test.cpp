@@ -60,35 +60,6 @@ TEST(FullDisk, ASendThatTimedOutMeanwhileIsReportedOnceAlsoIfCourierdDies) {
     EXPECT_EQ(sender.take(Kind::report), Texts());
 }
 
-TEST(FullDisk, AMessageThatCannotBeReadJustNowComesLaterAndInOrder) {
-    TestNeighbourhood hood;
-    TestDevice &phone = hood.addDevice("Phone", {.account = "ann"}), &desk = hood.addDevice("Desk", {.account = "ann"});
-    TestCorrespondent sender(phone), receiver(desk);
-    const std::string large(50'000, '.');  // is read from the disk
-    for (const Path& folder : {phone.folder, hood.ether.stateFolder, desk.folder})
-        for (int allocation = 0; allocation < 24; ++allocation) {
-            SCOPED_TRACE(folder.native() + ", allocation " + std::to_string(allocation));
-            const bool waitOnPhone = allocation % 2;
-            if (waitOnPhone)
-                hood.ether.setFailure(posixError(posix::connectionRefused)), hood.ether.kill();
-            else
-                hood.cut(desk);
-            for (const std::string& text : {"1" + large, std::string("2")})
-                ASSERT_TRUE(
-                    sender.send(text, {sender.destinationOf(desk)}, {{QDNSendMessageOptionNonWakingKey, true}}));
-            hood.world.advance(1s);
-            receiver.program.kill();
-            const testDisk::Trouble lack(folder, testDisk::Trouble::noMemory, allocation / 2, 1);
-            hood.ether.setFailure({});
-            hood.joinAll();
-            hood.world.advance(1s);
-            receiver.program.start();
-            hood.world.advance(1min);
-            EXPECT_EQ(receiver.take(Kind::message), (Texts{"1" + large, "2"}));
-            EXPECT_EQ(sender.take(Kind::report), (Texts{"sent", "sent"}));
-        }
-}
-
 struct PairedOnFullDisk : testing::Test, TestNeighbourhood {
     std::size_t pairingsOf(const TestDevice& device) { return pairing::readPairings(device.device).size(); }
 
