@@ -1,6 +1,6 @@
 #include "platform/walletui/WalletFormats.h"
 
-#include <unicode/gregocal.h>
+#include <unicode/calendar.h>
 #include <unicode/numberformatter.h>
 #include <unicode/smpdtfmt.h>
 
@@ -103,14 +103,14 @@ std::string WalletLongDateAndShortTime(Date date) {
 std::optional<WalletDateComponents> WalletDateComponentsFromString(std::string_view text) {
     UErrorCode status = U_ZERO_ERROR;
     icu::SimpleDateFormat format(u"yyyy-MM-dd'T'HH:mmZZZ", icu::Locale::getRoot(), status);
-    icu::GregorianCalendar calendar(icu::Locale::getRoot(), status);  // a link's year is the same in every language
+    const std::unique_ptr<icu::Calendar> calendar(icu::Calendar::createInstance(usersLocale(), status));
     if (U_FAILURE(status)) return {};
     format.setLenient(false);
     const auto units = icu::UnicodeString::fromUTF8(text);
     icu::ParsePosition read;
-    calendar.setTime(format.parse(units, read), status);
-    const WalletDateComponents components{calendar.get(UCAL_ERA, status), calendar.get(UCAL_YEAR, status),
-                                          calendar.get(UCAL_MONTH, status) + 1, calendar.get(UCAL_DATE, status)};
+    calendar->setTime(format.parse(units, read), status);
+    const WalletDateComponents components{calendar->get(UCAL_ERA, status), calendar->get(UCAL_YEAR, status),
+                                          calendar->get(UCAL_MONTH, status) + 1, calendar->get(UCAL_DATE, status)};
     if (U_FAILURE(status) || read.getIndex() == 0 || read.getIndex() != units.length()) return {};
     return components;
 }

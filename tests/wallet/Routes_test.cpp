@@ -124,12 +124,10 @@ TEST_F(Routes, EachLinkShowsItsPageOrIsLoggedOnce) {
     EXPECT_EQ(ticketra.starts(), 1);
 }
 
-TEST_F(Routes, ALinkHasTheSameYearInEveryLanguage) {
-    for (const char* language : {"th_TH", "fa_IR", "ar_SA"}) {
-        phone.setFact(facts::language, language);
-        open("wallet://glintback?pass=" + credit + "&date=2024-12-30T12:00+0000");
-        EXPECT_THAT(top(), HasSubstr("Date | 2024-12-3")) << language;
-    }
+TEST_F(Routes, ADateIsShownInTheUsersCalendar) {
+    phone.setFact(facts::language, "th_TH");
+    open("wallet://glintback?pass=" + credit + "&date=2024-12-30T12:00+0000");
+    EXPECT_THAT(top(), HasSubstr("Date | 2567-12-3"));
 }
 
 TEST_F(Routes, TheWebHostIsAPreference) {

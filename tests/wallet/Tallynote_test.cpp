@@ -138,15 +138,17 @@ TEST_F(Tallynote, OffersTheAllowedAnswersInTheirOrderAndOnlyForFraud) {
     EXPECT_THAT(screen.text(), Not(HasSubstr("Yes, that was me")));
 }
 
-TEST_F(Tallynote, AnAnswerIsAboutTheFirstTransaction) {
+TEST_F(Tallynote, AnAnswerIsAboutTheFirstTransactionAndGoesOutOnce) {
     phone.setFact(facts::paymentService, "slow");
     pay({.merchantName = "First", .questions = {{1, {"yes", "no"}}}});
     openNewest();
     pay({.merchantName = "Second", .questions = {{2, {"yes", "no"}}}});
     EXPECT_THAT(card(), HasSubstr("First"));
     tap("Yes, that was me");
-    tap("Yes, that was me");
+    EXPECT_THAT(card(), HasSubstr("[Sending your answer…]"));
+    EXPECT_THAT(screen.text(), Not(HasSubstr("No, report a problem")));
     EXPECT_EQ(answerTo("1"), "");
+    screen.savePage("answering");
     world.advance(10s);
     EXPECT_EQ(answerTo("1"), "yes");
     EXPECT_EQ(answerTo("2"), "");
@@ -180,21 +182,6 @@ TEST_F(Tallynote, OpensTheTransactionAfterANoOrAFailureUnlessItWasClosed) {
     world.advance(10s);
     EXPECT_EQ(answerTo("3"), "no");
     EXPECT_EQ(top(), "");
-}
-
-TEST_F(Tallynote, ANoAfterASlowYesHolds) {
-    phone.setFact(facts::paymentService, "slow");
-    for (const bool closes : {false, true}) {
-        pay({.merchantName = "Shop", .questions = {{1, {"yes", "no"}}}});
-        openNewest();
-        tap("Yes, that was me");
-        tap("No, report a problem");
-        if (closes) tap("Close");
-        world.advance(10s);
-        EXPECT_EQ(answerTo(std::to_string(payments)), "no");
-        EXPECT_THAT(top(), HasSubstr(closes ? "" : "No, reported to the bank"));
-        ASSERT_TRUE(screen.pressHomeButton());
-    }
 }
 
 TEST_F(Tallynote, AnAnswerThatFailedCanBeGivenAgain) {

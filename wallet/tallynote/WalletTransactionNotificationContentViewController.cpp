@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "platform/apps/Workspace.h"
-#include "platform/kondu/LauncherLine.h"
 #include "platform/notices/NotificationCenter.h"
 #include "platform/passes/WalletConstants.h"
 #include "platform/passes/WalletLink.h"
@@ -75,7 +74,7 @@ void Controller::lookUpTransaction() {
     takePeerPaymentAccount();
     const auto found = guard([this, lookUp = ++lastLookUp_, pass = passLibrary_->passWithUniqueID(passUniqueID_)](
                                  const Result<Transaction>& transaction) {
-        if (lookUp < shownLookUp_) return;
+        if (answeringQuestion_ || lookUp < shownLookUp_) return;
         shownLookUp_ = lookUp;
         const bool isGone = isAbsent(transaction.error());
         if (transaction) setupWithTransaction(*transaction, pass ? std::optional(*pass) : std::nullopt);
@@ -182,30 +181,23 @@ void Controller::handlePeerPaymentAccountChanged() {
 void Controller::didReceiveNotificationResponse(const NotificationResponse& response, Completion completion) {
     using enum NotificationResponseOption;
     if (!Question::isAboutFraud(questionType_)) return completion(dismissAndForward);
-    const bool isOK = response.actionIdentifier == isOKAction;
-    const bool isAnswer = isOK || response.actionIdentifier == reportProblemAction;
-    if (!isAnswer) return completion(answeringQuestion_ ? stay : dismissAndForward);
+    if (answeringQuestion_) return completion(stay);
     payment_log.notice("Selected answer %@ for transaction %@", response.actionIdentifier, transactionIdentifier_);
-    latestAnswer_ = isOK ? WalletPaymentTransactionAnswerYes : WalletPaymentTransactionAnswerNo;
-    if (!answeringQuestion_) return submitLatestAnswer(std::move(completion));
 
-    // It goes out even if the user closes the notification before the bank has taken the first.
-    untilAnswered_ = {shared_from_this(), kondu::LauncherLine::current()->beginTransaction()};
-    completion(stay);
+    const bool isOK = response.actionIdentifier == isOKAction;
+    if (!isOK && response.actionIdentifier != reportProblemAction) return completion(dismissAndForward);
+    answerTransactionQuestionWithAnswer(isOK ? WalletPaymentTransactionAnswerYes : WalletPaymentTransactionAnswerNo,
+                                        [this, isOK, completion](bool succeeded) {
+                                            if (!isOK || !succeeded) openTransactionDetails();
+                                            completion(dismiss);
+                                        });
 }
 
-// The last answer holds. One that was chosen while another was under way goes out after it.
-void Controller::submitLatestAnswer(Completion completion) {
-    answerTransactionQuestionWithAnswer(latestAnswer_, [=, this, answer = latestAnswer_](bool succeeded) {
-        const auto kept = std::exchange(untilAnswered_, {});
-        if (latestAnswer_ != answer) return submitLatestAnswer(completion);
-        if (answer != WalletPaymentTransactionAnswerYes || !succeeded) openTransactionDetails();
-        completion(NotificationResponseOption::dismiss);
-    });
-}
-
-void Controller::answerTransactionQuestionWithAnswer(const std::string& answer, std::function<void(bool)> completion) {
+void Controller::answerTransactionQuestionWithAnswer(const char* answer, std::function<void(bool)> completion) {
     answeringQuestion_ = true;
+    card_.description.text = WalletLocalizedString("ANSWER_SENDING");
+    context_->setNotificationActions({});
+    layOut();
     const auto answered = guard([this, completion](bool succeeded) {
         answeringQuestion_ = false;
         completion(succeeded);

@@ -32,8 +32,7 @@ private:
     void takePeerPaymentAccount();
     void handlePeerPaymentAccountChanged();
     std::optional<std::string> peerBalanceText() const;
-    void submitLatestAnswer(Completion completion);
-    void answerTransactionQuestionWithAnswer(const std::string& answer, std::function<void(bool succeeded)> completion);
+    void answerTransactionQuestionWithAnswer(const char* answer, std::function<void(bool succeeded)> completion);
     void openTransactionDetails() const;
 
     const std::shared_ptr<Queue> queue_;
@@ -44,8 +43,6 @@ private:
     const bool isChinaRegion_;
     TransactionCard card_{page};
     bool answeringQuestion_ = false;
-    std::string latestAnswer_;
-    std::pair<std::shared_ptr<ViewController>, Subscription> untilAnswered_;
     std::string transactionIdentifier_, passUniqueID_;
     std::optional<WalletPeerPaymentAccount> account_;  // only if the pass is its own
     std::optional<Transaction> transaction_;
