@@ -4,11 +4,9 @@
 
 void GuestWatch::_deviceDiscoveryEnsureStarted(std::optional<Uuid> guest, Task noLongerAsks) {
     constexpr std::uint32_t passwordActions = 0x10, highScanRate = 3;
-    constexpr Duration firstSightingMax = 10s;
     if (deviceDiscovery_) return;
     guest_ = guest;
     noLongerAsks_ = std::move(noLongerAsks);
-    if (guest_ && *guest_ != Uuid()) absence_.arm(firstSightingMax);
     deviceDiscovery_ = std::make_unique<SFDeviceDiscovery>();
     deviceDiscovery_->changeFlags = UINT32_MAX;
     deviceDiscovery_->discoveryFlags = passwordActions;
@@ -26,12 +24,10 @@ void GuestWatch::_deviceDiscoveryEnsureStarted(std::optional<Uuid> guest, Task n
 void GuestWatch::stop() {
     logPowerEvent("Stop");
     deviceDiscovery_ = nullptr;
-    absence_.cancel();
 }
 
 void GuestWatch::_deviceFound(const SFDevice& device) {
     if (device.identifier != guest_) return;
-    absence_.cancel();
     if (device.identifier == Uuid()) return passwordSharingLog.info("Not connecting to mock device.");
     if (device.needsSetup && device.deviceActionType == SFDeviceActionWiFiPassword) return;
     passwordSharingLog.info("Device doesn't need WiFi password anymore");

@@ -1,8 +1,6 @@
 #pragma once
 
 #include "platform/log/Log.h"
-#include "platform/queues/Program.h"
-#include "platform/queues/Timer.h"
 #include "vuvidir/SFDeviceDiscovery.h"
 
 inline constexpr Log passwordSharingLog{"PasswordSharing"};
@@ -11,8 +9,7 @@ inline constexpr Log passwordSharingLog{"PasswordSharing"};
 // queue.
 class GuestWatch {
 public:
-    // The handler comes for each sighting without the need, for the device's loss, and when it is not there at first.
-    // It may call stop().
+    // The handler comes for each sighting without the need, and for the device's loss. It may call stop().
     void _deviceDiscoveryEnsureStarted(std::optional<Uuid> guest, Task noLongerAsks);
     void stop();
 
@@ -24,8 +21,4 @@ private:
     std::optional<Uuid> guest_;
     Task noLongerAsks_;
     std::unique_ptr<SFDeviceDiscovery> deviceDiscovery_;
-    Timer absence_{Program::current().mainQueue, [this] {  // until the first sighting
-                       passwordSharingLog.info("No sighting of %@", guest_);
-                       noLongerAsks_();
-                   }};
 };

@@ -81,8 +81,7 @@ private:
         const DisplayName name = lookUpDisplayName(userInfo.get("cid", ""), deviceIdentifier.value_or(Uuid()));
         request_.peerDisplayName = name.text;
         request_.displayNameIsDevice = name.isDevice || request_.testMode == 6;
-        guest_._deviceDiscoveryEnsureStarted(isInTestMode() ? std::nullopt : deviceIdentifier,
-                                             [this] { _handleDeviceNoLongerNeedsPassword(); });
+        guest_._deviceDiscoveryEnsureStarted(deviceIdentifier, [this] { _handleDeviceNoLongerNeedsPassword(); });
     }
 
     std::shared_ptr<ui::ViewController> firstPage() override {

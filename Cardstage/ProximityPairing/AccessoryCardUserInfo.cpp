@@ -1,8 +1,5 @@
 #include "Cardstage/ProximityPairing/AccessoryCardUserInfo.h"
 
-#include <algorithm>
-#include <span>
-
 #include "platform/metrics/Metrics.h"
 #include "platform/values/RecordFields.h"
 #include "vuvidir/HeadphoneProducts.h"
@@ -27,10 +24,6 @@ AccessoryCardUserInfo AccessoryCardUserInfo::from(const Dictionary& userInfo) {
             .repairMode = isSet("repairMode"),
             .autoStart = isSet("autoStart"),
             .repairRSSI = metrics::clampTo<std::int32_t>(userInfo.get("repairRSSI", 0.0))};
-}
-
-bool AccessoryCardUserInfo::isTrial() const {
-    return deviceIdentifier && std::ranges::all_of(std::span(deviceIdentifier->bytes).first(15), std::logical_not());
 }
 
 bool AccessoryCardUserInfo::hasCase() const {

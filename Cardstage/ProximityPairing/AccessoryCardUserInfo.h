@@ -9,7 +9,6 @@ inline constexpr std::uint32_t earbudsWithCaseLight = 0x10000;
 struct AccessoryCardUserInfo {
     static AccessoryCardUserInfo from(const Dictionary& userInfo);
 
-    bool isTrial() const;  // diagnostics show it, and there is no accessory
     bool hasCase() const;
     std::uint32_t shownProduct() const;  // `pid`, unless the case is the newer one
 

@@ -8,13 +8,7 @@ AccessoryTracker::AccessoryTracker(const Log& log, const AccessoryCardUserInfo& 
       handlers_(std::move(handlers)),
       follows_(follows),
       address_(parseBluetoothAddress(accessory.deviceAddress)),
-      identifier_(follows == Follows::justPaired ? std::nullopt : accessory.deviceIdentifier),
-      absence_(SFMainQueue(), [this] {
-          log_.info("Auto-dismiss without %@", identifier_);
-          Handler{handlers_.lost}({});
-      }) {
-    const bool mustBeThere = follows == Follows::justPaired ? address_.has_value() : identifier_.has_value();
-    if (mustBeThere && !accessory.isTrial()) absence_.arm(firstSightingMax);
+      identifier_(follows == Follows::justPaired ? std::nullopt : accessory.deviceIdentifier) {
     discovery_.changeFlags = SFDeviceChangeData | SFDeviceChangeSignal | SFDeviceChangeAttributes;
     discovery_.discoveryFlags = SFDiscoveryAccessories;
     discovery_.setScanRate(SFScanRateHigh);
@@ -37,9 +31,7 @@ void AccessoryTracker::_deviceFound(const SFDevice& device) {
                   device);
         identifier_ = device.identifier;
     }
-    const bool isThisOne = device.identifier == identifier_;
-    if (isThisOne) absence_.cancel();
-    if (isThisOne || follows_ == Follows::all) Handler{handlers_.sighted}(device);
+    if (device.identifier == identifier_ || follows_ == Follows::all) Handler{handlers_.sighted}(device);
 }
 
 bool lidIsClosed(const SFDevice& device) { return device.bleDevice.advertisementFields.get("lc", 0u) != 0; }

@@ -2,16 +2,12 @@
 
 #include "Cardstage/ProximityPairing/AccessoryCardUserInfo.h"
 #include "platform/log/Log.h"
-#include "platform/queues/Timer.h"
 #include "vuvidir/SFDeviceDiscovery.h"
 
 // Follows the advertisements of one accessory for as long as it lives. Without an identifier it takes that of the first
-// device which has the accessory's address and needs no setup. One that must be there, but is not, is lost as well: it
-// has an identifier, or has just been paired. On the main queue; its handlers may destroy it.
+// device which has the accessory's address and needs no setup. On the main queue; its handlers may destroy it.
 class AccessoryTracker {
 public:
-    static constexpr Duration firstSightingMax = 10s;
-
     using Handler = std::function<void(const SFDevice&)>;
     struct Handlers {
         Handler sighted, lost;
@@ -32,7 +28,6 @@ private:
     const std::optional<Bytes> address_;
     std::optional<Uuid> identifier_;
     SFDeviceDiscovery discovery_;
-    Timer absence_;  // until the first sighting
 };
 
 bool lidIsClosed(const SFDevice& device);

@@ -198,47 +198,16 @@ TEST_F(Earbuds, TheCardGoesWithTheLidAndWithTheAccessory) {
     EXPECT_THAT(errorCodes(), ElementsAre(1, 1));
 }
 
-TEST_F(Earbuds, TheCardGoesAlsoWhenTheyHaveLeftBeforeItLookedForThem) {
-    Dictionary gone = request({{"deviceIdentifier", "0A1B2C3D-0000-0000-0000-000000000000"}, {"repairMode", true}});
-    raise(pairingCard, gone);
-    press("Connect");
-    ASSERT_TRUE(waitFor("RepairInstructions"));
-    EXPECT_TRUE(cardEnds()) << screen.text();
-
-    phone.device.setFact(facts::assets, "silent");
-    gone["repairMode"] = false;
-    for (const char* card : {pairingCard, statusCard}) {
-        raise(card, gone);
-        EXPECT_EQ(screen.alerts().size(), 1u);
-        EXPECT_TRUE(cardEnds()) << screen.text();
-    }
-}
-
-TEST_F(Earbuds, TheCardGoesAlsoWhenTheyLeaveRightAfterThePairing) {
-    const auto pairThenLeave = [&](const char* product) {
-        const SimulatedThing buds = simulate(phone, {"earbuds", "--name", product, "--product", product});
-        press("Connect");
-        ASSERT_TRUE(world.advanceUntil([&] { return saidBy(buds).find("Paired with") != std::string::npos; }, 20s));
-        buds.program.kill();
-    };
-    pairThenLeave("0x6012");
-    EXPECT_TRUE(cardEnds()) << screen.text();
-
-    pairThenLeave("0x601F");
-    world.advance(1min);
-    press("Not Now");  // the offer of the wake phrase waits for an answer, since the case may be closed by now
-    ASSERT_TRUE(waitFor("StatusCombinedCase"));
-    EXPECT_TRUE(cardEnds()) << screen.text();
-}
-
-TEST_F(Earbuds, AfterAFailureTheCardStaysWithAClosedLidButNotWithoutTheAccessory) {
+TEST_F(Earbuds, AFailureStaysUntilItIsRead) {
     const SimulatedThing buds = simulate(phone, {"earbuds", "--refuse"});
     press("Connect");
     ASSERT_TRUE(waitFor("Connection failed"));
     buds.type("close");
     world.advance(20s);
-    EXPECT_TRUE(screen.shows("Connection failed"));
     buds.program.kill();
+    world.advance(1min);
+    EXPECT_TRUE(screen.shows("Connection failed"));
+    press("Close");
     EXPECT_TRUE(cardEnds());
 }
 
@@ -367,11 +336,11 @@ TEST_F(Earbuds, TheCardFollowsThoseWhoseButtonWasHeldAlsoIfItCameForOthers) {
     const SimulatedThing others = simulate(phone, {"earbuds", "--name", "Others", "--paired-elsewhere"});
     press("Connect");
     ASSERT_TRUE(waitFor("RepairInstructions"));
-    const SimulatedThing held = simulate(phone, {"earbuds", "--name", "Held", "--refuse"});
-    ASSERT_TRUE(waitFor("Connection failed"));
+    const SimulatedThing held = simulate(phone, {"earbuds", "--name", "Held"});
+    ASSERT_TRUE(waitFor("80%"));
     others.program.kill();
     world.advance(20s);
-    EXPECT_TRUE(screen.shows("Connection failed"));
+    EXPECT_TRUE(screen.shows("80%"));
     held.program.kill();
     EXPECT_TRUE(cardEnds());
 }
@@ -541,6 +510,7 @@ TEST(EarbudsAnyOrder, EachCardEndsWithOneRecordThatIsTrueAndTheNextPairs) {
         w.phone.device.setFact(facts::uiLocked, false);
         w.world.advance(3s);
         std::ignore = w.screen.tap("Continue");  // the offer of the wake phrase waits for an answer
+        if (!w.cardEnds()) w.press("Close");     // a failure stays, and so do the levels of buds that it saw no more
         ASSERT_TRUE(w.cardEnds()) << w.screen.text();
 
         EXPECT_THAT(w.leftovers(), IsEmpty());

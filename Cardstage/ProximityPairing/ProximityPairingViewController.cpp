@@ -119,7 +119,10 @@ void ProximityPairingViewController::_pairingComplete(const Error& error) {
     const auto main = card();
     main->setIdleTimerDisabled(false);
     connectingLabel_.stopAnimating();
-    if (!error) follow(AccessoryTracker::Follows::justPaired);
+    if (error)
+        tracker_.reset();  // a failure stays until it is read
+    else
+        follow(AccessoryTracker::Follows::justPaired);
     pairingDevice_.reset();
     if (pairingSession_ && !pairingSession_->name().empty()) main->accessory.name = pairingSession_->name();
     pairingSession_.reset();
@@ -214,9 +217,7 @@ void ProximityPairingViewController::_updateBatteryUI() const {
     updateGauge("case", ofCase);
 }
 
-// A closed lid may be why it has failed, which the user should still read.
 void ProximityPairingViewController::_deviceFound(const SFDevice& device) {
-    if (state_ == State::failing || state_ == State::failed) return;
     pairingDevice_ = device;
     if (!pairingSession_ && lidIsClosed(device)) return AccessoryPage::_deviceFound(device);
     if (lidIsClosed(device)) pairLog.info("Ignoring lid close while pairing: %@", device.bleDevice);

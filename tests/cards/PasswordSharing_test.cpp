@@ -221,13 +221,6 @@ TEST_F(PasswordSharing, TheCardGoesWhenTheGuestStopsAskingOrIsLost) {
     }
 }
 
-TEST_F(PasswordSharing, TheCardGoesAlsoWhenTheGuestHasLeftBeforeItLookedForHim) {
-    raise(sharingCard, requestOf(things::identifierOf("Nobody")));
-    EXPECT_EQ(screen.alerts().size(), 1u);
-    world.advance(12s);
-    EXPECT_THAT(screen.alerts(), IsEmpty());
-}
-
 TEST_F(PasswordSharing, APeerThatStopsAskingOnceItHasTheKeyCountsAsSuccess) {
     TestDevice& mute = addConveyd("Mute", {}, {addAccountAgentRows});
     signIn(mute, sam, {"Kim"});
