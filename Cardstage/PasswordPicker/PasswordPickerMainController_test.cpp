@@ -4,7 +4,6 @@
 #include "platform/keychain/KeychainItem.h"
 #include "platform/keystore/DeviceLock.h"
 #include "platform/settings/ScreenFacts.h"
-#include "platform/testing/TestDisk.h"
 #include "tests/cards/CardWorld.h"
 #include "tests/setup-agents/RemoteWorld.h"
 
@@ -143,18 +142,12 @@ TEST_F(PasswordPicker, ListsWhatIsSavedForTheAskerFirst) {
     }
 }
 
-TEST_F(PasswordPicker, PasswordsThatCannotBeReadJustThenAreListedSoon) {
+TEST_F(PasswordPicker, PasswordsThatCannotBeReadAreNotSaidToBeNone) {
     save("films.example", "ada");
-    {
-        const testDisk::Trouble passing(phone.device.device.libraryFolder() / "KeychainItems",
-                                        testDisk::Trouble::noDescriptor);
-        raise(pickerCard, {{"urlStr", "https://films.example"}});
-        EXPECT_THAT(screen.text(), AllOf(HasSubstr("cannot be read"), Not(HasSubstr("No passwords are saved"))));
-        screen.savePage("unreadable");
-    }
-    world.advance(3s);
-    EXPECT_THAT(rows(), ElementsAre("ada (films.example)"));
-    EXPECT_THAT(screen.text(), Not(HasSubstr("cannot be read")));
+    *replaceFile(phone.device.device.libraryFolder() / "KeychainItems/items.db", asBytes(std::string(4096, 'x')));
+    raise(pickerCard, {{"urlStr", "https://films.example"}});
+    EXPECT_THAT(screen.text(), AllOf(HasSubstr("cannot be read"), Not(HasSubstr("No passwords are saved"))));
+    screen.savePage("unreadable");
 }
 
 TEST_F(PasswordPicker, APasswordThatHasGoneIsNotSent) {

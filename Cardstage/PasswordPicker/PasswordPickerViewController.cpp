@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr Duration pauseAfterFailedListing = 2s;
-
 // When the passcode was last given for a picker. It outlasts the program, but not a restart.
 class LastAuthentication {
 public:
@@ -98,10 +96,7 @@ void PasswordPickerViewController::authenticate(std::function<void(bool)> comple
 
 void PasswordPickerViewController::list() {
     const auto saved = savedPasswords();
-    if (!saved) {
-        log().error("### Cannot list the saved passwords: %{public}@", saved.error());
-        Program::current().mainQueue->after(pauseAfterFailedListing, guard([this] { list(); }));
-    }
+    if (!saved) log().error("### Cannot list the saved passwords: %{public}@", saved.error());
     errorLabel_.setText(CSGLocalizedString("PASSWORD_PICKER_LIST_UNREADABLE"));
     errorLabel_.setHidden(static_cast<bool>(saved));
     rows_ = saved.valueOr({});

@@ -31,8 +31,6 @@ void PassLibrary::addPasses(std::vector<WalletPass> passes, std::function<void(A
     });
 }
 
-std::vector<WalletPass> PassLibrary::passes() const { return load().valueOr({}); }
-
 Result<std::vector<WalletPass>> PassLibrary::load() const {
     const std::vector<std::string> names = TRY(entryNames());
     std::vector<WalletPass> found;
@@ -40,8 +38,6 @@ Result<std::vector<WalletPass>> PassLibrary::load() const {
         const Path file = name;
         if (auto read = file.extension() == ".json" ? pass(file.stem().native()) : posixError(posix::badMessage))
             found.push_back(*std::move(read));
-        else if (read.error().is(posix::domain, posix::fromErrno(EMFILE)))
-            return read.error();
         else
             passes_log.error("Pass %@ is left out: %@", name, read.error());
     }

@@ -19,8 +19,7 @@ public:
     void addPasses(std::vector<WalletPass> passes, std::function<void(AddStatus)> done);
 
     // These go to the disk on the caller's queue.
-    std::vector<WalletPass> passes() const;        // a damaged file is left out
-    Result<std::vector<WalletPass>> load() const;  // the same, but fails while the program can open no more files
+    Result<std::vector<WalletPass>> load() const;  // a damaged file is left out
     Result<WalletPass> pass(std::string_view uniqueID) const;
     Result<void> removePass(std::string_view uniqueID) const;
 

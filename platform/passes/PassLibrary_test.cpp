@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/passes/WalletPassLibrary.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {
@@ -15,7 +16,8 @@ TEST(WalletPass, IsAnObjectWithATextForItsDescription) {
 
 TEST(PassLibrary, KeepsEachPassOnceAndListsPastADamagedFile) {
     TestWorld world;
-    const auto library = world.addDevice().run([] { return Program::current().shared<PassLibrary>(); });
+    TestDevice& device = world.addDevice();
+    const auto library = device.run([] { return Program::current().shared<PassLibrary>(); });
     const WalletPass pass = *WalletPass::fromData(toBytes(R"({"description": "Ferry", "seat": 7})"));
     std::vector<PassLibrary::AddStatus> statuses;
     library->addPasses({pass, pass}, [&](auto status) { statuses.push_back(status); });
@@ -23,9 +25,15 @@ TEST(PassLibrary, KeepsEachPassOnceAndListsPastADamagedFile) {
     *replaceFile(library->folder / "damaged.json", asBytes("{"));
 
     EXPECT_EQ(statuses, std::vector{PassLibrary::AddStatus::added});
-    ASSERT_EQ(library->passes().size(), 1u);
-    EXPECT_EQ(library->passes()[0].localizedDescription, "Ferry");
-    EXPECT_EQ(library->passes()[0].data, pass.data);
+    const std::vector<WalletPass> passes = *library->load();
+    ASSERT_EQ(passes.size(), 1u);
+    EXPECT_EQ(passes[0].localizedDescription, "Ferry");
+    EXPECT_EQ(passes[0].data, pass.data);
+
+    const Path payments = device.device.libraryFolder() / "Wallet/Payments.sqlite";
+    *makeFolders(payments.parent_path());
+    *replaceFile(payments, asBytes(std::string(4096, 'x')));
+    EXPECT_EQ(device.run([] { return WalletPassLibrary().load()->size(); }), 1u);
 
     remove_all(library->folder);
     EXPECT_TRUE(library->load());

@@ -4,6 +4,7 @@
 
 #include "platform/passes/WalletLog.h"
 #include "platform/queues/Program.h"
+#include "platform/values/Files.h"
 
 std::shared_ptr<WalletPassLibrary> WalletPassLibrary::sharedInstance() {
     return Program::current().shared<WalletPassLibrary>();
@@ -11,23 +12,13 @@ std::shared_ptr<WalletPassLibrary> WalletPassLibrary::sharedInstance() {
 
 WalletPassLibrary::WalletPassLibrary() : received_(Program::current().shared<PassLibrary>()) {}
 
-std::vector<WalletPass> WalletPassLibrary::passes() const {
-    std::vector<WalletPass> all = passesOfType(WalletPass::Type::payment);
-    std::ranges::move(passesOfType(WalletPass::Type::ordinary), std::back_inserter(all));
-    return all;
-}
-
 Result<std::vector<WalletPass>> WalletPassLibrary::load() const {
-    std::vector<WalletPass> all = TRY(store_.passes());
-    std::ranges::move(TRY(received_->load()), std::back_inserter(all));
-    return all;
-}
-
-std::vector<WalletPass> WalletPassLibrary::passesOfType(WalletPass::Type type) const {
-    if (type == WalletPass::Type::ordinary) return received_->passes();
-    auto stored = store_.passes();
-    if (!stored) wallet_log.error("The payment passes are left out: %{public}@", stored.error());
-    return std::move(stored).valueOr({});
+    Result<std::vector<WalletPass>> all = store_.passes();
+    if (!all && !isDamage(all.error())) return all;
+    if (!all) wallet_log.error("The payment passes are left out: %{public}@", all.error());
+    std::vector<WalletPass> found = std::move(all).valueOr({});
+    std::ranges::move(TRY(received_->load()), std::back_inserter(found));
+    return found;
 }
 
 Result<WalletPass> WalletPassLibrary::passWithUniqueID(std::string_view uniqueID) const {

@@ -31,17 +31,17 @@ std::shared_ptr<WalletPeerPaymentService> WalletPeerPaymentService::sharedInstan
 
 WalletPeerPaymentService::WalletPeerPaymentService() {
     const auto queue = Program::current().makeQueue("wallet-peer-payments");
-    const auto known = std::make_shared<Result<std::string>>("");
+    const auto known = std::make_shared<std::string>();
     const Task look = [known, center = NotificationCenter::current(), object = static_cast<const void*>(this)] {
-        const auto before = std::exchange(*known, stateOfPeerAccount());
-        if (!before || !*known || **known != *before)
+        const auto now = stateOfPeerAccount();
+        if (now && std::exchange(*known, *now) != *now)
             center->post(WalletPeerPaymentServiceAccountChangedNotification, object);
     };
     // The first look comes behind the observers and ahead of their calls, so no change slips through.
     queue->suspend();
     passChanges_ = NotifyName(walletPassesChangedName).observe(queue, look);
     transactionChanges_ = NotifyName(walletTransactionsChangedName).observe(queue, look);
-    *known = stateOfPeerAccount();
+    *known = stateOfPeerAccount().valueOr("");
     queue->resume();
 }
 

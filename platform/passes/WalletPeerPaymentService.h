@@ -5,8 +5,7 @@
 #include "platform/queues/Queue.h"
 #include "platform/values/Result.h"
 
-// Posted in the program's NotificationCenter, on the service's own queue and with the service as its object; also when
-// the account may have changed but cannot be read just then.
+// Posted in the program's NotificationCenter, on the service's own queue and with the service as its object.
 inline constexpr std::string_view WalletPeerPaymentServiceAccountChangedNotification =
     "WalletPeerPaymentServiceAccountChangedNotification";
 

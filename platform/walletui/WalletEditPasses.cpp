@@ -6,7 +6,6 @@
 
 WalletEditPassesViewController::WalletEditPassesViewController()
     : WalletViewController("Edit"),
-      readAgain_(Program::current().mainQueue, [this] { reload(); }),
       changes_(
           WalletPassLibrary::sharedInstance()->changes.observe(Program::current().mainQueue, [this] { reload(); })) {
     reload();
@@ -15,7 +14,6 @@ WalletEditPassesViewController::WalletEditPassesViewController()
 void WalletEditPassesViewController::reload() {
     if (!groups_.libraryHasChanged()) return;
     groups_.loadGroupsSynchronously();
-    if (groups_.libraryHasChanged()) readAgain_.arm(pauseAfterFailedReading);
     rows_.setPasses(groups_.passes());
     page.outlet("infoLabel").setHidden(groups_.passes()->empty());
     page.outlet("emptyLabel").setHidden(!groups_.passes()->empty());

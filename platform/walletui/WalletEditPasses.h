@@ -1,6 +1,5 @@
 #pragma once
 
-#include "platform/queues/Timer.h"
 #include "platform/walletui/WalletGroupsController.h"
 #include "platform/walletui/WalletRows.h"
 #include "platform/walletui/WalletViewController.h"
@@ -22,7 +21,6 @@ private:
 
     WalletGroupsController groups_;
     WalletPassRows rows_{page, [this](const WalletPass& pass) { select(pass); }};
-    Timer readAgain_;
     Subscription changes_;
 };
 

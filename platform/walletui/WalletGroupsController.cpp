@@ -2,14 +2,15 @@
 
 #include <algorithm>
 
+#include "platform/passes/WalletLog.h"
 #include "platform/ui/Locale.h"
 
 void WalletGroupsController::loadGroupsSynchronously() {
     const std::uint64_t posts = library_->changes.posts();
     Result<std::vector<WalletPass>> loaded = library_->load();
-    loadedAtPosts_ = loaded ? std::optional(posts) : std::nullopt;
-    if (!loaded && !passes_->empty()) return;
-    std::vector<WalletPass> passes = loaded ? *std::move(loaded) : library_->passes();
+    if (!loaded) return wallet_log.error("The passes cannot be read: %{public}@", loaded.error());
+    loadedAtPosts_ = posts;
+    std::vector<WalletPass> passes = *std::move(loaded);
     for (WalletPass& pass : passes) pass.data = Bytes();
     const auto firstOrdinary = std::ranges::find(passes, WalletPass::Type::ordinary, &WalletPass::type);
     const ui::Locale locale = ui::Locale::current();

@@ -3,7 +3,7 @@
 #include "platform/passes/WalletPassLibrary.h"
 
 // The passes in the order of the card list, as they were when they were last read: the payment passes, then the others
-// by name. While they cannot be read, the last ones stay and the library counts as changed. Belongs to the main queue.
+// by name. If they cannot be read, the last ones stay and the library counts as changed. Belongs to the main queue.
 class WalletGroupsController {
 public:
     void loadGroupsSynchronously();

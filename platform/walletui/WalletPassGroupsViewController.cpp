@@ -1,7 +1,5 @@
 #include "platform/walletui/WalletPassGroupsViewController.h"
 
-#include <algorithm>
-
 #include "platform/passes/WalletLog.h"
 #include "platform/passes/WalletPassLibrary.h"
 #include "platform/queues/Program.h"
@@ -16,11 +14,6 @@ using CardList = WalletPassGroupsViewController;
 
 CardList::WalletPassGroupsViewController()
     : queue_(Program::current().mainQueue),
-      readAgain_(queue_,
-                 [this] {
-                     followLibrary();
-                     followTransactions();
-                 }),
       stackView_(*this, groups_,
                  {.addCard = [this] { presentPaymentSetupInMode({}); },
                   .edit = [this] { replacePresented(WalletEditPassesNavigationController::make()); }}),
@@ -61,16 +54,13 @@ void CardList::followLibrary() {
 void CardList::followTransactions() {
     const auto front = stackView_.front();
     if (!front || front->pass().type() != WalletPass::Type::payment) return;
-    const auto stored = WalletStore().passes();
-    if (!stored) return readAgain_.arm(pauseAfterFailedReading);
-    const auto pass = std::ranges::find(*stored, front->pass().uniqueID, &WalletPass::uniqueID);
-    if (pass != stored->end()) front->setPass(*pass);
+    const auto pass = WalletPassLibrary::sharedInstance()->passWithUniqueID(front->pass().uniqueID);
+    if (pass) front->setPass(*pass);
 }
 
 void CardList::reloadPasses() {
     markedOutdated_ = false;
     groups_.loadGroupsSynchronously();
-    if (groups_.libraryHasChanged()) readAgain_.arm(pauseAfterFailedReading);
     stackView_.groupsChanged();
 }
 

@@ -108,7 +108,6 @@ private:
     void presentPlainFlow(const std::string& name, const Arguments& arguments);  // outlasts a time in the background
 
     const std::shared_ptr<Queue> queue_;
-    Timer readAgain_;
     WalletGroupsController groups_;
     WalletPassGroupStackView stackView_;
     WalletProductCatalog catalog_;

@@ -79,16 +79,8 @@ WalletNavigationDashboardPassViewController::WalletNavigationDashboardPassViewCo
 
 void WalletNavigationDashboardPassViewController::setPass(WalletPass fresh) {
     WalletPassFrontViewController::setPass(std::move(fresh));
-    showTransactions();
-}
-
-void WalletNavigationDashboardPassViewController::showTransactions() {
     const auto transactions = WalletStore().transactionsOfPass(pass().uniqueID, latestTransactionsMax);
-    if (!transactions) {
-        payment_log.error("The transactions cannot be read: %{public}@", transactions.error());
-        return void(
-            Program::current().mainQueue->after(pauseAfterFailedReading, guard([this] { showTransactions(); })));
-    }
+    if (!transactions) return payment_log.error("The transactions cannot be read: %{public}@", transactions.error());
     std::vector<WalletRow> rows;
     for (const WalletPaymentTransaction& transaction : *transactions) {
         const auto amount = formattedBalanceAdjustmentAmount(transaction);

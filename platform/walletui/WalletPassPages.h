@@ -27,8 +27,6 @@ public:
     void setPass(WalletPass pass) override;
 
 private:
-    void showTransactions();
-
     WalletRows transactionRows_{page, "transactionRows"};
 };
 

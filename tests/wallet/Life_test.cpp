@@ -1,7 +1,6 @@
 #include "platform/apps/Workspace.h"
 #include "platform/passes/WalletPassLibrary.h"
 #include "platform/plinthos/PlinthosServices.h"
-#include "platform/testing/TestDisk.h"
 #include "platform/ui/AlertController.h"
 #include "tests/wallet/WalletWorld.h"
 #include "wallet/ticketra/TKQAppDelegate.h"
@@ -24,16 +23,6 @@ struct Life : testing::Test, WalletWorld {
         ASSERT_TRUE(screen.pressHomeButton());  // in front, the app would read all passes after each
         for (int number = 1; number <= count; ++number)
             addTicket(formatText(R"({"description": "Ticket %d"})", number));
-    }
-
-    // Nobody can read it at once.
-    void changeUnreadably(const Task& change) {
-        const testDisk::Trouble passing(phone.folder, testDisk::Trouble::noMemory);
-        phone.run([&] {
-            const testDisk::Spared spared;
-            change();
-        });
-        world.advance(1s);
     }
 };
 
@@ -107,34 +96,6 @@ TEST_F(Life, TheInitialStateCoversNeitherALinksPassNorARestoredOne) {
     ticketra.kill();
     bringToFront();
     EXPECT_THAT(top(), StartsWith("Pass: Everyday"));
-}
-
-TEST_F(Life, APaymentThatCannotBeReadAtOnceIsShownSoon) {
-    const std::string card = addCard("Tram", WalletPass::Kind::transit, "100");
-    bringToFront();
-    tap("Tram");
-    EXPECT_THAT(top(), HasSubstr("100"));
-    changeUnreadably([&] {
-        *WalletStore().addTransaction({.identifier = "1",
-                                       .serviceIdentifier = "1",
-                                       .passUniqueID = card,
-                                       .amount = "1",
-                                       .currencyCode = "USD",
-                                       .merchantName = "Ferry"});
-    });
-    world.advance(15s);
-    EXPECT_THAT(top(), testing::AllOf(HasSubstr("99"), HasSubstr("Ferry")));
-}
-
-TEST_F(Life, AListThatCannotBeReadAtOnceIsUpToDateSoon) {
-    addCard("Tram", WalletPass::Kind::transit);
-    const std::string gone = addCard("Bus", WalletPass::Kind::transit);
-    bringToFront();
-    tap("Edit");
-    EXPECT_THAT(top(), HasSubstr("Bus"));
-    changeUnreadably([&] { *WalletStore().removePass(gone); });
-    world.advance(15s);
-    EXPECT_THAT(top(), testing::AllOf(HasSubstr("Tram"), testing::Not(HasSubstr("Bus"))));
 }
 
 TEST_F(Life, ALongStackShowsFiftyAtATime) {
@@ -234,7 +195,7 @@ TEST_F(Life, TheNineTestsFinishAndNoOtherNameRuns) {
                                  "selectInEditPassesList", "deleteInEditPassesList"})
             EXPECT_EQ(send({Event::test, name}), "started, finished") << name << " with " << count;
     }
-    EXPECT_EQ(phone.run([] { return WalletPassLibrary().passes().size(); }), 58u);
+    EXPECT_EQ(phone.run([] { return WalletPassLibrary().load()->size(); }), 58u);
     send({Event::test, "scrollCardList"});
     for (const char* name : {"presentEditPassesWithCompletion", "gotoBaseTestState", ""}) {
         EXPECT_EQ(send({Event::test, name}), "failed: the app has no such test");

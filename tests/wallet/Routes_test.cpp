@@ -26,7 +26,7 @@ struct Routes : testing::Test, WalletWorld {
     }
 
     std::size_t passCount() {
-        return phone.run([] { return WalletPassLibrary().passes().size(); });
+        return phone.run([] { return WalletPassLibrary().load()->size(); });
     }
 
     const std::string ticket = addTicket(R"({"description": "Concert", "organization": "Town Hall",

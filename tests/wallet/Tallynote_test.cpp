@@ -1,5 +1,4 @@
 #include "platform/passes/WalletPaymentService.h"
-#include "platform/testing/TestDisk.h"
 #include "platform/usernotes/UserNotificationCenter.h"
 #include "platform/values/Text.h"
 #include "tests/wallet/WalletWorld.h"
@@ -214,34 +213,6 @@ TEST_F(Tallynote, ShowsNothingWithoutATransaction) {
         EXPECT_EQ(card(), "");
         EXPECT_THAT(screen.text(), Not(HasSubstr("Yes, that was me")));
     }
-}
-
-TEST_F(Tallynote, WhatCannotBeReadJustThenIsShownSoon) {
-    const std::string balance = "[bottomRule] 16 [Balance: $102.00] 16";
-    {
-        const testDisk::Trouble passing(phone.folder, testDisk::Trouble::noMemory);
-        const testDisk::Spared spared;
-        pay({.passUniqueID = peer, .type = T::Type::topUp, .amount = "2"});
-        openNewest();
-        EXPECT_EQ(card(), "");
-    }
-    world.advance(15s);
-    EXPECT_THAT(card(), HasSubstr(balance));
-    {
-        const testDisk::Trouble passing(phone.folder, testDisk::Trouble::noMemory);
-        phone.run([&] {
-            const testDisk::Spared spared;
-            *WalletStore().addTransaction({.identifier = "more",
-                                           .passUniqueID = peer,
-                                           .type = T::Type::topUp,
-                                           .amount = "3",
-                                           .currencyCode = "USD"});
-        });
-        world.advance(1s);
-        EXPECT_THAT(card(), HasSubstr(balance));
-    }
-    world.advance(15s);
-    EXPECT_THAT(card(), HasSubstr("[Balance: $105.00]"));
 }
 
 struct HeldLookUps final : WalletPaymentService {

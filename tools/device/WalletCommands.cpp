@@ -152,6 +152,7 @@ Result<void> walletPayCommand(const Path&, Arguments arguments) {
 Result<void> walletListCommand(const Path&, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
     const WalletStore store;
+    TRY(store.passes());  // names a damaged file, which the library leaves out
     const std::vector<WalletPass> passes = TRY(WalletPassLibrary::sharedInstance()->load());
     if (passes.empty()) cli::printLine("The wallet is empty.");
     for (const WalletPass& pass : passes) {

@@ -32,8 +32,6 @@ bool transactionHasLocation(const WalletPaymentTransaction& transaction) {
            transaction.endStation.location;
 }
 
-bool isAbsent(const Error& error) { return error.is(posix::domain, posix::noSuchFile); }
-
 std::string balanceLine(const std::string& balance) {
     return formatText(WalletLocalizedPeerPaymentString("PEER_PAYMENT_IN_APP_BALANCE_FORMAT"), balance);
 }
@@ -47,7 +45,6 @@ Controller::WalletTransactionNotificationContentViewController(std::shared_ptr<N
       context_(std::move(context)),
       paymentService_(std::move(paymentService)),
       isChinaRegion_(equalIgnoringCase(WalletCurrentRegion(), "CN")),
-      readAgain_(queue_, [this] { lookUpTransaction(); }),
       accountChanges_(
           NotificationCenter::current()->observeOn(queue_, WalletPeerPaymentServiceAccountChangedNotification,
                                                    [this](const auto&) { handlePeerPaymentAccountChanged(); })) {
@@ -67,29 +64,21 @@ void Controller::didReceiveNotification(const NotificationRequest& notification)
     // Only now: the question of another transaction must not change what an answer is about.
     questionType_ = userInfo.get(WalletUserNotificationQuestionTypeContextKey, std::uint64_t{0});
     passUniqueID_ = passUniqueID;
-    lookUpTransaction();
-}
-
-void Controller::lookUpTransaction() {
     takePeerPaymentAccount();
-    const auto found = guard([this, lookUp = ++lastLookUp_, pass = passLibrary_->passWithUniqueID(passUniqueID_)](
+    const auto found = guard([this, lookUp = ++lastLookUp_, pass = passLibrary_->passWithUniqueID(passUniqueID)](
                                  const Result<Transaction>& transaction) {
-        if (answeringQuestion_ || lookUp < shownLookUp_) return;
+        if (!transaction || answeringQuestion_ || lookUp < shownLookUp_) return;
         shownLookUp_ = lookUp;
-        const bool isGone = isAbsent(transaction.error());
-        if (transaction) setupWithTransaction(*transaction, pass ? std::optional(*pass) : std::nullopt);
-        if (isGone) showNothing();
-        if ((!transaction && !isGone) || (!pass && !isAbsent(pass.error()))) readAgain_.arm(pauseAfterFailedReading);
+        setupWithTransaction(*transaction, pass ? std::optional(*pass) : std::nullopt);
     });
-    paymentService_->transactionWithTransactionIdentifier(
-        transactionIdentifier_,
-        [queue = queue_, found](auto transaction) { queue->async(std::bind_front(found, std::move(transaction))); });
+    paymentService_->transactionWithTransactionIdentifier(identifier, [queue = queue_, found](auto transaction) {
+        queue->async(std::bind_front(found, std::move(transaction)));
+    });
 }
 
 void Controller::takePeerPaymentAccount() {
     const auto account = peerPaymentService_->account();
-    if (!account) return readAgain_.arm(pauseAfterFailedReading);
-    account_ = *account && (*account)->associatedPassUniqueID == passUniqueID_ ? *account : std::nullopt;
+    if (account) account_ = *account && (*account)->associatedPassUniqueID == passUniqueID_ ? *account : std::nullopt;
 }
 
 void Controller::setupWithTransaction(const Transaction& transaction, const std::optional<WalletPass>& pass) {
@@ -151,16 +140,6 @@ void Controller::offerAnswers(const Transaction& transaction) {
             actions.push_back({reportProblemAction, title("PAYMENT_TRANSACTION_FRAUD_ANSWER_REPORT")});
     }
     context_->setNotificationActions(std::move(actions));
-}
-
-void Controller::showNothing() {
-    transaction_.reset();
-    card_.showsMap = false;
-    for (auto* line :
-         {&card_.amount, &card_.cardName, &card_.subtitle, &card_.description, &card_.date, &card_.balance})
-        line->text.reset();
-    context_->setNotificationActions({});
-    layOut();
 }
 
 void Controller::layOut() {

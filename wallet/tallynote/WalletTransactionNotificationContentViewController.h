@@ -3,7 +3,6 @@
 #include "platform/passes/WalletPassLibrary.h"
 #include "platform/passes/WalletPaymentService.h"
 #include "platform/passes/WalletPeerPaymentService.h"
-#include "platform/queues/Timer.h"
 #include "platform/ui/ViewController.h"
 #include "platform/usernotes/NotificationExtension.h"
 #include "wallet/tallynote/TransactionCard.h"
@@ -23,11 +22,9 @@ public:
 private:
     using Transaction = WalletPaymentTransaction;
 
-    void lookUpTransaction();
     void setupWithTransaction(const Transaction& transaction, const std::optional<WalletPass>& pass);
     void setupBalance(const Transaction& transaction, const std::optional<WalletPass>& pass);
     void offerAnswers(const Transaction& transaction);
-    void showNothing();
     void layOut();
     void takePeerPaymentAccount();
     void handlePeerPaymentAccountChanged();
@@ -48,7 +45,6 @@ private:
     std::optional<Transaction> transaction_;
     std::uint64_t questionType_ = 0;
     std::uint64_t lastLookUp_ = 0, shownLookUp_ = 0;
-    Timer readAgain_;  // what could not be read
     Subscription accountChanges_;
     std::vector<Subscription> screenChanges_;
 };

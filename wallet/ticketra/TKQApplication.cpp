@@ -65,7 +65,7 @@ void TKQApplication::selectCard(const std::string& name) {
 void TKQApplication::getPassesFromLibrary(const std::string& name) {
     const auto library = WalletPassLibrary::sharedInstance();
     startedTest(name);
-    library->passes();
+    std::ignore = library->load();
     finishedTest(name);
 }
 
@@ -77,9 +77,10 @@ void TKQApplication::loadGroupsSynchronously(const std::string& name) {
 
 void TKQApplication::deletePassFromLibrary(const std::string& name) {
     const auto library = WalletPassLibrary::sharedInstance();
-    const std::vector<WalletPass> passes = library->passesOfType(WalletPass::Type::ordinary);
+    const std::vector<WalletPass> passes = library->load().valueOr({});
+    const auto first = std::ranges::find(passes, WalletPass::Type::ordinary, &WalletPass::type);
     startedTest(name);
-    const Error error = passes.empty() ? Error() : library->removePass(passes[0]).error();
+    const Error error = first == passes.end() ? Error() : library->removePass(*first).error();
     error ? failedTest(name, error.text) : finishedTest(name);
 }
 
