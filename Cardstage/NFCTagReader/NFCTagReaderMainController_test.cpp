@@ -57,11 +57,9 @@ TEST_F(TagReader, ShowsEachReadUntilDone) {
 
     for (int read = 0; read < 2; ++read) {
         EXPECT_EQ(glyph(), "TagWaiting");
-        EXPECT_EQ(textOf("titleLabel"), "Bring a tag close");
         scan();
         world.advance(2800ms);
         EXPECT_EQ(glyph(), "DoneCheck");
-        EXPECT_EQ(textOf("titleLabel"), "Tag read");
         screen.savePage("read");
         world.advance(200ms);
     }
@@ -79,7 +77,6 @@ TEST_F(TagReader, OnceClosesAfterTheFirstReadWhateverFollows) {
     ask({.mode = kSFNFCTagReaderModeOnce});
     world.advance(1s);
     scan();
-    EXPECT_TRUE(screen.shows("Tag read"));
     screen.savePage("once");
     EXPECT_FALSE(screen.tap("mainButton"));
     world.advance(1s);

@@ -61,9 +61,9 @@ void NFCTagReaderScanViewController::nfcTagScanned() {
                       card.uiOperationEnd();
                   }));
 
-    titleLabel_.setText(CSGLocalizedString("NFC_READ_TITLE"));
     if (closesAfterRead_) {
-        mainButton_.setAlpha(0);  // it keeps its room, and the glyph its place
+        titleLabel_.setAlpha(0);  // they keep their room, and the glyph its place
+        mainButton_.setAlpha(0);
         main->dismissing = true;
         timer_.arm(readShownTime);
     } else {
@@ -77,6 +77,5 @@ void NFCTagReaderScanViewController::nfcTagScanned() {
 
 void NFCTagReaderScanViewController::readWasShown() {
     if (closesAfterRead_) return dismissWithType(CSGDismissReasonFinished);
-    titleLabel_.setText(CSGLocalizedString("NFC_SCAN_TITLE"));
     nfcAnimationView_.setState(TagGlyph::State::waiting, TagGlyph::ColorMode::normal, ui::Animated::yes);
 }

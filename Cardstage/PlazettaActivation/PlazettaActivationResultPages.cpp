@@ -46,7 +46,9 @@ void PlazettaResultPage::handleClosingButton(const ClosingButton& button) {
 PlazettaActivationDoneViewController::PlazettaActivationDoneViewController(ui::Page page)
     : PlazettaResultPage(
           std::move(page), "Done",
-          {{"handleDoneButton", "Done button", "wallet://credit/locationRequest", CSGDismissReasonActivated}}) {}
+          {{"handleDoneButton", "Done button", "wallet://credit/locationRequest", CSGDismissReasonActivated}}) {
+    this->page.outlet("doneButton").setBackgroundColor(ui::Color::fill);
+}
 
 void PlazettaActivationFailedViewController::setFailureResult(WalletActivationResult result) const {
     const char* key = "PLAZETTA_ERROR_SERVICES_UNAVAILABLE";

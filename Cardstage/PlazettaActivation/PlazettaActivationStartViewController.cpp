@@ -20,6 +20,7 @@ PlazettaActivationStartViewController::PlazettaActivationStartViewController(ui:
 void PlazettaActivationStartViewController::viewWillAppear() {
     StartPage::viewWillAppear();
     if (isRetry_) return;
+    activateButton_.setBackgroundColor(ui::Color::fill);
     titleLabel_.setAlpha(0);
     activateButton_.setAlpha(0);
     cardView_.addAnimationObserver(std::static_pointer_cast<PlazettaActivationStartViewController>(shared_from_this()));

@@ -68,7 +68,7 @@ TEST_F(HomeAudioSetup, FailuresEndTheSessionAndNameTheirReason) {
 
 TEST_F(HomeAudioSetup, TheTestModes) {
     const std::tuple<int, const char*, const char*, const char*> cases[] = {
-        {2, "DoneUI", "It does not answer", ""},
+        {2, "DoneUI", "It does not answer (-6722)", ""},
         {4, "WiFiError", "Wi-Fi is needed", "settings:page=WIFI"},
         {5, "WiFiError", "This network can’t be used", "settings:page=WIFI"},
         {6, "NimbrelError", "Sign in first", "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE"},

@@ -1,5 +1,7 @@
 #include "Cardstage/QuolmSetup/QuolmSetupMainController.h"
 
+#include <list>
+
 #include "Cardstage/QuolmSetup/PhoneMigration.h"
 #include "Cardstage/QuolmSetup/QuolmSetupPages.h"
 #include "Cardstage/common/CardRecords.h"
@@ -8,7 +10,9 @@
 #include "Cardstage/common/setup/SetupCards.h"
 #include "Cardstage/common/setup/UsageRecords.h"
 #include "Cardstage/kit/CSGLocalized.h"
+#include "platform/kondu/LauncherLine.h"
 #include "platform/metrics/Metrics.h"
+#include "platform/queues/Program.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/SetupNames.h"
 #include "vuvidir/setup/SFDeviceSetupSessionQuolm.h"
@@ -20,6 +24,21 @@ constexpr Log phoneSetupLog{"QuolmSetupViewController"};
 enum PhoneSetupTestMode { succeeds = 1, timesOut };
 
 using QuolmSetupAuthViewController = CodePage;
+
+// The setups whose cards are hidden. Each goes on until its end, and keeps the program up for so long.
+struct HiddenSetups {
+    using Session = std::unique_ptr<SFDeviceSetupSessionQuolm>;
+
+    void add(Session session) {
+        const auto added =
+            all.emplace(all.end(), std::move(session), kondu::LauncherLine::current()->beginTransaction());
+        added->first->progressHandler = [this, added](std::uint32_t event, const Dictionary&) {
+            if (event == SFSetupEventFinal || event == SFSetupEventStopSetup) all.erase(added);
+        };
+    }
+
+    std::list<std::pair<Session, Subscription>> all;
+};
 
 // Start page, the code, then the pages that follow the session: Finish, BackupSync and Done.
 class QuolmSetupMainController final : public CSGBaseMainController {
@@ -148,7 +167,10 @@ private:
     void showBackupSyncUI(std::uint32_t event, const Dictionary& info) {
         flow.log.info("Show BackupSync UI");
         const bool isNew = !existingPage<QuolmSetupBackupSyncViewController>("BackupSync");
-        const auto vcBackupSync = pageNamed<QuolmSetupBackupSyncViewController>("BackupSync", other_);
+        const auto vcBackupSync = pageNamed<QuolmSetupBackupSyncViewController>(
+            "BackupSync", other_, guard([this] {
+                if (setupSession_) Program::current().shared<HiddenSetups>()->add(std::move(setupSession_));
+            }));
         vcBackupSync->handleProgressEvent(event, info);
         if (isNew) show(vcBackupSync, ui::Animated::no);  // again for each event would end the user's drags
     }

@@ -126,10 +126,9 @@ TEST_F(PhoneSetup, AFailureSaysWhatToDo) {
         {-6700, "Setup failed", "Hold both devices close together", {}},
         {-6721, "Busy with another phone", "Wait until that has ended", {}},
         {-6767, "No space left", "Free some space on it", {}},
-        {301005, "Sign in first", "Sign in to your account on this phone",
+        {301005, "Setup failed", "Sign in to your account on this phone",
          [&] { phone.device.setFact(facts::accountName, ""); }},
-        {301000, "Wi-Fi is needed", "Connect this phone to Wi-Fi",
-         [&] { phone.device.setFact(facts::wifiNetwork, ""); }},
+        {301000, "Setup failed", "Connect this phone to Wi-Fi", [&] { phone.device.setFact(facts::wifiNetwork, ""); }},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.title);
@@ -139,8 +138,7 @@ TEST_F(PhoneSetup, AFailureSaysWhatToDo) {
         press("Continue");
         if (!c.cause) *screen.type(codeOf(other));
         ASSERT_TRUE(waitFor(c.info));
-        EXPECT_EQ(textOf("titleLabel"), c.title);
-        EXPECT_EQ(textOf("codeLabel"), "Error " + status);
+        EXPECT_EQ(textOf("titleLabel"), c.title + (" (" + status + ")"));
         screen.savePage(status);
         EXPECT_EQ(usageRecords("QuolmSetup").back().get("error", std::int64_t{0}), c.status);
         EXPECT_THAT(awakeReasons(), IsEmpty());
@@ -167,6 +165,19 @@ TEST_F(PhoneSetup, TheOtherPhoneStopsIt) {
     EXPECT_EQ(controllersAlive(), 0u);
 }
 
+TEST_F(PhoneSetup, GoesOnWithoutItsCardOnceThatIsHidden) {
+    const SimulatedThing other = meet();
+    press("Continue");
+    *screen.scan(codeOf(other));
+    ASSERT_TRUE(waitFor("Backing up"));
+    press("Hide");
+    EXPECT_THAT(screen.alerts(), IsEmpty());
+    EXPECT_EQ(controllersAlive(), 0u);
+    world.advance(1min);
+    EXPECT_TRUE(isSetUp(other, "", ""));
+    EXPECT_THAT(afterwards(), ElementsAre("the next phone is set up"));
+}
+
 TEST_F(PhoneSetup, TheExitAlertGoesWhenTheSetupIsOver) {
     const SimulatedThing other = meet({"--no-scan"});
     press("Continue");
@@ -188,7 +199,7 @@ TEST_F(PhoneSetup, WithoutWiFiItOffersToTurnItOn) {
     press("Close");
     ASSERT_TRUE(screen.shows("Exit the setup?"));
     screen.savePage("exit");
-    press("Go On");
+    press("Cancel");
     press("Turn On Wi-Fi");
     EXPECT_TRUE(screen.shows("Scan the code"));
     EXPECT_TRUE(phone.device.run([] { return Facts().get(facts::wifi); }));
@@ -215,7 +226,7 @@ TEST_F(PhoneSetup, OnALockedScreenItGoesOnByItselfAfterTheUnlock) {
     press("Unlock to Continue");
     unlock();
     press("Continue");  // conveyd has seen no new phone, so this card is all there is
-    ASSERT_TRUE(waitFor("Error "));
+    ASSERT_TRUE(waitFor(" (-"));
     press("OK");
 
     lock();
@@ -351,7 +362,7 @@ TEST(PhoneSetupInAnyOrder, EndsOnceAndSuccessIsTrue) {
             [&] { std::ignore = all.screen.drag(60); },
             [&] { std::ignore = all.screen.drop(2000); },
             [&] { std::ignore = all.screen.tap("Close"); },
-            [&] { std::ignore = all.screen.tap("Go On"); },
+            [&] { std::ignore = all.screen.tap("Cancel"); },
             [&] { std::ignore = all.screen.pressHomeButton(); },
         };
         const std::string code = all.codeOf(other);
@@ -370,7 +381,7 @@ TEST(PhoneSetupInAnyOrder, EndsOnceAndSuccessIsTrue) {
             EXPECT_TRUE(isSetUp);
             ++succeeded;
         }
-        failed += all.screen.shows("Error ");
+        failed += all.screen.shows(" (-");
         if (!all.screen.alerts().empty()) {
             std::ignore = all.screen.tap("doneButton");
             all.world.advance(1s);

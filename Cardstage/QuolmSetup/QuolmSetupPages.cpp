@@ -29,16 +29,14 @@ std::vector<ResultRow> phoneSetupResults() {
     std::vector<ResultRow> rows{
         {.statuses = {0}, .image = ResultPage::successSign()},
         {.statuses = {kSFSetupStatusNoWiFi},
-         .title = "WIFI_NOT_CONNECTED_TITLE",
+         .title = "SETUP_FAILED_FORMAT",
          .info = "QUOLM_SETUP_FAILED_NO_WIFI",
          .button = "OK_BUTTON_TITLE",
-         .image = ResultPage::failureSign(),
          .showsInternals = true},
         {.statuses = {kSFSetupStatusNoAccount},
-         .title = "SETUP_SIGN_IN_TITLE",
+         .title = "SETUP_FAILED_FORMAT",
          .info = "QUOLM_SETUP_FAILED_NO_ACCOUNT",
          .button = "OK_BUTTON_TITLE",
-         .image = ResultPage::failureSign(),
          .showsInternals = true},
     };
     addOtherFailureRows(rows, "Done", "SETUP_FAILED_FORMAT", "QUOLM_SETUP_FAILED_INFO");
@@ -154,11 +152,13 @@ void QuolmSetupFinishViewController::viewDidDisappear() {
         main->_remoteViewControllerProxy->setDesiredHardwareButtonEvents(main->desiredHomeButtonEvents());
 }
 
-QuolmSetupBackupSyncViewController::QuolmSetupBackupSyncViewController(ui::Page page, const OtherDevice& other)
+QuolmSetupBackupSyncViewController::QuolmSetupBackupSyncViewController(ui::Page page, const OtherDevice& other,
+                                                                       Task willHide)
     : CSGBaseViewController(std::move(page), "BackupSync"), other_(other) {
     ui::ImageView(this->page, "imageView").setImage(other.image());
-    this->page.on("handleHideButton", [this] {
+    this->page.on("handleHideButton", [this, willHide = std::move(willHide)] {
         log().info("BackupSync Hide button");
+        willHide();
         dismissWithType(CSGDismissReasonUserClosed);
     });
 }
@@ -191,7 +191,7 @@ QuolmSetupDoneViewController::QuolmSetupDoneViewController(ui::Page page, const 
 
 void QuolmSetupDoneViewController::fill() {
     ResultPage::fill();
-    if (error()) return;
+    if (error()) return imageView.setImage(failureSign());
     titleLabel.setText(successTitle_);
     infoLabel.setText(successInfo_);
 }

@@ -68,7 +68,7 @@ public:
 
 class QuolmSetupBackupSyncViewController final : public CSGBaseViewController {
 public:
-    QuolmSetupBackupSyncViewController(ui::Page page, const OtherDevice& other);
+    QuolmSetupBackupSyncViewController(ui::Page page, const OtherDevice& other, Task willHide);
 
     void handleProgressEvent(std::uint32_t event, const Dictionary& info);
 

@@ -97,7 +97,10 @@ void R417SetupDoneViewController::fill() {
     const auto card = mainController();
     if (!card) return;
     if (status() == 0 && card->lacksPeerToPeer()) doneButton.setTitle(CSGLocalizedString("CONTINUE"));
-    if (status() == 0) imageView.setImage(chosenSpeakerPicture(*card));
+    if (status() == 0)
+        imageView.setImage(chosenSpeakerPicture(*card));
+    else if (row().page == "DoneUI")
+        imageView.setImage(speakerPicture(*card));
     if (const std::string info = infoWithName(); !info.empty()) infoLabel.setText(info);
 
     page.outlet("infoShowHideButton").setHidden(!infoPanel_.fill(card->setupSession.preAuthResponse()));

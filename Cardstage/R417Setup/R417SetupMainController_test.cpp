@@ -38,7 +38,7 @@ TEST_F(SpeakerSetup, APersonSetsUpOneAndASecondMakesAPairWithIt) {
     ASSERT_TRUE(waitFor("That code is wrong"));
     screen.savePage("wrong");
     *screen.tap("Close");
-    press("Go On");
+    press("Cancel");
     world.advance(1s);
     *screen.type(code);
 
@@ -244,7 +244,7 @@ TEST_F(SpeakerSetup, TheTermsAreReadAndLeavingThemAsksWhetherToEndTheSetup) {
     press("Set Up");
     typeCodeOf(speaker);
     walk({{"HomePickerUI", "Continue"}, {"RoomPickerUI", "Continue"}, {"PersonalRequests", "Not Now"}});
-    walk({{"Terms", "Agree"}, {"could not be fetched", "Disagree"}, {"Exit the setup?", "Go On"}});
+    walk({{"Terms", "Agree"}, {"could not be fetched", "Disagree"}, {"Exit the setup?", "Cancel"}});
     world.advance(1s);
     EXPECT_EQ(screen.topPage(), "Terms");
     walk({{"Terms", "Read the terms"}, {"could not be fetched", "Agree"}});
@@ -265,7 +265,7 @@ TEST_F(SpeakerSetup, TermsThatAreSlowToLoadAreAskedForOnce) {
     world.advance(20s);
     EXPECT_TRUE(screen.shows("could not be fetched"));
     press("Disagree");
-    press("Go On");
+    press("Cancel");
     press("Agree");
     endCard();
 }
@@ -303,7 +303,7 @@ TEST_F(SpeakerSetup, AFailureOfTheSpeakerEndsWithThePageOfItsStatus) {
     const Case cases[] = {
         {"301020", "WiFiError", "needs a sign-in"},    {"301021", "WiFiError", "“Cabin”"},
         {"301027", "NimbrelError", "needs attention"}, {"-71163", "ResetHome", "reset"},
-        {"301015", "DoneUI", "Error 301015"},
+        {"301015", "DoneUI", "Setup failed (301015)"},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.status);
@@ -352,7 +352,7 @@ TEST_F(SpeakerSetup, OneThatStartsByItselfDoesSoOnceAndQuietly) {
           {{"deviceIdentifier", "6F1D0C5E-0000-4000-8000-000000000001"}, {"autoStart", true}, {"osVersion", 11}});
     *screen.tapBeside();
     std::ignore = screen.tap("Set Up");
-    EXPECT_TRUE(waitFor("Error ")) << "there is no such speaker";
+    EXPECT_TRUE(waitFor(" (-")) << "there is no such speaker";
     EXPECT_EQ(phone.device.log->count("Start button"), 1);
     EXPECT_EQ(phone.device.log->count("Sound: "), 0);
 }
@@ -382,7 +382,7 @@ TEST(SpeakerSetupInAnyOrder, SuccessIsShownOnlyWhenTheSpeakerHasTheSettings) {
             if (w.screen.shows("Your speaker is ready") || w.screen.topPage() == "VexaAskMe") {
                 EXPECT_FALSE(w.savedBy("Speaker").empty());
                 end = "ready";
-            } else if (w.screen.shows("Error ")) {
+            } else if (w.screen.shows(" (-")) {
                 end = "failed";
             }
             if (oneIn(patience)) speaker.program.kill();
@@ -391,7 +391,7 @@ TEST(SpeakerSetupInAnyOrder, SuccessIsShownOnlyWhenTheSpeakerHasTheSettings) {
             if (oneIn(3)) std::ignore = w.screen.drop();
             if (w.screen.topPage() == "VexaPasscode")
                 std::ignore = w.screen.type(oneIn(3) ? "0000" : w.numberAfter(speaker, "says the code "));
-            for (const char* button : {oneIn(2) ? "Go On" : "Exit Setup", "Set Up", "Agree", "Not Now", "Continue",
+            for (const char* button : {oneIn(2) ? "Cancel" : "Exit Setup", "Set Up", "Agree", "Not Now", "Continue",
                                        oneIn(9) ? "Choose Another Home" : "Done", "OK"})
                 if (w.screen.tap(button)) break;
             w.world.advance(1ms * (random() % 3000));

@@ -17,7 +17,7 @@ TEST_F(SpeakerResults, EachOptionShowsItsPageAndItsSettingsOpenOnceTheCardHasGon
     };
     const char *wifi = "settings:page=WIFI", *account = "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE";
     const Case cases[] = {
-        {"-fail", "DoneUI", "It does not answer"},
+        {"-fail", "DoneUI", "It does not answer (-6722)"},
         {"-nohome", "DwelloraError", "Share your home with the speaker?"},
         {"-nowifi", "WiFiError", "Wi-Fi is needed", wifi},
         {"-badwifi", "WiFiError", "This network can’t be used", wifi},

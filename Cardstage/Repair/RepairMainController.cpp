@@ -99,16 +99,17 @@ private:
     void showDoneUI(const Error& error, Final final = Final::no) {
         if (!std::exchange(isDone_, true)) {
             repairLog.info("ShowDoneUI: %@", error);
-            std::vector<ResultRow> rows{{.statuses = {0}, .image = deviceImage_},
+            std::vector<ResultRow> rows{{.statuses = {0}},
                                         wifiNotConnectedRow("AS_WIFI_NOT_CONNECTED_DETAIL"),
                                         wifiIncompatibleRow("AS_WIFI_INCOMPATIBLE_DETAIL"),
                                         {.statuses = {kSFStatusNotProven},
                                          .title = "REPAIR_NOT_YOURS_TITLE",
                                          .info = "REPAIR_NOT_YOURS_INFO",
                                          .button = "OK_BUTTON_TITLE",
-                                         .image = ResultPage::failureSign(),
                                          .showsInternals = true}};
             addOtherFailureRows(rows, "Done", "REPAIR_FAILED_TITLE_FORMAT", "REPAIR_FAILED_INFO");
+            for (ResultRow& row : rows)
+                if (!row.image) row.image = deviceImage_;
             const auto done = pageNamed<ResultPage>(resultRowFor(error.code, rows).page, rows,
                                                     setupProblemReport("TTF: Failed", "1002"));
             done->setError(error);

@@ -69,7 +69,7 @@ TEST_F(RepairCard, TheTestModes) {
     phone.device.setFact(facts::internalBuild, true);
     const std::tuple<int, Duration, const char*, const char*> cases[] = {
         {1, 3s, "Done", "The speaker works again"},
-        {2, 3s, "Done", "Repair failed"},
+        {2, 3s, "Done", "Repair failed (-6700)"},
         {3, 0s, "WiFiError", "Wi-Fi is needed"},
         {4, 0s, "WiFiError", "This network can’t be used"},
     };

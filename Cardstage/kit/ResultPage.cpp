@@ -44,9 +44,6 @@ void ResultPage::fill() {
     imageView.setImage(shown.image ? shown.image : image_);
     containerView.setSwipeDismissible(shown.swipeDismissible);
 
-    const ui::Label codeLabel{page, "codeLabel"};
-    codeLabel.setText(error_ ? CSGLocalizedStringWithFormat("ERROR_CODE_FORMAT", status()) : "");
-
     const bool showsInternals =
         error_ && (shown.statuses.empty() || shown.showsInternals) && Facts().get(facts::internalBuild);
     const ui::Label internalErrorLabel{page, "internalErrorLabel"};

@@ -20,9 +20,8 @@ struct ResultRow {
 // The row of a status.
 const ResultRow& resultRowFor(std::int64_t status, const std::vector<ResultRow>& rows);
 
-// The last page of a card. Its outlets are titleLabel, infoLabel, imageView, doneButton and codeLabel, which has the
-// number of a failure, and on an internal build, for one that has no row of its own, internalErrorLabel and
-// reportBugButton.
+// The last page of a card. Its outlets are titleLabel, infoLabel, imageView, doneButton, and on an internal build, for
+// a failure that has no row of its own, internalErrorLabel and reportBugButton.
 class ResultPage : public CSGBaseViewController {
 public:
     static ui::Image successSign() { return ui::Image::named("DoneCheck.png").flat(ui::Color::accent); }

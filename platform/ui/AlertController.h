@@ -10,7 +10,7 @@ struct AlertAction {
     std::string title;
     Task handler;  // runs when the alert has gone
     Style style = Style::normal;
-    bool preferred = false;  // stands out, and has the focus: never the one by which something is lost
+    bool preferred = false;  // stands out, and has the focus
 };
 
 // A question in the middle of the screen: `presentViewController(ui::makeAlert(title, message, {...}), Animated::yes)`.

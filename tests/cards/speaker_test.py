@@ -38,7 +38,7 @@ class SpeakerCard(CardTest):
         self.tap("Set Up")
         self.wait_until_shown("page VexaPasscode")
         self.tap("Close")
-        self.tap("Go On")
+        self.tap("Cancel")
         codes = [self.type_code_of(first)]
         self.walk(("Location", "Turn On"), ("HomePickerUI", "Continue"), ("RoomPickerUI", "Choose Another Home"),
                   ("HomePickerUI", "Continue"), ("RoomPickerUI", "Continue"), ("PersonalRequests", "Turn On"),

@@ -25,11 +25,12 @@ void confirmExit(CSGBaseViewController& page, std::string_view messageKey, Task 
         });
     };
     std::vector<ui::AlertAction> actions{
-        {.title = CSGLocalizedString("EXIT_SETUP_GO_ON"),
+        {.title = CSGLocalizedString("CANCEL"),
          .handler = answer("cancel", std::move(cancelled)),
-         .style = ui::AlertAction::Style::cancel,
+         .style = ui::AlertAction::Style::cancel},
+        {.title = CSGLocalizedString("EXIT_SETUP_BUTTON"),
+         .handler = answer("exit", std::move(exit)),
          .preferred = true},
-        {.title = CSGLocalizedString("EXIT_SETUP_BUTTON"), .handler = answer("exit", std::move(exit))},
     };
     page.presentViewController(
         ui::makeAlert(CSGLocalizedString("EXIT_SETUP_TITLE"), CSGLocalizedString(messageKey), std::move(actions)),

@@ -57,7 +57,6 @@ void addOtherFailureRows(std::vector<ResultRow>& rows, std::string_view page, st
     for (ResultRow& row : others) {
         row.page = page;
         row.button = "OK_BUTTON_TITLE";
-        row.image = ResultPage::failureSign();
         row.showsInternals = true;
         rows.push_back(std::move(row));
     }
