@@ -60,7 +60,7 @@ struct Network : AvahiPoll {
 
     const int socket = ::socket(AF_INET, SOCK_DGRAM, 0);
     const std::atomic<int> nobodyWaits = 0;
-    const std::shared_ptr<const AvahiPoll> screen = withoutAliasRecords(*this, nobodyWaits, [] {});
+    const std::shared_ptr<const AvahiPoll> screen = withoutAliasRecords(*this, nobodyWaits);
     std::function<void()> arrived;
 };
 
