@@ -9,9 +9,7 @@ Chatterhub::Chatterhub(IMDaemonProtocol& daemon, Program& program)
     : daemon(daemon),
       program(program),
       store(program.device),
-      atExit_(program.atExit(program.mainQueue, [this] { store.file.eraseTraces(); })),
-      clock_(program.device, store.file),
-      clockSettings_(observeClockSettings(program.mainQueue, [this] { followClock(); })) {
+      atExit_(program.atExit(program.mainQueue, [this] { store.file.eraseTraces(); })) {
     store.file.written = [this](const Error& failure) {
         herald.wrote(failure);
         if (!failure) storeChanged();
@@ -25,19 +23,7 @@ void Chatterhub::storeChanged() {
     relaymoor.checkSoonIfDue();
 }
 
-void Chatterhub::followClock() {
-    if (orEmpty(clock_.follow())) program.mainQueue->async(lifetime_.guard([this] { chats.reload(); }));
-}
-
-MessageTime Chatterhub::currentServerTime() {
-    followClock();
-    return nanoseconds(program.engine.wallTime());
-}
-
-MessageTime Chatterhub::latestTime() {
-    followClock();
-    return clock_.latestNow();
-}
+MessageTime Chatterhub::currentServerTime() const { return nanoseconds(program.engine.wallTime()); }
 
 std::string Chatterhub::stringGUID() const { return program.device.random.uuid().text(); }
 

@@ -10,10 +10,8 @@
 #include "platform/chatter/StoreUpkeep.h"
 #include "platform/chatter/UnsentJob.h"
 #include "platform/chatter/store/Chatterstore.h"
-#include "platform/chatter/store/StoreClock.h"
 #include "platform/chatter/transfers/Downloads.h"
 #include "platform/chatterbase/IMDaemonProtocol.h"
-#include "platform/queues/WallClockTimer.h"
 
 class Program;
 
@@ -25,9 +23,7 @@ public:
     Chatterhub(IMDaemonProtocol& daemon, Program& program);
     Chatterhub(const Chatterhub&) = delete;
 
-    MessageTime currentServerTime();  // what is stored is dated by it
-    // What is dated later was dated by a clock that has been wrong before the device started.
-    MessageTime latestTime();
+    MessageTime currentServerTime() const;  // what is stored is dated by it
     std::string stringGUID() const;
     void reportInconsistency();  // the handler is called later
     // All that follows from a change of the store. Our own writes lead here by themselves.
@@ -57,10 +53,6 @@ public:
     std::function<void()> inconsistencyHandler;
 
 private:
-    void followClock();
-
     const Subscription atExit_;
-    StoreClock clock_;
-    const Subscription clockSettings_;
     Lifetime lifetime_;
 };

@@ -63,9 +63,7 @@ void Relaymoor::check() {
     if (checksAgain_) return;
 
     callBack_.reset();
-    for (const IMItem& item : orEmpty(hub_.store.messages.bringBackFromFuture(hub_.latestTime())))
-        if (const auto chat = orEmpty(hub_.store.messages.chatForMessageGUID(item.guid)))
-            hub_.herald.updated(item, *chat);
+    noteUnsent();
     for (const Command& command : commands) {
         const Result<bool> hasCandidate = command.hasCandidate(hub_.store.messages);
         if (!succeeded(hasCandidate)) callBackIn(secondsUntilNextTry);
@@ -76,6 +74,26 @@ void Relaymoor::check() {
             AgentRequest::Handlers{[this, &command](const Result<Dictionary>& reply) { replied(command, reply); }}));
     }
     if (unanswered_ == 0) finishCheck();
+}
+
+void Relaymoor::noteUnsent() {
+    const auto unsent = hub_.store.messages.unsentMessages();
+    if (!succeeded(unsent)) return;
+    const Instant now = hub_.program.engine.now();
+    decltype(waitUntil_) stillUnsent;
+    for (const IMItem& item : *unsent) {
+        const std::pair key(item.guid, item.time);
+        const auto known = waitUntil_.find(key);
+        const Instant until = known != waitUntil_.end() ? known->second : now + 1s * messageWatchdogDuration();
+        stillUnsent.emplace(key, until);
+        if (until > now) callBackIn(toSeconds(until - now));
+    }
+    waitUntil_ = std::move(stillUnsent);
+}
+
+bool Relaymoor::hasWaitedLong(const IMItem& unsent) const {
+    const auto until = waitUntil_.find({unsent.guid, unsent.time});
+    return until != waitUntil_.end() && hub_.program.engine.now() >= until->second;
 }
 
 void Relaymoor::replied(const Command& command, const Result<Dictionary>& reply) {

@@ -17,6 +17,9 @@ public:
     void start();
     void checkSoon();
     void checkSoonIfDue();  // after a change of the store: if any message is unsent or expires
+    // Whether the daemon itself has seen it unsent for so long that it may be given up: its date may be a wrong
+    // clock's.
+    bool hasWaitedLong(const IMItem& unsent) const;
 
     // For a message whose sending has failed, before that is stored or told. Either the message is taken from its
     // session for another, or `noRoute` comes; neither once the request is destroyed.
@@ -27,6 +30,7 @@ private:
     struct Command;
 
     void check();
+    void noteUnsent();
     void replied(const Command& command, const Result<Dictionary>& reply);
     void callBackIn(double seconds);
     void finishCheck();
@@ -38,5 +42,6 @@ private:
     int unanswered_ = 0;
     bool checksAgain_ = false;
     std::optional<Date> callBack_, jobDue_;
+    std::map<std::pair<std::string, MessageTime>, Instant> waitUntil_;  // by GUID and date; no sleep counts
     Subscription jobRuns_, settingChanges_;
 };

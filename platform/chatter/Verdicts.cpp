@@ -91,8 +91,9 @@ Result<void> applyPendingRoutes(Chatterhub& hub, const Dictionary& entries) {
 }
 
 Result<void> applyWatchdog(Chatterhub& hub, const Dictionary& entries) {
-    const auto fail = [](Judged& judged, const WatchdogEntry& entry) {
-        if (!entry.shouldFailSend || !judged.message.isUnsent()) return false;
+    const auto fail = [&](Judged& judged, const WatchdogEntry& entry) {
+        if (!entry.shouldFailSend || !judged.message.isUnsent() || !hub.relaymoor.hasWaitedLong(judged.message))
+            return false;
         judged.message.error = SendError::timedOut;
         return true;
     };

@@ -36,10 +36,7 @@ ConversationRun::ConversationRun(std::uint64_t seed, std::map<std::string, int>&
 }
 
 void ConversationRun::play() {
-    for (int count = 0; count < stepCount; ++count) {
-        step();
-        noteRestarts();
-    }
+    for (int count = 0; count < stepCount; ++count) step();
     mend();
     noteWhatWasTold();
     for (const Said& said : said_) judge(said);
@@ -105,7 +102,6 @@ void ConversationRun::send() {
                                      bySMS ? smsServiceName : quilletServiceName,
                                      chance(30) ? "the file of " + guid : "",
                                      lockedStarts_[from.name],
-                                     from.clock.wallTime(),
                                      world.engine.now()};
     TestListener* listener = readyApp(*said.from);
     if (!listener) return;
@@ -220,7 +216,6 @@ void ConversationRun::killHelpers() {
 void ConversationRun::mend() {
     mendedAt_ = world.engine.now();
     misfortunes_.endAll();
-    noteRestarts();  // by clocks that are right again
     for (TestListener* listener : listeners_) listener->leave();
     app(ann).leave();
     joinAll();
@@ -231,21 +226,6 @@ void ConversationRun::mend() {
         device->setFact(facts::airplaneMode, false);
     }
     world.advance(20min);
-}
-
-// Until its daemon runs, a device that has started does not know that its clock was set: a message is as old as its
-// date says.
-void ConversationRun::noteRestarts() {
-    for (const TestDevice* device : devices_) {
-        const Path mark = device->device.runFolder() / "seen";
-        if (exists(mark)) continue;
-        const testDisk::Spared spared;
-        if (exists(device->device.runFolder() / "message-clock.plist")) *replaceFile(mark, {});
-        for (Said& said : said_)
-            if (said.from == device)
-                said.at = std::min(said.at,
-                                   world.engine.now() - fromSeconds(device->clock.wallTime().secondsSince(said.dated)));
-    }
 }
 
 void ConversationRun::noteWhatWasTold() {

@@ -18,8 +18,7 @@ private:
         std::string guid, to, service;
         std::string file;  // what its attachment holds; empty: it has none
         int life = 0;      // how often its sender had started locked
-        Date dated{};      // by its sender's clock
-        Instant at{};      // at the latest: it may have to count as older
+        Instant at{};
     };
 
     bool chance(int percent) { return static_cast<int>(dice_.below(100)) < percent; }
@@ -38,7 +37,6 @@ private:
     void letSomeTasksRun();
     void mend();
 
-    void noteRestarts();
     void noteWhatWasTold();
     bool mayBeDeleted(const TestDevice& device, const std::string& guid) const;
     void judge(const Said& said);

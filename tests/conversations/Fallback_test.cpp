@@ -43,9 +43,6 @@ struct Fallback : testing::Test, TestConversations {
         ann.clock.setAhead(ann.clock.ahead() + days * Date::secondsPerDay);
         world.settle();
     }
-    double hoursSinceSent(const std::string& guid) {
-        return ann.clock.wallTime().secondsSince(dateFromNanoseconds(stored(ann, guid).time)) / 3600;
-    }
     void deleteOldMessages() {
         const auto now = static_cast<time_t>(ann.clock.wallTime().since1970);  // its weekday for files, too
         ann.setPreference(kCHBTextAppBundleIdentifier, "TargetAttachmentCleanupDate",
@@ -90,7 +87,7 @@ TEST_F(Fallback, WhatIsNotDeliveredGoesAsSMSInOrderAndArrivesOnceAlsoAfterAResta
     EXPECT_FALSE(helpersOf(ann).at(postwrightServiceName)->running());
 }
 
-TEST_F(Fallback, AClockThatRanAheadDelaysNeitherTheFallBackNorTheEndOfAnExpiringMessage) {
+TEST_F(Fallback, WhatAClockHasDatedThatRanAheadNeverGoesAsSMSAndExpiresAtOnce) {
     const Date right = world.engine.wallTime();
     world.engine.setWallTime(right.plusSeconds(Date::secondsPerDay));
     bob.setFact(facts::wifi, false);
@@ -99,8 +96,11 @@ TEST_F(Fallback, AClockThatRanAheadDelaysNeitherTheFallBackNorTheEndOfAnExpiring
                                                 {.text = "expiring", .quilletOnlyMarker = IMItem::expiringMarker}));
     world.engine.setWallTime(right);
     world.advance(11min);
-    EXPECT_EQ(stored(bob, "to a number").service, "SMS");
     EXPECT_EQ(stored(ann, "expiring"), IMItem());
+    EXPECT_THAT(textsOn(bob), testing::IsEmpty());
+    bob.setFact(facts::wifi, true);
+    world.advance(1min);
+    EXPECT_EQ(stored(bob, "to a number").service, "Quillet");
 }
 
 TEST_F(Fallback, AClockThatIsBehindForAMomentRedatesNothingThatHasArrived) {
@@ -161,7 +161,7 @@ TEST_F(Fallback, AClockThatIsSetWronglyTwiceGivesNoMessageUp) {
     }
 }
 
-TEST_F(Fallback, WhatTheClockShowedWhileTheDiskWasFullIsKnownAfterARestart) {
+TEST_F(Fallback, AClockThatIsSetGivesNoMessageUpAlsoOnAFullDiskOrAfterARestart) {
     constexpr double year = 365 * Date::secondsPerDay;
     say(ann, bobsAddress, "early");
     cut(ann);
@@ -180,43 +180,14 @@ TEST_F(Fallback, WhatTheClockShowedWhileTheDiskWasFullIsKnownAfterARestart) {
     EXPECT_EQ(textsOn(bob), (Texts{"early", "late"}));
 }
 
-TEST_F(Fallback, WhileWhatTheClockHasShownCannotBeReadNoMessageIsGivenUpRedatedOrDeletedAsOld) {
-    const Path readings = ann.device.runFolder() / "message-clock.plist", aside = readings.native() + ".aside";
-    say(ann, bobsAddress, "early");
-    ann.setPreference(kCHBTextAppBundleIdentifier, keepMessageForDaysKey, 30);
-    cut(ann);
-    for (const int days : {365, -365}) {
-        const std::string text = std::to_string(days);
-        say(ann, bobsAddress, text);
-        const MessageTime sent = stored(ann, text).time;
-        ann.clock.setAhead(days * Date::secondsPerDay);
-        world.advance(20s);  // which ends the day's deletion
-        const auto judge = [&] {
-            ann.post(keepMessagesChangedName);
-            world.advance(2min);
-            EXPECT_EQ(stored(ann, text).error, SendError::none) << text;
-            EXPECT_EQ(stored(ann, text).time, sent) << text;
-            EXPECT_NE(stored(ann, "early"), IMItem()) << text;
-        };
-        rename(readings, aside);
-        create_directory(readings);
-        parleydOf(ann).kill();
-        judge();
-        remove(readings);
-        rename(aside, readings);
-        judge();
-        ann.clock.setAhead(0);
-        world.advance(20s);
-    }
-}
-
-TEST_F(Fallback, WhatAClockHasDatedThatWasWrongForAWhileMovesWithItAndIsNotDeletedAsOld) {
+TEST_F(Fallback, AClockThatWasWrongForAWhileMakesNothingOldAndNoDateChanges) {
     say(ann, bobsAddress, "early");
     ann.setPreference(kCHBTextAppBundleIdentifier, keepMessageForDaysKey, 30);
     for (const int days : {-40, 40}) {
         const std::string text = std::to_string(days);
         world.engine.setWallTime(world.engine.wallTime().plusSeconds(days * Date::secondsPerDay));
         say(ann, bobsAddress, text);
+        const MessageTime sent = stored(ann, text).time;
         ann.post(keepMessagesChangedName);
         world.advance(1min);
         EXPECT_NE(stored(ann, "early"), IMItem()) << "a clock that is ahead makes nothing old";
@@ -224,10 +195,8 @@ TEST_F(Fallback, WhatAClockHasDatedThatWasWrongForAWhileMovesWithItAndIsNotDelet
         ann.post(keepMessagesChangedName);
         world.advance(1min);
         say(ann, bobsAddress, "after " + text);
-        for (TestDevice* device : {&ann, &annsOther, &bob}) {
-            const double age = world.engine.wallTime().secondsSince(dateFromNanoseconds(stored(*device, text).time));
-            EXPECT_TRUE(age > 0 && age < 180) << device->name << " " << text << " " << age;
-        }
+        for (TestDevice* device : {&ann, &annsOther, &bob}) EXPECT_NE(stored(*device, text), IMItem()) << device->name;
+        EXPECT_EQ(stored(ann, text).time, sent);
     }
 }
 
@@ -263,34 +232,6 @@ TEST_F(Fallback, AClockThatIsAheadAlsoAfterARestartOrManySleepsMakesNothingOldFo
     EXPECT_EQ(stored(ann, "early"), IMItem()) << "so it is believed";
     EXPECT_FALSE(exists(draft));
     EXPECT_NE(stored(ann, "later"), IMItem());
-}
-
-TEST_F(Fallback, WhatAClockHasDatedThatWasBehindWhenTheDeviceStartedMovesWithIt) {
-    say(ann, bobsAddress, "early");
-    ann.clock.setAhead(-9 * 365 * Date::secondsPerDay);
-    ann.reboot();
-    say(ann, bobsAddress, "sent");
-    say(bob, annsAddress, "received");
-    world.advance(1min);
-    ann.clock.setAhead(3600);
-    say(ann, bobsAddress, "after");
-    for (const char* text : {"sent", "received"}) EXPECT_NEAR(hoursSinceSent(text), 0.02, 0.01) << text;
-    EXPECT_NEAR(hoursSinceSent("early"), 1.02, 0.01);
-}
-
-TEST_F(Fallback, AClockIsSetRightAlsoAfterASleepOrByAFewMinutesMoreOrLess) {
-    say(ann, bobsAddress, "early");
-    for (const double days : {365, -365})
-        for (const double correction : {0.0, 0.002, -0.002}) {
-            const std::string text = std::to_string(days + correction);
-            turnClock(days);
-            sleepFor(1h);
-            say(ann, bobsAddress, text);
-            sleepFor(8h);
-            turnClock(-days + correction);
-            say(ann, bobsAddress, "after " + text);
-            EXPECT_NEAR(hoursSinceSent(text), 8, 0.01) << text;
-        }
 }
 
 TEST_F(Fallback, AMessageWaitsForItsNetworkOverASleep) {
@@ -436,17 +377,6 @@ TEST_F(Fallback, AnExpiringMessageGoesThreeMinutesAfterItWasSentOrPlayedUnlessIt
     EXPECT_EQ(textsOn(bob), Texts{"saved"});
 }
 
-TEST_F(Fallback, AnExpiringMessageOutlastsAClockThatIsSetButNoSleep) {
-    app(ann).request(sendRequest, sendArguments(ann, bobsAddress,
-                                                {.text = "fleeting", .quilletOnlyMarker = IMItem::expiringMarker}));
-    turnClock(1);
-    world.advance(100s);
-    EXPECT_EQ(stored(ann, "fleeting").expireState, IMItem::expiringState);
-    sleepFor(1h);
-    world.advance(10s);
-    EXPECT_EQ(stored(ann, "fleeting"), IMItem());
-}
-
 TEST_F(Fallback, AVerdictThatNoLongerHoldsChangesNothing) {
     say(ann, bobsNumber, "delivered");
     app(ann).request(sendRequest,
@@ -469,7 +399,7 @@ TEST_F(Fallback, TheDaemonHasOldMessagesDeletedOnceADayAndPostsTheSetUpAgain) {
     ann.setPreference(kCHBTextAppBundleIdentifier, keepMessageForDaysKey, 1);
     say(ann, bobsAddress, "old");
     app(ann).take("setupComplete:info:");
-    world.advance(49h);
+    world.advance(73h);
     EXPECT_THAT(textsOn(ann), testing::IsEmpty());
     EXPECT_EQ(app(ann).take("setupComplete:info:").size(), 2u);
     EXPECT_EQ(textsOn(bob), Texts{"old"});

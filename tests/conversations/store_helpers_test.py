@@ -105,7 +105,7 @@ class StoreHelpers(unittest.TestCase):
         bob.run("device", "job", "run", "com.velmar.parleyd.relaymoor", check=False)  # a check may have come first
         wait_for(lambda: texts(bob) == ["saved"], "the expiry")
 
-        change(bob, f"insert into message (GUID, text, dateSent) values (1, 'old', {ago(31 * DAY)}), (2, 'young', {ago(29 * DAY)})")
+        change(bob, f"insert into message (rowID, GUID, text, dateSent) values (1, 1, 'old', {ago(31 * DAY)}), (3, 2, 'young', {ago(29 * DAY)})")
         ages = {"Store/SMS/Attachments/a/old": 2 * DAY, "Store/SMS/Attachments/b/young": 0,
                 "Temporary/AnimatedImagePreviews/old": 61 * 60, "Temporary/AnimatedImagePreviews/young": 55 * 60}
         for name, age in ages.items():
@@ -113,6 +113,7 @@ class StoreHelpers(unittest.TestCase):
             file.touch()
             os.utime(file, (time.time() - age,) * 2)
         bob.set_preference("TargetAttachmentCleanupDate", int(time.strftime("%w")) + 1, "com.velmar.Textery")
+        bob.tool("prefs", "set", "--domain", SCYTHEWELL, "--type", "date", "DeletesFrom", time.strftime("%FT%TZ", time.gmtime()))
         bob.run("messages", "keep", 30)
         bob.wait_for_log("Notifying to kick off daily periodic sync")
         self.assertEqual(texts(bob), ["saved", "young"])

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "messaging/agents/Postwright/PostwrightLog.h"
+#include "messaging/agents/Postwright/TimeRules.h"
 #include "platform/values/Text.h"
 
 namespace {
@@ -60,9 +61,7 @@ std::optional<PWTMessage> PWTMessage::initWithMessage(const std::optional<IMItem
     return snapshot;
 }
 
-double PWTMessage::timeSinceSent(const StoreClock& clock) const {
-    return clock.secondsSince(date ? nanoseconds(*date) : 0);
-}
+double PWTMessage::timeSinceSent(Date now) const { return secondsSince(date ? nanoseconds(*date) : 0, now); }
 
 std::string PWTMessage::description() const {
     return formatText("<message %s, row %lld, on %s, %zu attachments>", GUID, rowID, service, attachments.size());

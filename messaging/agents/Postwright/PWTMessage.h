@@ -1,7 +1,6 @@
 #pragma once
 
 #include "platform/chatter/store/Chatterstore.h"
-#include "platform/chatter/store/StoreClock.h"
 
 inline constexpr std::string_view IMBalloonPluginIdentifierRichLinks = "IMBalloonPluginIdentifierRichLinks";
 
@@ -30,7 +29,7 @@ struct PWTMessage {
     static std::optional<PWTMessage> initWithMessage(const std::optional<IMItem>& message,
                                                      const std::optional<IMDChat>& inChat, IMDAttachmentStore& store);
 
-    double timeSinceSent(const StoreClock& clock) const;  // without a date, since 2001
+    double timeSinceSent(Date now) const;  // without a date, since 2001
     std::string description() const;
 };
 

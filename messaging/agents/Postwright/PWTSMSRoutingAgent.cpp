@@ -97,15 +97,14 @@ bool PWTSMSRoutingAgent::isEligible(const PWTMessage& candidate) const {
 
 void PWTSMSRoutingAgent::judge(const std::vector<PWTMessage>& candidates, const RoutableHandler& handler) const {
     postwright_log.info("Got candidate messages: %{public}@", descriptionOf(candidates));
-    StoreClock clock(Device::current(), store_.file);
-    if (!clock.load()) return handler({}, secondsUntilStoreIsReadAgain);
+    const Date now = Device::current().engine.wallTime();
     const double upper = _upperDowngradeInterval();
     std::vector<PWTMessage> ready;
     std::optional<double> next;
     std::int64_t firstTooOld = INT32_MAX;
     for (const PWTMessage& candidate : candidates) {
         const bool eligible = isEligible(candidate);
-        const double age = candidate.timeSinceSent(clock);
+        const double age = candidate.timeSinceSent(now);
         if (age >= upper) {
             postwright_log.info("Message (%{public}@) was sent %f seconds ago, skipping since it's over %f seconds old",
                                 candidate.GUID, age, upper);

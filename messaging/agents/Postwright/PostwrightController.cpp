@@ -7,35 +7,27 @@
 
 namespace {
 
-using TimeRule = std::function<TimeVerdict(const IMItem&)>;
+using TimeRule = std::function<TimeVerdict(const IMItem&, Date now)>;
 
 Dictionary _routingDictionaryForService(const char* service, std::uint64_t extraFlags, bool updateProperties) {
     return recordFields::encode(RouteEntry{service, static_cast<std::int32_t>(extraFlags), updateProperties});
 }
 
-Result<TimeRule> expireRule(StoreFile& file) {
-    StoreClock clock(Device::current(), file);
-    TRY(clock.load());
-    return TimeRule([clock](const IMItem& each) { return computeExpireState(each, clock); });
-}
-
-Result<TimeRule> watchdogRule(StoreFile& file) {
-    StoreClock clock(Device::current(), file);
-    TRY(clock.load());
-    return TimeRule([clock, duration = static_cast<double>(messageWatchdogDuration())](const IMItem& each) {
-        return computeWatchdogState(each, clock, duration);
-    });
+TimeRule watchdogRule() {
+    return [duration = static_cast<double>(messageWatchdogDuration())](const IMItem& each, Date now) {
+        return computeWatchdogState(each, now, duration);
+    };
 }
 
 // The queries skip no row for the watermark: an older row may become due after a newer one.
-void checkTimes(const char* what, const Result<std::vector<IMItem>>& messages, const Result<TimeRule>& rule,
+void checkTimes(const char* what, const Result<std::vector<IMItem>>& messages, const TimeRule& rule,
                 const Watermark* watermark, PostwrightController::Handler handler) {
+    const Date now = Device::current().engine.wallTime();
     std::vector<Entry> entries;
     std::optional<std::int64_t> firstFinalRow;
-    const bool canJudge = succeeded(messages) && succeeded(rule);
-    double interval = canJudge ? 0 : secondsUntilStoreIsReadAgain;
-    for (const IMItem& message : canJudge ? *messages : std::vector<IMItem>()) {
-        const TimeVerdict verdict = (*rule)(message);
+    double interval = succeeded(messages) ? 0 : secondsUntilStoreIsReadAgain;
+    for (const IMItem& message : messages.valueOr({})) {
+        const TimeVerdict verdict = rule(message, now);
         if (verdict.entry) entries.emplace_back(message.guid, *verdict.entry);
         if (verdict.isFinal && message.rowID > 0 && !firstFinalRow) firstFinalRow = message.rowID;
         if (verdict.interval > 0 && (interval == 0 || verdict.interval < interval)) interval = verdict.interval;
@@ -118,26 +110,24 @@ void PostwrightController::checkForPendingRoutingWithHandler(Handler handler) {
 
 void PostwrightController::checkExpireStateForMessage(const std::string& guid, Handler handler) {
     postwright_log.info("Check expire state for message: %@", guid);
-    checkTimes("expire state", store_.messages.messagesWithGUIDs({guid}), expireRule(store_.file), nullptr,
+    checkTimes("expire state", store_.messages.messagesWithGUIDs({guid}), computeExpireState, nullptr,
                std::move(handler));
 }
 
 void PostwrightController::checkExpireStateWithHandler(Handler handler) {
     postwright_log.info("Check expire state for messages");
     expireWatermark_.read(store_.messages);
-    checkTimes("expire state", store_.messages.expiringMessages(), expireRule(store_.file), &expireWatermark_,
+    checkTimes("expire state", store_.messages.expiringMessages(), computeExpireState, &expireWatermark_,
                std::move(handler));
 }
 
 void PostwrightController::checkWatchdogForMessage(const std::string& guid, Handler handler) {
     postwright_log.info("Check watchdog for message: %@", guid);
-    checkTimes("watchdog", store_.messages.messagesWithGUIDs({guid}), watchdogRule(store_.file), nullptr,
-               std::move(handler));
+    checkTimes("watchdog", store_.messages.messagesWithGUIDs({guid}), watchdogRule(), nullptr, std::move(handler));
 }
 
 void PostwrightController::checkWatchdogWithHandler(Handler handler) {
     postwright_log.info("Check watchdog for messages");
     watchdogWatermark_.read(store_.messages);
-    checkTimes("watchdog", store_.messages.unsentMessages(), watchdogRule(store_.file), &watchdogWatermark_,
-               std::move(handler));
+    checkTimes("watchdog", store_.messages.unsentMessages(), watchdogRule(), &watchdogWatermark_, std::move(handler));
 }

@@ -1,21 +1,27 @@
 #include "messaging/agents/Postwright/TimeRules.h"
 
-#include <algorithm>
+#include <limits>
 
 #include "platform/chatterbase/RelaymoorProtocol.h"
+#include "platform/values/StoredDate.h"
 
 namespace {
 
-double timeSinceStartedExpiring(const IMItem& message, const StoreClock& clock) {
+double timeSinceStartedExpiring(const IMItem& message, Date now) {
     const MessageTime start = message.isFromMe() ? message.time : message.expiryReferenceTime;
-    return start == 0 ? 0 : clock.secondsSince(start, StoreClock::Asleep::counts);
+    return start == 0 ? 0 : secondsSince(start, now);
 }
 
 }  // namespace
 
-TimeVerdict computeExpireState(const IMItem& message, const StoreClock& clock) {
+double secondsSince(MessageTime time, Date now) {
+    const Date date = dateFromNanoseconds(time);
+    return liesAhead(date, now) ? std::numeric_limits<double>::infinity() : now.secondsSince(date);
+}
+
+TimeVerdict computeExpireState(const IMItem& message, Date now) {
     if (message.expireState > IMItem::expiredState) return {};
-    const double time = timeSinceStartedExpiring(message, clock);
+    const double time = timeSinceStartedExpiring(message, now);
     if (time <= IMMessageItemExpireStateExpiringDuration)
         return {.interval = IMMessageItemExpireStateExpiringDuration - time};
 
@@ -26,9 +32,9 @@ TimeVerdict computeExpireState(const IMItem& message, const StoreClock& clock) {
     return verdict;
 }
 
-TimeVerdict computeWatchdogState(const IMItem& message, const StoreClock& clock, double duration) {
+TimeVerdict computeWatchdogState(const IMItem& message, Date now, double duration) {
     if (message.time == 0) return {};
-    const double age = clock.secondsSince(message.time);
+    const double age = secondsSince(message.time, now);
     if (age <= duration) return {.interval = duration - age};
     return {.entry = recordFields::encode(WatchdogEntry{.shouldFailSend = true}), .isFinal = true};
 }

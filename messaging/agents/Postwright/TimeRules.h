@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/chatter/store/StoreClock.h"
+#include "platform/chatter/IMItem.h"
 
 inline constexpr double IMMessageItemExpireStateExpiringDuration = 120, IMMessageItemExpireStateExpiredDuration = 180;
 
@@ -11,5 +11,6 @@ struct TimeVerdict {
     double interval = 0;              // the seconds until its next change; 0: none
 };
 
-TimeVerdict computeExpireState(const IMItem& message, const StoreClock& clock);
-TimeVerdict computeWatchdogState(const IMItem& message, const StoreClock& clock, double duration);
+double secondsSince(MessageTime date, Date now);  // more than any, if it lies ahead
+TimeVerdict computeExpireState(const IMItem& message, Date now);
+TimeVerdict computeWatchdogState(const IMItem& message, Date now, double duration);

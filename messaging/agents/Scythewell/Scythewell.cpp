@@ -18,6 +18,7 @@
 #include "platform/metrics/Metrics.h"
 #include "platform/qdn/QDNServerBag.h"
 #include "platform/queues/Program.h"
+#include "platform/values/StoredDate.h"
 
 namespace {
 
@@ -25,6 +26,8 @@ constexpr Log scythewell_log{"Scythewell"};
 constexpr Duration exitDelay = 15s;
 constexpr double previewAgeMax = 3600;
 constexpr std::int64_t sunday = 1;
+constexpr std::string_view deletesFromKey = "DeletesFrom";
+constexpr double month = 31 * Date::secondsPerDay, almostADay = 23 * 3600;
 
 void logFailure(std::string_view step, const Result<void>& result) {
     if (!result) scythewell_log.error("Could not %{public}s: %{public}@", step, result.error());
@@ -60,6 +63,18 @@ void deleteStaleFiles(const Path& folder, Date now) {
     }
 }
 
+// By a clock that has run ahead all would be old. So a pass that comes more than a month after the last one deletes
+// nothing, nor does any within almost a day after it.
+bool mayDelete(Date now) {
+    const Defaults own("com.velmar.scythewell");
+    const Value stored = own.value(deletesFromKey);
+    const Date from = stored.to<Date>().value_or(Date());
+    if (!hasCome(from, now, Date::secondsPerDay)) return false;
+    const bool isAfterGap = now.secondsSince(from) > month;
+    logFailure("note the pass", own.set(deletesFromKey, isAfterGap ? now.plusSeconds(almostADay) : now));
+    return !isAfterGap;
+}
+
 // One pass, on the main queue.
 class DeletionPass {
 public:
@@ -72,6 +87,8 @@ public:
         const Value disabled = QDNServerBag::sharedInstanceForBagType(0).objectForKey("automatic-deletion-disabled");
         if (disabled.to<double>().value_or(0) != 0) {
             scythewell_log.info("Server returned that deletion was diabled, not deleting anything.");
+        } else if (!mayDelete(now_)) {
+            scythewell_log.info("The clock may have been set: deleting nothing before tomorrow.");
         } else {
             deleteByAge();
             weekday == target ? cleanUpFiles() : scythewell_log.info("Not the target date, bailing");

@@ -19,6 +19,8 @@ using Texts = std::vector<std::string>;
 constexpr double minute = 60, day = Date::secondsPerDay;
 
 struct Scythewell : testing::Test {
+    Scythewell() { phone.setPreference("com.velmar.scythewell", "DeletesFrom", ago(day)); }
+
     Date ago(double seconds) const { return world.engine.wallTime().plusSeconds(-seconds); }
 
     void add(const std::string& guid, double age, IMItem item = {}) {
@@ -58,13 +60,14 @@ struct Scythewell : testing::Test {
 TEST_F(Scythewell, DeletesWhatIsOldWithItsFilesSparesTheUnsentAndGivesTheRoomBack) {
     const Path picture = file("Store/SMS/Attachments/x/picture", 0);
     *store.attachments.storeAttachment({.guid = "a", .path = picture});
+    *store.file.run(
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 1100) "
+        "INSERT INTO message (GUID, dateSent, text) SELECT i, i, hex(zeroblob(1000)) FROM n");
     add("old", 31 * day, {.fileTransferGUIDs = {"a"}});
     add("young", 29 * day);
     add("unsent", 31 * day, {.flags = messageFlag::fromMe});
     add("late", 31 * day, {.timeDelivered = nanoseconds(ago(day))});
-    *store.file.run(
-        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 1100) "
-        "INSERT INTO message (GUID, dateSent, text) SELECT i, i, hex(zeroblob(1000)) FROM n");
+    add("dated by a clock that was behind", 31 * day);
 
     for (const Value& days : {Value(), Value(0), Value("soon")}) {
         set(keepMessageForDaysKey, days);
@@ -75,7 +78,7 @@ TEST_F(Scythewell, DeletesWhatIsOldWithItsFilesSparesTheUnsentAndGivesTheRoomBac
         set(keepMessageForDaysKey, days);
         pass();
     }
-    EXPECT_EQ(*store.file.integer("SELECT count(*) FROM message"), 1104);
+    EXPECT_EQ(*store.file.integer("SELECT count(*) FROM message"), 1105);
 
     set(keepMessageForDaysKey, 30);
     phone.post(keepMessagesChangedName);
@@ -84,7 +87,7 @@ TEST_F(Scythewell, DeletesWhatIsOldWithItsFilesSparesTheUnsentAndGivesTheRoomBac
     world.advance(2s);
     EXPECT_EQ(agent.exitStatuses(), std::vector(6, 0));
     EXPECT_EQ(posts(oldMessagesDeletedName), 3u);
-    EXPECT_EQ(left(), (Texts{"young", "unsent", "late"}));
+    EXPECT_EQ(left(), (Texts{"young", "unsent", "late", "dated by a clock that was behind"}));
     EXPECT_TRUE(*store.messages.wasDeleted("old"));
     EXPECT_FALSE(exists(picture));
     EXPECT_LT(file_size(store.file.path), 200'000u);

@@ -5,7 +5,6 @@
 
 #include "platform/chatter/store/ProtectionMerge.h"
 #include "platform/chatter/store/Schema.h"
-#include "platform/chatter/store/StoreClock.h"
 #include "platform/chatterbase/FileAge.h"
 #include "platform/chatterbase/Folders.h"
 #include "platform/queues/Semaphore.h"
@@ -52,13 +51,15 @@ IMDMessageAutomaticHistoryDeletion::IMDMessageAutomaticHistoryDeletion(const Dev
     : device_(device), store_(device, StoreFile::pathOn(device)) {}
 
 Result<void> IMDMessageAutomaticHistoryDeletion::deleteMessagesAndAttachmentsAfterDays(std::int64_t days) {
-    StoreClock clock(device_, store_.file);
-    TRY(clock.load());
-    const MessageTime limit = clock.earliestNow() - std::clamp<std::int64_t>(days, 1, keptDaysMax) * nanosecondsPerDay;
-    // What comes late, or from a clock that is wrong, is not old at once: it counts from its arrival.
+    const MessageTime now = nanoseconds(device_.engine.wallTime());
+    const MessageTime limit = now - std::clamp<std::int64_t>(days, 1, keptDaysMax) * nanosecondsPerDay;
+    // What was stored after a young one is young too: a clock that was behind may have dated it.
+    const std::int64_t firstYoung = TRY(store_.file.integer(
+        "SELECT rowID FROM message WHERE max(dateSent, dateDelivered) BETWEEN ? AND ? ORDER BY rowID", {limit, now}));
+    // What comes late is not old at once: it counts from its arrival.
     const std::string old = " FROM message WHERE dateSent > 0 AND max(dateSent, dateDelivered) < ? AND NOT (" +
-                            schema::unsent + ") AND rowID < " + std::to_string(clock.firstRowInDoubt()) +
-                            " AND rowID > ? ";
+                            schema::unsent + ") AND rowID < " +
+                            std::to_string(firstYoung > 0 ? firstYoung : INT64_MAX) + " AND rowID > ? ";
     for (std::int64_t row = 0;;) {
         // The search may be long, and holds no lock.
         std::int64_t first = 0, last = 0;
@@ -79,9 +80,7 @@ Result<void> IMDMessageAutomaticHistoryDeletion::deleteMessagesAndAttachmentsAft
 
 Result<void> IMDMessageAutomaticHistoryDeletion::cleanUpOrphanAttachments() {
     if (unprotectedDatabaseExists(device_)) return posixError(posix::busy, "the unprotected file may refer to any");
-    StoreClock clock(device_, store_.file);
-    TRY(clock.load());
-    const std::vector<Path> files = filesUntouchedForADay(smsFolder(device_), dateFromNanoseconds(clock.earliestNow()));
+    const std::vector<Path> files = filesUntouchedForADay(smsFolder(device_), device_.engine.wallTime());
 
     std::set<std::string> referred;
     std::map<std::string, std::vector<std::string>> looseRows;  // by path

@@ -330,28 +330,6 @@ Result<GUIDs> IMDMessageStore::markMessagesAsRead(const Conversation& conversati
     return marked;
 }
 
-Result<Items> IMDMessageStore::bringBackFromFuture(MessageTime now) {
-    Items changed;
-    TRY(file_.write([&]() -> Result<void> {
-        Items ahead =
-            TRY(itemsFrom("message m INDEXED BY unsent WHERE " + schema::unsent + " AND m.dateSent > ?", {now}));
-        for (IMItem& undelivered : TRY(itemsFrom(
-                 "message m INDEXED BY undelivered WHERE " + schema::undelivered + " AND m.dateSent > ?", {now})))
-            ahead.push_back(std::move(undelivered));
-        for (IMItem& expiring : TRY(expiringMessages()))
-            if (expiring.expiryReferenceTime > now) ahead.push_back(std::move(expiring));
-        for (const IMItem& item : ahead) {
-            const auto stored = TRY(changeItem(item.guid, [now](IMItem& message) {
-                if (message.isFromMe()) message.time = std::min(message.time, now);
-                message.expiryReferenceTime = std::min(message.expiryReferenceTime, now);
-            }));
-            if (stored) changed.push_back(*stored);
-        }
-        return {};
-    }));
-    return changed;
-}
-
 Result<GUIDs> IMDMessageStore::deleteMessageGUIDs(const GUIDs& guids) {
     GUIDs deleted;
     TRY(file_.write([&]() -> Result<void> {

@@ -66,11 +66,6 @@ public:
     Result<GUIDs> markMessagesAsRead(const Conversation& conversation, const std::string& upToGUID,
                                      MessageTime readDate, FromMe fromMe);
 
-    // Of the user's messages that still wait for something, the dates that lie in the future, since a clock ran ahead,
-    // become now: they would wait as much longer. All others keep theirs, since it may be now that is wrong. Answers
-    // what has changed.
-    Result<Items> bringBackFromFuture(MessageTime now);
-
     // Both answer what was there. The GUIDs stay known as deleted, so that no late copy brings a message back.
     Result<GUIDs> deleteMessageGUIDs(const GUIDs& guids);
     Result<GUIDs> deleteMessagesIn(const Conversation& conversation, MessageTime sentUntil = INT64_MAX);
