@@ -56,30 +56,16 @@ DaemonProperties::DaemonProperties(IMDaemonProtocol& daemon, ListenerRegistry& l
     : daemon_(daemon),
       listeners_(listeners),
       callSettingChanged_(std::move(callSettingChanged)),
-      retry_(Program::current().mainQueue, [this] { loadLate(); }),
       storing_(Program::current().mainQueue, [this] { store(); }),
-      atExit_(Program::current().atExit(Program::current().mainQueue, [this] { store(); })) {
-    Result<Dictionary> stored = storedProperties();
-    if (!stored) retry_.failed();
-    persistentProperties_ = std::move(stored).valueOr({});
-}
+      atExit_(Program::current().atExit(Program::current().mainQueue, [this] { store(); })) {}
 
-Result<Dictionary> DaemonProperties::storedProperties() const {
+Result<void> DaemonProperties::load() {
     const Defaults defaults(messagingDaemonIdentifier);
-    TRY(defaults.stored.load());
-    Dictionary properties;
+    if (const auto stored = defaults.stored.loadKept(); !stored && !isDamage(stored.error())) return stored.error();
     for (const auto& [key, value] : defaults.all())
-        if (key.starts_with(persistentPropertyPrefix)) properties[key.substr(persistentPropertyPrefix.size())] = value;
-    return properties;
-}
-
-// What could not be read at the start, such as that the camera is blocked. A later setting holds.
-void DaemonProperties::loadLate() {
-    const Result<Dictionary> stored = storedProperties();
-    if (!stored) return retry_.failed();
-    for (const auto& [name, value] : *stored)
-        if (!persistentProperties_.contains(name) && !unstored_.contains(name))
-            _setValueOfPersistentProperty(value, std::string(name));
+        if (key.starts_with(persistentPropertyPrefix))
+            persistentProperties_[key.substr(persistentPropertyPrefix.size())] = value;
+    return {};
 }
 
 // A setting holds at once, since it may protect the user, also on a full disk.

@@ -16,6 +16,7 @@ public:
 
     DaemonProperties(IMDaemonProtocol& daemon, ListenerRegistry& listeners, CallSettingChanged callSettingChanged);
 
+    Result<void> load();  // once
     void setValueOfProperty(Request& request, const Value& value, const std::string& name);
     void setValueOfPersistentProperty(Request& request, const Value& value, const std::string& name);
 
@@ -29,8 +30,6 @@ public:
 
 private:
     void _setValueOfProperty(const Value& value, const std::string& name);
-    Result<Dictionary> storedProperties() const;
-    void loadLate();
     void store();
 
     IMDaemonProtocol& daemon_;
@@ -38,7 +37,7 @@ private:
     const CallSettingChanged callSettingChanged_;
     Dictionary properties_, persistentProperties_;
     std::set<std::string> unstored_;  // of the persistent ones
-    Backoff retry_, storing_;
+    Backoff storing_;
     const Subscription atExit_;
 };
 

@@ -127,11 +127,21 @@ void IMDaemon::_loadServices() {
 
 void IMDaemon::_loadAccounts() {
     messaging_log.info("Loading accounts");
-    hub.accounts.load();
+    if (const Result<void> read = readSettings(); !read) {
+        warning_log.warning("Ending, since the settings cannot be read: %{public}@", read.error());
+        return Program::current().exit(1);
+    }
     messaging_log.info("Loading parental controls");
     parentalControls_.updateAccountActivation();
     messaging_log.info("Loading chat registry");
     hub.chats.loadChatsWithCompletion(lifetime_.guard([this] { chatsLoaded(); }));
+}
+
+// From then on the last values stay.
+Result<void> IMDaemon::readSettings() {
+    TRY(properties_.load());
+    TRY(hub.blocked.load());
+    return hub.accounts.load();
 }
 
 void IMDaemon::chatsLoaded() {
@@ -164,7 +174,7 @@ void IMDaemon::_postAliveNotification() {
 
 void IMDaemon::handleInconsistency() {
     messaging_log.info("Told that our state is inconsistent; reloading accounts and forcing clients to reconnect");
-    hub.accounts.load();
+    (void)hub.accounts.load();
     for (IMDServiceSession* session : hub.accounts.activeSessions()) session->autoReconnect();
     _postAliveNotification();
 }

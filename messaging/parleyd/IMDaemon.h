@@ -75,6 +75,7 @@ private:
     void _loadDaemon();
     void _loadServices();
     void _loadAccounts();
+    Result<void> readSettings();
     void chatsLoaded();
     void _setupComplete();
     void _postAliveNotification();

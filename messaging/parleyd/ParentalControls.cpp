@@ -15,7 +15,7 @@ constexpr Log parental_log{"ParentalControls"};
 void ParentalControls::start() {
     const auto _managedPrefsNotification = [this](const Notification&) {
         _updateParentalSettings();
-        accounts_.load();
+        (void)accounts_.load();
     };
     for (const char* name :
          {managedPreferencesChangedNotification, "VisaviDeviceRegistrationCapabilityChangedNotification",

@@ -12,7 +12,6 @@ namespace {
 
 constexpr std::string_view blocklistDomain = "com.velmar.chatter.blocked", blockedGroupsKey = "Groups";
 constexpr ContactKey addressKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses};
-constexpr Duration patience = 5min;
 
 void addAddresses(const Contact& contact, std::set<std::string>& addresses) {
     for (const auto* typed : {&contact.emailAddresses, &contact.phoneNumbers})
@@ -29,41 +28,36 @@ Blocklist::Blocklist(Chatterhub& hub)
 
 Blocklist::~Blocklist() = default;
 
-Result<Blocklist::Blocked> Blocklist::load() const {
-    TRY(hub_.accounts.check());
-    const Defaults defaults(blocklistDomain, hub_.program.device);
-    TRY(defaults.stored.loadKept());
-    const std::vector<std::string> groups = textsIn(defaults.value(blockedGroupsKey));
-    Blocked blocked{{groups.begin(), groups.end()}, {}};
-    for (const Contact& contact : TRY(contacts_->blockedContacts(addressKeys)))
-        addAddresses(contact, blocked.addressesOfContacts);
-    return blocked;
+Result<void> Blocklist::load() {
+    const Result<Dictionary> stored = Defaults(blocklistDomain, hub_.program.device).stored.load();
+    if (!stored) warning_log.warning("Could not read which groups are blocked: %@", stored.error());
+    if (!stored && !isDamage(stored.error())) return stored.error();
+    const std::vector<std::string> groups = textsIn(stored.valueOr({}).at(blockedGroupsKey));
+    groups_.insert(groups.begin(), groups.end());
+    return readContacts();
 }
 
-Result<void> Blocklist::read() {
-    Result<Blocked> loaded = load();
-    if (loaded) {
-        blocked_ = *std::move(loaded);
-        return {};
+Result<void> Blocklist::readContacts() {
+    const Result<std::vector<Contact>> contacts = contacts_->blockedContacts(addressKeys);
+    if (!contacts) {
+        warning_log.warning("Could not read which contacts are blocked: %@", contacts.error());
+        return isDamage(contacts.error()) ? Result<void>() : contacts.error();
     }
-    warning_log.warning("Could not read who is blocked: %@", loaded.error());
-    if (blocked_) return {};
-    const Instant now = hub_.program.engine.now();
-    if (now - unknownSince_.emplace(unknownSince_.value_or(now)) < patience) return loaded.error();
-    blocked_.emplace();
+    addressesOfContacts_.clear();
+    for (const Contact& contact : *contacts) addAddresses(contact, addressesOfContacts_);
     return {};
 }
 
 void Blocklist::blacklistGroupId(const std::string& groupID) {
-    if (groupID.empty()) return;
-    unstoredGroups_.insert(groupID);
+    if (groupID.empty() || !groups_.insert(groupID).second) return;
+    isUnstored_ = true;
     storeGroups();
 }
 
 void Blocklist::storeGroups() {
-    if (unstoredGroups_.empty()) return;
+    if (!isUnstored_) return;
     const auto add = [&](std::vector<std::string>& groups) {
-        for (const std::string& groupID : unstoredGroups_)
+        for (const std::string& groupID : groups_)
             if (!std::ranges::count(groups, groupID)) groups.push_back(groupID);
     };
     if (const auto stored = Defaults(blocklistDomain, hub_.program.device).updateTexts(blockedGroupsKey, add);
@@ -72,18 +66,14 @@ void Blocklist::storeGroups() {
         return storing_.failed();
     }
     storing_.succeeded();
-    if (read()) unstoredGroups_.clear();
-}
-
-bool Blocklist::blocksGroup(const std::string& groupID) const {
-    return unstoredGroups_.contains(groupID) || (blocked_ && blocked_->groups.contains(groupID));
+    isUnstored_ = false;
 }
 
 bool Blocklist::blocksAddress(const std::string& address) const {
     for (const IMDAccount* account : hub_.accounts.accounts())
         if (std::ranges::count(textsIn(account->accountDefaults().at(accountBlockListKey)), address, plainHandle) > 0)
             return true;
-    return blocked_ && blocked_->addressesOfContacts.contains(address);
+    return addressesOfContacts_.contains(address);
 }
 
 bool Blocklist::isContact(const std::string& address) {

@@ -16,27 +16,22 @@ public:
     explicit Blocklist(Chatterhub& hub);
     ~Blocklist();
 
-    // Before a question about somebody who writes. While it cannot be read, whoever was blocked stays so; an error
-    // means that nobody knows yet, and does not last: a damaged file must not silence everybody.
-    Result<void> read();
-    bool blocksGroup(const std::string& groupID) const;
+    Result<void> load();  // once; what is damaged blocks nobody
+    // Before a question about somebody who writes. After a failure whoever was blocked stays so.
+    Result<void> readContacts();
+    bool blocksGroup(const std::string& groupID) const { return groups_.contains(groupID); }
     bool blocksAddress(const std::string& address) const;
 
     void blacklistGroupId(const std::string& groupID);
     bool isContact(const std::string& address);
 
 private:
-    struct Blocked {
-        std::set<std::string> groups, addressesOfContacts;
-    };
-    Result<Blocked> load() const;
     void storeGroups();
 
     Chatterhub& hub_;
     const std::unique_ptr<ContactStore> contacts_;
-    std::optional<Blocked> blocked_;  // as it could last be read
-    std::optional<Instant> unknownSince_;
-    std::set<std::string> unstoredGroups_;  // blocked all the same
+    std::set<std::string> groups_, addressesOfContacts_;
+    bool isUnstored_ = false;  // some group; it is blocked all the same
     Backoff storing_;
     const Subscription atExit_;
     std::optional<std::set<std::string>> contactAddresses_;  // from the first question to the next change

@@ -34,48 +34,31 @@ struct StoredAccount {
 
 IMDAccountController::IMDAccountController(Chatterhub& hub)
     : hub_(hub),
-      retry_(hub.program.mainQueue, [this] { tryAgain(); }),
+      retry_(hub.program.mainQueue, [this] { save(); }),
       atExit_(hub.program.atExit(hub.program.mainQueue, [this] {
           if (isUnsaved_) save();
       })) {}
 
-void IMDAccountController::load() {
+Result<void> IMDAccountController::load() {
     if (!factChanges_) {
-        restore();
-        factChanges_ = Facts(hub_.program.device).observeAny(hub_.program.mainQueue, [this] { followFacts(); });
+        TRY(restore());
+        factChanges_ = Facts(hub_.program.device).observeAny(hub_.program.mainQueue, [this] { (void)followFacts(); });
     }
     givenByFacts_.clear();
-    followFacts();
+    TRY(followFacts());
     loaded_ = true;
+    return {};
 }
 
-void IMDAccountController::restore() {
-    const Defaults defaults(accountsDomain, hub_.program.device);
-    unreadable_ = defaults.stored.load().error();
-    if (unreadable_) return retry_.failed();
-    awayAccounts_ = defaults.value(awayAccountsKey).to<Dictionary>().value_or(Dictionary());
-    // Those that the facts gave while these could not be read.
-    std::vector<std::unique_ptr<IMDAccount>> given;
-    for (const IMDAccount* present : accounts())
-        if (auto account = accountFrom(awayAccounts_.at(present->accountID))) {
-            awayAccounts_.erase(present->accountID);
-            given.push_back(std::move(account));
-        }
-    for (const Value& stored : defaults.value(accountsKey).to<Array>().value_or(Array()))
-        if (auto account = accountFrom(stored))
-            (accountForAccountID(account->accountID) ? given : accounts_).push_back(std::move(account));
-    for (const auto& account : given) {
-        IMDAccount& present = *accountForAccountID(account->accountID);
-        present.writeAccountDefaults(account->defaults_);
-        present.session_.reset();  // the next one sees whether the user has logged out
-        setActive(present, account->active_);
-    }
-}
-
-void IMDAccountController::tryAgain() {
-    if (!unreadable_) return save();
-    restore();
-    if (!unreadable_) followFacts();
+Result<void> IMDAccountController::restore() {
+    const Result<Dictionary> stored = Defaults(accountsDomain, hub_.program.device).stored.load();
+    isDamaged_ = isDamage(stored.error());
+    if (!stored) warning_log.warning("Could not read the accounts: %@", stored.error());
+    if (!stored && !isDamaged_) return stored.error();
+    awayAccounts_ = stored.valueOr({}).get(awayAccountsKey, Dictionary());
+    for (const Value& each : stored.valueOr({}).get(accountsKey, Array()))
+        if (auto account = accountFrom(each)) accounts_.push_back(std::move(account));
+    return {};
 }
 
 std::unique_ptr<IMDAccount> IMDAccountController::accountFrom(const Value& fields) {
@@ -96,14 +79,14 @@ Dictionary IMDAccountController::storedForm(const IMDAccount& account) {
 }
 
 void IMDAccountController::save() {
+    if (isDamaged_) return;
     Array all;
     for (const auto& account : accounts_) all.push_back(storedForm(*account));
-    const Defaults defaults(accountsDomain, hub_.program.device);
-    const auto store = [&]() -> Result<void> {
-        TRY(defaults.set(awayAccountsKey, awayAccounts_));
-        return defaults.set(accountsKey, all);
-    };
-    const Result<void> stored = unreadable_ ? unreadable_ : store();
+    const Result<void> stored =
+        Defaults(accountsDomain, hub_.program.device).stored.update([&](Dictionary& preferences) {
+            preferences[awayAccountsKey] = awayAccounts_;
+            preferences[accountsKey] = all;
+        });
     isUnsaved_ = !stored;
     if (stored) return retry_.succeeded();
     warning_log.warning("Could not store the accounts: %@", stored.error());
@@ -111,8 +94,8 @@ void IMDAccountController::save() {
 }
 
 // An account that a client has removed stays away until its facts change, or the accounts are loaded again.
-void IMDAccountController::followFacts() {
-    const Facts facts = Facts(hub_.program.device).snapshot();
+Result<void> IMDAccountController::followFacts() {
+    const Facts facts = TRY(Facts(hub_.program.device).read());
     const std::vector<std::string> before = std::exchange(givenByFacts_, {});
     for (const IMDService& service : hub_.services.services()) givenByFacts_.push_back(service.accountIDGivenBy(facts));
 
@@ -125,6 +108,7 @@ void IMDAccountController::followFacts() {
     for (IMDAccount* account : accounts()) updateSession(*account);
     hub_.downloads.tryAgain();
     if (before != givenByFacts_ && hub_.chats.isLoaded()) hub_.unsent.review();
+    return {};
 }
 
 void IMDAccountController::updateSession(IMDAccount& account) {

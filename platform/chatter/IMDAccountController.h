@@ -13,10 +13,8 @@ public:
     explicit IMDAccountController(Chatterhub& hub);
 
     // Reads the preferences and follows the facts from then on. Again: looks at the facts afresh.
-    void load();
+    Result<void> load();
     bool isLoading() const { return !loaded_; }
-    // An error while the preferences, with what the user has set for each account, have not been read.
-    Result<void> check() const { return unreadable_; }
 
     Accounts accounts() const;
     Accounts accountsForService(std::string_view service) const;
@@ -36,13 +34,12 @@ public:
     void save();  // if that fails it comes again
 
 private:
-    void restore();
-    void tryAgain();
+    Result<void> restore();
     std::unique_ptr<IMDAccount> accountFrom(const Value& stored);
     static Dictionary storedForm(const IMDAccount& account);
     void takeAway(IMDAccount& account);
     void give(const IMDService& service, const std::string& accountID, const Facts& facts);
-    void followFacts();
+    Result<void> followFacts();
     void setActive(IMDAccount& account, bool active);
     void updateSession(IMDAccount& account);
 
@@ -51,7 +48,7 @@ private:
     Dictionary awayAccounts_;  // by their IDs, as they are stored: the facts have taken them, and may give them back
     std::vector<std::string> givenByFacts_;  // when they were last looked at
     bool loaded_ = false;
-    Error unreadable_;  // why the preferences could not be read; until they can, they are left as they are
+    bool isDamaged_ = false;  // the preferences, which are then left as they are until the next start
     Subscription factChanges_;
     Backoff retry_;
     bool isUnsaved_ = false;

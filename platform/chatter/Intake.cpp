@@ -66,7 +66,7 @@ Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Par
     if (!item.isFromMe()) item.timeDelivered = now;
     item.beginExpiringIfDue();
 
-    TRY(hub_.blocked.read());
+    (void)hub_.blocked.readContacts();
     if (!parcels.empty()) TRY(hub_.unsent.hold());
 
     std::optional<IMDChat> chat;

@@ -44,7 +44,7 @@ void UnsentJob::review() {
 
 // A SIM that is not ready is no sign-out: what waits for one stays.
 Result<void> UnsentJob::failAbandoned() {
-    const Facts facts = Facts(hub_.program.device).snapshot();
+    const Facts facts = TRY(Facts(hub_.program.device).read());
     for (const IMItem& item : TRY(hub_.store.messages.unsentMessages())) {
         const IMDService* service = hub_.services.serviceWithName(item.service);
         const std::optional<IMDChat> chat = TRY(hub_.store.messages.chatForMessageGUID(item.guid));

@@ -73,6 +73,9 @@ struct ContactStore::State {
     }
 
     Result<void> read(ContactKeys keys, const char* condition, const Visitor<Contact>& visit) {
+        // One that was never made is empty, also where there is no room to make it.
+        if (std::error_code problem; file_size(file, problem) == 0 || problem == std::errc::no_such_file_or_directory)
+            return {};
         return transaction(Access::read, [&](sql::Database& database) -> Result<void> {
             return TRY(ContactReader::prepare(database, keys, condition)).read({}, visit);
         });

@@ -86,7 +86,7 @@ TEST_F(Attachments, WithoutTheStorageAFileWaitsAndSoDoesWhatFollowsIt) {
     EXPECT_FALSE(hasStandingJob(bob));
 }
 
-TEST_F(Attachments, AStorageThatIsOutOfDescriptorsForAMomentCostsNoFile) {
+TEST_F(Attachments, AStorageThatCannotBeReadForAMomentCostsNoFile) {
     sendFile("1", "content");
     world.advance(1min);
     for (const std::string text : {"2", "3"}) {
@@ -94,7 +94,7 @@ TEST_F(Attachments, AStorageThatIsOutOfDescriptorsForAMomentCostsNoFile) {
         sendFile(text, "content");
         world.advance(10s);
         {
-            const testDisk::Trouble trouble(ether.stateFolder / "files", testDisk::Trouble::noDescriptor);
+            const testDisk::Trouble trouble(ether.stateFolder / "files", testDisk::Trouble::unreadable);
             joinAll();
             world.advance(1min);
         }

@@ -181,7 +181,7 @@ TEST_F(FirstUnlock, AFailureThatPassesTurnsNobodyToTheRealStoreBeforeTheMove) {
     startLocked();
     *Chatterstore(ann.device).messages.storeItem({.guid = "first"});
     unlock();
-    for (const auto kind : {noDescriptor, noMemory, full})
+    for (const auto kind : {unreadable, full})
         for (int callsBefore = 0; callsBefore < 8; ++callsBefore)
             EXPECT_TRUE(opensSecondFile(kind, callsBefore)) << "trouble " << kind << " after " << callsBefore;
 
@@ -189,19 +189,6 @@ TEST_F(FirstUnlock, AFailureThatPassesTurnsNobodyToTheRealStoreBeforeTheMove) {
     *StoreFile::removeUnprotected(ann.device);
     *replaceFile(StoreFile::unprotectedPathOn(ann.device), Bytes(4096, 'x'));
     EXPECT_FALSE(opensSecondFile(full, 0));
-}
-
-TEST_F(FirstUnlock, ADeviceWhoseLockCannotBeReadForAMomentBeginsNoSecondFile) {
-    ann.setFact(facts::lockState, facts::bagLocked);
-    for (int filesBefore = 0; filesBefore < 8; ++filesBefore) {
-        // A copy, of whose facts this process knows nothing yet.
-        const Device fresh(world.engine, world.folder() / std::to_string(filesBefore));
-        testDisk::copySynced(ann.folder, fresh.folder);
-        const testDisk::Trouble once(fresh.folder, testDisk::Trouble::noDescriptor, filesBefore, 1);
-        Chatterstore store(fresh);
-        EXPECT_FALSE(store.file.isUnprotected().valueOr(false) || *store.file.isUnprotected())
-            << "after " << filesBefore;
-    }
 }
 
 TEST_F(FirstUnlock, AMoveThatWasCutShortIsMadeAgain) {

@@ -373,8 +373,7 @@ TEST_F(Sessions, WhoWasBlockedOnAFullDiskStaysBlocked) {
     }
     world.advance(1min);
     parleydOf(bob).kill();
-    EXPECT_TRUE(inDaemon(
-        bob, [](IMDaemon& daemon) { return daemon.hub.blocked.read() && daemon.hub.blocked.blocksGroup("junk"); }));
+    EXPECT_TRUE(inDaemon(bob, [](IMDaemon& daemon) { return daemon.hub.blocked.blocksGroup("junk"); }));
     say(ann, bobsAddress, "blocked");
     EXPECT_TRUE(chatOn(bob, "Quillet/45/ann@example.com").isFiltered);
 }
@@ -400,25 +399,32 @@ TEST_F(Sessions, AGroupThatCouldNotBeBlockedAsJunkCountsAsNotReported) {
 }
 
 TEST_F(Sessions, WhileNobodyCanReadWhoIsBlockedAMessageWaits) {
-    const auto sayWhileUnreadable = [&](const char* folder, const char* text, Duration length) {
+    const auto sayWithout = [&](const char* file, const char* text) {
+        const Path path = bob.device.libraryFolder() / file, aside = path.native() + ".aside";
         parleydOf(bob).kill();
-        const testDisk::Trouble lack(bob.device.libraryFolder() / folder, testDisk::Trouble::noDescriptor);
+        rename(path, aside);
+        create_directory(path);
         say(ann, bobsAddress, text);
-        world.advance(length);
+        world.advance(1min);
+        EXPECT_EQ(stored(bob, text), IMItem());
+        remove(path);
+        rename(aside, path);
     };
     app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, accountOf(bob)});
     app(bob).leave();
-    sayWhileUnreadable("Preferences", "blocked by the account", 1min);
+    sayWithout("Preferences/com.velmar.chatter.accounts.plist", "blocked by the account");
     app(bob).request("setBlockList:account:", {Array(), accountOf(bob)});
     app(bob).leave();
     *ContactStore(bob.device).save({.identifier = "pest", .emailAddresses = {annsAddress}}, ContactStore::Blocked::yes);
-    sayWhileUnreadable("Contacts", "a blocked contact's", 1min);
+    sayWithout("Contacts/Contacts.sqlite", "a blocked contact's");
     world.advance(2min);
     EXPECT_EQ(textsOn(bob), (Texts{"blocked by the account", "a blocked contact's"}));
     EXPECT_TRUE(screenOf(bob).notifications().empty());
 
-    // A damaged file silences nobody for good.
-    sayWhileUnreadable("Contacts", "later", 10min);
+    // A damaged file silences nobody.
+    parleydOf(bob).kill();
+    *replaceFile(bob.device.libraryFolder() / "Contacts/Contacts.sqlite", Bytes(4096, 'x'));
+    say(ann, bobsAddress, "later");
     EXPECT_EQ(textsOn(bob).size(), 3u);
 }
 
@@ -427,7 +433,7 @@ TEST_F(Sessions, ALogOutLastsAlsoWhenItCannotBeReadAtTheStart) {
     inDaemon(ann, [&](IMDaemon& daemon) { session(daemon)->logout(); });
     parleydOf(ann).kill();
     {
-        const testDisk::Trouble lack(ann.device.libraryFolder() / "Preferences", testDisk::Trouble::noDescriptor);
+        const testDisk::Trouble lack(ann.device.libraryFolder() / "Preferences", testDisk::Trouble::unreadable);
         parleydOf(ann).start();
         world.advance(5s);
     }
@@ -439,7 +445,7 @@ TEST_F(Sessions, ABlockedCameraStaysBlockedAlsoWhenThatCannotBeReadAtTheStart) {
     app(ann).request("setValue:ofPersistentProperty:", {1, kCHBDaemonPropertyBlockCameraAvailability});
     parleydOf(ann).kill();
     {
-        const testDisk::Trouble lack(ann.device.libraryFolder() / "Preferences", testDisk::Trouble::noDescriptor);
+        const testDisk::Trouble lack(ann.device.libraryFolder() / "Preferences", testDisk::Trouble::unreadable);
         parleydOf(ann).start();
         world.advance(5s);
     }
@@ -462,7 +468,6 @@ TEST_F(Sessions, AnOrderlyEndStoresTheSettingsThatAFullDiskHadNoRoomFor) {
     ASSERT_FALSE(parleydOf(ann).running());
     inDaemon(ann, [](IMDaemon& daemon) {
         EXPECT_TRUE(daemon.persistentProperties().contains(kCHBDaemonPropertyBlockCameraAvailability));
-        EXPECT_TRUE(daemon.hub.blocked.read());
         EXPECT_TRUE(daemon.hub.blocked.blocksGroup("junk"));
         EXPECT_TRUE(daemon.hub.blocked.blocksAddress(bobsAddress));
     });

@@ -119,7 +119,7 @@ Result<void> VisaviSession::take(const Incoming& incoming) {
         !IMDAccount::canKeep(signal.properties))
         return dropAsMalformed(incoming);
     const bool isStale = hub_.program.engine.wallTime().secondsSince(incoming.takenAtByOurClock) > signalLifeSeconds;
-    if (!isStale) TRY(hub_.blocked.read());
+    (void)hub_.blocked.readContacts();
     if (isStale || hub_.blocked.blocksAddress(incoming.from)) {
         record(isStale ? "a signal that came too late" : "a signal from a blocked address");
         return {};

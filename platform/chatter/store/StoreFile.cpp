@@ -2,23 +2,6 @@
 
 #include "platform/chatter/store/Schema.h"
 #include "platform/settings/Facts.h"
-#include "platform/settings/SettingsFile.h"
-
-namespace {
-
-// Not just now, as on a full disk.
-bool isUnreadableForGood(const Error& error) {
-    return isDamage(error) || error.is(posix::domain, posix::notSupported);
-}
-
-// A device whose facts cannot be read just now counts as locked, so that answer is taken only when they can.
-Result<bool> wasUnlockedSinceBoot(const Facts& facts) {
-    if (facts.wasUnlockedSinceBoot()) return true;
-    for (const auto lasts : {FactInfo::Lasts::always, FactInfo::Lasts::untilRestart}) TRY(facts.file(lasts).load());
-    return facts.wasUnlockedSinceBoot();
-}
-
-}  // namespace
 
 Path StoreFile::pathOn(const Device& device) { return device.folder / "Store/Messages/messages.sqlite"; }
 
@@ -53,7 +36,7 @@ Result<void> StoreFile::openFile(const Path& file) {
 Result<void> StoreFile::openFileOfDevice() {
     const Descriptor choosing = TRY(lockChoiceOfFile(*device_));
     const Path unprotected = unprotectedPathOn(*device_);
-    const bool wasUnlocked = TRY(wasUnlockedSinceBoot(Facts(*device_)));
+    const bool wasUnlocked = TRY(Facts(*device_).read()).wasUnlockedSinceBoot();
     if (std::error_code problem; wasUnlocked && !exists(unprotected, problem)) return openFile(path);
 
     const Result<void> opened = openFile(unprotected);
@@ -62,7 +45,7 @@ Result<void> StoreFile::openFileOfDevice() {
     close();
     // A damaged second file does not hide the history. But while one only cannot be opened just now, what is written to
     // the real one would overtake what waits in it.
-    if (!wasUnlocked || !isUnreadableForGood(wasMoved.error())) TRY(wasMoved);
+    if (!wasUnlocked || !isDamage(wasMoved.error())) TRY(wasMoved);
     if (wasUnlocked) return openFile(path);
     TRY(removeUnprotected(*device_));  // the device has stopped between the mark and the removal
     return openFile(unprotected);
