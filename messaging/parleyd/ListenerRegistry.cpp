@@ -126,15 +126,9 @@ bool ListenerRegistry::haveAnyListenersWithCap(Capabilities mask) const {
 
 std::vector<std::shared_ptr<kondu::Target>> ListenerRegistry::_listenersWithCapabilities(
     Capabilities mask, const std::string& listenerID, const std::string& service) const {
-    // While somebody plays the messages app in front, the one in the background hears of no message, and ends.
-    const auto isInFront = [](const Listener& listener) {
-        return listener.holds(kCHBListenerCapChats) && listener.ID != kCHBTextAppBundleIdentifier;
-    };
-    const bool isBackgroundSilent = (mask & kCHBListenerCapChats) && std::ranges::any_of(listeners_, isInFront);
     std::vector<std::shared_ptr<kondu::Target>> chosen;
     for (const Listener& listener : listeners_)
-        if (!(isBackgroundSilent && listener.ID == kCHBTextAppBundleIdentifier) &&
-            (mask == 0 || listener.holds(mask)) && (listenerID.empty() || listener.ID == listenerID) &&
+        if ((mask == 0 || listener.holds(mask)) && (listenerID.empty() || listener.ID == listenerID) &&
             (service.empty() || listener.maySee(service)))
             chosen.push_back(listener.remoteObject);
     return chosen;

@@ -22,7 +22,8 @@ enum class SendError : std::uint32_t { none = 0, other = 1, timedOut = 2, attach
 enum class Receipt : std::uint8_t { delivered, read, played, saved };
 
 // One line of a chat: a message, or a change of the group. It travels as an archived object whose keys are the store's
-// column names; docs/inside/messaging-client.md lists them.
+// column names; docs/inside/messaging-client.md lists them. To other devices a new field goes only if `contentOf` in
+// sessions/Letter.cpp lists it.
 struct IMItem {
     enum class Type : std::uint8_t {
         message = 0,

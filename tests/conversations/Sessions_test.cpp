@@ -525,7 +525,7 @@ TEST_F(Sessions, ASilencedChatShowsNoNotificationUntilItsDate) {
     EXPECT_TRUE(isShown("no longer silenced"));
 }
 
-TEST_F(Sessions, TheAppInTheBackgroundIsSilentBesideOneInFrontAndEnds) {
+TEST_F(Sessions, TheAppThatRunsNotifiesAlsoBesideAnotherListener) {
     say(ann, bobsAddress, "one");
     EXPECT_EQ(screenOf(bob).notifications().size(), 1u);
     ASSERT_TRUE(appOf(bob).running());
@@ -535,8 +535,7 @@ TEST_F(Sessions, TheAppInTheBackgroundIsSilentBesideOneInFrontAndEnds) {
         world.advance(4s);
     }
     EXPECT_EQ(app(bob).take("messageReceived:").size(), 3u);
-    EXPECT_EQ(screenOf(bob).notifications().size(), 1u);
-    EXPECT_FALSE(appOf(bob).running());
+    EXPECT_EQ(screenOf(bob).notifications().size(), 4u);
 }
 
 TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
