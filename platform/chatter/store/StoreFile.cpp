@@ -36,7 +36,7 @@ Result<void> StoreFile::openFile(const Path& file) {
 Result<void> StoreFile::openFileOfDevice() {
     const Descriptor choosing = TRY(lockChoiceOfFile(*device_));
     const Path unprotected = unprotectedPathOn(*device_);
-    const bool wasUnlocked = TRY(Facts(*device_).read()).wasUnlockedSinceBoot();
+    const bool wasUnlocked = Facts(*device_).wasUnlockedSinceBoot();
     if (std::error_code problem; wasUnlocked && !exists(unprotected, problem)) return openFile(path);
 
     const Result<void> opened = openFile(unprotected);
