@@ -323,27 +323,19 @@ TEST_F(Messages, ThatTimedOutUnheardAreReportedOnceInThisLifeOrTheNext) {
     }
 }
 
-TEST_F(Messages, ThatLayInTheReceiversSocketPastTheirTimeOutReachNoProgram) {
-    const auto slowCourier = courierOf(desk).program().mainQueue;
-    slowCourier->suspend();
-    sendToDesk({"too late"}, within(5));
-    sendToDesk({"in time"}, within(20));
-    world.advance(10s);
-    slowCourier->resume();
-    EXPECT_EQ(atDesk.take(message), Texts{"in time"});
-    EXPECT_EQ(ann.take(report), (Texts{"timed out", "sent"}));
-}
-
-TEST_F(Messages, ThatLayInEtherdsSocketPastTheirTimeOutReachNoProgram) {
-    std::shared_ptr<Queue> slowEtherd;
-    ether.inside([&](auto&) { slowEtherd = Program::current().mainQueue; });
-    slowEtherd->suspend();
-    sendToDesk({"too late"}, within(5));
-    sendToDesk({"in time"}, within(20));
-    world.advance(10s);
-    slowEtherd->resume();
-    EXPECT_EQ(atDesk.take(message), Texts{"in time"});
-    EXPECT_EQ(ann.take(report), (Texts{"timed out", "sent"}));
+TEST_F(Messages, ThatLayInASocketPastTheirTimeOutReachNoProgram) {
+    std::shared_ptr<Queue> etherd;
+    ether.inside([&](auto&) { etherd = Program::current().mainQueue; });
+    for (const auto& slow : {courierOf(phone).program().mainQueue, etherd, courierOf(desk).program().mainQueue}) {
+        SCOPED_TRACE(slow == etherd ? "etherd" : slow == courierOf(desk).program().mainQueue ? "receiver" : "sender");
+        slow->suspend();
+        sendToDesk({"too late"}, within(5));
+        sendToDesk({"in time"}, within(20));
+        world.advance(10s);
+        slow->resume();
+        EXPECT_EQ(atDesk.take(message), Texts{"in time"});
+        EXPECT_EQ(ann.take(report), (Texts{"timed out", "sent"}));
+    }
 }
 
 TEST_F(Messages, AcceptedWhileCourierdIsDeadOutliveTheirSender) {
