@@ -363,6 +363,7 @@ TEST(PhoneSetupInAnyOrder, EndsOnceAndSuccessIsTrue) {
             [&] { std::ignore = all.screen.drop(2000); },
             [&] { std::ignore = all.screen.tap("Close"); },
             [&] { std::ignore = all.screen.tap("Cancel"); },
+            [&] { std::ignore = all.screen.tap("Hide"); },
             [&] { std::ignore = all.screen.pressHomeButton(); },
         };
         const std::string code = all.codeOf(other);

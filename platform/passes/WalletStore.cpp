@@ -91,7 +91,8 @@ constexpr const char* noSuchTransaction = "there is no such transaction";
 WalletStore::WalletStore(Device& device) : device_(device), file_(device.libraryFolder() / "Wallet/Payments.sqlite") {}
 
 Result<void> WalletStore::read(const Work& work) const {
-    if (std::error_code absent; !exists(file_, absent)) return {};
+    // A disk that was full may have left an empty file.
+    if (std::error_code absent; file_size(file_, absent) == 0 || absent) return {};
     sql::Database database = TRY(openPayments(file_));
     return database.transaction(sql::Database::Access::read, [&] { return work(database); });
 }

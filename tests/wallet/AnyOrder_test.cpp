@@ -173,7 +173,7 @@ TEST(AnyOrder, TheWalletHoldsWhatItHasAcknowledgedAsIfNothingHadHappened) {
         run.misfortunes.endAll();
         run.phone.setFact(facts::screenOn, true);
         run.phone.setFact(facts::uiLocked, false);
-        run.world.advance(10s);  // until a press for which there was no home process has come to the next one
+        run.world.advance(2min);  // until what could not be started is, and late presses have come to it
 
         UnluckyWallet kind(0);
         for (const std::string& name : run.tickets) *kind.addTicketNamed(name);
