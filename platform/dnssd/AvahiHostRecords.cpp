@@ -4,8 +4,6 @@
 #include <linux/rtnetlink.h>
 #include <sys/socket.h>
 
-#include <algorithm>
-
 #include "platform/queues/Device.h"
 
 namespace {

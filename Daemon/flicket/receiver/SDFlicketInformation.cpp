@@ -18,7 +18,7 @@ std::string hiddenUntil(const SDStatusMonitor& monitor) {
     if (std::ranges::none_of(Network::current()->interfaces(), reachesOthers)) return "there is a network";
     const Error& failure = Program::current().shared<PublicationFailure>()->error;
     if (failure.is(discoveryError::domain, discoveryError::notRunning))
-        return "others share UDP port 5353, as Avahi does without \"disallow-other-stacks=yes\"";
+        return "UDP port 5353 can be shared, which Avahi forbids with \"disallow-other-stacks=yes\"";
     return failure ? "it can be announced: " + failure.text : "";
 }
 
