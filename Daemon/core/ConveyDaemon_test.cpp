@@ -106,16 +106,21 @@ struct Conveyd : testing::Test {
 
 bool has(const std::string& text, std::string_view piece) { return text.find(piece) != text.npos; }
 
-TEST_F(Conveyd, EndsWhileItsDefaultsCannotBeReadAndStartsWithDamagedOnes) {
+TEST_F(Conveyd, EndsWhileItsFactsOrDefaultsCannotBeReadAndStartsWithDamagedDefaults) {
     const Path defaults = phone.device.libraryFolder() / "Preferences" / (std::string(daemonDefaultsDomain) + ".plist");
     TestProgram& daemon = startWithFeatures();
-    remove(defaults);
-    create_directories(defaults);
-    world.settle();
-    EXPECT_FALSE(daemon.running());
-    EXPECT_EQ(notes, Texts());
-
-    remove(defaults);
+    for (const Path& file : {phone.folder / "facts.plist", defaults}) {
+        SCOPED_TRACE(file);
+        const Path aside = file.native() + ".aside";
+        rename(file, aside);
+        create_directories(file);
+        daemon.restart();
+        world.settle();
+        EXPECT_FALSE(daemon.running());
+        EXPECT_EQ(notes, Texts());
+        remove(file);
+        rename(aside, file);
+    }
     *replaceFile(defaults, toBytes("rubbish"));
     world.advance(1min);
     EXPECT_TRUE(daemon.running());

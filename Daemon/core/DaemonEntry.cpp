@@ -24,7 +24,7 @@ void logCapabilities() {
 // What the features stand on. From then on the last value stays while a file cannot be read.
 Result<void> readFactsAndDefaults() {
     TRY(Facts().read());
-    const Error failure = Defaults(daemonDefaultsDomain).stored.loadKept().error();
+    const Error failure = Defaults(daemonDefaultsDomain).stored.load().error();
     return isDamage(failure) ? Error() : failure;
 }
 
