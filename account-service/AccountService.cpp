@@ -55,6 +55,7 @@ AccountAnswer AccountService::answer(const AccountRequest& request) const {
 
 AccountAnswer AccountService::answerTo(const std::optional<AccountHolder>& sender,
                                        const AccountRequest& request) const {
+    if (!sender && !directory_.check()) return refusal(httpStatus::internalError, "the accounts cannot be read");
     if (!sender) return refusal(httpStatus::unauthorized, "not authenticated");
     if (request.name == accountTerms::pageRequest) {
         const std::optional<std::string> page = termsPageFor(request.body);
@@ -140,22 +141,22 @@ Result<Dictionary> AccountService::createCertificate(const AccountHolder& sender
     return Dictionary{{"certificate", Dictionary{{"certificateToken", token}}}, {"delay", fetchDelayMilliseconds}};
 }
 
-Dictionary AccountService::fetchCertificate(const AccountHolder& sender, const std::string& token) const {
-    return {{"certificate", certificateWith(sender, "certificateToken", token)},
-            {"intermediateCaCertificate", authority_.issuer.certificate().pem()}};
+Result<Dictionary> AccountService::fetchCertificate(const AccountHolder& sender, const std::string& token) const {
+    return Dictionary{{"certificate", TRY(certificateWith(sender, "certificateToken", token))},
+                      {"intermediateCaCertificate", authority_.issuer.certificate().pem()}};
 }
 
-Dictionary AccountService::getMyInfo(const AccountHolder& sender, const std::string& serialNumber) const {
+Result<Dictionary> AccountService::getMyInfo(const AccountHolder& sender, const std::string& serialNumber) const {
     const Bytes record = authority_.validationRecord(sender, home_.engine.wallTime());
-    return {{"certificate", certificateWith(sender, "serialNumber", serialNumber)},
-            {"firstName", sender.firstName},
-            {"lastName", sender.lastName},
-            {"validatedEmails", toArray(sender.emails)},
-            {"validatedPhones", toArray(sender.phones)},
-            {"elbon", toBase64(record)},
-            {"serverElbonId", toHex(sha1(record))},
-            {"msUntilNextCheck", checkIntervalMilliseconds},
-            {"version", recordVersion}};
+    return Dictionary{{"certificate", TRY(certificateWith(sender, "serialNumber", serialNumber))},
+                      {"firstName", sender.firstName},
+                      {"lastName", sender.lastName},
+                      {"validatedEmails", toArray(sender.emails)},
+                      {"validatedPhones", toArray(sender.phones)},
+                      {"elbon", toBase64(record)},
+                      {"serverElbonId", toHex(sha1(record))},
+                      {"msUntilNextCheck", checkIntervalMilliseconds},
+                      {"version", recordVersion}};
 }
 
 Dictionary AccountService::findPerson(const Dictionary& search) const {
@@ -178,14 +179,15 @@ Dictionary AccountService::findPerson(const Dictionary& search) const {
 }
 
 // One that the server does not know counts as failed, upon which the device asks for a new one.
-Dictionary AccountService::certificateWith(const AccountHolder& holder, std::string_view key,
-                                           const std::string& value) const {
-    for (const Value& entry : certificates_.read().get(holder.altQSID, Array())) {
+Result<Dictionary> AccountService::certificateWith(const AccountHolder& holder, std::string_view key,
+                                                   const std::string& value) const {
+    const Dictionary accounts = TRY(certificates_.load());
+    for (const Value& entry : accounts.get(holder.altQSID, Array())) {
         Dictionary certificate = entry.to<Dictionary>().value_or(Dictionary());
         if (certificate.at(key) != Value(value)) continue;
         const bool expired = certificate.get("expiryDate", std::int64_t{0}) < milliseconds(home_.engine.wallTime());
         certificate["status"] = expired ? "expired" : "issued";
         return certificate;
     }
-    return {{key, value}, {"status", "failed"}};
+    return Dictionary{{key, value}, {"status", "failed"}};
 }

@@ -34,10 +34,11 @@ private:
     Result<Dictionary> signIn(const AccountHolder& sender) const;
     Result<Dictionary> authenticate(const AccountHolder& sender, const std::string& service) const;
     Result<Dictionary> createCertificate(const AccountHolder& sender, const std::string& signingRequest) const;
-    Dictionary fetchCertificate(const AccountHolder& sender, const std::string& token) const;
-    Dictionary getMyInfo(const AccountHolder& sender, const std::string& serialNumber) const;
+    Result<Dictionary> fetchCertificate(const AccountHolder& sender, const std::string& token) const;
+    Result<Dictionary> getMyInfo(const AccountHolder& sender, const std::string& serialNumber) const;
     Dictionary findPerson(const Dictionary& search) const;
-    Dictionary certificateWith(const AccountHolder& holder, std::string_view key, const std::string& value) const;
+    Result<Dictionary> certificateWith(const AccountHolder& holder, std::string_view key,
+                                       const std::string& value) const;
 
     Device& home_;
     const AccountAuthority authority_;

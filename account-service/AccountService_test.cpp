@@ -7,7 +7,7 @@
 
 namespace {
 
-TEST(AccountService, KeepsNoExpiredCertificateAndOfTheOthersTheLatestHundred) {
+TEST(AccountService, KeepsTheLatestHundredValidCertificatesAndDeniesNoneThatItCannotRead) {
     TestWorld world;
     TestDevice& home = world.addDevice();
     home.run([&] {
@@ -29,6 +29,16 @@ TEST(AccountService, KeepsNoExpiredCertificateAndOfTheOthersTheLatestHundred) {
         EXPECT_EQ(countAfter(99), 100u);
         world.engine.setWallTime(world.engine.wallTime().plusSeconds(10'000 * Date::secondsPerDay));
         EXPECT_EQ(countAfter(1), 1u);
+
+        // A device deletes a certificate that the server does not know.
+        request.name = "getMyInfo";
+        EXPECT_EQ(service.answer(request).status, httpStatus::ok);
+        for (const char* name : {"certificates.plist", "accounts.plist"}) {
+            remove(home.folder / name);
+            create_directories(home.folder / name);
+            EXPECT_EQ(service.answer(request).status, httpStatus::internalError) << name;
+            remove(home.folder / name);
+        }
     });
 }
 
