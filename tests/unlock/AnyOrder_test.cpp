@@ -46,11 +46,16 @@ public:
         // One that could not be removed while the disk was full is of no use any more, and stays.
         unusableRecords_ = watch_.escrowRecords() - watch_.saysOn();
         EXPECT_LE(unusableRecords_, watch_.device.log->count("Failed to disable record"));
+        // So does the phone's, until unlocking is turned on again.
+        const int unusableSecrets = phone_.escrowSecrets() - phone_.saysOn();
+        EXPECT_LE(unusableSecrets, phone_.device.log->count("Failed to delete escrow record"));
         const bool isOn = phone_.saysOn() && watch_.saysOn();
         ++counts_[isOn ? "ends on" : "ends off"];
         const std::string on = "open open open, on: 1 1 1, secrets: 1, records: 1",
                           off = "shut shut shut, on: 0 0 0, secrets: 0, records: 0";
-        EXPECT_EQ(afterwards(), (Texts{isOn ? on : off, on, off, "sessions: 0 0"}));
+        const std::string offAtFirst =
+            formatText("shut shut shut, on: 0 0 0, secrets: %d, records: 0", unusableSecrets);
+        EXPECT_EQ(afterwards(), (Texts{isOn ? on : offAtFirst, on, off, "sessions: 0 0"}));
     }
 
 private:
