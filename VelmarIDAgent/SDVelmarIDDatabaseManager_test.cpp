@@ -14,9 +14,11 @@ using Database = SDVelmarIDDatabaseManager;
 constexpr auto identityChanged = SFVelmarIDIdentityDidChangeNotification,
                recordChanged = SFVelmarIDValidationRecordDidChangeNotification;
 
+constexpr const char* ann = "ann@example.com";
+
 struct AccountDatabase : testing::Test {
     AccountDatabase() {
-        TestAccounts(world).signIn(phone, {"ann"});
+        TestAccounts(world).signIn(phone, {ann});
         program.run([&] {
             for (const auto name : {identityChanged, recordChanged})
                 program.keep(
@@ -43,44 +45,44 @@ struct AccountDatabase : testing::Test {
 };
 
 TEST_F(AccountDatabase, AnnouncesOnlyChangesAndRemovesOnlyItemsThatAreNoLongerNamed) {
-    SFVelmarIDIdentity identity = *stored("ann")->identity;
+    SFVelmarIDIdentity identity = *stored(ann)->identity;
     EXPECT_EQ(postedBy([](Database&) {}), (Names{identityChanged, recordChanged}));
-    EXPECT_EQ(postedBy([](Database& database) { database.addVelmarID("ann"); }), Names{});
+    EXPECT_EQ(postedBy([](Database& database) { database.addVelmarID(ann); }), Names{});
     EXPECT_EQ(postedBy([](Database& database) { database.removeVelmarID("bob"); }), Names{});
 
     identity.altQSID = "another";
-    EXPECT_EQ(postedBy([&](Database& database) { database.setIdentity(identity, "ann"); }), Names{});
-    EXPECT_EQ(stored("ann")->altQSID, "another");
-    EXPECT_EQ(postedBy([](Database& database) { database.setIdentityLinkedToCurrentUser(true, "ann"); }),
+    EXPECT_EQ(postedBy([&](Database& database) { database.setIdentity(identity, ann); }), Names{});
+    EXPECT_EQ(stored(ann)->altQSID, "another");
+    EXPECT_EQ(postedBy([](Database& database) { database.setIdentityLinkedToCurrentUser(true, ann); }),
               Names{identityChanged});
     EXPECT_TRUE(isUsable(identity));
 
     EXPECT_EQ(postedBy([](Database& database) { database.addVelmarID("bob"); }),
               (Names{identityChanged, recordChanged}));
-    EXPECT_FALSE(stored("ann") || isUsable(identity));
+    EXPECT_FALSE(stored(ann) || isUsable(identity));
 }
 
 TEST_F(AccountDatabase, AWriteThatFailsLeavesTheStoredAccountWhole) {
-    const SFVelmarIDAccount before = *stored("ann");
+    const SFVelmarIDAccount before = *stored(ann);
     const Path preferences = phone.device.libraryFolder() / "Preferences", aside = phone.folder / "aside";
     postedBy([&](Database& database) {
         std::filesystem::rename(preferences, aside);
         *replaceFile(preferences, {});
-        database.setIdentity({}, "ann");
+        database.setIdentity({}, ann);
         std::filesystem::remove(preferences);
         std::filesystem::rename(aside, preferences);
     });
     EXPECT_TRUE(phone.log->contains("Failed to write VelmarIDAccount"));
-    EXPECT_EQ(stored("ann"), before);
+    EXPECT_EQ(stored(ann), before);
     EXPECT_TRUE(isUsable(*before.identity));
 }
 
 TEST_F(AccountDatabase, StartsWithoutWhatItCannotRead) {
-    phone.setPreference(daemonDefaultsDomain, "PersonInfoCache", archivedData(archive(*stored("ann"))));
-    EXPECT_TRUE(stored("ann"));
+    phone.setPreference(daemonDefaultsDomain, "PersonInfoCache", archivedData(archive(*stored(ann))));
+    EXPECT_TRUE(stored(ann));
     EXPECT_TRUE(phone.log->contains("Failed to unarchive PersonInfoCache"));
     phone.setPreference(daemonDefaultsDomain, "VelmarIDAccount", toBytes("nonsense"));
-    EXPECT_FALSE(stored("ann"));
+    EXPECT_FALSE(stored(ann));
 }
 
 }  // namespace

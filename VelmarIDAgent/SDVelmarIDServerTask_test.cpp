@@ -84,9 +84,9 @@ TEST_F(ServerTasks, AreRefusedWithTheTokenOfAnotherService) {
 }
 
 TEST_F(ServerTasks, OneAddressIsVouchedForInOneAccountOnly) {
-    EXPECT_FALSE(directory.set(*AccountHolder::with("carol", {"Bob@Example.com"}, {}), password));
-    EXPECT_FALSE(directory.set(*AccountHolder::with("carol", {}, {"+1 (555) 010-0002"}), password));
-    EXPECT_FALSE(directory.named("carol"));
+    EXPECT_FALSE(directory.set(*AccountHolder::with("carol@example.com", {"Bob@Example.com"}, {}), password));
+    EXPECT_FALSE(directory.set(*AccountHolder::with("carol@example.com", {}, {"+1 (555) 010-0002"}), password));
+    EXPECT_FALSE(directory.named("carol@example.com"));
     EXPECT_TRUE(directory.set(*directory.named(bob), password));
 }
 
@@ -97,8 +97,7 @@ TEST_F(ServerTasks, AnAddressNamesItsAccountHoweverItIsWritten) {
     *directory.set(*AccountHolder::with("ANN@example.com", {}, {}), "another");
     EXPECT_EQ(directory.named(ann)->altQSID, identifier);
     EXPECT_EQ(directory.all().size(), 2u);
-    for (const char* text : {"", "ann", "@example.com", "ann@", "ann lee@example.com", "ann\n@example.com"})
-        EXPECT_FALSE(AccountHolder::with("carol", {text}, {})) << text;
+    EXPECT_FALSE(AccountHolder::with("carol", {"carol@example.com"}, {}));
     const AccountHolder pasted =
         *AccountHolder::with("\u202ADan@example.com\u202C", {}, {"\u202A+1 555 010 0003\u202C"});
     EXPECT_EQ(pasted.emails, std::vector<std::string>{"dan@example.com"});
@@ -108,7 +107,7 @@ TEST_F(ServerTasks, AnAddressNamesItsAccountHoweverItIsWritten) {
 TEST_F(ServerTasks, ADamagedFileOfAccountsIsNotReplaced) {
     const Path file = home.device.folder / "accounts.plist";
     *replaceFile(file, toBytes("<plist"));
-    EXPECT_FALSE(directory.set(*AccountHolder::with("carol", {}, {}), password));
+    EXPECT_FALSE(directory.set(*AccountHolder::with("carol@example.com", {}, {}), password));
     EXPECT_EQ(asText(*readFile(file)), "<plist");
 }
 

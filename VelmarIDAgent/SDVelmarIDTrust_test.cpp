@@ -23,7 +23,7 @@ struct AccountTrust : testing::Test {
 TEST_F(AccountTrust, AChainMustLeadToTheAnchorAndNameTheAccount) {
     const std::string name = TestAccounts::accountIdentifierOf(ann);
     const CertificateChain anns = accounts.identityOf(ann).chain;
-    const SigningIdentity bobs = accounts.identityOf({"bob"});
+    const SigningIdentity bobs = accounts.identityOf({"bob@example.com"});
     const auto terms = CertificateTerms::lasting(name, world.engine.wallTime(), 1);
     const auto statusOf = [&](const CertificateChain& chain, const std::string& account) {
         const SDVelmarIDVerifiedIdentity identity{account};

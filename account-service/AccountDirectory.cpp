@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "platform/crypto/Ciphers.h"
+#include "platform/ether/DeviceInfo.h"
 #include "platform/keychain/Keychain.h"
 #include "platform/values/RecordFields.h"
-#include "platform/values/Text.h"
 
 namespace {
 
@@ -29,9 +29,8 @@ Bytes passwordHash(std::string_view password, ByteView salt) {
     return {hash.begin(), hash.end()};
 }
 
-// An address is the same however its letters are written.
 bool isCalled(const AccountHolder& holder, std::string_view name) {
-    return holder.name == name || (name.find('@') != name.npos && equalIgnoringCase(holder.name, name));
+    return ether::plainAddress(holder.name) == ether::plainAddress(name);
 }
 
 bool overlap(const std::vector<std::string>& some, const std::vector<std::string>& others) {
@@ -41,6 +40,7 @@ bool overlap(const std::vector<std::string>& some, const std::vector<std::string
 }  // namespace
 
 Result<void> AccountDirectory::set(const AccountHolder& holder, std::string_view password) const {
+    const Descriptor lock = TRY(lockFile(home_.folder / "accounts.lock"));
     TRY(check());
     for (const AccountHolder& other : all())
         if (!isCalled(other, holder.name) &&

@@ -10,8 +10,8 @@ struct AccountHolder {
     std::string firstName, lastName;
     std::string qsID, altQSID;
 
-    // A name that is an address is the first one. Fails for a number that is not in international form.
-    static Result<AccountHolder> with(std::string name, const std::vector<std::string>& emails,
+    // The name is its first address or number. Fails for any other text, and for a number without its country's code.
+    static Result<AccountHolder> with(const std::string& name, const std::vector<std::string>& emails,
                                       const std::vector<std::string>& phones);
 
     std::string commonName() const;

@@ -4,6 +4,7 @@
 
 #include "etherd/EtherdLog.h"
 #include "etherd/Services.h"
+#include "platform/ether/TypedAddress.h"
 
 namespace etherd {
 
@@ -15,6 +16,13 @@ bool serves(ServiceID service, const DeviceID& device) {
     return std::ranges::any_of(allServices(), [&](const ServiceRow& row) {
         return row.id == service && (!device.empty() || row.serves == ServiceRow::Serves::onlookersToo);
     });
+}
+
+// Others are told these as the sender's.
+void dropWhatIsNoAddress(ether::DeviceInfo& info) {
+    const auto isNone = [](const std::string& text) { return !ether::accountAddress(text); };
+    std::erase_if(info.addresses, isNone);
+    if (isNone(info.phoneNumber) || info.phoneNumber.find('@') != std::string::npos) info.phoneNumber.clear();
 }
 
 }  // namespace
@@ -65,6 +73,7 @@ Result<void> Switchboard::greet(Member& member, ether::Hello hello) {
     if (device.size() > ether::deviceIDSizeMax) return protocolFault("the device's identifier is too long");
     if (member.device && device != *member.device) return protocolFault("a line speaks for one device only");
 
+    dropWhatIsNoAddress(hello.device);
     member.revision = hello.revision;
     for (const Member& other : members_)
         if (!device.empty() && other.device == device && other.revision > hello.revision)

@@ -4,7 +4,10 @@
 
 #include "platform/ether/DirectoryMessages.h"
 #include "platform/ether/FrameStream.h"
+#include "platform/ether/TypedAddress.h"
 #include "platform/queues/Semaphore.h"
+#include "platform/settings/AccountFacts.h"
+#include "platform/settings/RadioFacts.h"
 #include "platform/streams/MemoryStream.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
@@ -41,6 +44,32 @@ TEST(PlainAddress, ReadsOneAsItWasPasted) {
     for (const char* pasted : {"Ann@example.com", " ann@example.com\n", "\u202Aann@example.com\u202C"})
         EXPECT_EQ(ether::plainAddress(pasted), "ann@example.com") << pasted;
     EXPECT_EQ(ether::plainAddress("\u202A+1 (415) 555-0123\u202C"), "+14155550123");
+}
+
+TEST(AccountAddress, IsAnEmailAddressOrANumberWithItsCountrysCode) {
+    const std::pair<const char*, const char*> cases[] = {{"Ann@example.com", "ann@example.com"},
+                                                         {"+1 (415) 555-0123", "+14155550123"},
+                                                         {"", ""},
+                                                         {"you", ""},
+                                                         {"your own", ""},
+                                                         {"415 555 0123", ""},
+                                                         {"+", ""},
+                                                         {"ann@", ""},
+                                                         {"@example.com", ""},
+                                                         {"ann lee@example.com", ""},
+                                                         {"ann\n@example.com", ""}};
+    for (const auto& [typed, want] : cases) EXPECT_EQ(ether::accountAddress(typed).valueOr(""), want) << typed;
+}
+
+TEST_F(Clients, NobodyIsReachedByAnyOtherText) {
+    *Facts(phone.device)
+         .change({{&facts::accountName, "you"},
+                  {&facts::accountEmails, Array{"mum", "ann@example.com"}},
+                  {&facts::phoneNumber, "bob@example.com"}});
+    addClient("a");
+    const ether::DeviceInfo known = layout().find(idOf(phone))->info;
+    EXPECT_EQ(known.addresses, Texts{"ann@example.com"});
+    EXPECT_EQ(known.phoneNumber, "");
 }
 
 TEST_F(Clients, HaveAChannelEachOnALineThatClosesAfterTheLast) {

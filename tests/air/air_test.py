@@ -9,6 +9,8 @@ from device import Device, wait_for
 from ether import AFFINOR, AIR, LINK, Line
 from messages import PROGRAMS, TOPIC, listed
 
+KIM = {"account": "kim@example.com"}
+
 
 class Neighbours(unittest.TestCase):
     def setUp(self):
@@ -124,7 +126,7 @@ class Pairing(Neighbours):
 
 class Tool(Neighbours):
     def test_cuts_and_distances_decide_what_the_tap_sees_carried(self):
-        desk, phone = self.add("Desk", "computer", {"account": "kim"}), self.add("Phone", "phone", {"account": "kim"})
+        desk, phone = self.add("Desk", "computer", KIM), self.add("Phone", "phone", KIM)
         tap, plain_tap = desk.spawn("air", "tap", "--payloads"), desk.spawn("air", "tap")
         server = desk.spawn("probe", "link", "serve", "echo")
         for process, piece in ((tap, "Listening"), (plain_tap, "Listening"), (server, "serving")):
@@ -151,9 +153,9 @@ class Tool(Neighbours):
         self.assertEqual(tap.finish(), 0)
 
     def test_names_refusals_and_forgetting(self):
-        one, other = self.add("Twin", "phone", {"account": "kim"}), self.add("Twin", "tablet", {"account": "kim"})
+        one, other = self.add("Twin", "phone", KIM), self.add("Twin", "tablet", KIM)
         identifier = other.tool("get", "device-id")
-        self.wait_for_list(f"Twin tablet running identifier {identifier}; signed in as kim")
+        self.wait_for_list(f"Twin tablet running identifier {identifier}; signed in as kim@example.com")
         for command, words in [(["cut", "Twin"], "several devices"), (["cut", "Nobody"], "no device"),
                                (["forget", identifier], "running"), (["cut", identifier, "--only", "x"], "affinor"),
                                (["distance", identifier, one.tool("get", "device-id"), "-1"], "0 m or more")]:
@@ -161,11 +163,11 @@ class Tool(Neighbours):
         other.stop()
         self.wait_for_list("tablet stopped")
         self.air("forget", identifier)
-        self.assertEqual(self.air("list"), "Twin   phone   running   signed in as kim\n")
+        self.assertEqual(self.air("list"), "Twin   phone   running   signed in as kim@example.com\n")
 
     def test_send_speaks_in_any_name(self):
-        desk = self.add("Desk", "computer", {"account": "kim"})
-        self.add("Phone", "phone", {"account": "kim"})
+        desk = self.add("Desk", "computer", KIM)
+        self.add("Phone", "phone", KIM)
         listener = desk.spawn("probe", "listen", TOPIC)
         wait_for(lambda: "Phone" in listed(desk), "the phone in the list")
         self.air("send", "Phone", "Desk", TOPIC, 103, "00ff")
@@ -178,11 +180,10 @@ class Tool(Neighbours):
 
 class SlowReader(Neighbours):
     def test_it_misses_sightings_and_requests_and_its_links_wait_until_it_has_caught_up(self):
-        self.add("Desk", "computer", {"account": "lee"})
+        self.add("Desk", "computer", {"account": "lee@example.com"})
         self.wait_for_list("Desk computer running")
         slow_id = uuid.uuid4()
-        slow, other = (self.enterContext(Line(self.ether, {"id": name, "bluetooth-id": str(radio), "bluetooth": True,
-                                                           "account": "kim"}))
+        slow, other = (self.enterContext(Line(self.ether, {"id": name, "bluetooth-id": str(radio), "bluetooth": True, **KIM}))
                        for name, radio in (("slow", slow_id), ("other", uuid.uuid4())))
         slow.send(AIR, 2, {"kind": 7})
         slow.send(LINK, 1, {"port": "p"})

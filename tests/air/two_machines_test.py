@@ -33,7 +33,7 @@ class Tunnel:
 
 class TwoMachines(unittest.TestCase):
     def test_messages_and_keychain_items_cross_and_outlast_the_tunnel(self):
-        desk = self.enterContext(Device("Desk", PROGRAMS, facts={"name": "Desk", "account": "kim"}))
+        desk = self.enterContext(Device("Desk", PROGRAMS, facts={"name": "Desk", "account": "kim@example.com"}))
         serve = desk.spawn("air", "serve")
         serve.wait_for_output("any of your devices")
         forwarded = desk.scratch / "forwarded"
@@ -45,7 +45,7 @@ class TwoMachines(unittest.TestCase):
                                             environment={"QUOLM_ETHER_SOCKET": str(forwarded)},
                                             prefix=["unshare", "--net"]))
 
-        far, stranger = far_device("Far", "kim"), far_device("Stranger", "lee")
+        far, stranger = far_device("Far", "kim@example.com"), far_device("Stranger", "lee@example.com")
         wait_for(lambda: "Stranger" in far.run("air", "list").stdout, "the stranger in the neighbourhood")
         check_waiting(self, desk, far)
         self.assertNotIn("Stranger", listed(desk))

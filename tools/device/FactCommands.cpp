@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/ether/DeviceInfo.h"
+#include "platform/ether/TypedAddress.h"
 #include "platform/log/Log.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
@@ -73,9 +73,12 @@ Result<void> setCommand(const Path&, Arguments arguments) {
         value = file.lexically_normal();
     }
     // Devices are of one account only if all spell it alike, as the account server does.
-    if (fact == &facts::accountName && value.find('@') != std::string::npos) value = ether::plainAddress(value);
+    if (fact == &facts::accountName && !value.empty()) value = TRY(ether::accountAddress(value));
     TRY(checkWord(fact, value));
-    return Facts().set(*fact, TRY(parseValue(typeOf(fact->fallback()), value)));
+    const Value parsed = TRY(parseValue(typeOf(fact->fallback()), value));
+    if (fact == &facts::accountEmails || fact == &facts::accountPhones)
+        for (const std::string& address : textsIn(parsed)) TRY(ether::accountAddress(address));
+    return Facts().set(*fact, parsed);
 }
 
 Result<void> unsetCommand(const Path&, Arguments arguments) {
