@@ -12,6 +12,7 @@ namespace {
 constexpr double authorityDays = 20 * 365;
 constexpr std::int64_t recordSeconds = 180 * 86400;
 constexpr std::string_view keychainAccount = "authority";
+constexpr std::size_t identityCount = 3;
 
 Array hashesOf(const std::vector<std::string>& texts) {
     Array hashes;
@@ -50,8 +51,8 @@ Result<AccountAuthority> AccountAuthority::in(Device& home) {
     const Keychain keychain(home);
     const Path anchorFile = home.folder / "anchor.pem";
 
-    // Never over keys that exist: all devices would lose their accounts.
-    if (TRY(keychain.find(Keychain::Kind::token)).empty()) {
+    // With less the founding was cut short. Never over keys that exist: all devices would lose their accounts.
+    if (TRY(keychain.find(Keychain::Kind::token)).size() < identityCount) {
         const AccountAuthority founded = found(home.engine.wallTime());
         TRY(replaceFile(anchorFile, asBytes(founded.anchor.pem())));
         TRY(store(keychain, "record signer", founded.recordSigner));

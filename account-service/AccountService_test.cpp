@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/crypto/CertificateAuthority.h"
+#include "platform/keychain/Keychain.h"
 #include "platform/testing/TestWorld.h"
 
 namespace {
@@ -21,12 +22,18 @@ TEST(AccountService, KeepsTheLatestHundredValidCertificatesAndDeniesNoneThatItCa
         request.body = {{"csr", makeSigningRequest(PrivateKey::generate(), ann.commonName())}};
 
         const SettingsFile stored(home.device.folder / "certificates.plist", WhenDamaged::startAfresh);
+        std::vector<Dictionary> issued;
         const auto countAfter = [&](int requests) {
-            for (int number = 0; number < requests; ++number) EXPECT_EQ(service.answer(request).status, httpStatus::ok);
+            for (int number = 0; number < requests; ++number)
+                issued.push_back(service.answer(request).body.get("certificate", Dictionary()));
             return stored.read().get(ann.altQSID, Array()).size();
         };
         EXPECT_EQ(countAfter(3), 3u);
         EXPECT_EQ(countAfter(99), 100u);
+        for (const auto& [number, status] : {std::pair(1, "failed"), {2, "issued"}}) {
+            const AccountAnswer fetched = service.answer({"fetchCertificate", request.headers, issued.at(number)});
+            EXPECT_EQ(fetched.body.get("certificate", Dictionary()).get("status", ""), status);
+        }
         world.engine.setWallTime(world.engine.wallTime().plusSeconds(10'000 * Date::secondsPerDay));
         EXPECT_EQ(countAfter(1), 1u);
 
@@ -39,6 +46,18 @@ TEST(AccountService, KeepsTheLatestHundredValidCertificatesAndDeniesNoneThatItCa
             EXPECT_EQ(service.answer(request).status, httpStatus::internalError) << name;
             remove(home.folder / name);
         }
+    });
+}
+
+TEST(AccountAuthority, IsFoundedAnewOnlyWhenThatWasCutShort) {
+    TestWorld world;
+    TestDevice& home = world.addDevice();
+    home.run([&] {
+        const auto anchor = [&] { return AccountAuthority::in(home.device)->anchor.pem(); };
+        const std::string first = anchor();
+        EXPECT_EQ(anchor(), first);
+        *Keychain(home.device).removeToken("authority", "server");
+        EXPECT_NE(anchor(), first);
     });
 }
 

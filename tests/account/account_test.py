@@ -6,7 +6,7 @@ import subprocess
 import unittest
 
 from accounts import PASSWORD, AccountServer, account_of, wait_until_all_good
-from device import Device, wait_for
+from device import BIN_DIR, Device, wait_for
 
 ANN, BOB = "ann@example.com", "bob@example.com"
 
@@ -82,6 +82,15 @@ class Accounts(unittest.TestCase):
         wait_for(lambda: refusals() >= 2)
         self.phone.run("device", "account", "sign-in", ANN, input=PASSWORD)
         wait_until_all_good(self.phone, ANN)
+
+    def test_one_number_is_vouched_for_once_also_when_two_add_it_at_once(self):
+        command = [BIN_DIR / "account-server", "add", self.server.folder]
+        adding = [subprocess.Popen([*command, name, "--phone", "+15550100002"], text=True, stdin=subprocess.PIPE,
+                                   stderr=subprocess.DEVNULL) for name in (BOB, "carl@example.com", "eve@example.com")]
+        for process in adding:
+            process.stdin.write(PASSWORD)
+            process.stdin.close()
+        self.assertEqual(sorted(process.wait() for process in adding), [0, 1, 1])
 
     def test_strangers_cannot_keep_the_servers_places(self):
         context = ssl.create_default_context(cafile=self.server.anchor)

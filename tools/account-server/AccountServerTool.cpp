@@ -60,10 +60,12 @@ Result<void> script(Arguments arguments) {
     return AnswerScript(Device::current().folder).add(request, {status, fields, wait}, times);
 }
 
-// Of a request's content only the signing request is shown, which is no secret.
+// Of a request's content only the signing request is shown, which is no secret; but no stranger's fills the log.
 void printRequest(const AccountRequest& request, int status) {
-    Dictionary line{{"time", Device::current().engine.wallTime()}, {"request", request.name}, {"status", status}};
-    if (const auto* signingRequest = request.body.find<std::string>("csr")) line["csr"] = *signingRequest;
+    Dictionary line{
+        {"time", Device::current().engine.wallTime()}, {"request", shownTitle(request.name)}, {"status", status}};
+    if (const auto* signingRequest = request.body.find<std::string>("csr"); signingRequest && status == httpStatus::ok)
+        line["csr"] = *signingRequest;
     cli::printValue(json::write(line));
     std::fflush(stdout);
 }
