@@ -53,7 +53,7 @@ class Tools(unittest.TestCase):
         for tool in TOOLS:
             advice = f'"{tool} help" lists the commands.'
             cases += [([tool], MISUSED, advice), ([tool, "nonsense"], MISUSED, advice), ([tool, "--nonsense"], MISUSED, advice)]
-            cases += [([tool, word], WORKED, f"\n  {tool} ") for word in ("help", "--help", "-h")]
+            cases += [([tool, *words.split()], WORKED, f"\n  {tool} ") for words in ("help", "--help", "-h", "--device Den help")]
             for command in self.commands(tool):
                 line = " ".join([tool, *command])
                 cases.append(([tool, *command, "--help"], WORKED, f"  {line}"))
@@ -79,6 +79,8 @@ class Tools(unittest.TestCase):
             (["device", "get", "name"], WORKED, "--phone"),
             (["device", "unset", "--", "--name"], FAILED, "there is no fact --name"),
             (["device", "set", "wrist", "yes"], FAILED, "on, off, undetected"),
+            (["device", "set", "account", "mum"], FAILED, '"mum" is neither an e-mail address nor'),
+            (["device", "set", "account-emails", '["you"]'], FAILED, '"you" is neither an e-mail address nor'),
             (["air", "forget", "--", "--name"], FAILED, "--name"),
             (["device", "--device", nowhere, "get", "name"], FAILED, f"`device start {nowhere}` makes it"),
             (["device", "--device", nowhere, "programs"], FAILED, f"`device start {nowhere}` makes it"),
@@ -135,7 +137,7 @@ class Tools(unittest.TestCase):
         self.assertEqual(self.device.run("device", "prefs", "get", "--domain", "evil", "note").stdout, evil + "\n")
         for command in (["device", "get", "name"], ["device", "facts"], ["device", "contacts", "list"], ["air", "list"],
                         ["device", "prefs", "get", "--domain", "evil"], ["device", "prefs", "get", "--domain", "evil", "note"],
-                        ["device", evil], ["air", "cut", evil], ["account-server", "add", "accounts", "a", "--email", evil],
+                        ["device", evil], ["air", "cut", evil], ["account-server", "add", "accounts", evil],
                         ["messages", "send", "a@example.com", "--attach", evil], ["device", "get", evil * 1000]):
             with self.subTest(command):
                 screen, terminal = pty.openpty()

@@ -10,6 +10,7 @@
 #include <ctime>
 #include <span>
 
+#include "platform/launch/process/DeviceFolder.h"
 #include "platform/values/Files.h"
 #include "platform/values/Spelling.h"
 #include "platform/values/Text.h"
@@ -58,6 +59,15 @@ Result<Arguments> words(Arguments arguments) {
         if (word->starts_with("--")) return misuse("cannot make sense of " + *word);
     if (end != arguments.end()) arguments.erase(end);
     return arguments;
+}
+
+// Any "--device" stands before the command, in place of QUOLM_DEVICE.
+Result<void> takeDevice(Arguments& arguments) {
+    if (arguments.empty() || (arguments[0] != "--device" && !arguments[0].starts_with("--device="))) return {};
+    const std::optional<std::string> device = takeOption(arguments, "--device");
+    if (!device || isBlank(*device)) return misuse("--device takes a device");
+    setenv(launch::deviceSetting, device->c_str(), true);
+    return {};
 }
 
 std::size_t screenWidth() {
@@ -128,14 +138,6 @@ Result<std::pair<std::string, std::string>> nameAndValue(Arguments arguments) {
     if (arguments.size() != 2) return misuse();
     const Arguments name = TRY(operands({"--", arguments[0]}, 1));
     return std::pair(name[0], arguments[1]);
-}
-
-Result<std::optional<std::string>> takeDevice(Arguments& arguments) {
-    if (arguments.empty() || (arguments[0] != "--device" && !arguments[0].starts_with("--device=")))
-        return std::nullopt;
-    std::optional<std::string> device = takeOption(arguments, "--device");
-    if (!device || isBlank(*device)) return misuse("--device takes a device");
-    return device;
 }
 
 std::string column(std::string text, std::size_t width) {
@@ -231,6 +233,10 @@ Result<std::size_t> Tool::takeCommand(Arguments& arguments) const {
 }
 
 std::optional<std::size_t> Tool::takeCommandOrHelp(Arguments& arguments, int& status) const {
+    if (const auto taken = takeDevice(arguments); !taken) {
+        status = report(taken);
+        return {};
+    }
     if (const auto text = help(arguments)) {
         printLines(*text);
         status = report({});

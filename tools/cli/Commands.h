@@ -28,9 +28,6 @@ Result<void> checkValues(std::string_view usage, const Arguments& arguments);
 // A name and its value, which may be empty.
 Result<std::pair<std::string, std::string>> nameAndValue(Arguments arguments);
 
-// The value of a "--device" that stands before the command, taken off the front.
-Result<std::optional<std::string>> takeDevice(Arguments& arguments);
-
 std::string column(std::string text, std::size_t width);  // with blanks up to that many characters
 
 // In this computer's time zone; as strftime() formats it.
@@ -66,8 +63,8 @@ public:
     // Takes the command's words off the front, and answers its row. The longest name wins.
     Result<std::size_t> takeCommand(Arguments& arguments) const;
 
-    // The same, where a command line may also ask for help. Nothing once that or what is wrong has been printed: the
-    // tool then ends with `status`.
+    // The same, where a command line may begin with "--device DEVICE", for QUOLM_DEVICE, or ask for help. Nothing once
+    // that or what is wrong has been printed: the tool then ends with `status`.
     std::optional<std::size_t> takeCommandOrHelp(Arguments& arguments, int& status) const;
 
     // Prints an error to standard error, and answers the exit status. It has failed too when the output was lost.

@@ -1,9 +1,6 @@
 #include "tools/cli/TaskCommands.h"
 
-#include <cstdlib>
-
 #include "platform/devices/Devices.h"
-#include "platform/launch/process/DeviceFolder.h"
 #include "platform/queues/Program.h"
 #include "tools/cli/Terminal.h"
 
@@ -21,12 +18,7 @@ std::variant<Task, int> parseCommandLine(std::string_view name, std::string_view
 }
 
 int runTool(int argc, char** argv, std::variant<Task, int> (*parse)(Arguments arguments), NeededDaemon daemon) {
-    Arguments arguments(argv + 1, argv + argc);
-    const Result<std::optional<std::string>> device = takeDevice(arguments);
-    if (!device)
-        return Tool(Path(argv[0]).filename().native(), {}, std::span<const TaskCommand>()).report(device.error());
-    if (*device) setenv(launch::deviceSetting, (*device)->c_str(), true);
-    const auto start = parse(std::move(arguments));
+    const auto start = parse({argv + 1, argv + argc});
     if (const int* status = std::get_if<int>(&start)) return *status;
     const auto startWithRights = [start = std::get<Task>(start), daemon] {
         Program& program = Program::current();

@@ -100,6 +100,10 @@ Result<void> accountShowCommand(const Path&, Arguments arguments) {
     TRY(cli::operands(arguments, 0));
     const Dictionary status =
         TRY(askAgent([](SFAccountRequests& agent, Reply reply) { agent.statusInfo(std::move(reply)); }));
-    cli::printLines(trimmed(status.get("AgentDescription", "")));
+    std::string text(trimmed(status.get("AgentDescription", "")));
+    // The agent begins on a new account a little later.
+    if (constexpr std::string_view none = "User Not Signed In"; text.ends_with(none) && AccountStore().primaryAccount())
+        text.replace(text.size() - none.size(), none.size(), "Signing in…");
+    cli::printLines(text);
     return {};
 }

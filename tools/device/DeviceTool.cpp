@@ -27,9 +27,6 @@ Result<void> runInProgram(const DeviceCommand& command, const Path& folder, cons
 int runDeviceTool(Arguments arguments) {
     using Needs = DeviceCommand::Needs;
     const cli::Tool tool("device", introduction, allDeviceCommands());
-    const Result<std::optional<std::string>> named = cli::takeDevice(arguments);
-    if (!named) return tool.report(named.error());
-    if (*named) setenv(launch::deviceSetting, (*named)->c_str(), true);
     int status = 0;
     const std::optional<std::size_t> row = tool.takeCommandOrHelp(arguments, status);
     if (!row) return status;

@@ -76,7 +76,9 @@ Result<void> startCommand(const Path& folder, Arguments arguments) {
 
 Result<void> stopCommand(const Path& folder, Arguments arguments) {
     const StopDevice how = takeFlag(arguments, "--now") ? StopDevice::now : StopDevice::gently;
-    return stopDevice(TRY(chosenDevice(folder, arguments, MayBeNew::no)), how);
+    const Path device = TRY(chosenDevice(folder, arguments, MayBeNew::no));
+    if (how == StopDevice::gently && isDeviceRunning(device)) cli::printLine("The device stops. Its programs have 3 seconds to end.");
+    return stopDevice(device, how);
 }
 
 Result<void> listCommand(const Path&, Arguments arguments) {
