@@ -81,7 +81,7 @@ struct Neighbours : TestMessaging {
                                  .topic = std::string(topic),
                                  .isDictionary = true};
         if (!*address) envelope.to = idOf(phone);
-        example(ServiceID::messages, ether::messages::Submit{envelope, 60, {}, {}});
+        example(ServiceID::messages, ether::messages::Submit{envelope, 60, {}});
         examples.back().fields["payload"] = std::move(payload);
     }
 
