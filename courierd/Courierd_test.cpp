@@ -20,7 +20,7 @@ struct Courier : testing::Test, TestNeighbourhood {
         return text;
     }
 
-    TestDevice& phone = addDevice("Phone", {.account = "kim"});
+    TestDevice& phone = addDevice("Phone", {.account = "kim@example.com"});
 };
 
 TEST_F(Courier, RunsOnlyWhileTheDeviceHasAnAccountAndComesBackAfterACrash) {
@@ -29,7 +29,7 @@ TEST_F(Courier, RunsOnlyWhileTheDeviceHasAnAccountAndComesBackAfterACrash) {
     EXPECT_EQ(courier.exitStatuses(), std::vector{0});
     EXPECT_TRUE(layout().find(idOf(desk)));
 
-    desk.setFact(facts::accountName, "kim");
+    desk.setFact(facts::accountName, "kim@example.com");
     EXPECT_EQ(peersOf(desk), "Phone near local");
     courier.kill();
     EXPECT_EQ(peersOf(phone), "Desk");
@@ -48,7 +48,7 @@ TEST_F(Courier, GetsMessagesAgainOnceACopyOfItsDeviceHasGone) {
                                  client.send(ether::messages::Receive{});
                              }}};
     };
-    TestDevice& desk = addDevice("Desk", {.account = "kim"});
+    TestDevice& desk = addDevice("Desk", {.account = "kim@example.com"});
     TestCorrespondent sender(phone), receiver(desk);
     TestProgram& copy = desk.client();
     copy.run([] { Program::current().publish<Copy>(std::make_shared<Copy>()); });
@@ -59,8 +59,8 @@ TEST_F(Courier, GetsMessagesAgainOnceACopyOfItsDeviceHasGone) {
 }
 
 TEST_F(Courier, FollowsDistancesRadiosAndCuts) {
-    TestDevice& desk = addDevice("Desk", {.account = "kim"});
-    addDevice("Stranger", {.account = "eve"});
+    TestDevice& desk = addDevice("Desk", {.account = "kim@example.com"});
+    addDevice("Stranger", {.account = "eve@example.com"});
     const std::pair<double, const char*> cases[] = {
         {30, "Desk near local"}, {31, "Desk local"}, {101, "Desk"}, {0, "Desk near local"}};
     for (const auto& [metres, expected] : cases) {
@@ -80,7 +80,7 @@ TEST_F(Courier, FollowsDistancesRadiosAndCuts) {
 }
 
 TEST_F(Courier, KeepsItsListWhenTheNeighbourhoodIsLostOrForgetsEverything) {
-    TestDevice& desk = addDevice("Desk", {.account = "kim"});
+    TestDevice& desk = addDevice("Desk", {.account = "kim@example.com"});
     setDistance(phone, desk, 50);
     ether.setFailure(posixError(posix::connectionRefused));
     ether.kill();

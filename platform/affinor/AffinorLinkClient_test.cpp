@@ -73,15 +73,16 @@ struct AffinorWorld : Users, TestNeighbourhood {
         return user;
     }
 
-    TestDevice &desk = addDevice("Desk", {.account = "kim"}), &phone = addDevice("Phone", {.account = "kim"});
+    TestDevice &desk = addDevice("Desk", {.account = "kim@example.com"}),
+               &phone = addDevice("Phone", {.account = "kim@example.com"});
     User &server = addUser(desk, "first"), &asker = addUser(phone);
 };
 
 struct Affinor : testing::Test, AffinorWorld {};
 
 TEST_F(Affinor, ListsOwnLocalDevicesThatHaveAnActivatedClient) {
-    addDevice("Idle", {.account = "kim"});
-    User& stranger = addUser(addDevice("Stranger", {.account = "lee"}), "stranger");
+    addDevice("Idle", {.account = "kim@example.com"});
+    User& stranger = addUser(addDevice("Stranger", {.account = "lee@example.com"}), "stranger");
     EXPECT_EQ(stranger.take(), Events{"active with 0"});
     EXPECT_EQ(asker.take(), (Events{"active with 1", "found Desk"}));
     const AffinorDevice found = asker.client->activeDevices().at(0);
@@ -113,7 +114,7 @@ TEST_F(Affinor, WithoutAnAccountItIsActiveButOpensNoLine) {
     user.ask("who", idOf(desk));
     EXPECT_FALSE(layout().find(idOf(tablet))->running);
 
-    tablet.setFact(facts::accountName, "kim");
+    tablet.setFact(facts::accountName, "kim@example.com");
     tablet.setFact(facts::accountName, "");
     EXPECT_EQ(user.take(), (Events{"active with 0", "-6753", "found Desk", "found Phone", "lost Desk", "lost Phone"}));
 }
@@ -159,7 +160,8 @@ TEST(AffinorRequest, EndsExactlyOnce) {
         {"unregistered", [](World& w) { w.asker.ask("other", w.idOf(w.desk)); }, {"-6714"}},
         {"a stranger",
          [](World& w) {
-             w.asker.ask("who", w.idOf(w.addUser(w.addDevice("S", {.account = "lee"}), "s").program.device));
+             w.asker.ask("who",
+                         w.idOf(w.addUser(w.addDevice("S", {.account = "lee@example.com"}), "s").program.device));
          },
          {"-6753"}},
         {"too large",

@@ -65,7 +65,8 @@ struct Links : LinkWorld, TestNeighbourhood {
         return side;
     }
 
-    TestDevice &desk = addDevice("Desk", {.account = "kim"}), &phone = addDevice("Phone", {.account = "kim"});
+    TestDevice &desk = addDevice("Desk", {.account = "kim@example.com"}),
+               &phone = addDevice("Phone", {.account = "kim@example.com"});
     TestProgram &server = desk.client(), &client = phone.client();
 };
 
@@ -144,7 +145,7 @@ TEST(LinkLoss, EachEndHearsOfItOnceAndEachSendCompletes) {
 
 TEST_F(LinkTest, OnlyOwnAndPairedDevicesGetEncryptionAtOnceOrLater) {
     listen(server);
-    TestProgram& stranger = addDevice("Stranger", {.account = "lee"}).client();
+    TestProgram& stranger = addDevice("Stranger", {.account = "lee@example.com"}).client();
     EXPECT_EQ(connect(stranger, Encryption::yes).take(), Events{"ended 13"});
     EXPECT_TRUE(called.empty());
 

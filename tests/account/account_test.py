@@ -27,6 +27,7 @@ class Accounts(unittest.TestCase):
                                        other.anchor, input=PASSWORD, check=False)
             self.assertIn("is it 20", untrusted.stderr)
         self.phone.tool("set", "account", ANN)  # which signs in with no server, and so stands in no server's way
+        self.assertNotEqual(account_of(self.phone)["Account state"], "User Not Signed In")
         self.server.sign_in(self.phone, ANN)
         self.assertEqual(self.requests(),
                          ["signIn", "authenticate", "createCertificate", "fetchCertificate", "getMyInfo"])

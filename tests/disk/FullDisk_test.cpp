@@ -358,7 +358,8 @@ TEST_F(FullDisk, APhoneNumberStaysWithItsHolderWhileTheNeighbourhoodCannotReadIt
 
 TEST(DamagedDisk, MessagesGoWithoutTheNeighbourhoodsDirectory) {
     TestNeighbourhood hood;
-    TestDevice &phone = hood.addDevice("Phone", {.account = "ann"}), &desk = hood.addDevice("Desk", {.account = "ann"});
+    TestDevice &phone = hood.addDevice("Phone", {.account = "ann@example.com"}),
+               &desk = hood.addDevice("Desk", {.account = "ann@example.com"});
     TestCorrespondent sender(phone), receiver(desk);
     hood.ether.kill();
     *replaceFile(hood.ether.stateFolder / "directory.sqlite", Bytes(4096, 'x'));

@@ -67,7 +67,7 @@ class HandoverWorld : public TestNeighbourhood {
 public:
     using TestNeighbourhood::TestNeighbourhood;
 
-    TestDevice& addConveyd(const std::string& name, const std::string& account = "kim",
+    TestDevice& addConveyd(const std::string& name, const std::string& account = "kim@example.com",
                            const Dictionary& preferences = {});
     TestProgram& conveydOf(const TestDevice& device) const { return *daemons_.at(device.name); }
     static void giveConnection(TestDevice& phone);  // LTE, which it can share

@@ -23,7 +23,8 @@ const Dictionary onlyQDN{{"DisableKinvaleAffinorPayloads", true}};
 
 struct Handover : testing::Test, HandoverWorld {
     explicit Handover(const Dictionary& preferences = {})
-        : phone(addConveyd("Phone", "kim", preferences)), desk(addConveyd("Desk", "kim", preferences)) {}
+        : phone(addConveyd("Phone", "kim@example.com", preferences)),
+          desk(addConveyd("Desk", "kim@example.com", preferences)) {}
 
     std::vector<Bytes> onAir() const { return ether.advertisements(bluetooth::Kind::activity); }
     int keyRequests() const { return desk.log->count("Requesting Encryption key via"); }
@@ -183,7 +184,7 @@ TEST_F(Handover, TheCounterBeginsAnewWithAKeyThatCameUnasked) {
 }
 
 TEST_F(Handover, ADeviceThatHasLeftBeforeItsKeyCameIsNotFound) {
-    ScanningApp scanner(addConveyd("Tablet", "kim", onlyQDN));
+    ScanningApp scanner(addConveyd("Tablet", "kim@example.com", onlyQDN));
     auto hold = conveydOf(phone).run(QDNService::holdDelivery);
     app.offer("recipe");
     app.program.kill();
@@ -202,7 +203,7 @@ TEST_F(Handover, AnOfferIsSealedAnewWhenTheLastDeviceHasLeftAndComesBack) {
     EXPECT_EQ(onAir().size() + assertionsOf(phone), 0u);
     world.advance(11s);
     EXPECT_EQ(scanner.lastHeardOf(phone), "");
-    desk.setFact(facts::accountName, "kim");
+    desk.setFact(facts::accountName, "kim@example.com");
     EXPECT_EQ(scanner.lastHeardOf(phone), "recipe");
 }
 
@@ -312,7 +313,7 @@ TEST_F(Handover, AnAppHearsThatItsAnswerFoundNoDevice) {
     app.program.kill();
     TestProgram& program = phone.client();
     program.run([&] { program.keep(std::make_unique<SFActivityAdvertiser>(slow)); });
-    TestDevice& tablet = addConveyd("Tablet", "kim", onlyQDN);
+    TestDevice& tablet = addConveyd("Tablet", "kim@example.com", onlyQDN);
     ScanningApp(tablet).request(phone, "recipe");
     tablet.setFact(facts::accountName, "");
     program.run([&] { std::exchange(slow->open, nullptr)(Uuid{{1}}, toBytes("recipe"), {}); });
@@ -424,9 +425,11 @@ TEST_F(Handover, AppsLearnOfTheirPeersOrThatThereIsNoService) {
                                                 [note](auto peers, const Error& error) { note(peers.at(0), error); });
     });
     world.settle();
-    EXPECT_EQ(answers, (Texts{"kim", "Phone 2", "nobody", "Phone 2"}));
+    EXPECT_EQ(answers, (Texts{"kim@example.com", "Phone 2", "nobody", "Phone 2"}));
 
-    EXPECT_EQ(ScanningApp(addConveyd("Off", "kim", {{"DisableKinvale", true}})).request(phone, "recipe")->size(), 1u);
+    EXPECT_EQ(
+        ScanningApp(addConveyd("Off", "kim@example.com", {{"DisableKinvale", true}})).request(phone, "recipe")->size(),
+        1u);
 }
 
 }  // namespace

@@ -7,7 +7,8 @@ namespace {
 
 TEST(Clocks, MessagesGoInTimeWhenTheirDevicesClockIsSet) {
     TestNeighbourhood hood;
-    TestDevice &phone = hood.addDevice("Phone", {.account = "ann"}), &desk = hood.addDevice("Desk", {.account = "ann"});
+    TestDevice &phone = hood.addDevice("Phone", {.account = "ann@example.com"}),
+               &desk = hood.addDevice("Desk", {.account = "ann@example.com"});
     TestCorrespondent sender(phone), receiver(desk);
     for (const double ahead : {0, 3600, 0, -3600, 0}) {
         SCOPED_TRACE(ahead);
@@ -19,7 +20,8 @@ TEST(Clocks, MessagesGoInTimeWhenTheirDevicesClockIsSet) {
 
 TEST(Clocks, ReportsAndReceiptsOfATimeWhenTheClockWasWrongAreNotTooOldAfterwards) {
     TestNeighbourhood hood;
-    TestDevice &phone = hood.addDevice("Phone", {.account = "ann"}), &desk = hood.addDevice("Desk", {.account = "ann"});
+    TestDevice &phone = hood.addDevice("Phone", {.account = "ann@example.com"}),
+               &desk = hood.addDevice("Desk", {.account = "ann@example.com"});
     TestCorrespondent sender(phone), receiver(desk);
     phone.clock.setAhead(-365 * Date::secondsPerDay);
     const Subscription unread = receiver.program.run([] { return QDNService::holdDelivery(); });

@@ -27,7 +27,8 @@ struct EarlyListener final : Component, QDNServiceDelegate {
 TEST(ConveydsStart, KeepsWaitingMessagesFromAFeatureUntilTheLastOneIsThere) {
     Texts notes;
     TestNeighbourhood hood;
-    TestDevice &phone = hood.addDevice("Phone", {.account = "ann"}), &desk = hood.addDevice("Desk", {.account = "ann"});
+    TestDevice &phone = hood.addDevice("Phone", {.account = "ann@example.com"}),
+               &desk = hood.addDevice("Desk", {.account = "ann@example.com"});
     TestCorrespondent ann(phone);
     ASSERT_TRUE(ann.send("waiting", {TestCorrespondent::destinationOf(desk)}));
 

@@ -17,8 +17,8 @@ TEST(DamagedFacts, TakeNoSyncedPasswordNoPeerAndNoMessage) {
     for (const char* file : {"facts.plist", "urgent-facts.plist"}) {
         SCOPED_TRACE(file);
         TestNeighbourhood hood;
-        TestDevice& phone = hood.addDevice("Phone", {.account = "ann"});
-        TestDevice& desk = hood.addDevice("Desk", {.account = "ann"});
+        TestDevice& phone = hood.addDevice("Phone", {.account = "ann@example.com"});
+        TestDevice& desk = hood.addDevice("Desk", {.account = "ann@example.com"});
         TestCorrespondent sender(phone), receiver(desk);
         ASSERT_EQ(desk.run([] { return KeychainItemAdd(password); }), 0);
         hood.world.advance(1s);

@@ -26,14 +26,14 @@ bool has(TestDevice& device, const std::string& account) {
 
 TEST(DamagedKeychain, OneItemThatCannotBeReadHoldsUpNoOther) {
     TestNeighbourhood hood;
-    TestDevice& phone = hood.addDevice("Phone", {.account = "ann"});
+    TestDevice& phone = hood.addDevice("Phone", {.account = "ann@example.com"});
     for (const char* account : {"a", "b"}) add(phone, account);
     hood.world.advance(10s);
 
     hood.ether.kill();
     ASSERT_TRUE(sql::Database::open(hood.ether.stateFolder / "keychain.sqlite", {})
                     ->run("UPDATE items SET sealed = x'00' WHERE number = 1"));
-    TestDevice& desk = hood.addDevice("Desk", {.account = "ann"});
+    TestDevice& desk = hood.addDevice("Desk", {.account = "ann@example.com"});
     add(phone, "c");
     hood.world.advance(1min);
     for (const char* account : {"a", "b", "c"}) EXPECT_TRUE(has(desk, account)) << account;

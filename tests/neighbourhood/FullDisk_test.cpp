@@ -13,7 +13,8 @@ using Texts = std::vector<std::string>;
 
 TEST(FullDisk, ASendWaitsForRoomInOrderWhileItsProgramLivesOrCourierdHasIt) {
     TestNeighbourhood hood;
-    TestDevice &phone = hood.addDevice("Phone", {.account = "ann"}), &desk = hood.addDevice("Desk", {.account = "ann"});
+    TestDevice &phone = hood.addDevice("Phone", {.account = "ann@example.com"}),
+               &desk = hood.addDevice("Desk", {.account = "ann@example.com"});
     TestCorrespondent sender(phone), receiver(desk);
     const std::string large(5000, '.');  // is written before it goes on
     const struct {
@@ -45,7 +46,8 @@ TEST(FullDisk, ASendWaitsForRoomInOrderWhileItsProgramLivesOrCourierdHasIt) {
 
 TEST(FullDisk, ASendThatTimedOutMeanwhileIsReportedOnceAlsoIfCourierdDies) {
     TestNeighbourhood hood;
-    TestDevice &phone = hood.addDevice("Phone", {.account = "ann"}), &desk = hood.addDevice("Desk", {.account = "ann"});
+    TestDevice &phone = hood.addDevice("Phone", {.account = "ann@example.com"}),
+               &desk = hood.addDevice("Desk", {.account = "ann@example.com"});
     TestCorrespondent sender(phone);
     hood.cut(desk);
     ASSERT_TRUE(sender.send("text", {sender.destinationOf(desk)}, {{QDNSendMessageOptionTimeoutKey, 60.0}}));
@@ -93,8 +95,8 @@ TEST_F(PairedOnFullDisk, AnAttemptThatFailedIsUndoneOnceThereIsRoom) {
 }
 
 TEST_F(PairedOnFullDisk, ADeviceIsNotUnknownBecauseTheListCannotBeRead) {
-    phone.setFact(facts::accountName, "ann");
-    TestDevice& desk = addDevice("Desk", {.account = "ann"});
+    phone.setFact(facts::accountName, "ann@example.com");
+    TestDevice& desk = addDevice("Desk", {.account = "ann@example.com"});
     ASSERT_FALSE(pair(phone, watch));
     TestCorrespondent sender(phone), receiver(desk);
     cut(desk);

@@ -38,7 +38,8 @@ Value itemsOf(TestDevice& device, const std::string& name) {
 MessageRun::MessageRun(std::uint64_t seed, std::map<std::string, int>& reached)
     : TestNeighbourhood(seed), dice_(seed), reached_(reached) {
     for (const char* name : {"Phone", "Desk", "Sofa"}) {
-        TestCorrespondent& person = people_.emplace_back(*devices_.emplace_back(&addDevice(name, {.account = "ann"})));
+        TestCorrespondent& person =
+            people_.emplace_back(*devices_.emplace_back(&addDevice(name, {.account = "ann@example.com"})));
         person.onEachMessage([this, &person] {
             const Sent& sent = sent_.at(std::stoul(person.events().back().text));
             if (&person != &people_[sent.to] || eventsAbout(sent, Kind::message).size() > 1) return;
