@@ -59,12 +59,13 @@ void Misfortunes::alsoHit(const Path& folder, Task kill) {
 
 // What ends lets others write.
 void Misfortunes::waitForDisks() {
-    constexpr int triesMax = 4;  // somebody may write again and again
+    constexpr int triesMax = 4;
     endWhatIsOver();
     for (int tries = 0; tries < triesMax && !testDisk::isAllWrittenBack(world_.engine.now()); ++tries) {
         world_.advance(testDisk::writeBackTime);
         endWhatIsOver();
     }
+    testDisk::writeAllBack();  // also for whoever writes again and again
 }
 
 void Misfortunes::endWhatIsOver() {
