@@ -86,6 +86,7 @@ class Photos(unittest.TestCase):
         wait_for(lambda: trap in albums(ann, "list"), "an invitation to an album that is called like another's GUID")
         albums(ann, "contributors", guid, "on")
         albums(bob, "delete", trap)
+        self.the_user_means_his_own_album()
         albums(bob, "remove", albums(bob, "add", "Trip", picture))
 
         bob.tool("set", "server-bags", json.dumps({"0": {f"pictide-time-after-{when}": 0 for when in ("push", "foreground", "reset")}}))
@@ -111,6 +112,16 @@ class Photos(unittest.TestCase):
         bob.set_fact("external-power", True)
         self.another_account_hides_no_failure()
         return picture
+
+    def the_user_means_his_own_album(self):
+        ann, bob = self.ann, self.bob
+        albums(bob, "request", "kMSGAModelAddAlbumFn", json.dumps({"kMSGAAlbumKey": {"GUID": "Trip", "name": "Trip"}}))
+        albums(bob, "invite", "Trip", "ann@example.com")
+        wait_for(lambda: "an invitation" in albums(ann, "list"), "an invitation to an album whose GUID is another's name")
+        for answer in "accept", "leave":
+            albums(ann, "remove", albums(ann, "add", "Trip", self.picture()))
+            albums(ann, answer, "Trip")
+        albums(bob, "delete", "Trip")
 
     def another_account_hides_no_failure(self):
         bob, album = self.bob, albums(self.bob, "create", "Shelved")
@@ -161,7 +172,7 @@ class Photos(unittest.TestCase):
         wanted = [file.read_bytes() for file in pictures]
         self.assertTrue(contents(tablet, "Library/Photos") == sorted(wanted[:25]))
         self.assertTrue(contents(bob, "Store/Glimvar/albums") == sorted([*wanted[25:], earlier.read_bytes()]))
-        self.assertEqual(len(files(ann, "Library/Photos")), 51)
+        self.assertEqual(len(files(ann, "Library/Photos")), 53)
 
     def a_damaged_file_is_told_and_replaced(self):
         bob, before = self.bob, albums(self.bob, "list")
