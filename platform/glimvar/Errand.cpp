@@ -115,10 +115,10 @@ void Errand::perform(Activity activity) {
 void Errand::upload(Activity activity, std::size_t index) {
     auto uploaded = [this, activity, index](const Result<Receipt>& receipt) mutable {
         const Error& error = receipt.error();
-        for (const posix::Code code : {posix::fileTooLarge, posix::notPermitted, posix::noSuchFile})
-            if (error.is(posix::domain, code)) return settle(activity, {.outcome = Outcome::refused, .error = error});
+        if (error.is(posix::domain, posix::fileTooLarge) || error.is(posix::domain, posix::notPermitted))
+            return settle(activity, {.outcome = Outcome::refused, .error = error});
         if (chunkvault::isLackOfNetwork(error) || error.is(posix::domain, posix::busy)) return finishAfter(error);
-        // What is left lies with this file, or with the room for it.
+        // What is left lies with this file, whose library may be on a volume that is away, or with the room for it.
         if (error) {
             const double last = activity.refusedAt ? now().secondsSince(*activity.refusedAt) : 0;
             return waitByItself(activity, error, std::clamp(2 * last, retrySecondsMin, Date::secondsPerDay),

@@ -432,6 +432,22 @@ TEST_F(Life, APhotoThatCannotBeOpenedJustNowIsNotRefused) {
     EXPECT_EQ(annsTablet.library(), Texts{photo});
 }
 
+TEST_F(Life, PhotosWaitWhileTheirLibraryIsAway) {
+    for (const bool leavesAnEmptyFolder : {false, true}) {
+        ann.device.setFact(facts::wifi, false);
+        const std::string photo = ann.addToStream();
+        const Path library = ann.device.device.libraryFolder() / "Photos", aside = library.native() + ".aside";
+        std::filesystem::rename(library, aside);
+        if (leavesAnEmptyFolder) std::filesystem::create_directory(library);
+        ann.device.setFact(facts::wifi, true);
+        world.advance(1min);
+        std::filesystem::remove(library);
+        std::filesystem::rename(aside, library);
+        world.advance(1h);
+        EXPECT_EQ(std::ranges::count(annsTablet.library(), photo), 1) << leavesAnEmptyFolder;
+    }
+}
+
 TEST_F(Life, ItIsStartedAgainUntilItCanReadItsStore) {
     ann.device.setFact(facts::wifi, false);
     const std::string photo = ann.addToStream();
