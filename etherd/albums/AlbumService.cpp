@@ -62,7 +62,7 @@ ether::albums::Answer AlbumService::answer(const ether::DeviceInfo& device, cons
 
 Result<void> AlbumService::listChanges(const albums::Asker& asker, const Request& request, Answer& answer) {
     TRY(records_.renewIfBehind(request.position, neighbourhood_.random.uuid().text()));
-    const std::string& epoch = records_.epoch();
+    const std::string epoch = records_.epochFor(asker);
     answer.position = {epoch, request.position.epoch == epoch ? request.position.change : 0};
     albums::Visit visit(records_, asker, request.realm, now());
     const auto changes = TRY(records_.changesSince(asker, request.realm, answer.position.change, changesInPageMax));

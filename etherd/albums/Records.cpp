@@ -1,5 +1,8 @@
 #include "etherd/albums/Records.h"
 
+#include "platform/crypto/Digest.h"
+#include "platform/values/Text.h"
+
 namespace etherd::albums {
 
 namespace {
@@ -38,8 +41,12 @@ Result<Records> Records::open(const ether::Storage& storage, std::string epoch) 
     return Records(std::move(database), std::move(epoch));
 }
 
+std::string Records::epochFor(const Asker& asker) const {
+    return epoch_ + " " + toHex(sha256(join(asker.device.addresses, "\n")));
+}
+
 Result<void> Records::renewIfBehind(const glimvar::Position& read, const std::string& newEpoch) {
-    if (read.epoch != epoch_ || wasRenewed_ || read.change <= 0) return {};
+    if (!read.epoch.starts_with(epoch_) || wasRenewed_ || read.change <= 0) return {};
     if (TRY(database_.findsRow("SELECT 1 FROM change WHERE number >= ?", {read.change}))) return {};
     TRY(database_.run("UPDATE service SET epoch = ?", {newEpoch}));
     epoch_ = newEpoch;

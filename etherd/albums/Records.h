@@ -45,7 +45,8 @@ public:
     // All devices begin again in a new epoch if this one has read more changes than there are: then an older copy of
     // the file was put back. Once in etherd's life is enough, and bounds what a device that lies can cause.
     Result<void> renewIfBehind(const glimvar::Position& read, const std::string& newEpoch);
-    const std::string& epoch() const { return epoch_; }
+    // Another one once his addresses have changed: he has read past the invitations to new ones.
+    std::string epochFor(const Asker& asker) const;
 
     Result<void> transaction(const std::function<Result<void>()>& body) {
         return database_.transaction(sql::Database::Access::write, body);

@@ -58,7 +58,7 @@ struct Deed {
 
 // How far a device has read its account's changes.
 struct Position {
-    std::string epoch;  // of the service's file
+    std::string epoch;  // of the service's file, for the account's addresses
     std::int64_t change = 0;
 
     bool operator==(const Position&) const = default;

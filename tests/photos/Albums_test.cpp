@@ -141,6 +141,21 @@ TEST_F(Albums, AnInvitationShowsNothingOfTheAlbumAndEndsAsTheGuestSays) {
     }
 }
 
+TEST_F(Albums, AnInvitationAppearsAlsoWhenItsAddressBecomesTheAccountsLater) {
+    const std::string other = ann.createAlbum();
+    const std::string entry = ann.invite(other, "+4915112345");
+    ann.addPhoto(album);
+    ASSERT_TRUE(bob.find(album) && !bob.find(other));
+    const auto invitations = [&](const Array& phones) {
+        bob.device.setFact(facts::accountPhones, phones);
+        *bob.ask(kMSGAModelRefreshContentOfAlbumWithGUIDFn);
+        return textsIn(*bob.ask(kMSGAModelInvitationGUIDsFn));
+    };
+    EXPECT_EQ(invitations({"+4915112345"}), std::vector{entry});
+    EXPECT_EQ(invitations({}), std::vector<std::string>{});
+    EXPECT_TRUE(bob.find(photo));
+}
+
 TEST_F(Albums, ABlockedPersonsInvitationIsRefusedWhenItComes) {
     const auto block = [&](ContactStore::Blocked blocked) {
         *ContactStore(bob.device.device).save({.identifier = "ann", .emailAddresses = {"Ann@example.com"}}, blocked);
