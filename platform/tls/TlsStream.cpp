@@ -7,6 +7,8 @@
 namespace {
 
 constexpr std::size_t pieceSize = 144 << 10;  // a whole read of the socket, or a block of 128 KiB with its framing
+// Only one piece is ever on its way. All else is answers to a peer that keeps asking for new keys and does not read.
+constexpr std::size_t unreadMax = pieceSize + (32 << 10);
 
 // Joins the TLS machine to the lower stream. Plain bytes count as sent once their records have left that stream.
 class TlsCore final : public StreamCore, public TlsStream {
@@ -68,7 +70,8 @@ private:
             sendOutput();
             if (justEstablished) flush();
             if (state == State::failed) readError_ = engine_.error();
-            inputOver_ |= state == State::ended || state == State::failed;
+            if (lower_->unsent() > unreadMax) readError_ = posixError(posix::noBuffers);
+            inputOver_ |= state == State::ended || readError_;
             lock.unlock();
 
             if (state != before) ask(state);

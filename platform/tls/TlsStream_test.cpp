@@ -1,6 +1,7 @@
 #include "platform/tls/TlsStream.h"
 
 #include <gtest/gtest.h>
+#include <openssl/ssl.h>
 
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
@@ -130,6 +131,40 @@ TEST_F(TlsStreams, FailOnForgedBytes) {
     raw->write(toBytes(std::string("\x17\x03\x03\x00\x20", 5) + std::string(0x20, 'x')));
     engine.runUntilIdle();
     EXPECT_EQ(server.heard + server.events, "closed 1");
+}
+
+TEST_F(TlsStreams, LeaveAPeerThatAsksForNewKeysAndNeverReads) {
+    MemoryWire::Ends ends = MemoryWire::connect(engine, {.window = 4096});
+    server.start(TlsStream::accept(std::move(ends.second), *TlsContext::server(identity)), program);
+    const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
+    const std::unique_ptr<SSL, decltype(&SSL_free)> peer(SSL_new(context.get()), SSL_free);
+    BIO *const in = BIO_new(BIO_s_mem()), *const out = BIO_new(BIO_s_mem());
+    SSL_set_bio(peer.get(), in, out);
+    SSL_set_connect_state(peer.get());
+    bool reads = true;
+    ends.first->received = [&](std::string_view input) -> std::size_t {
+        return reads ? BIO_write(in, input.data(), static_cast<int>(input.size())) : 0;
+    };
+    ends.first->start(program.makeQueue("peer"));
+    const auto step = [&] {
+        SSL_do_handshake(peer.get());
+        char* data = nullptr;
+        const long size = BIO_get_mem_data(out, &data);
+        ends.first->write(toBytes({data, static_cast<std::size_t>(size)}));
+        static_cast<void>(BIO_reset(out));
+        engine.runUntilIdle();
+    };
+    while (!SSL_is_init_finished(peer.get())) step();
+    reads = false;
+    server->write(Bytes(1 << 20));
+    for (int round = 0; round < 10 && server.events.empty(); ++round) {
+        for (int request = 0; request < 1000; ++request) {
+            SSL_key_update(peer.get(), SSL_KEY_UPDATE_REQUESTED);
+            SSL_do_handshake(peer.get());
+        }
+        step();
+    }
+    EXPECT_EQ(server.events, "closed 55");
 }
 
 }  // namespace

@@ -112,25 +112,23 @@ Result<ByteView> take(ByteView& from, std::uint64_t count, std::size_t size = 1)
 }
 
 struct Reader {
-    // An object can be named many times and is copied each time, so the memory that a list may unfold to is bounded.
-    // A cycle ends at the bound on depth.
-    Result<void> spend(std::uint64_t bytes) {
-        if (bytes > budget) return malformed("it unfolds to too much");
-        budget -= bytes;
-        return {};
+    // An object can be named many times and is copied each time, so what a list may unfold to is bounded: its values,
+    // and the bytes of its texts and data. A cycle ends at the bound on depth.
+    Result<Value> copied(auto content) {
+        if (content.size() > bytesLeft) return malformed("it unfolds to too much");
+        bytesLeft -= content.size();
+        return content;
     }
 
     // What follows a marker with a count: so many items of that size.
-    Result<ByteView> items(ByteView& at, std::uint8_t low, std::size_t size) {
+    static Result<ByteView> items(ByteView& at, std::uint8_t low, std::size_t size) {
         std::uint64_t count = low;
         if (low == countFollows) {
             const std::uint8_t marker = TRY(take(at, 1))[0];
             if (marker < integer || marker > (integer | eightBytes)) return malformed("a count is no number");
             count = readBigEndian(TRY(take(at, 1u << (marker & 0x0F))));
         }
-        const ByteView bytes = TRY(take(at, count, size));
-        TRY(spend(bytes.size()));
-        return bytes;
+        return take(at, count, size);
     }
 
     Result<Array> elements(ByteView references, int depth) {
@@ -172,7 +170,6 @@ struct Reader {
     }
 
     Result<Value> read(std::uint64_t number, int depth) {
-        TRY(spend(sizeof(Value)));
         if (valuesLeft-- == 0) return tooManyValues();
         if (number >= table.size() / offsetSize) return malformed("an object is missing");
         const std::uint64_t offset = readBigEndian(table.subspan(number * offsetSize, offsetSize));
@@ -187,16 +184,16 @@ struct Reader {
             case integer: return wholeNumber(at, low);
             case real: return TRY(realNumber(at, low));
             case date: return Date{TRY(realNumber(at, low)) + Date::referenceSince1970};
-            case data: return toBytes(asText(TRY(items(at, low, 1))));
+            case data: return copied(toBytes(asText(TRY(items(at, low, 1)))));
             case ascii: {
                 const std::string_view text = asText(TRY(items(at, low, 1)));
-                return isUtf8(text) ? std::string(text) : toUtf8(toCodePoints(text));
+                return copied(isUtf8(text) ? std::string(text) : toUtf8(toCodePoints(text)));
             }
             case utf16: {
                 std::u16string units;
                 for (ByteView bytes = TRY(items(at, low, 2)); !bytes.empty(); bytes = bytes.subspan(2))
                     units += static_cast<char16_t>(readBigEndian(bytes.first(2)));
-                return toUtf8(units);
+                return copied(toUtf8(units));
             }
             case array: {
                 const ByteView references = TRY(items(at, low, referenceSize));
@@ -209,8 +206,7 @@ struct Reader {
 
     ByteView objects, table;
     std::size_t offsetSize, referenceSize;
-    std::uint64_t budget;
-    std::size_t valuesLeft;
+    std::size_t bytesLeft, valuesLeft;
 };
 
 }  // namespace
@@ -228,8 +224,9 @@ Result<Value> readBinary(ByteView data, std::size_t valuesMax) {
 
     ByteView afterObjects = body.subspan(tableStart);
     const ByteView table = TRY(take(afterObjects, count, offsetSize));
-    const std::uint64_t budget = (1 << 20) + 48 * data.size();
-    return Reader{body.first(tableStart), table, offsetSize, referenceSize, budget, valuesMax}.read(top, 0);
+    const std::size_t bytesMax = (1 << 20) + 2 * data.size();
+    valuesMax = std::min(valuesMax, (1 << 15) + data.size());
+    return Reader{body.first(tableStart), table, offsetSize, referenceSize, bytesMax, valuesMax}.read(top, 0);
 }
 
 }  // namespace plist

@@ -92,6 +92,10 @@ TEST(PropertyList, BoundsWhatAStrangersListMayHold) {
     oftenNamed.resize(oftenNamed.size() + 200, 1);
     EXPECT_EQ(*plist::read(binaryList({oftenNamed, {0x09}}), 201), Value(Array(200, true)));
     EXPECT_FALSE(plist::read(binaryList({oftenNamed, {0x09}}), 200));
+
+    Bytes longText{0x6F, 0x11, 0x40, 0};  // 16,384 letters of two bytes
+    for (int letter = 0; letter < 0x4000; ++letter) append(longText, Bytes{0x04, 0x30});
+    EXPECT_FALSE(plist::read(binaryList({oftenNamed, longText})));
 }
 
 TEST(PropertyList, RefusesToWriteWhatItCannotHold) {

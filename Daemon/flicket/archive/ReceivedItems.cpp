@@ -4,6 +4,7 @@
 #include "Daemon/status/FileHelpers.h"
 #include "platform/filetypes/FileNames.h"
 #include "platform/filetypes/Types.h"
+#include "platform/queues/Device.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/OperationKeys.h"
@@ -11,6 +12,7 @@
 namespace {
 
 constexpr int moveAttemptsMax = 100;
+constexpr int numberedNamesMax = 20'000;  // tried in one transfer; a sender can choose names that all collide
 
 // An announcement is a property list, which has U+FFFD for whatever is not UTF-8; an archive keeps the bytes.
 std::string announcedForm(const std::string& path) { return isUtf8(path) ? path : toUtf8(toCodePoints(path)); }
@@ -63,7 +65,9 @@ Result<void> ReceivedItems::createPlaceholderFiles(const Array& files, Placehold
 
 Result<void> ReceivedItems::claimName(Item& item) {
     std::string& name = lastNameTried_.try_emplace(item.announcedName, item.announcedName).first->second;
-    for (;; name = SDGenerateUniqueFileName(name)) {
+    for (;; name = ++numberedNames_ < numberedNamesMax
+                       ? SDGenerateUniqueFileName(name)
+                       : Device::current().random.uuid().text() + Path(name).extension().native()) {
         const Result<void> created = createPlaceholder(destination_ / name, item.kind);
         if (created.error().code == posix::exists) continue;
         item.name = name;

@@ -53,4 +53,5 @@ private:
     std::multimap<std::string, std::size_t> awaited_;  // indices of items, by announced path
     std::set<std::string> arrivedPaths_;
     std::map<std::string, std::string> lastNameTried_;  // by announced name, or many equal names would take ages
+    int numberedNames_ = 0;
 };

@@ -58,6 +58,21 @@ TEST_F(Received, APlaceholderFolderThatSomebodyFilledIsLeftAlone) {
     EXPECT_EQ(readTree(placeholder), (Tree{{"mine", "old"}}));
 }
 
+TEST_F(Received, NamesThatAllCollideAreNotCountedThroughForEver) {
+    Array files;
+    for (const bool numbered : {false, true})
+        for (int number = 2; number < 202; ++number) {
+            const std::string name = numbered ? "x " + std::to_string(number) : "x";
+            files.push_back(Dictionary{{kSFOperationFileNameKey, name}, {kSFOperationFileQuelbPathKey, "./x"}});
+        }
+    device.run([&] {
+        ReceivedItems items(destination.path());
+        EXPECT_TRUE(items.createPlaceholderFiles(files, placeholders, [] { return Error{}; }));
+        EXPECT_EQ(readTree(destination.path()).size(), files.size());
+        EXPECT_FALSE(exists(destination.path() / "x 300"));
+    });
+}
+
 TEST_F(Received, AFailedMoveIsAnErrorAndLeavesNoPlaceholder) {
     EXPECT_EQ(receive(false, extracted.path()).error().code, posix::noSuchFile);
     EXPECT_EQ(readTree(destination.path()), Tree{});

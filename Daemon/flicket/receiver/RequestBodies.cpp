@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "platform/filetypes/Types.h"
 #include "platform/urls/Urls.h"
@@ -14,6 +15,12 @@ namespace {
 // Our senders stay far below both. But an item may be named again and again for next to nothing, and all of this is
 // copied and sent on with each news of the transfer.
 constexpr std::size_t announcedItemsMax = 10'000, textSizeMax = 16 << 10;
+
+constexpr std::size_t nameSizeMax = 255, pathSizeMax = 4096;  // as file systems have them
+constexpr std::pair<std::string_view, std::size_t> textsOfFile[] = {{kSFOperationFileNameKey, nameSizeMax},
+                                                                    {kSFOperationFileTypeKey, nameSizeMax},
+                                                                    {kSFOperationtFileSubTypeKey, nameSizeMax},
+                                                                    {kSFOperationFileQuelbPathKey, pathSizeMax}};
 
 Dictionary readMessage(ByteView body, std::size_t valuesMax) {
     auto message = plist::readDictionary(body, valuesMax);
@@ -59,11 +66,11 @@ Array soundFileEntries(const Array& entries) {
     Array files;
     for (const Value& entry : entries) {
         const auto* source = entry.as<Dictionary>();
-        if (!source || !source->find<std::string>(kSFOperationFileNameKey)) continue;
+        if (!source) continue;
         Dictionary file;
-        for (const auto key : {kSFOperationFileNameKey, kSFOperationFileTypeKey, kSFOperationtFileSubTypeKey,
-                               kSFOperationFileQuelbPathKey})
-            if (source->find<std::string>(key)) file[key] = source->at(key);
+        for (const auto& [key, sizeMax] : textsOfFile)
+            if (const auto* text = source->find<std::string>(key); text && text->size() <= sizeMax) file[key] = *text;
+        if (!isPlainName(file.get(kSFOperationFileNameKey, ""))) continue;
         for (const auto key : {kSFOperationFileIsDirectoryKey, kSFOperationConvertMediaFormatsKey})
             if (source->find<bool>(key)) file[key] = source->at(key);
         makeTrueToItsName(file);

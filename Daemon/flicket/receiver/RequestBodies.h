@@ -7,5 +7,6 @@
 
 Dictionary parseDiscoverRequest(ByteView body);
 
-// Each of the files is a dictionary with a name, and each of the items a link. Icons may be any bytes.
+// Each of the files is a dictionary with a name that a file can have, and each of the items a link. Icons may be any
+// bytes.
 Dictionary parseAskRequest(ByteView body);

@@ -292,7 +292,8 @@ TEST_F(Connection, PreferencesForTestsChangeTheAnswers) {
 
 TEST_F(Connection, OnlyKnownKeysWithValuesOfTheirTypeAreTaken) {
     Dictionary body = askFor({});
-    body.merge({{"Files", Array{5, Dictionary{{"FileName", "a"}, {"FileType", 1}, {"FileIsDirectory", "no"}}}},
+    body.merge({{"Files", Array{5, Dictionary{{"FileName", "a"}, {"FileType", 1}, {"FileIsDirectory", "no"}},
+                                Dictionary{{"FileName", std::string(256, 'a')}}, Dictionary{{"FileName", "a/a"}}}},
                 {"AutoAccept", true},
                 {"VerifiableIdentity", true},
                 {"BundleID", 5},
@@ -373,12 +374,16 @@ TEST_F(Connection, ATotalThatIsNegativeOrNoNumberIsNone) {
 TEST_F(Connection, WhoeverHoldsMostOfAnAllowanceGivesWay) {
     daemon->run([] {
         Program::current().publish<UnacceptedAllowance>(std::make_shared<UnacceptedAllowance>(300'000));
-        Program::current().publish<AskAllowance>(std::make_shared<AskAllowance>(30'000));
+        Program::current().publish<AskAllowance>(std::make_shared<AskAllowance>(15'000));
     });
     const auto onDisk = [&](std::size_t size) {
         return ask + request("/Upload", archiveOf({{"a.txt", std::string(size, 'x')}}), {{"TotalBytes", "1"}});
     };
-    const auto inMemory = [&](std::size_t size) { return message("/Ask", askFor({std::string(size, 'x')})); };
+    const auto inMemory = [&](std::size_t size) {
+        Dictionary body = askFor({"a.txt"});
+        body[kSFOperationItemsDescriptionKey] = std::string(size, 'x');
+        return message("/Ask", body);
+    };
     const struct {
         std::string large, small, tooLarge, refusal;
     } cases[] = {{onDisk(250'000), onDisk(60'000), onDisk(260'000), "2 10:-2"},
