@@ -20,6 +20,8 @@ std::optional<std::string> SDServerNameForKFPMountPoint(const Path&) {
     return {};
 }
 
+std::string plainName(std::string_view name) { return lowerAscii(copyRemoveTrailingDot(name)); }
+
 }  // namespace
 
 SDConnectedBrowser::SDConnectedBrowser()
@@ -57,14 +59,24 @@ bool SDConnectedBrowser::buildNodesAndNotify() {
 }
 
 Result<SFNodeList> SDConnectedBrowser::connectedNodes() const {
-    const std::vector<MountedVolume> volumes = TRY(MountTable::current()->volumes());
+    std::vector<MountedVolume> volumes = TRY(MountTable::current()->volumes());
+    std::erase_if(volumes, [](const MountedVolume& volume) {
+        const SplitURL url = splitURL(volume.remountURL);
+        return volume.isOptical || url.host.empty() || url.scheme.empty() || url.scheme == kSFNodeProtocolFile;
+    });
+    // Anybody can announce any name for any host. One that would stand for several servers stands for none.
+    std::map<std::string, std::set<std::string>> hostsOfName;
+    for (const MountedVolume& volume : volumes) {
+        const std::string host = lowerAscii(splitURL(volume.remountURL).host);
+        for (const std::string& name : {serverName(volume, host), host}) hostsOfName[plainName(name)].insert(host);
+    }
 
     std::map<std::string, SFNodeRef> nodeForHost;
     SDStatusMonitor::MountPoints mountPoints;
     for (const MountedVolume& volume : volumes) {
         const SplitURL url = splitURL(volume.remountURL);
-        if (volume.isOptical || url.host.empty() || url.scheme.empty() || url.scheme == kSFNodeProtocolFile) continue;
-        const std::string host = lowerAscii(url.host), name = serverName(volume, host);
+        const std::string host = lowerAscii(url.host), told = serverName(volume, host),
+                          name = hostsOfName[plainName(told)].size() > 1 ? host : told;
         const SFNodeRef node = SFNodeCreate(name == host ? copyRemoveTrailingDot(host) : name, name);
         node->hostName = host;
         node->url = createURL({.protocol = url.scheme, .host = host, .port = url.port});

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "Daemon/browsing/SDConnectedBrowser.h"
 #include "Daemon/browsing/ServiceURLs.h"
 #include "Daemon/status/FileHelpers.h"
-#include "Daemon/status/SDStatusMonitor.h"
 #include "platform/mounts/MountTable.h"
+#include "platform/queues/Program.h"
+#include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -45,20 +45,17 @@ void SDNetworkEjecter::eject() {
     mountPoint.is_absolute() ? ejectMountPoints({mountPoint}) : notifyClientAboutEject(failed);
 }
 
+// By its host, since anybody can announce its name. No optical volume names its server.
 std::optional<std::vector<Path>> SDNetworkEjecter::mountPointsOfServer() const {
-    // The monitor's tables are not kept up while nobody browses, and another server's volume may lie there by now.
-    const auto connected = SDConnectedBrowser::sharedBrowser();
-    connected->start();
-    const bool isKnown = connected->buildNodesAndNotify();
-    connected->stop();
-    if (!isKnown) return std::nullopt;
-
-    const auto monitor = SDStatusMonitor::sharedMonitor();
-    if (protocol == kSFNodeProtocolOptDisc) return monitor->optDiscMountPointsForServer(node_->realName);
-    if (auto mountPoints = monitor->mountPointsForServer(node_->realName); !mountPoints.empty()) return mountPoints;
-    // Its host may have got a name since the client saw it.
-    const auto name = monitor->serverNameForHost(splitURL(node_->url).host);
-    return name ? monitor->mountPointsForServer(*name) : std::vector<Path>{};
+    const auto volumes = MountTable::current()->volumes();
+    if (!volumes) return std::nullopt;
+    const std::string host = splitURL(node_->url).host;
+    std::vector<Path> mountPoints;
+    for (const MountedVolume& volume : *volumes)
+        if (!host.empty() && protocol != kSFNodeProtocolOptDisc && !volume.isOptical &&
+            equalIgnoringCase(splitURL(volume.remountURL).host, host))
+            mountPoints.push_back(volume.path);
+    return mountPoints;
 }
 
 void SDNetworkEjecter::ejectMountPoints(std::vector<Path> mountPoints) {

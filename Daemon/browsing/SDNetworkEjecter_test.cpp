@@ -48,7 +48,7 @@ TEST_F(Ejecter, EndsOnceAndUnmountsOnlyNetworkVolumesOfTheNode) {
         {"no path", kSFNodeKindVolume, "", "b", "smb", {}, "10 -1", all},
         {"neither server nor share", kSFNodeKindPerson, "", "/b", "smb", {}, "10 -1", all},
     };
-    daemon.run([] { SDStatusMonitor::sharedMonitor()->setServerNameForHost("Den", "den.local"); });
+    daemon.run([] { SDStatusMonitor::sharedMonitor()->setServerNameForHost("nas", "den.local"); });
     Texts ends;
     const auto ended = [&ends](SFOperationEvent event, const Dictionary& results) {
         const auto error = unarchive<Error>(results.at(kSFOperationErrorKey));

@@ -161,6 +161,15 @@ TEST_F(Neighbourhood, AResolvedServerAndAVolumeOfItsHostBecomeOne) {
     EXPECT_EQ(root.list(), "Attic,others.local*");
 }
 
+TEST_F(Neighbourhood, ANameThatIsAnnouncedForAnotherServersHostMergesNoServers) {
+    mount("/a", "smb://attic.example/a");
+    mount("/c", "smb://cellar.example/c");
+    daemon.run([] { SDStatusMonitor::sharedMonitor()->setServerNameForHost("Attic.example", "cellar.example"); });
+    OpenBrowser& root = open(kSFBrowserKindNetwork);
+    EXPECT_EQ(root.list(), "attic.example*,cellar.example*");
+    EXPECT_EQ(root.child("attic.example")->url, "smb://attic.example");
+}
+
 TEST_F(Neighbourhood, AStopTooManyDoesNoHarm) {
     phone.setFact(facts::browseDomains, Array{"x.y"});
     publishHere({"OFFICE", workgroups, "local"});
