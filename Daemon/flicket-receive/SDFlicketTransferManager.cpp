@@ -6,6 +6,7 @@
 #include "Daemon/flicket-receive/TransferFolders.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerFailed.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerUnsupportedType.h"
+#include "Daemon/flicket/receiver/ReceiveFolder.h"
 #include "platform/metrics/Metrics.h"
 #include "platform/urls/Urls.h"
 #include "platform/values/Footprint.h"
@@ -28,7 +29,7 @@ bool mayBeDismissedUnseen(const SFFlicketTransfer& transfer) {
 
 SDFlicketTransferManager::SDFlicketTransferManager(std::vector<HandlerRow> handlers)
     : handlerTable_(std::move(handlers)) {
-    loadAllPersistedTransfers();
+    withReceiveFolders(loadAllPersistedTransfers);
 }
 
 // The service

@@ -3,6 +3,7 @@
 #include "Daemon/flicket-receive/TestReceiving.h"
 #include "Daemon/flicket-receive/TransferFolders.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerGenericFiles.h"
+#include "Daemon/flicket/receiver/ReceiveFolder.h"
 #include "Daemon/flicket/support/FlicketErrors.h"
 #include "platform/apps/ShippedApps.h"
 #include "platform/settings/DeviceFacts.h"
@@ -68,6 +69,7 @@ TEST_F(TransferManager, AnAcceptedFileEndsInDownloadsUnderAFreeName) {
 
 TEST_F(TransferManager, AnotherDownloadsFolderMeanwhileGetsTheFileAndNothingStaysInTheFirst) {
     const Path other = phone.folder / "Other";
+    *makeFolders(other);
     start();
     Incoming incoming = ask({"trip.mp4"});
     accept();
@@ -184,6 +186,16 @@ TEST_F(TransferManager, OnlyVisibleFoldersOfAnEarlierRunAreDeleted) {
     create_directory_symlink(downloads / "mine", downloads / "com.velmar.Flicket/link");
     start();
     EXPECT_EQ(filesIn(downloads), (Texts{"com.velmar.Flicket/.hidden/b", "com.velmar.Flicket/plain", "mine/c"}));
+}
+
+TEST_F(TransferManager, WhatWasDiscardedIsNotSavedAtTheNextStart) {
+    start();
+    const Path folder = ask({"a.txt"}).folder;
+    daemon->run([&] {
+        *markAcceptedAndWhole(folder / "Files");
+        discardTransferFolder(folder);
+        EXPECT_FALSE(isAcceptedAndWhole(Path(folder.native() + ".discarded") / "Files")) << "all else may come later";
+    });
 }
 
 TEST_F(TransferManager, AnotherDeviceWithTheSameDownloadsClearsAwayOnlyWhatNobodyHolds) {

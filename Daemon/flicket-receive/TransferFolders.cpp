@@ -101,5 +101,5 @@ void cleanUpTransfer(SFFlicketTransfer& transfer) {
         cleanUpItemsInCustomDestination(transfer);
         if (folder) discardTransferFolder(*folder);
     }
-    if (folder) removeTransfersFolderIfEmpty(folder->parent_path());
+    if (folder) withReceiveFolders([base = folder->parent_path()] { removeTransfersFolderIfEmpty(base); });
 }

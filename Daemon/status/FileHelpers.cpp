@@ -75,7 +75,12 @@ std::optional<std::string> SDVolumeNameForMountPoint(const Path& mountPoint) {
     return {};
 }
 
-std::optional<Path> copyDownloadsURL() { return madeFolder(downloadsFolder(), "Downloads folder: %@"); }
+std::optional<Path> copyDownloadsURL() {
+    const Result<Path> folder = usableDownloadsFolder();
+    if (folder) return *folder;
+    daemon_log.error("Downloads folder: %@", folder.error());
+    return {};
+}
 
 std::optional<Path> cachedDataURL() {
     return madeFolder(Device::current().libraryFolder() / "Caches", "Caches folder: %@");

@@ -19,7 +19,8 @@ std::optional<std::string> copyLocalizedFileName(const Path& file);           //
 // From the path alone: the volume's server may never answer.
 std::optional<std::string> SDVolumeNameForMountPoint(const Path& mountPoint);
 
-// The daemon's folders, made when they are missing. A failure is logged. For any queue of the program.
+// The daemon's folders, made when they are missing, except for Downloads that the user has chosen. A failure is logged.
+// For any queue of the program.
 std::optional<Path> copyDownloadsURL();
 std::optional<Path> cachedDataURL();
 enum class UserFolder { temporary, cache };

@@ -69,15 +69,16 @@ TEST_F(Files, AClientCannotSendWhatItsSandboxWouldNotLetItRead) {
     EXPECT_FALSE(isReadable(temporary.path() / "missing", {}));
 }
 
-TEST_F(Files, TheDownloadsFolderIsTheChosenOneAndMadeIfItCanBe) {
+TEST_F(Files, OnlyTheDevicesOwnDownloadsFolderIsMade) {
     TestWorld world;
     TestDevice& phone = world.addDevice();
     EXPECT_EQ(phone.run(copyDownloadsURL), phone.device.folder / "Downloads");
 
     const Path chosen = temporary.path() / "new" / "folder";
     phone.setFact(facts::downloadsFolder, chosen.native());
+    EXPECT_EQ(phone.run(copyDownloadsURL), std::nullopt) << "its volume may be away";
+    *makeFolders(chosen);
     EXPECT_EQ(phone.run(copyDownloadsURL), chosen);
-    EXPECT_TRUE(isDirectory(chosen));
 
     phone.setFact(facts::downloadsFolder, make("file").native());
     EXPECT_EQ(phone.run(copyDownloadsURL), std::nullopt);

@@ -102,7 +102,8 @@ TEST_F(Apps, TheFilesAppKeepsItemsInDownloadsAndReplacesNothing) {
     EXPECT_EQ(textOf(downloads / "a.txt") + textOf(downloads / "a 2.txt") + textOf(downloads / "album 2/b.txt"),
               "oldnewb");
 
-    EXPECT_EQ(moveInto(kFilesAppBundleID, source / "a.txt").error().code, posix::noSuchFile);
+    EXPECT_EQ(textOf(source / "a.txt") + textOf(source / "album/b.txt"), "newb") << "where the user was told they are";
+    EXPECT_EQ(moveInto(kFilesAppBundleID, source / "b.txt").error().code, posix::noSuchFile);
     EXPECT_EQ(moveInto("missing", downloads / "a.txt").error().code, kApplicationNotFound);
 }
 

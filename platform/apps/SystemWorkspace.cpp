@@ -65,17 +65,11 @@ bool opensOnScreen(const AppRecord& app, const Workspace::OpenOptions& options) 
            (isBuilt(app) && plinthos::checkHomeScreen() && (app.needsScreen || plinthos::isRunning()));
 }
 
-Path homeOfDocuments(const AppRecord& app) {
-    if (app.bundleIdentifier == kFilesAppBundleID) return downloadsFolder();
-    return Device::current().libraryFolder() / "Apps" / app.bundleIdentifier / "Inbox";
-}
-
-// What lies in Downloads is the user's, and stays.
-Result<Path> takeItem(const Path& item, const Path& home) {
-    const Path downloads = downloadsFolder();
-    std::error_code absent;
-    const bool copies = home != downloads && equivalent(item.parent_path(), downloads, absent);
-    return copies ? copyUnderFreeName(item, home) : moveUnderFreeName(item, home);
+Result<Path> homeOfDocuments(const AppRecord& app) {
+    if (app.bundleIdentifier == kFilesAppBundleID) return usableDownloadsFolder();
+    const Path inbox = Device::current().libraryFolder() / "Apps" / app.bundleIdentifier / "Inbox";
+    TRY(makeFolders(inbox));
+    return inbox;
 }
 
 Result<std::string> handOver(const std::string& url, const AppRef& app, Workspace::MoveOnOpen move) {
@@ -83,9 +77,9 @@ Result<std::string> handOver(const std::string& url, const AppRef& app, Workspac
     if (!path) return posixError(posix::invalidArgument, "not the URL of a file");
     if (!app || app->restricted) return noApplication();
     if (move == Workspace::MoveOnOpen::no) return url;
-    const Path home = homeOfDocuments(*app);
-    TRY(makeFolders(home));
-    return fileURLForPath(TRY(takeItem(*path, home)));
+    const Path item = path->has_filename() ? *path : path->parent_path(), home = TRY(homeOfDocuments(*app));
+    std::error_code absent;
+    return fileURLForPath(equivalent(item.parent_path(), home, absent) ? item : TRY(copyUnderFreeName(item, home)));
 }
 
 }  // namespace
@@ -119,7 +113,7 @@ void SystemWorkspace::openDocument(const std::string& url, const std::string& bu
         program.engine.blocking([&] { handed = handOver(url, app, move); });
         program.mainQueue->async([app, move, done, handed = *handed] {
             if (!handed) return done(handed);
-            // A document that was moved is safe with its app, and the caller must learn where, however the start goes.
+            // The app has its copy, and the caller must learn where, however the start goes.
             startApp(app, *handed, [=](const Error& error) { done(error && move == MoveOnOpen::no ? error : handed); });
         });
     });

@@ -26,8 +26,8 @@ public:
     virtual void openURLWithOptions(const std::string& url, OpenOptions options, std::function<void(Error)> done) {
         openURL(url, options.sensitive, std::move(done));
     }
-    // Answers the URL that the document has afterwards. One that is moved belongs to the app from then on; of one in
-    // Downloads the app takes a copy instead.
+    // Answers the URL under which the app has the document. To move it there is to copy it: the user knows it by the
+    // place where it was saved.
     virtual void openDocument(const std::string& url, const std::string& bundleIdentifier, MoveOnOpen move,
                               std::function<void(Result<std::string>)> done) = 0;
     // The app that was to open the URL is missing, or may not be started.

@@ -33,6 +33,7 @@ Result<void> applyDefaultProfile(const Device& device) {
     }));
     std::error_code absent;
     if (!equivalent(device.folder, launch::deviceFolder(launch::ownDeviceName).valueOr({}), absent)) return {};
-    return Facts(device).change(
-        {{&facts::keepAwake, true}, {&facts::downloadsFolder, TRY(usersDownloadsFolder()).native()}});
+    const Path downloads = TRY(usersDownloadsFolder());
+    std::ignore = makeFolders(downloads);  // later nobody makes it
+    return Facts(device).change({{&facts::keepAwake, true}, {&facts::downloadsFolder, downloads.native()}});
 }

@@ -19,8 +19,7 @@ Result<void> tryWritingInto(const Path& folder) {
 Result<void> tryReceivingInto(const Path& downloads) {
     if (!downloads.is_absolute())
         return posixError(posix::invalidArgument, downloads.native() + ": The path is not absolute");
-    // What is no folder shows better in the trial.
-    if (const auto made = makeFolders(downloads); !made && made.error().code != posix::exists) return made;
+    TRY(usableDownloadsFolder());
     TRY(tryWritingInto(downloads));
     const Result<void> inner = tryWritingInto(downloads / transfersFolderName);
     return inner.error().is(posix::domain, posix::noSuchFile) ? Error() : inner.error();

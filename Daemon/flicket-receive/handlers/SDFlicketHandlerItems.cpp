@@ -23,17 +23,15 @@ bool isReachedThroughLink(const Path& item, const Path& folder) {
     return is_symlink(above, absent) || isReachedThroughLink(above, folder);
 }
 
-Result<Path> moveIntoDownloads(const Path& item, const Path& downloads, const std::optional<Path>& folder) {
+Result<Path> moveIntoDownloads(const Path& item, const std::optional<Path>& folder) {
     if (folder && isReachedThroughLink(item, *folder)) return posixError(posix::linkLoop);
-    TRY(makeFolders(downloads));
-    return moveUnderFreeName(item, downloads);
+    return moveUnderFreeName(item, TRY(usableDownloadsFolder()));
 }
 
 SavedPlaces moveAllIntoDownloads(const std::vector<std::string>& urls, const std::optional<Path>& folder) {
-    const Path downloads = downloadsFolder();
     SavedPlaces places;
     for (const std::string& url : urls) {
-        if (const auto moved = moveIntoDownloads(pathOfFileURL(url).value_or(Path()), downloads, folder))
+        if (const auto moved = moveIntoDownloads(pathOfFileURL(url).value_or(Path()), folder))
             places[url] = *moved;
         else
             flicket_log.error("Failed to move %@ into Downloads: %@", url, moved.error());

@@ -5,8 +5,6 @@
 #include "platform/queues/FreeSpace.h"
 #include "vuvidir/Logs.h"
 
-IncomingItems::IncomingItems(const std::string& sessionID) : destination_(makeDestinationDirectory(sessionID)) {}
-
 bool IncomingItems::thereIsEnoughFreeSpace(std::optional<std::int64_t> totalBytes) const {
     if (SDStatusMonitor::sharedMonitor()->testDiskFull()) return false;
     const Result<std::int64_t> room = spaceAboveReserve(*destination_);

@@ -6,7 +6,7 @@
 // main queue; owned by the transfer's connection.
 class IncomingItems {
 public:
-    explicit IncomingItems(const std::string& sessionID);  // makes the folder, if it can
+    explicit IncomingItems(std::optional<Path> folder) : destination_(std::move(folder)) {}
 
     bool haveFolder() const { return destination_.has_value(); }
     bool thereIsEnoughFreeSpace(std::optional<std::int64_t> totalBytes) const;

@@ -21,10 +21,21 @@ struct HeldFolders {
     std::map<Path, Descriptor> locks;
 };
 
+struct FolderQueues {
+    const std::shared_ptr<Queue> making = Program::current().makeQueue("com.velmar.flicket.folders-queue"),
+                                 deleting = Program::current().makeQueue("com.velmar.flicket.discards-queue");
+};
+
 // Beside the folder, where no sender can put anything.
 Path markOf(const Path& folder) { return folder.parent_path() / "Accepted"; }
 
 }  // namespace
+
+void withReceiveFolders(Task work) {
+    Program& program = Program::current();
+    program.shared<FolderQueues>()->making->async(
+        [&engine = program.engine, work = std::move(work)] { engine.blocking(work); });
+}
 
 std::optional<Path> makeDestinationDirectory(const std::string& sessionID) {
     // A client can set the identifier, and it becomes the name of a folder that is deleted again.
@@ -47,11 +58,12 @@ Result<Path> makeReceiveFolder(const std::string& identifier) {
     const auto base = persistedTransfersBaseURL();
     if (!base) return posixError(posix::noSuchFile);
     const Path transferFolder = *base / identifier;
-    const auto held = Program::current().shared<HeldFolders>();
-    const std::lock_guard guard(held->mutex);
-    if (!held->locks.contains(transferFolder)) {
+    if (heldTransferFolder(identifier) != transferFolder) {
         TRY(makeFolders(transferFolder));
-        held->locks.emplace(transferFolder, TRY(lockTransferFolder(transferFolder)));
+        Descriptor lock = TRY(lockTransferFolder(transferFolder));
+        const auto held = Program::current().shared<HeldFolders>();
+        const std::lock_guard guard(held->mutex);
+        held->locks.emplace(transferFolder, std::move(lock));
     }
     TRY(makeFolders(transferFolder / kReceiveFolderName));
     return transferFolder / kReceiveFolderName;
@@ -81,7 +93,8 @@ void discardTransferFolder(const Path& transferFolder, Task endWriting) {
     if (isGone && !endWriting) return;
 
     Program& program = Program::current();
-    program.background([&program, transferFolder, doomed, endWriting = std::move(endWriting)]() mutable {
+    program.shared<FolderQueues>()->deleting->async([&program, transferFolder, doomed,
+                                                     endWriting = std::move(endWriting)]() mutable {
         program.engine.blocking([&] {
             if (endWriting) endWriting();
             for (const Error& error : {removeObjectAtURL(doomed).error(), removeTransferFolder(transferFolder).error()})
@@ -89,7 +102,7 @@ void discardTransferFolder(const Path& transferFolder, Task endWriting) {
                     flicket_log.error("Failed to remove the receive folder %@: %@", transferFolder, error);
         });
         program.mainQueue->async([transferFolder, endWriting = std::move(endWriting)] {
-            removeTransfersFolderIfEmpty(transferFolder.parent_path());
+            withReceiveFolders([base = transferFolder.parent_path()] { removeTransfersFolderIfEmpty(base); });
         });
     });
 }

@@ -135,11 +135,11 @@ void SDFlicketConnection::didReceiveRequest(const Request& request) {
     } else if (operation == kFlicketOperationAsk) {
         if (state_ != State::idle) return enqueueBadResponseForRequest(request);
         state_ = State::reading;
-        incoming_.emplace(sessionID_);
         monitor_->flicketTransactionBegin();
         untilStop_.emplace_back([monitor = monitor_] { monitor->flicketTransactionEnd(); });
         flicket_log.notice("Flicket received ask request");
-        readRequestBody(askRequest_ = request);
+        askRequest_ = request;
+        makeFolderAndReadQuestion();
     } else if (operation == kFlicketOperationUpload) {
         if (state_ < State::reading || uploadRequest_) return enqueueBadResponseForRequest(request);
         uploadRequest_ = request;
@@ -148,6 +148,18 @@ void SDFlicketConnection::didReceiveRequest(const Request& request) {
     } else {
         malformed("unknown operation");
     }
+}
+
+void SDFlicketConnection::makeFolderAndReadQuestion() {
+    const std::weak_ptr asked = std::static_pointer_cast<SDFlicketConnection>(shared_from_this());
+    withReceiveFolders([asked, sessionID = sessionID_, queue = queue_] {
+        queue->async([asked, folder = makeDestinationDirectory(sessionID)] {
+            const auto self = asked.lock();
+            if (!self || !self->connection_) return IncomingItems(folder).stop();
+            self->incoming_.emplace(folder);
+            self->readRequestBody(self->askRequest_);
+        });
+    });
 }
 
 void SDFlicketConnection::enqueueBadResponseForRequest(const Request& request) {

@@ -71,6 +71,7 @@ private:
     void daemonEnds();
 
     // "Discover" and "Ask" (SDFlicketConnectionAsk.cpp)
+    void makeFolderAndReadQuestion();
     void readRequestBody(const Request& request);
     void parseRequestBody(Bytes body);
     void processRequest(IncomingTransfer taken, const JudgedSender& sender, std::int64_t footprint);
