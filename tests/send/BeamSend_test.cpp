@@ -124,6 +124,18 @@ TEST_F(BeamSend, AContactsNameIsNotSentToThoseWhoOnlyCallTheirDeviceSo) {
     EXPECT_EQ(ann.count("/Upload"), 1u);
 }
 
+TEST_F(BeamSend, ToAStrangerWithAContactsNameItSendsOnlyAfterAQuestion) {
+    saveContact({.identifier = "S", .givenName = "Sofa"});
+    beamSend({file});
+    type("n");
+    expectFailure(10s,
+                  "Only Sofa (not a contact) is near. Send there? [y/n] n\n"
+                  "beam: nothing was sent; --to \"Sofa (not a contact)\" names that device\n");
+    beamSend({file, "--to", "Sofa (not a contact)"});
+    world.advance(10s);
+    EXPECT_EQ(sofa.count("/Upload"), 1u);
+}
+
 TEST_F(BeamSend, TheQuickerOfTwoWithOneNameIsNotTakenWithoutAQuestion) {
     saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
     beamSend({file, "--to", "Sofa"});

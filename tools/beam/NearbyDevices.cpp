@@ -4,6 +4,7 @@
 #include "platform/values/Text.h"
 #include "tools/beam/Texts.h"
 #include "tools/cli/Terminal.h"
+#include "vuvidir/KnownNames.h"
 
 namespace {
 
@@ -11,6 +12,14 @@ constexpr Duration answerLimit = 25s;  // conveyd says within three that nobody 
 
 // Such as a stranger who sends to us: nobody knows where to reach him.
 bool isOnlyInTransfer(const SFNodeRef& node) { return node->hasKind(kSFNodeKindConnected) && node->protocols.empty(); }
+
+void markStrangersWithKnownNames(const SFNodeList& devices) {
+    const KnownNames known;
+    for (const SFNodeRef& device : devices)
+        if (device->hasKind(kSFNodeKindUnknown) && !device->hasKind(kSFNodeKindMe) &&
+            known.contains(device->displayName))
+            device->secondaryName = kNotAContact;
+}
 
 }  // namespace
 
@@ -24,6 +33,7 @@ NearbyDevices::NearbyDevices(std::function<void(const SFNodeList&)> changed)
           if (change.error) return Terminal::current()->fail("cannot look for devices: " + statusText(change.error));
           SFNodeList devices = change.children;
           std::erase_if(devices, isOnlyInTransfer);
+          markStrangersWithKnownNames(devices);
           changed_(devices);
       }) {
     answerLimit_.arm(answerLimit);

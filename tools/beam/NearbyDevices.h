@@ -20,4 +20,6 @@ private:
     SFBrowser browser_;
 };
 
-std::string deviceText(const SFNode& node);  // "Sofa", or "Ann Lee (Tablet)" for one of a contact's devices
+// "Sofa", "Ann Lee (Tablet)" for one of a contact's devices, or "Ann Lee (not a contact)" for a stranger's of that
+// name.
+std::string deviceText(const SFNode& node);

@@ -8,6 +8,7 @@
 #include "platform/values/Text.h"
 #include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
+#include "vuvidir/KnownNames.h"
 
 namespace {
 
@@ -41,11 +42,23 @@ void ReceiverChoice::decide() {
     devices_.stopTelling();
     decision_.cancel();
     limit_.cancel();
-    if (candidates_.size() == 1) return chosen_(candidates_.front());
+    if (candidates_.size() == 1) {
+        const SFNode& only = *candidates_.front();
+        return !name_ && only.secondaryName == kNotAContact ? askAboutStranger() : chosen_(candidates_.front());
+    }
     const std::vector<std::string> names = ReceiverName::distinctNames(candidates_, name_);
     std::size_t number = 0;
     for (const std::string& name : names) Terminal::current()->print(formatText("%zu  %s", ++number, name));
     ask();
+}
+
+// The user may have meant the one who has that name by right, and is not here.
+void ReceiverChoice::askAboutStranger() {
+    const std::string stranger = deviceText(*candidates_.front());
+    Terminal::current()->askYesOrNo("Only " + stranger + " is near. Send there?", [=, this](std::optional<bool> yes) {
+        if (yes == true) return chosen_(candidates_.front());
+        Terminal::current()->fail("nothing was sent; --to \"" + stranger + "\" names that device");
+    });
 }
 
 void ReceiverChoice::ask() {
@@ -77,7 +90,7 @@ void ReceiverChoice::giveUp() const {
     const std::string which = !text_ ? "" : (namesContact ? " of your contact " : " called ") + *text_;
     const std::string seen = seenNames_.empty() ? "" : ", only " + join(seenNames_, ", ");
     // A stranger who has taken a contact's name is not recommended.
-    const auto meant = text_ && !namesContact ? didYouMean(*text_, seenNames_) : std::nullopt;
+    const auto meant = name_ && !name_->namesKnown() ? didYouMean(*text_, seenNames_) : std::nullopt;
     const std::string advice = meant ? "Did you mean " + *meant + "?"
                                      : "Is \"beam receive\" running there? If it is, a firewall may block UDP 5353 or "
                                        "TCP 8770.";

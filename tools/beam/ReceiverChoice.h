@@ -15,6 +15,7 @@ public:
 private:
     void devicesChanged(const SFNodeList& nodes);
     void decide();
+    void askAboutStranger();
     void ask();
     void failWithoutAnswer() const;
     void giveUp() const;

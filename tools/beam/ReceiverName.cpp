@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
-#include "platform/contacts/ContactStore.h"
 #include "platform/values/Text.h"
 #include "tools/beam/NearbyDevices.h"
+#include "vuvidir/KnownNames.h"
 
 namespace {
 
 // What a device is to the user.
 constexpr std::string_view ownStanding = "your own device", contactStanding = "contact",
-                           strangerStanding = "not a contact";
+                           strangerStanding = kNotAContact;
 
 std::string_view standingOf(const SFNode& node) {
     if (node.hasKind(kSFNodeKindMe)) return ownStanding;
@@ -18,17 +18,6 @@ std::string_view standingOf(const SFNode& node) {
 }
 
 std::string inBrackets(std::string_view standing) { return " (" + std::string(standing) + ")"; }
-
-bool isNameOfContact(std::string_view name) {
-    constexpr ContactKey keys[] = {ContactKey::fullName};
-    bool found = false;
-    const auto searched = ContactStore().enumerateContacts(keys, [&](Contact contact) {
-        contact.middleName.clear();  // as in the list of devices
-        found = equalIgnoringCase(contact.fullName(), name);
-        return !found;
-    });
-    return searched && found;
-}
 
 }  // namespace
 
@@ -40,7 +29,9 @@ ReceiverName::ReceiverName(std::string_view text) : name_(text) {
         name_.resize(text.size() - ending.size());
         standing_ = standing;
     }
-    namesContact_ = (standing_.empty() || standing_ == contactStanding) && isNameOfContact(name_);
+    const KnownNames known;
+    namesContact_ = (standing_.empty() || standing_ == contactStanding) && known.isContacts(name_);
+    namesKnown_ = namesContact_ || (standing_.empty() && known.isOwnDevices(name_));
 }
 
 bool ReceiverName::isShownFor(const SFNode& node) const {
@@ -54,7 +45,7 @@ SFNodeList ReceiverName::among(const SFNodeList& nodes) const {
         if (!standing_.empty() && standing != standing_) continue;
         if (standing != strangerStanding && isShownFor(*node)) {
             named.push_back(node);
-        } else if (!namesContact_ || standing == ownStanding) {
+        } else if (!namesKnown_ || standing == ownStanding) {
             for (const SFNodeRef& device : node->siblingNodes.value_or(SFNodeList{node}))
                 if (equalIgnoringCase(device->computerName, name_) ||
                     equalIgnoringCase(shownTitle(device->computerName), name_))
@@ -78,6 +69,7 @@ std::vector<std::string> ReceiverName::distinctNames(const SFNodeList& nodes,
     for (std::size_t index = 0; index < nodes.size(); ++index) {
         const auto isSame = [&](std::string_view name) { return equalIgnoringCase(name, plain[index]); };
         const std::string_view standing = standingOf(*nodes[index]);
+        if (names[index].ends_with(inBrackets(standing))) continue;
         if (standing == strangerStanding || std::ranges::count_if(plain, isSame) > 1 || (asked && isSame(asked->name_)))
             names[index] += inBrackets(standing);
     }
