@@ -224,25 +224,31 @@ void MessageService::makeRoomFor(const Letter& letter, std::size_t size, Changes
 std::optional<Outcome> MessageService::take(Letter letter, ByteView payload) {
     if (!letter.isWithinBounds() || payload.size() > ether::payloadSizeMax) return Outcome::refused;
     const Letter unsettled{{.from = letter.from, .topic = letter.topic}, Stage::reported};
-    // A device leaves the others at least as much as it has itself.
-    const std::size_t count = spool_->letters().size();
-    if (count + spool_->countFrom(letter.from) >= lettersMax || spool_->loadLike(unsettled).letters >= laneLettersMax ||
-        !neighbourhood_.storage.hasRoomFor(payload.size()))
+    if (spool_->loadLike(unsettled).letters >= laneLettersMax || !neighbourhood_.storage.hasRoomFor(payload.size()))
         return Outcome::noSpace;
     letter.received = now();
 
     Changes changes;
     std::vector<Letter> copies = copiesOf(letter);
     // One device of a person that has been away for long keeps no message from the others, nor one's own from anybody.
-    const auto isForDeviceWithRoom = [&](const Letter& copy) {
-        return !copy.to.empty() && hasRoomFor(copy, payload.size());
+    const auto isForOwnDevice = [&](const Letter& any) {
+        return any.stage == Stage::waiting && !any.toAddress.empty() && neighbourhood_.layout.areOwn(any.from, any.to);
     };
-    const bool mayMakeRoom =
-        !letter.toAddress.empty() && (neighbourhood_.layout.find(letter.from)->info.hasAddress(letter.toAddress) ||
-                                      std::ranges::any_of(copies, isForDeviceWithRoom));
+    const bool mayMakeRoom = std::ranges::any_of(copies, [&](const Letter& copy) {
+        return isForOwnDevice(copy) || (!copy.to.empty() && hasRoomFor(copy, payload.size()));
+    });
+    // A device leaves the others at least as much as it has itself, so its own count twice.
+    std::size_t count = spool_->letters().size() + spool_->countFrom(letter.from) + 2 * copies.size();
+    for (auto older = spool_->letters().begin(); count > lettersMax; ++older) {
+        if (older == spool_->letters().end()) return Outcome::noSpace;
+        if (older->second.from != letter.from || !isForOwnDevice(older->second)) continue;
+        changes.remove(older->second);
+        count -= 2;
+    }
     for (Letter& copy : copies) {
         if (!hasRoomFor(copy, payload.size())) {
-            if (!mayMakeRoom || copy.to.empty()) return Outcome::noSpace;
+            if (letter.toAddress.empty() || copy.to.empty()) return Outcome::noSpace;
+            if (!mayMakeRoom) return Outcome::unknownDestination;  // whoever writes to several goes on without him
             makeRoomFor(copy, payload.size(), changes);
         }
         if (!copy.queueOne.empty())
@@ -386,15 +392,10 @@ void MessageService::review() {
 }
 
 void MessageService::reconsider(const Letter& letter, Changes& changes) {
-    const ether::Layout& layout = neighbourhood_.layout;
     if (!offers_.canGo(letter) && !offers_.isUnderWay(letter)) {
         if (letter.fireAndForget) return end(letter, Outcome::noRoute, changes);
         spool_->markWaited(letter);
     }
-    const ether::Resident* receiver = letter.toAddress.empty() ? nullptr : layout.find(letter.to);
-    if (receiver && letter.topic != qdn::telephoneTopic && !isAddressee(*receiver, letter))
-        return changes.remove(letter);
-
     if (letter.uploaded || letter.injected || !isSenderOnline(letter) || spool_->isLate(letter)) return;
     if (letter.to.empty()) return end(letter, Outcome::arrived, changes);
     Letter uploaded = letter;

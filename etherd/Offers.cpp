@@ -53,7 +53,7 @@ bool Offers::hasRoute(const Letter& letter) const {
         return letter.uploaded && layout.isOnTelephoneNetwork(letter.to) &&
                layout.find(letter.to)->number == letter.toAddress;
     const bool throughCloud = letter.uploaded && layout.isOnline(letter.to, service);
-    if (!letter.toAddress.empty()) return throughCloud;
+    if (!letter.toAddress.empty()) return throughCloud && layout.find(letter.to)->info.hasAddress(letter.toAddress);
 
     const qdn::Topic* topic = qdn::findTopic(letter.topic);
     const bool mayPass = topic && (topic->isOpen() || topic->lists(layout.areOwn(letter.from, letter.to),

@@ -513,34 +513,61 @@ TEST_F(Messages, ReachOtherPeopleByTheirAddresses) {
     EXPECT_EQ(known, Texts{"bob@example.com"});
 }
 
-TEST_F(Messages, ReachAPersonsDevicesThoughOneHasBeenAwayForLong) {
+TEST_F(Messages, ForWhoeverIsAwayForLongKeepNothingFromTheOthers) {
     TestDevice &bobsPhone = addDevice("Bob's", {.account = "bob@example.com"}),
-               &bobsTablet = addDevice("Bob's tablet", {.account = "bob@example.com"});
+               &bobsTablet = addDevice("Bob's tablet", {.account = "bob@example.com"}),
+               &samsPhone = addDevice("Sam's", {.account = "sam@example.com"});
+    std::vector<std::pair<std::string, ether::DeviceID>> away{{"bob@example.com", idOf(bobsTablet)},
+                                                              {"sam@example.com", idOf(samsPhone)}};
+    for (const char* name : {"1", "2", "3", "4", "5", "6"}) {
+        TestDevice& own = addDevice(name, {.account = "ann@example.com"});
+        away.emplace_back("ann@example.com", idOf(own));
+        own.stop();
+    }
     TestCorrespondent bob(bobsPhone);
     bobsTablet.stop();
+    samsPhone.stop();
     ether.setFailure(posixError(posix::connectionRefused));
     ether.kill();
     ann.program.run([&] {
         const ether::Storage storage(Device::current(), ether.stateFolder);
         const auto spool = *ether::Spool::open(storage, "messages", sql::Durability::late);
         ether::Spool::Changes waiting;
-        ether::Letter letter{{.from = idOf(phone),
-                              .to = idOf(bobsTablet),
-                              .fromAddress = "ann@example.com",
-                              .toAddress = "bob@example.com",
-                              .topic = ann.openTopic}};
-        letter.uploaded = true;
-        for (const std::string& key : numbers(4096)) {
-            letter.key = key;
-            waiting.add(letter);
-        }
+        for (const auto& [address, device] : away)
+            for (const std::string& key : numbers(4096)) {
+                ether::Letter letter{{.key = key,
+                                      .from = idOf(phone),
+                                      .to = device,
+                                      .fromAddress = "ann@example.com",
+                                      .toAddress = address,
+                                      .topic = ann.openTopic}};
+                letter.uploaded = true;
+                waiting.add(letter);
+            }
         ASSERT_TRUE(spool->commit(std::move(waiting)));
     });
     ether.setFailure({});
     world.advance(2s);
-    ASSERT_TRUE(ann.send("new", {"bob@example.com"}, {}, ann.openTopic));
-    EXPECT_EQ(ann.take(report), Texts{"sent"});
+    for (const char* address : {"sam@example.com", "ann@example.com", "bob@example.com"})
+        ASSERT_TRUE(ann.send("new", {address}, {}, ann.openTopic));
+    EXPECT_EQ(ann.take(report), (Texts{"unknown destination", "sent", "sent"}));
     EXPECT_EQ(bob.take(message), Texts{"new"});
+}
+
+TEST_F(Messages, ForAPersonOutlastTheSignOutOfTheDeviceThatTheyWaitFor) {
+    TestDevice& bobsPhone = addDevice("Bob's", {.account = "bob@example.com"});
+    TestCorrespondent bob(bobsPhone);
+    cut(bobsPhone, ether::ServiceID::messages);
+    ASSERT_TRUE(ann.send("sent", {"bob@example.com"}, {}, ann.openTopic));
+    EXPECT_EQ(ann.take(report), Texts{"sent"});
+    for (const char* account : {"", "eve@example.com"}) {
+        bobsPhone.setFact(facts::accountName, account);
+        joinAll();
+        EXPECT_EQ(bob.take(message), Texts{});
+    }
+    bobsPhone.setFact(facts::accountName, "bob@example.com");
+    world.advance(1s);
+    EXPECT_EQ(bob.take(message), Texts{"sent"});
 }
 
 TEST_F(Messages, OfAnAccountAreDroppedAtItsSignOut) {
