@@ -7,6 +7,7 @@
 
 #include <sstream>
 
+#include "etherd/Directory.h"
 #include "platform/ether/DirectoryMessages.h"
 #include "platform/ether/FrameStream.h"
 #include "platform/ether/LineMessages.h"
@@ -14,6 +15,7 @@
 #include "platform/queues/Device.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/ThreadEngine.h"
+#include "platform/values/Binary.h"
 
 namespace {
 
@@ -114,6 +116,17 @@ TEST_F(NeighbourhoodProcess, IsNotMetInAFolderThatOthersCanWriteOrWithoutItsProg
         chmod(folder.c_str(), 0777);
         EXPECT_EQ(ProcessEther(folder, ETHERD).connect().error().code, posix::accessDenied);
     });
+}
+
+TEST(DirectoryBounds, AFullNeighbourhoodFitsOneAnswer) {
+    using etherd::Directory;
+    const ether::DeviceID id(ether::deviceIDSizeMax, 'x');
+    ether::Resident resident{{.name = std::string(Directory::descriptionSizeMax, 'x')},
+                             std::vector<ether::Pairing>(Directory::pairingsMax, {id, id})};
+    ether::directory::Answer answer;
+    answer.layout.residents.assign(Directory::residentsMax, resident);
+    answer.layout.distances.assign(Directory::distancesAndCutsMax, {id, id, 1});
+    EXPECT_LE(binary::extentOf(recordFields::encode(answer)).size, ether::frameSizeMax);
 }
 
 }  // namespace

@@ -48,7 +48,11 @@ class DeviceTool(unittest.TestCase):
     def test_damaged_files_are_named_and_left_as_they_are(self):
         with Device(programs=[], facts={"name": "Ann's"}, preferences={"A": 5}) as phone:
             phone.run("device", "passcode", input="1234\n")
+            registry = phone.folder / "Library/Pairing/registry"
+            registry.parent.mkdir(parents=True)
+            registry.write_bytes(b"no registry")
             commands = {
+                "Library/Pairing/registry": (f"pair {phone.folder} {phone.folder}/other", "pair list"),
                 "Library/Preferences/com.velmar.Vuvidir.plist": ("prefs get", "prefs set B 1", "prefs remove A"),
                 "Library/KeyStore/bag.plist": ("passcode", "unlock"),
                 "facts.plist": ("facts", "get name", "set name Other", "unset name", "start --class phone"),

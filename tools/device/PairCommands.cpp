@@ -38,6 +38,7 @@ public:
 
     Result<void> join() {
         if (!isDeviceRunning(device_.folder)) return launch::deviceNotRunning(device_.folder);
+        TRY(pairing::readRegistry(device_));  // while that fails, no courierd answers
         program_.publish<LogSink>(
             std::make_shared<FileLog>(FileLog::pathIn(device_.folder), FileLog::optionsFromEnvironment()));
         return program_.mainQueue->syncValue([this]() -> Result<void> {
