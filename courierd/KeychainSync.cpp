@@ -86,6 +86,9 @@ Result<void> KeychainSync::finishExchange(Exchange exchange, Answer answer) {
         courierLog.warning("The neighbourhood refuses %d keychain items", answer.refused.size());
     passedOver_.insert(answer.refused.begin(), answer.refused.end());
     keychain::Replica::Progress progress{.state = {exchange.position, std::move(answer.peers)}};
+    std::size_t size = 0;
+    for (const keychain::Change& change : answer.changes) size += change.content.size();
+    if (!context_.storage.hasRoomFor(size)) return posixError(posix::noSpace, "what has come would fill the disk");
     if (const Conditions now = Conditions::of(context_.device); now.unlocked && now.hasNetwork) {
         progress.delivered = exchange.changes;
         std::erase_if(progress.delivered,

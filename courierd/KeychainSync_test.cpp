@@ -9,11 +9,14 @@
 #include "platform/keychain/Loopkeep.h"
 #include "platform/keychain/SyncRecords.h"
 #include "platform/launch/NotifyName.h"
+#include "platform/queues/FreeSpace.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "platform/testing/Seeds.h"
+#include "platform/testing/TestDisk.h"
 #include "platform/values/Text.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
@@ -149,6 +152,23 @@ TEST_F(KeychainSyncing, aSignOutKeepsOnlyWhatIsThisDevices) {
     EXPECT_EQ(contentsOf(phone), "phone=1");
 }
 
+TEST_F(KeychainSyncing, onlyWhoLeavesAnAccountLosesItsItems) {
+    put(desk, "retired", "1");
+    desk.stop();
+    phone.setFact(facts::accountIdentifier, "from a server");
+    EXPECT_EQ(contentsOf(phone), "retired=1");
+
+    TestDevice& copied = addDevice("Copied");
+    put(copied, "copied", "2");
+    put(copied, "deleted", "3");
+    remove(copied, "deleted");
+    copied.stop();
+    ASSERT_TRUE(Facts(copied.device).set(facts::deviceID, "drawn anew"));
+    copied.reboot();
+    copied.setFact(facts::accountName, kim);
+    EXPECT_EQ(contentsOf(copied), "copied=2 retired=1");
+}
+
 TEST(KeychainSyncPending, aLockedOrOfflineDeviceNeitherSendsNorApplies) {
     const std::pair<const FactInfo*, Value> obstacles[] = {{&facts::lockState, facts::bagLocked},
                                                            {&facts::wifi, false}};
@@ -255,6 +275,57 @@ TEST_F(KeychainSyncing, whoeverIsBehindOrAheadOfTheNeighbourhoodLearnsIt) {
     const Answer anew = exchange(ours);
     EXPECT_EQ(anew.outcome, Answer::Outcome::otherEpoch);
     EXPECT_NE(anew.epoch, ours.position.epoch);
+}
+
+TEST_F(KeychainSyncing, aNeighbourhoodThatWasPutBackFromAnOlderCopyHearsOfAllItemsAnew) {
+    TestDevice& tablet = addDevice("Tablet", {.account = kim});
+    put(phone, "old", "1");
+    tablet.stop();
+    ether.setFailure(posixError(posix::connectionRefused));
+    ether.kill();
+    const TemporaryFolder backup;
+    const auto copy = [](const Path& from, const Path& to) {
+        const testDisk::Spared spared;
+        remove_all(to);
+        std::filesystem::copy(from, to, std::filesystem::copy_options::recursive);
+    };
+    copy(ether.stateFolder, backup.path() / "state");
+    ether.setFailure({});
+    world.advance(1min);
+    put(phone, "phone", "2");
+    put(desk, "desk", "3");
+
+    ether.setFailure(posixError(posix::connectionRefused));
+    ether.kill();
+    copy(backup.path() / "state", ether.stateFolder);
+    phone.stop();
+    desk.stop();
+    tablet.reboot();
+    for (const char* name : {"t1", "t2", "t3"}) put(tablet, name, "4");
+    ether.setFailure({});
+    world.advance(1min);
+    phone.reboot();
+    desk.reboot();
+    world.advance(1min);
+    for (TestDevice* device : {&phone, &desk, &tablet})
+        EXPECT_EQ(contentsOf(*device), "desk=3 old=1 phone=2 t1=4 t2=4 t3=4") << device->name;
+}
+
+TEST_F(KeychainSyncing, leavesOthersTheLastRoomOnTheDisk) {
+    const std::string large(5000, 'x');
+    const auto cloud = std::make_shared<DiskTrouble>(), own = std::make_shared<DiskTrouble>();
+    ether.inside([&](etherd::Neighbourhood&) { Program::current().publish<DiskTrouble>(cloud); });
+    desk.publishInEachProgram<DiskTrouble>(own);
+    desk.reboot();
+    put(phone, "large", large);
+    put(phone, "small", "1");
+    EXPECT_EQ(contentsOf(desk), "small=1");
+    cloud->space = INT64_MAX;
+    put(phone, "more", "2");
+    EXPECT_EQ(contentsOf(desk), "more=2 small=1");
+    own->space = INT64_MAX;
+    world.advance(30s);
+    EXPECT_EQ(contentsOf(desk), "large=" + large + " more=2 small=1");
 }
 
 TEST_F(KeychainSyncing, onlyAChangeOfWhoTakesPartAsksForAnExchange) {

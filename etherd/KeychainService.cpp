@@ -19,7 +19,9 @@ void KeychainService::received(Caller& caller, const Frame& frame) {
     if (!exchange) return;
     awaitingNudge_[caller.number] = &caller;
     if (!hasRoute(caller.device, exchange->position)) return caller.send(Answer{Answer::Outcome::noRoute});
-    if (const auto looked = items_.renewIfIncomplete(exchange->position, neighbourhood_.random.uuid().text()); !looked)
+    if (const auto looked =
+            items_.renewIfIncomplete(caller.device, exchange->position, neighbourhood_.random.uuid().text());
+        !looked)
         return fail(caller, looked.error());
     if (exchange->position.epoch != items_.epoch())
         return caller.send(Answer{Answer::Outcome::otherEpoch, items_.epoch()});
@@ -74,6 +76,7 @@ Result<void> KeychainService::serve(Round& round) {
         TRY(giveChanges(round));
         if (round.tookChange) TRY(items_.dropSurplusDeletions(position));
     }
+    TRY(items_.setTold(round.device, round.answer.upTo));
     return describePeers(round);
 }
 

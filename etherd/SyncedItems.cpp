@@ -14,14 +14,17 @@ using keychain::Position;
 
 namespace {
 
-constexpr sql::Step syncedItemsSteps[] = {{R"(
+constexpr sql::Step syncedItemsSteps[] = {
+    {R"(
     CREATE TABLE items (number INTEGER PRIMARY KEY AUTOINCREMENT, account BLOB, key BLOB, sender TEXT, view TEXT,
                         deleted INTEGER, sealed BLOB, UNIQUE (account, key));
     CREATE INDEX items_in_order ON items (account, number);
     CREATE INDEX items_by_state ON items (account, deleted);
     CREATE TABLE positions (device TEXT PRIMARY KEY, position BLOB);
     CREATE TABLE epoch (epoch TEXT);
-)"}};
+)"},
+    {"ALTER TABLE positions ADD COLUMN told INTEGER DEFAULT 0"},
+};
 
 Bytes accountKeyOf(const Position& position) { return binary::encode(Array{position.account, position.accountID}); }
 
@@ -58,9 +61,11 @@ Result<SyncedItems> SyncedItems::open(ether::Storage& storage, Random& random) {
     return SyncedItems(storage, std::move(database), std::move(epoch));
 }
 
-Result<void> SyncedItems::renewIfIncomplete(const Position& applied, const std::string& newEpoch) {
+Result<void> SyncedItems::renewIfIncomplete(const ether::DeviceID& device, const Position& applied,
+                                            const std::string& newEpoch) {
     if (applied.epoch != epoch_ || wasRenewed_) return {};
-    if (!isDamaged_ && applied.applied <= TRY(latest(applied))) return {};
+    const std::int64_t told = TRY(number("SELECT told FROM positions WHERE device = ?", {device}));
+    if (!isDamaged_ && applied.applied <= told) return {};
     TRY(database_.run("UPDATE epoch SET epoch = ?", {newEpoch}));
     epoch_ = newEpoch;
     wasRenewed_ = true;
@@ -77,7 +82,7 @@ Result<std::int64_t> SyncedItems::latest(const Position& position) {
 
 Result<SyncedItems::Verdict> SyncedItems::offer(const Position& position, const ether::DeviceID& sender,
                                                 const Change& change) {
-    if (!isWithinBounds(change)) return Verdict::refused;
+    if (!isWithinBounds(change) || !storage_->hasRoomFor(change.content.size())) return Verdict::refused;
     const std::optional<Stored> there = TRY(find(position, change.key));
     if (there && there->change.version() == change.version()) return Verdict::known;
     if (there && there->change.version() > change.version()) return Verdict::outdated;
@@ -135,8 +140,13 @@ Result<std::optional<Position>> SyncedItems::positionOf(const ether::DeviceID& d
 }
 
 Result<void> SyncedItems::setPosition(const ether::DeviceID& device, const Position& position) {
-    return database_.run("REPLACE INTO positions VALUES (?, ?)",
-                         {device, binary::encode(recordFields::encode(position))});
+    return database_.run(
+        "INSERT INTO positions (device, position) VALUES (?1, ?2) ON CONFLICT DO UPDATE SET position = ?2",
+        {device, binary::encode(recordFields::encode(position))});
+}
+
+Result<void> SyncedItems::setTold(const ether::DeviceID& device, std::int64_t upTo) {
+    return database_.run("UPDATE positions SET told = ?2 WHERE device = ?1 AND told < ?2", {device, upTo});
 }
 
 Result<void> SyncedItems::forget(const ether::DeviceID& device) {

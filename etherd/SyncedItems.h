@@ -22,9 +22,10 @@ public:
     static Result<SyncedItems> open(ether::Storage& storage, Random& random);
 
     // All devices offer their items anew in a new epoch if one here is damaged, or if this device has applied more
-    // changes than there are: then an older copy of the file was put back. Once in etherd's life is enough, and bounds
-    // what a device that lies can cause.
-    Result<void> renewIfIncomplete(const keychain::Position& applied, const std::string& newEpoch);
+    // changes than it was told: then an older copy of the file was put back. Once in etherd's life is enough, and
+    // bounds what a device that lies can cause.
+    Result<void> renewIfIncomplete(const ether::DeviceID& device, const keychain::Position& applied,
+                                   const std::string& newEpoch);
     const std::string& epoch() const { return epoch_; }
     Result<void> transaction(const std::function<Result<void>()>& body);
 
@@ -39,7 +40,8 @@ public:
 
     Result<std::optional<keychain::Position>> positionOf(const ether::DeviceID& device);
     Result<void> setPosition(const ether::DeviceID& device, const keychain::Position& position);
-    Result<void> forget(const ether::DeviceID& device);  // its items stay: they are the account's
+    Result<void> setTold(const ether::DeviceID& device, std::int64_t upTo);  // after its position
+    Result<void> forget(const ether::DeviceID& device);                      // its items stay: they are the account's
 
 private:
     SyncedItems(ether::Storage& storage, sql::Database database, std::string epoch);

@@ -117,9 +117,12 @@ Result<void> ItemTable::markAllUnsent() {
                          {int{ItemRow::deletedHereOnly}});
 }
 
-Result<void> ItemTable::keepOnlyLiveOnesOf(const std::string& origin) {
-    return database_.run("DELETE FROM items WHERE travels = 1 AND (state <> ? OR origin <> ?)",
-                         {int{ItemRow::live}, origin});
+Result<void> ItemTable::dropDeletions() {
+    return database_.run("DELETE FROM items WHERE travels = 1 AND state <> ?", {int{ItemRow::live}});
+}
+
+Result<void> ItemTable::keepOnlyThoseOf(const std::string& origin) {
+    return database_.run("DELETE FROM items WHERE travels = 1 AND origin <> ?", {origin});
 }
 
 Result<void> ItemTable::dropSurplusDeletions() {

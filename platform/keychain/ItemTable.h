@@ -36,7 +36,8 @@ public:
 
     // These are about the rows that travel.
     Result<void> markAllUnsent();
-    Result<void> keepOnlyLiveOnesOf(const std::string& origin);
+    Result<void> dropDeletions();
+    Result<void> keepOnlyThoseOf(const std::string& origin);
     Result<void> dropSurplusDeletions();
 
     Result<Dictionary> syncState();

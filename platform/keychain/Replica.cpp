@@ -49,12 +49,14 @@ Result<Position> Replica::followFacts() {
 
     // Also with other views it begins at the first change: those of a view that was off were passed over.
     if (isSameAccount) now.epoch = before.epoch;
-    const bool leavesAccount = !isSameAccount && !before.account.empty();
-    TRY(change([&](State& stored) {
+    // An account server gives the account that was there an identifier.
+    const bool staysInAccount = isSameAccount || (before.account == now.account && before.accountID.empty());
+    const bool leavesAccount = !staysInAccount && !before.account.empty();
+    TRY(change([&](State& stored) -> Result<void> {
         stored.position = now;
-        if (isSameAccount) return Result<void>();
-        stored.peers = {};
-        return table_.keepOnlyLiveOnesOf(known.get(facts::deviceID));
+        if (!isSameAccount) stored.peers = {};
+        if (!staysInAccount) TRY(table_.dropDeletions());
+        return leavesAccount ? table_.keepOnlyThoseOf(known.get(facts::deviceID)) : Result<void>();
     }));
     if (leavesAccount) announce(kKeychainSyncedChangesName);
     return now;
