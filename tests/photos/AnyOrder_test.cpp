@@ -81,6 +81,7 @@ struct PhotoRun : PhotoWorld {
             },
             [&] { at.device.setFact(facts::accountName, coin ? "" : "eve@example.com"); },
             [&] { signAllIn(); },
+            [&] { at.device.setFact(facts::accountPhones, coin ? Array{"+4915112345"} : Array{}); },
             [&] { at.device.setFact(facts::wifi, coin); },
             [&] { at.device.setFact(facts::externalPower, coin); },
             [&] { coin ? cut(at.device, ether::ServiceID::push) : joinAll(); },
