@@ -372,6 +372,20 @@ TEST_F(BeamReceive, ShowsSizeFoldersAndProgressAndNamesWhatDidNotCome) {
     EXPECT_EQ(beam->exitStatuses(), std::vector{1});
 }
 
+TEST_F(BeamReceive, SaysThatTheConnectionIsLost) {
+    beamReceive({"--yes"});
+    Incoming trip = ask({"trip.mp4"});
+    output();
+    report(trip, kSFOperationEventProgress,
+           {{"TotalBytes", 80'000'000}, {"BytesCopied", 16'000'000}, {"TimeRemaining", 3}});
+    world.advance(6s);
+    EXPECT_EQ(output(),
+              "Receiving a video from Desk.\n20 % received. The connection seems to be lost; trying again.\n");
+    upload(trip);
+    world.advance(6s);
+    EXPECT_EQ(output(), "Done. Added to Framehall, and saved as " + shown("trip.mp4") + "\n");
+}
+
 TEST_F(BeamReceive, NoAddressFillsTheTerminal) {
     beamReceive({"--yes"});
     Incoming link = ask({"https://example.com/" + std::string(300'000, 'x')});

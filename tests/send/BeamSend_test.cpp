@@ -20,8 +20,9 @@ protected:
     void beamSend(Arguments arguments) {
         arguments.insert(arguments.begin(), "send");
         const Task begin = std::get<Task>(parseBeamCommandLine(arguments));
-        beam_ = &phone.client(builtManifest("com.velmar.beam"), [terminal = terminal_, begin] {
+        beam_ = &phone.client(builtManifest("com.velmar.beam"), [this, terminal = terminal_, begin] {
             Program::current().publish<Terminal>(terminal);
+            Program::current().publish<Network>(network.host("phone"));
             begin();
         });
         world.advance(1s);
@@ -63,6 +64,13 @@ TEST_F(BeamSend, ANameThatNobodyHasIsNotSentToTheOnlyDevice) {
                   "beam: found no device called Sofaa nearby, only Sofa. Did you mean Sofa?\n");
 }
 
+TEST_F(BeamSend, SaysThatThisDeviceHasNoNetwork) {
+    for (const auto link : {"lan0", "zplk0"}) network.setLinkUp("phone", link, false);
+    beamSend({file, "--to", "Couch"});
+    const std::string output = outputWithin(30s);
+    EXPECT_TRUE(output.ends_with(" This device has no network.\n")) << output;
+}
+
 TEST_F(BeamSend, ALongNameIsTakenAsItIsShownToo) {
     ScriptedReceiver& receiver = addScripted("a-host-whose-name-has-more-than-forty-letters");
     beamSend({file, "--to", "a-host-whose-name-has-more-than-forty-le..."});
@@ -74,7 +82,7 @@ TEST_F(BeamSend, SaysThatTheConnectionIsLost) {
     sofa.readsUploads = false;
     beamSend({*makeFile("a.bin", testArchives::randomText(5'000'000)).as<std::string>()});
     const std::string output = outputWithin(20s);
-    EXPECT_TRUE(output.ends_with("% sent. The connection to Sofa seems to be lost; trying again.\n")) << output;
+    EXPECT_TRUE(output.ends_with("% sent. The connection seems to be lost; trying again.\n")) << output;
     const std::string end = outputWithin(120s);
     EXPECT_TRUE(end.starts_with("Stopped at ") && end.ends_with("The connection was lost.\n")) << end;
 }

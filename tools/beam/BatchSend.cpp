@@ -23,7 +23,6 @@ constexpr Duration reachTimeMax = 30s;
 constexpr Duration answerTimeMax = 115s;
 // One whose answers make no sense is asked again and again.
 constexpr Duration questionsTimeMax = 4min;
-constexpr Duration standstillMax = 5s;
 
 Instant now() { return Device::current().engine.now(); }
 
@@ -70,7 +69,7 @@ void BatchSend::handle(SFOperationEvent event, const Dictionary& results) {
             if (batch_.files.empty()) return;
             progress_.show(results);
             progressAt_ = now();
-            return progress_.percent() < 100 ? silence_.arm(standstillMax) : silence_.cancel();
+            return;
         case kSFOperationEventFinished:
             return finish(SFLeftOutItems::decode(results.get(kSFOperationLeftOutKey, Dictionary{})));
         case kSFOperationEventCancelled:
@@ -135,13 +134,6 @@ std::string BatchSend::failureText(const Error& error) const {
     return formatText("%s did not get %s. %s", receiver_, batch_.text(), error.text);
 }
 
-void BatchSend::tellOfSilence() {
-    const auto terminal = Terminal::current();
-    const std::string text =
-        formatText("%d %% sent. The connection to %s seems to be lost; trying again.", progress_.percent(), receiver_);
-    terminal->showsStatus() ? terminal->printStatus(text) : terminal->print(text);
-}
-
 std::string BatchSend::offerText() const {
     return batch_.files.empty() ? batch_.text() : offered_.text() + " (" + sizeText(offeredBytes_) + ")";
 }
@@ -149,7 +141,7 @@ std::string BatchSend::offerText() const {
 void BatchSend::end(std::string_view text, Arrived arrived) {
     operation_.cancel();
     limit_.cancel();
-    silence_.cancel();
+    progress_.end();
     arrived == Arrived::all ? Terminal::current()->print(text) : Terminal::current()->printError(text);
     SFMainQueue()->async(std::bind_front(ended_, arrived));
 }

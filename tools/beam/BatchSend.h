@@ -20,7 +20,6 @@ private:
     void handle(SFOperationEvent event, const Dictionary& results);
     void tellOfConversions(const Dictionary& results);
     void tellOfOffer();
-    void tellOfSilence();
     void finish(const SFLeftOutItems& leftOut);
     std::string failureText(const Error& error) const;
     std::string offerText() const;
@@ -37,6 +36,5 @@ private:
     std::optional<Instant> askedAt_, acceptedAt_, progressAt_;
     ProgressLine progress_{"sent"};
     Timer limit_;  // until the receiver has accepted
-    Timer silence_{SFMainQueue(), [this] { tellOfSilence(); }};
     SFOperation operation_;
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/log/Log.h"
+#include "platform/net/Network.h"
 #include "platform/settings/ManagedFacts.h"
 #include "platform/values/Spelling.h"
 #include "platform/values/Text.h"
@@ -14,6 +15,12 @@ namespace {
 
 constexpr Duration hintDelay = 5s, searchLimit = 30s;
 constexpr Duration waitForOthers = 2s;  // after the first, which need not be the only one
+
+bool hasNetwork() {
+    return std::ranges::any_of(Network::current()->interfaces(), [](const NetworkInterface& interface) {
+        return interface.name != "lo" && !interface.addresses.empty();
+    });
+}
 
 }  // namespace
 
@@ -92,7 +99,9 @@ void ReceiverChoice::giveUp() const {
     // A stranger who has taken a contact's name is not recommended.
     const auto meant = name_ && !name_->namesKnown() ? didYouMean(*text_, seenNames_) : std::nullopt;
     const std::string advice = meant ? "Did you mean " + *meant + "?"
-                                     : "Is \"beam receive\" running there? If it is, a firewall may block UDP 5353 or "
-                                       "TCP 8770.";
+                               : !hasNetwork()
+                                   ? "This device has no network."
+                                   : "Is \"beam receive\" running there? If it is, a firewall may block UDP 5353 or "
+                                     "TCP 8770.";
     Terminal::current()->fail(formatText("found no device%s nearby%s. %s", which, seen, advice));
 }
