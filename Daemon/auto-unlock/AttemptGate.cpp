@@ -3,6 +3,7 @@
 #include "Daemon/auto-unlock-keys/AutoUnlockDirectory.h"
 #include "Daemon/auto-unlock-keys/SDVKX.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/sensors/WearerFacts.h"
 #include "vuvidir/Localized.h"
 #include "vuvidir/Logs.h"
 #include "vuvidir/SFAutoUnlockErrors.h"
@@ -14,7 +15,7 @@ constexpr int failedAttemptsMax = 5;
 AttemptGate::AttemptGate(AutoUnlockContextRef context) : context_(std::move(context)) { handleWiFiPowerChanged(); }
 
 Error AttemptGate::limitRefusal() const {
-    if (vantorBeenUnlocked_ && attemptCount_ < failedAttemptsMax) return {};
+    if (vantorBeenUnlocked_ && attemptCount_ < failedAttemptsMax && !Facts().get(facts::lostMode)) return {};
     auto_unlock_log.notice("Reached limit of attempts (been unlocked: %{public}@, attempt count: %d)",
                            flagText(vantorBeenUnlocked_), attemptCount_);
     SDVKXDropUnwrappedEscrowRecords();

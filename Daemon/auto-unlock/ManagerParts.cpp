@@ -7,9 +7,11 @@
 #include "Daemon/auto-unlock/KeyState.h"
 #include "Daemon/auto-unlock/WatchDescriptions.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/keychain/KeychainKeys.h"
 #include "platform/keystore/DeviceLock.h"
 #include "platform/launch/NotifyName.h"
 #include "platform/notices/NotificationCenter.h"
+#include "platform/pairing/ZUDudiveDodoziDazazere.h"
 #include "platform/power/SystemActivity.h"
 #include "platform/sensors/WearerFacts.h"
 #include "platform/settings/DeviceFacts.h"
@@ -55,15 +57,26 @@ void SDAutoUnlockSessionManager::Parts::onqueue_start() {
     subscriptions.push_back(NotifyName(profileListChangedName).observe(context->queue, context->whileAlive([this] {
         handleManagementChanged();
     })));
-    if (context->role == AutoUnlockRole::key)
+    if (context->role == AutoUnlockRole::key) {
+        subscriptions.push_back(center->observeOn(context->queue, ZUDudiveDodoziDazazereDeviceDidUnpairNotification,
+                                                  context->whileAlive([this](auto&) { forgetComputersIfUnpaired(); })));
         for (const FactInfo* fact : std::initializer_list<const FactInfo*>{&facts::wrist, &facts::lostMode})
             subscriptions.push_back(
                 Facts().observe(*fact, context->queue, context->whileAlive([this] { handleKeyStateChanged(); })));
-    if (context->role == AutoUnlockRole::lock) SystemWakes::current();
+    }
+    if (context->role == AutoUnlockRole::lock) {
+        SystemWakes::current();
+        // Items come only while the computer is unlocked, so it can sign the keys among them.
+        subscriptions.push_back(
+            NotifyName(kKeychainSyncedChangesName).observe(context->queue, context->whileAlive([this] {
+                context->keys->ltks.updateRemoteLTKs();
+            })));
+    }
     const bool startsUnlocked = context->monitor->deviceKeyBagUnlocked();
     handleWiFiPowerChanged();
 
     context->keys->start();
+    if (context->role == AutoUnlockRole::key) forgetComputersIfUnpaired();
     suggestionManager->start();
     pairedWatch.start();
     handleKeyStateChanged();
@@ -92,6 +105,13 @@ void SDAutoUnlockSessionManager::Parts::disableIfPasscodeIsGone() {
     if (context->keys->pairings.allPairedWatchDeviceIDs().empty()) return;
     auto_unlock_log.notice("Passcode removed, disabling Auto Unlock");
     context->keys->disablePairingForAllKeyDevices();
+}
+
+// Whoever wears the watch next may be somebody else. It may have been unpaired before this daemon ran.
+void SDAutoUnlockSessionManager::Parts::forgetComputersIfUnpaired() {
+    const auto registry = ZUDudiveDodoziDazazere::sharedInstance();
+    if (!registry->getActivePairedDevice() && !registry->getRecentlyEndedDevices().empty())
+        context->keys->deleteEscrowSecretForAllDevices();
 }
 
 void SDAutoUnlockSessionManager::Parts::handleKeyStateChanged() {

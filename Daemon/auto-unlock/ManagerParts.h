@@ -26,6 +26,7 @@ struct SDAutoUnlockSessionManager::Parts {
     void handleWatchInfo(const Bytes& data, SDAutoUnlockMessageType type);
 
     void disableIfPasscodeIsGone();
+    void forgetComputersIfUnpaired();
 
     std::vector<SFAutoUnlockDevice> eligibleDevices(const std::string& bundleID) const;
     std::string state() const;

@@ -6,6 +6,7 @@
 #include "platform/notices/DistributedCenter.h"
 #include "platform/power/PowerAssertions.h"
 #include "platform/sensors/WearerFacts.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/ComputerFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/ManagedFacts.h"
@@ -115,9 +116,34 @@ TEST_F(Attempt, NeedsAWatchThatIsWornAndUnlocked) {
     EXPECT_EQ(failureCode(), 119);
     watch.setFact(facts::lostMode, false);
     expectUnlockAndLock();
+    desk.setFact(facts::lostMode, true);
+    EXPECT_EQ(failureCode(), 127);
+    desk.setFact(facts::lostMode, false);
+    unlock(desk);
+    lock(desk);
+    expectUnlockAndLock();
     watch.setManagedPreference(kAutoUnlockRestrictionsDomain, "allowAutoUnlock", false);
     EXPECT_EQ(failureCode(), 119);
     EXPECT_THAT(leftovers(), IsEmpty());
+}
+
+TEST_F(Attempt, AnUnpairedWatchOpensNothingWhateverAccountItClaims) {
+    for (const bool isRunning : {true, false}) {
+        SCOPED_TRACE(isRunning);
+        if (!isRunning) conveydOf(watch).kill();
+        ASSERT_FALSE(changePairing(phone, watch, &pairing::Control::remove));
+        if (!isRunning) conveydOf(watch).start();
+        world.advance(5s);
+        watch.setFact(facts::accountName, kim);
+        world.advance(5s);
+        EXPECT_FALSE(holdsSecrets(watch));
+        EXPECT_NE(attempt().error, Error());
+        EXPECT_FALSE(isUnlocked(desk));
+
+        ASSERT_FALSE(pair(phone, watch));
+        unlock(desk);
+        enableAndLock();
+    }
 }
 
 TEST_F(Attempt, EndsAndIsRefusedWhenManagementForbidsIt) {

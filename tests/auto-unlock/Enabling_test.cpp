@@ -207,13 +207,14 @@ TEST_F(Enabling, TellsWhyThePhoneCannotBringTheKeys) {
 }
 
 TEST_F(Enabling, FailsWithAnotherDevicesKeyInPlaceOfTheWatchs) {
+    TestDevice& second = addWatchWithUnknownKey();
     const Bytes otherKey = *withKeys(phone, [](auto& keys) { return keys.ltks.localLTK(); });
     withKeys(desk, [&](auto&) {
-        ASSERT_TRUE(unlockKeychain::storeLongTermKey(unlockKeychain::newLTKInfo(otherKey, {}), idOf(watch), "Watch"));
+        ASSERT_TRUE(unlockKeychain::storeLongTermKey(unlockKeychain::newLTKInfo(otherKey, {}), idOf(second), "Second"));
     });
-    EXPECT_EQ(enable(watch).error.code, autoUnlockCode::remoteKeyDiffers);
-    EXPECT_FALSE(saysOn(watch));
-    EXPECT_FALSE(holdsSecrets(watch));
+    EXPECT_EQ(enable(second).error.code, autoUnlockCode::remoteKeyDiffers);
+    EXPECT_FALSE(saysOn(second));
+    EXPECT_FALSE(holdsSecrets(second));
 }
 
 TEST_F(Enabling, FailsWhenThePairingCannotBeStored) {
@@ -294,6 +295,21 @@ TEST_F(Enabling, WaitsUntilTheWatchIsCloudPaired) {
     world.advance(400s);
     watch.setFact(facts::cloudPaired, true);
     EXPECT_EQ(endOfEnabling().error, Error());
+}
+
+TEST_F(Enabling, IsBackOnceTheComputerHasSignedInAndIsUnlocked) {
+    ASSERT_FALSE(enable(watch).error);
+    for (const bool isLocked : {false, true}) {
+        SCOPED_TRACE(isLocked);
+        desk.setFact(facts::accountName, "");
+        world.advance(1s);
+        if (isLocked) lock(desk);
+        desk.setFact(facts::accountName, kim);
+        world.advance(10s);
+        if (isLocked) unlock(desk);
+        world.advance(10s);
+        EXPECT_TRUE(saysOn(watch));
+    }
 }
 
 TEST_F(Enabling, DisablingReachesAWatchThatWasAway) {
