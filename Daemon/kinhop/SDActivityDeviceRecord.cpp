@@ -94,7 +94,8 @@ void SDActivityDeviceRecord::requestKey(const Bytes& raw, const Key& held, const
             return handler(error ? error : posixError(posix::badMessage, "The reply holds no key"));
         }
         if (!key) return;
-        if (!held || *key != *held) {
+        // What has counted further than the sender was a forgery.
+        if (!held || *key != *held || key->lastUsedCounter < lastCounter()) {
             forgetAdvertisement();
             keys_.setDecryptionKey(key, sender);
             return open(raw, Attempt::withNewKey, handler);
