@@ -276,10 +276,18 @@ TEST_F(Unlocking, AWatchThatIsTakenOffLocksWhateverItsDiskIsLike) {
     watch.device.setFact(facts::wrist, "on");
     watch.unlock();
     *Facts(watch.device.device).makeRoomForLock();
-    const Trouble full(watch.device.folder);
-    EXPECT_TRUE(watch.device.run([] { return Facts().set(facts::wrist, "off"); }));
-    world.settle();
-    EXPECT_TRUE(watch.isLocked());
+    {
+        const Trouble full(watch.device.folder);
+        EXPECT_TRUE(watch.device.run([] { return Facts().set(facts::wrist, "off"); }));
+        world.settle();
+        EXPECT_TRUE(watch.isLocked());
+    }
+
+    watch.device.setFact(facts::wrist, "on");
+    watch.unlock();
+    const Trouble unreadable(watch.device.device.libraryFolder() / "KeyStore", Trouble::unreadable);
+    watch.device.setFact(facts::wrist, "off");
+    EXPECT_TRUE(watch.isLocked()) << "it may have a passcode";
 }
 
 TEST_F(Unlocking, APhoneWithoutAPasscodeIsNoKey) {
