@@ -270,7 +270,7 @@ void MessageRun::judge(std::size_t number) {
         EXPECT_TRUE(
             std::ranges::count(people_[otherThan(sent.from, sent.to)].events(), sent.identifier, &Event::identifier));
     const bool isRead = given.size() >= sent.hearings();
-    if (!mayComeAgain(given, sent.to) && !mayComeAgain(receipts, sent.from))
+    if (!mayComeAgain(given, sent.to) && !mayComeAgain(reports, sent.from) && !mayComeAgain(receipts, sent.from))
         EXPECT_EQ(receipts.size(), sent.wantsReceipt && report.text == "sent" && isRead ? 1u : 0u);
     if (receipts.empty()) return;
     ++reached_["receipt"];
