@@ -22,12 +22,12 @@ public:
 
     std::optional<IMDChat> existingChatWithGUID(const std::string& guid);
     std::vector<IMDChat> allExistingChatsWithIdentifier(const std::string& identifier, ChatStyle style);
-    std::vector<IMDChat> chats();  // the newest first
+    std::vector<IMDChat> chats();  // the newest first, the filtered ones last
 
     bool save(const IMDChat& chat);        // tells nobody
     bool removeChat(const IMDChat& chat);  // with its messages
 
-    // Representations with "unreadCount" and "lastMessage", the newest first.
+    // Representations with "unreadCount" and "lastMessage", in the same order.
     Array chatInfo(std::size_t limit, LastMessage lastMessage = LastMessage::load);
     Array _allChatInfo() { return chatInfo(all); }
     // One for each person or group: the newest chat, with the GUIDs of all under "mergedChats".

@@ -52,8 +52,8 @@ Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat
 }
 
 Result<Intake::Fetch> Intake::fetchFor(const IMItem& item, const IMDChat& chat) const {
-    const bool isKnown =
-        item.isFromMe() || TRY(hub_.store.messages.hasUserWrittenLatelyIn(chat)) || hub_.blocked.isContact(item.handle);
+    const bool isKnown = item.isFromMe() || hub_.blocked.isContact(item.handle) ||
+                         (chat.hasParticipant(item.handle) && TRY(hub_.store.messages.hasUserWrittenLatelyIn(chat)));
     return isKnown ? Fetch::everything : Fetch::littleFromStrangers;
 }
 
@@ -79,16 +79,19 @@ Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Par
         if (!chat) return {};
         const bool blocksSender = !item.isFromMe() && hub_.blocked.blocksAddress(item.handle);
         const bool blocksChat = chat->isGroup() ? hub_.blocked.blocksGroup(chat->groupID) : blocksSender;
-        isBlocked = blocksSender || blocksChat;
-        if (isBlocked && item.isMessage() && !item.isFromMe() && !hasRoomToSpare()) {
+        isBlocked = !item.isFromMe() && (blocksSender || blocksChat);
+        if (isBlocked && item.isMessage() && !hasRoomToSpare()) {
             chatter_log.notice("A blocked sender's message is dropped for want of room");
             chat.reset();
             return {};
         }
         chat->isFiltered |= blocksChat || (blocksSender && chat->rowID == 0);
-        if (item.isMessage() && !parcels.empty())
-            TRY(hub_.downloads.unpack(parcels, isBlocked ? Fetch::nothing : TRY(fetchFor(item, *chat)), item,
-                                      transfers));
+        if (isBlocked) {
+            item.body.clear();
+            item.payload.clear();
+        } else if (item.isMessage() && !parcels.empty()) {
+            TRY(hub_.downloads.unpack(parcels, TRY(fetchFor(item, *chat)), item, transfers));
+        }
         item = TRY(messages.addNewItem(item, *chat));
         const bool isNews = item.isMessage() && !item.isFromMe() && !isBlocked;
         if (isNews && !hub_.daemon.haveAnyListenersWithCap(kCHBListenerCapChats) &&

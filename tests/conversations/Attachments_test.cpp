@@ -200,19 +200,51 @@ TEST_F(Attachments, FromStrangersNothingLargeComesBeforeTheUserHasLookedAndFromT
     world.advance(1s);
     EXPECT_TRUE(fileOf(bob, "large") == large);
 
+    sendFile("before", large);
+    world.advance(1min);
     have(ContactStore::Blocked::yes);
     sendFile("blocked", "content");
     world.advance(1s);
     look("blocked");
     world.advance(1s);
-    EXPECT_EQ(transferOf(bob, "blocked").state, State::waiting);
+    EXPECT_EQ(transferOf(bob, "before").state, State::waiting);
+    EXPECT_EQ(stored(bob, "blocked").text, "blocked");
+    EXPECT_THAT(stored(bob, "blocked").fileTransferGUIDs, IsEmpty());
 
     have(ContactStore::Blocked::no);
-    look("blocked");
+    look("before");
     sendFile("friend's", large);
     world.advance(1s);
-    EXPECT_EQ(fileOf(bob, "blocked"), "content");
+    EXPECT_TRUE(fileOf(bob, "before") == large);
     EXPECT_TRUE(fileOf(bob, "friend's") == large);
+}
+
+TEST_F(Attachments, InAGroupOnlyItsMembersLargeFilesComeByThemselves) {
+    sendFile("1", std::string(2 << 20, 'x'));
+    world.advance(1min);
+    const auto file =
+        recordFields::decode<StoredFile>(transferOf(ann, "1").properties.get(transferProperty::stored, Dictionary()));
+    for (const char* member : {annsAddress, "carl@example.com"}) {
+        const std::string room = std::string("chatWith ") + member;
+        join(bob, room, {member});
+        say(bob, room, "hello " + room);
+        post({.kind = Letter::Kind::item,
+              .item = {{"GUID", member}},
+              .group = Letter::Group{room, "id", "", {annsAddress, bobsAddress}},
+              .parcels = {{.guid = "a", .name = "a", .stored = file}}});
+        EXPECT_EQ(transferOf(bob, member).state, member == std::string(annsAddress) ? State::finished : State::waiting);
+    }
+}
+
+TEST_F(Attachments, AFileThatCameInsideItsMessageOutlastsAStopDuringItsCheck) {
+    inDaemon(bob, [](IMDaemon& daemon) {
+        daemon.hub.handled = [&hub = daemon.hub](const IMItem& item, const IMDChat&) {
+            hub.transfers._handleFileTransferStopped(item.fileTransferGUIDs.at(0));
+        };
+    });
+    post({.kind = Letter::Kind::item, .item = {{"GUID", "1"}}, .parcels = {{.name = "a", .data = toBytes("content")}}});
+    EXPECT_EQ(transferOf(bob, "1").state, State::failed);
+    EXPECT_TRUE(exists(Path(transferOf(bob, "1").path)));
 }
 
 TEST_F(Attachments, AStoredFileThatAMessageNamesTwiceIsFetchedOnce) {

@@ -117,14 +117,26 @@ class Conversations(unittest.TestCase):
         self.assertEqual(query(ann, "select ID from chatHandle join handle on handle = rowID"), [(BOB,)])
         self.assertEqual(texts(carl), ["all", "again"])
 
-        # A member without an account is left out, and no group's name passes for another's room.
+        # A member without an account is left out.
         sent = ann.run("messages", "send", f"{BOB},nobody@example.com", "two of us", "--wait", 50).stdout
         self.assertIn("Sent.\nNot to nobody@example.com, who has no Quillet account.\n", sent)
         wait_for(lambda: "two of us" in texts(bob))
-        (other,), = query(bob, f"select GUID from chat where style = 43 and identifier != '{room}'")
-        request(bob, "chat:updateDisplayName:", other, room)
-        wait_for(lambda: query(ann, f"select 1 from chat where displayName = '{room}'"), "the name")
-        self.assertIn("just us", ann.run("messages", "read", room).stdout)
+
+        # Others choose a group's room and name: neither passes for the user's own group, nor for its GUID.
+        stranger = self.add("Zed", "zed@example.com")
+        for other, name in ("Lunch", "lunch"), ("chatZed", guid):
+            request(stranger, "joinChatID:handleInfo:identifier:style:groupID:lastAddressedHandle:lastAddressedSIMID:joinProperties:account:",
+                    None, [{"ID": ANN}], other, 43, None, None, None, None, "Quillet/zed@example.com")
+            self.send(stranger, f"Quillet/43/{other}", other)
+            wait_for(lambda: other in texts(ann))
+            if other == "Lunch":
+                self.assertIn("just us", ann.run("messages", "read", "Lunch").stdout)
+            request(stranger, "chat:updateDisplayName:", f"Quillet/43/{other}", name)
+            wait_for(lambda: query(ann, "select 1 from chat where displayName = ?", name), "the name")
+        refusal = ann.run("messages", "send", "Lunch", "for friends", check=False).stderr
+        self.assertIn(f"{guid} (with {BOB})", refusal)
+        self.assertIn("Quillet/43/Lunch (with zed@example.com)", refusal)
+        self.assertIn("just us", ann.run("messages", "read", guid).stdout)
 
         request(ann, "requestVCWithPerson:properties:conference:account:", BOB, {}, "call-1", f"Visavi/{ANN}")
         bob.wait_for_log("Attempt to queue invocation: account:conference:receivedInvitationFrom")

@@ -65,23 +65,18 @@ std::vector<std::string> recipientsIn(std::string_view typed, const Dictionary& 
 
 std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& information) {
     const std::vector<std::string> addresses = recipientsIn(typed, information);
-    const auto hasTheseMembers = [&](const IMDChat& chat) {
+    const auto fits = [&](const IMDChat& chat) {
+        if (addresses.empty())
+            return !typed.empty() && (equalIgnoringCase(chat.displayName, typed) ||
+                                      equalIgnoringCase(shownTitle(chat.displayName), typed));
         if (!chat.isGroup()) return addresses == std::vector{chat.chatIdentifier};
         return addresses.size() > 1 && std::ranges::is_permutation(addresses, chat.participants);
     };
-    // Members choose a group's name, so it must never pass for an address.
-    const auto hasThisName = [&](const IMDChat& chat) {
-        return addresses.empty() && !typed.empty() &&
-               (equalIgnoringCase(chat.displayName, typed) || equalIgnoringCase(shownTitle(chat.displayName), typed) ||
-                chat.chatIdentifier == typed);
-    };
     std::vector<ListedChat> chats = chatsOfSetup(information);
     addMergedChats(chats, information);
-    std::erase_if(
-        chats, [&](const IMDChat& chat) { return !hasTheseMembers(chat) && !hasThisName(chat) && chat.guid != typed; });
-    // Nor for another chat's room.
-    const auto isIt = [&](const IMDChat& chat) { return chat.guid == typed || chat.chatIdentifier == typed; };
-    if (std::ranges::any_of(chats, isIt)) std::erase_if(chats, std::not_fn(isIt));
+    // Members choose a group's name, so it never passes for an address or another chat's GUID.
+    const bool isGUID = std::ranges::count(chats, typed, &IMDChat::guid) > 0;
+    std::erase_if(chats, [&](const IMDChat& chat) { return isGUID ? chat.guid != typed : !fits(chat); });
     return chats;
 }
 
@@ -89,12 +84,12 @@ Result<std::vector<ListedChat>> theChatCalled(std::string_view typed, const Dict
     TRY(checkChatsAreKnown(information));
     std::vector<ListedChat> chats = chatsCalled(typed, information);
     if (chats.empty()) return cli::refusal(formatText("There is no chat %s.", typed));
-    std::vector<std::string> rooms;
+    const auto isAnother = [&](const IMDChat& chat) { return chat.chatIdentifier != chats.front().chatIdentifier; };
+    if (std::ranges::none_of(chats, isAnother)) return chats;
+    std::vector<std::string> choice;
     for (const IMDChat& chat : chats)
-        if (!std::ranges::count(rooms, chat.chatIdentifier)) rooms.push_back(chat.chatIdentifier);
-    if (rooms.size() > 1)
-        return cli::refusal(formatText("There are several chats %s. Name one of them: %s.", typed, join(rooms, ", ")));
-    return chats;
+        choice.push_back(formatText("%s (with %s)", chat.guid, join(chat.participants, ", ")));
+    return cli::refusal(formatText("There are several chats %s. Name one of them: %s.", typed, join(choice, "; ")));
 }
 
 std::vector<ListedAccount> accountsOfSetup(const Dictionary& information) {

@@ -18,7 +18,7 @@ std::vector<std::string> addressesIn(std::string_view typed);
 // The same without the user's own, who is in each chat anyway; unless there are no others.
 std::vector<std::string> recipientsIn(std::string_view typed, const Dictionary& information);
 
-// The chats, on any service, of that address or with just these members; else those with that name, room or GUID.
+// The chat with that GUID; else those, on any service, of that address or with just these members; else of that name.
 std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& information);
 // The same if they are one person's or one group's; else an error whose text is for the user.
 Result<std::vector<ListedChat>> theChatCalled(std::string_view typed, const Dictionary& information);

@@ -38,8 +38,7 @@ Downloads::Downloads(Chatterhub& hub) : hub_(hub), retry_(hub.program.mainQueue,
 
 Result<void> Downloads::unpack(const Parcels& parcels, Fetch fetch, IMItem& message,
                                std::vector<IMFileTransfer>& made) {
-    const bool waits =
-        fetch == Fetch::nothing || (fetch == Fetch::littleFromStrangers && bytesIn(parcels) > strangersBytesMax);
+    const bool waits = fetch == Fetch::littleFromStrangers && bytesIn(parcels) > strangersBytesMax;
     std::map<std::string, std::string> guidsByURL;  // a stored file that is named twice is one attachment
     for (const Parcel& parcel : parcels) {
         std::string known = parcel.stored ? guidsByURL[parcel.stored->url] : "";

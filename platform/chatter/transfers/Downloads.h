@@ -16,7 +16,7 @@ public:
     explicit Downloads(Chatterhub& hub);
 
     // What comes by itself: of a stranger's message only files that together weigh no more than a message may.
-    enum class Fetch { nothing, littleFromStrangers, everything };
+    enum class Fetch { littleFromStrangers, everything };
     // Inside the transaction that stores the message, and before it is stored: makes its attachments, under GUIDs and
     // in folders of our own naming, and writes the files that have come with it.
     Result<void> unpack(const Parcels& parcels, Fetch fetch, IMItem& message, std::vector<IMFileTransfer>& made);
