@@ -105,6 +105,10 @@ private:
 // A key is random, and known only to the programs of its topic. False: the disk has failed.
 bool Messages::follow(const kondu::Peer& peer, const qdn::Deed& deed) {
     if (deed.kind == qdn::Deed::Kind::gaveUp) return outbox_.giveUp(deed.key);
+    if (deed.kind == qdn::Deed::Kind::withdrew)
+        return outbox_.failWhere(ether::Outcome::replaced, [&](const Letter& letter) {
+            return letter.identifier.starts_with(deed.key) && qdn::mayUseTopic(peer, letter.topic);
+        });
     const Letter* letter = mailroom_.spool->find(deed.from, deed.key, {});
     if (!letter || letter->stage != Letter::Stage::arrived || !qdn::mayUseTopic(peer, letter->topic)) return true;
     ether::Spool::Changes changes{.removed = {letter->serial}};

@@ -103,11 +103,11 @@ bool Outbox::receiptCame(const ether::Envelope& receipt) {
     return commitAndSettle(std::move(changes));
 }
 
-void Outbox::failWhere(Outcome outcome, const std::function<bool(const Letter&)>& matches) {
+bool Outbox::failWhere(Outcome outcome, const std::function<bool(const Letter&)>& matches) {
     Changes changes;
     for (const auto& [serial, letter] : spool_.letters())
         if (isOutgoing(letter) && matches(letter)) end(letter, outcome, changes);
-    commitAndSettle(std::move(changes));
+    return commitAndSettle(std::move(changes));
 }
 
 void Outbox::end(const Letter& letter, Outcome outcome, Changes& changes) const {

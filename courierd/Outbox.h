@@ -16,7 +16,7 @@ public:
     bool giveUp(const std::string& key);     // no report and no receipt follow
     void addReceiptFor(const ether::Letter& given, ether::Spool::Changes& changes) const;
     bool receiptCame(const ether::Envelope& receipt);
-    void failWhere(ether::Outcome outcome, const std::function<bool(const ether::Letter&)>& matches);
+    bool failWhere(ether::Outcome outcome, const std::function<bool(const ether::Letter&)>& matches);
 
     void proceed();     // after each change of the spool
     void beginAgain();  // asks the neighbourhood for all outcomes that may have been missed

@@ -33,6 +33,7 @@ struct Deed {
     enum class Kind {
         finished,  // with what was delivered under that sender and key
         gaveUp,    // on the send of that key, which it has reported as failed itself
+        withdrew,  // all sends whose identifier begins with that key, also those of its earlier lives
     };
 
     Kind kind = Kind::finished;

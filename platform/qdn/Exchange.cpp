@@ -103,6 +103,16 @@ Result<std::string> Exchange::send(std::uint64_t service, Envelope common, Bytes
     return identifier;
 }
 
+void Exchange::withdraw(const std::string& beginning) {
+    const Lock lock(mutex_);
+    for (const std::string& key : sends_.keysOf(beginning)) {
+        failLocked(key, Outcome::replaced);
+        failed_.insert(key);
+    }
+    noteLocked({Deed::Kind::withdrew, {}, beginning});
+    proceedLocked();
+}
+
 void Exchange::proceedLocked() {
     if (program_.ended()) return;
     for (const auto& arrival : arrivals_.takeFinished()) {

@@ -30,6 +30,7 @@ public:
     void postpone(const std::string& topic, Duration pause);
     Result<std::string> send(std::uint64_t service, ether::Envelope common, Bytes payload,
                              const std::vector<std::string>& destinations, const Dictionary& options);
+    void withdraw(const std::string& beginning);
 
     Roster roster;
 

@@ -130,3 +130,5 @@ Result<std::string> QDNService::sendMessage(const Dictionary& message, const Des
     binary::encode(message, payload);
     return exchange_->send(number_, {.topic = topic, .isDictionary = true}, std::move(payload), destinations, options);
 }
+
+void QDNService::withdraw(const std::string& beginning) { exchange_->withdraw(beginning); }

@@ -94,6 +94,10 @@ public:
     Result<std::string> sendMessage(const Dictionary& message, const Destinations& destinations, int priority,
                                     const Dictionary& options = {});
 
+    // Takes back what the program has sent, also in an earlier life, under an identifier that begins so, unless it has
+    // gone. Those sends are reported as failed.
+    void withdraw(const std::string& beginning);
+
     const std::string topic;
 
 private:

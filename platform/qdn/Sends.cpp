@@ -70,6 +70,13 @@ std::uint64_t Sends::takeReceiptsService(const std::string& key) {
     return found ? found.mapped() : 0;
 }
 
+std::vector<std::string> Sends::keysOf(std::string_view beginning) const {
+    std::vector<std::string> found;
+    for (const auto& [number, send] : sends_)
+        if (send.envelope().identifier.starts_with(beginning)) found.push_back(send.envelope().key);
+    return found;
+}
+
 std::vector<std::string> Sends::keys() const {
     std::vector<std::string> all;
     for (const auto& [key, number] : numbers_) all.push_back(key);

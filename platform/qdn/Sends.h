@@ -36,6 +36,7 @@ public:
     void awaitReceipt(const Send& send);
     std::uint64_t takeReceiptsService(const std::string& key);  // 0: none of this program's
 
+    std::vector<std::string> keysOf(std::string_view beginning) const;  // of an identifier
     std::vector<std::string> keys() const;  // of all that a report or a receipt may come for
     bool empty() const { return sends_.empty(); }
 

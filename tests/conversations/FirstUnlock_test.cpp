@@ -89,6 +89,21 @@ TEST_F(FirstUnlock, WhatCameMeanwhileJoinsTheHistoryAndWhatWaitedGoes) {
     EXPECT_EQ(real().messages.lastMessageOf(chatOn(ann, "Quillet/45/bob@example.com"))->value().text, "while locked");
 }
 
+TEST_F(FirstUnlock, AnEarlierNameOfAGroupThatCameMeanwhileDoesNotReplaceTheLast) {
+    join(ann, "chatLunch", {bobsAddress});
+    say(ann, "chatLunch", "1");
+    const std::string lunch = "Quillet/43/chatLunch";
+    bob.setFact(facts::wifi, false);
+    app(bob).request("chat:updateDisplayName:", {lunch, "Earlier"});
+    world.advance(1s);
+    app(ann).request("chat:updateDisplayName:", {lunch, "Later"});
+    startLocked();
+    bob.setFact(facts::wifi, true);
+    world.advance(5s);
+    unlock();
+    EXPECT_EQ(chatOn(ann, lunch).displayName, "Later");
+}
+
 TEST_F(FirstUnlock, WhatCameMeanwhileIsNotifiedUnlessItWasReadOrDeleted) {
     for (const std::string place : {"1", "2"}) {
         startLocked();

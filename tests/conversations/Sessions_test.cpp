@@ -77,6 +77,35 @@ TEST_F(Sessions, AReadReceiptSparesAMessageThatAnotherDevicesHasOvertaken) {
     EXPECT_FALSE(stored(ann, "overtaken").timeRead);
 }
 
+TEST_F(Sessions, AReadReceiptSparesWhatHasNotArrivedHoweverItIsDated) {
+    say(ann, bobsAddress, "first");
+    ann.clock.setAhead(-3600);
+    ann.setFact(facts::wifi, false);
+    say(ann, bobsAddress, "unsent");
+    app(bob).request("markReadForMessageGUID:", {"first"});
+    cut(ann, bob);
+    ann.setFact(facts::wifi, true);
+    world.advance(1s);
+    EXPECT_TRUE(stored(ann, "first").timeRead);
+    EXPECT_FALSE(stored(ann, "unsent").timeRead);
+}
+
+TEST_F(Sessions, AWaitingMessageThatIsDeletedNeverGoes) {
+    for (const char* text : {"one", "two"}) {
+        cut(ann);
+        say(ann, bobsAddress, text);
+        if (text == std::string("two")) parleydOf(ann).restart();
+        world.advance(5s);
+        EXPECT_EQ(stored(ann, text).text, text);
+        app(ann).request("deleteMessageWithGUIDs:queryID:", {Array{text}, {}});
+        joinAll();
+        world.advance(1min);
+        say(ann, bobsAddress, std::string("after ") + text);
+    }
+    for (const TestDevice* device : {&ann, &annsOther, &bob})
+        EXPECT_EQ(textsOn(*device), (Texts{"after one", "after two"}));
+}
+
 TEST_F(Sessions, ARepeatedRequestOnlyTellsHowTheMessageStands) {
     say(ann, bobsAddress, "hello");
     app(ann).heard.clear();
@@ -333,6 +362,10 @@ TEST_F(Sessions, WhatTheOtherDevicesCouldNotBeToldToDeleteStaysHereToo) {
                      {Array{bobsAddress}, oneToOneChatStyle, Array{quilletServiceName}, {}, {}, annsChatWithBob, {}});
     renameTable(ann, "hidden", "chat");
     EXPECT_EQ(textsOn(ann), Texts{"kept"});
+
+    setDiskFull(ann, true);
+    app(ann).request("removeChat:", {annsChatWithBob});
+    EXPECT_EQ(textsOn(annsOther), Texts{"kept"}) << "what could not be deleted here stays there";
 }
 
 TEST_F(Sessions, WhatComesFromABlockedAddressOrGroupIsFilteredAndWakesNobody) {
@@ -367,7 +400,10 @@ TEST_F(Sessions, WhoWasBlockedOnAFullDiskStaysBlocked) {
     {
         const testDisk::Trouble full(bob.folder);
         app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, account});
-        inDaemon(bob, [](IMDaemon& daemon) { daemon.hub.blocked.blacklistGroupId("junk"); });
+        inDaemon(bob, [](IMDaemon& daemon) {
+            daemon.hub.blocked.blacklistGroupId("junk");
+            EXPECT_TRUE(daemon.hub.blocked.blocksGroup("junk"));
+        });
         app(bob).leave();
         world.advance(5s);
     }

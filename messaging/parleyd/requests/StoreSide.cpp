@@ -28,6 +28,7 @@ void sendDeleteCommand(const Request& request, const std::string& service, const
     const char* through = service == smsServiceName ? smsServiceName : quilletServiceName;
     if (IMDServiceSession* session = request.hub.accounts.anySessionForServiceName(through))
         session->sendDeleteCommand(command, chatGUID);
+    request.hub.unsent.review();  // takes back what has not gone yet
 }
 
 void IMFennamoorMessageDeleteLog() { recordCall("Chatterutil", "IMFennamoorMessageDeleteLog"); }

@@ -97,6 +97,7 @@ void Outbox::withdrawDeleted() {
     for (auto next = lanes_.begin(); next != lanes_.end();) {
         auto& [chatGUID, lane] = *next++;
         if (!lane.flight || !hub_.store.messages.wasDeleted(lane.flight->item.guid).valueOr(false)) continue;
+        session_.withdrawPosted(lane.flight->item.guid);
         lane.flight.reset();
         advance(std::string(chatGUID));
     }

@@ -299,23 +299,20 @@ Result<Items> IMDMessageStore::messagesWithFilesToAccept(const IMDChat& chat) {
 
 Result<GUIDs> IMDMessageStore::markMessagesAsRead(const Conversation& conversation, const std::string& upToGUID,
                                                   MessageTime readDate, FromMe fromMe) {
-    const std::string candidates =
-        "SELECT m.GUID, m.dateRead, j.date, j.message, m.flags, m.dateDelivered FROM " +
-        (fromMe == FromMe::no ? unreadInChat : inChat + " AND m.itemType = 0 AND m.flags & 4 AND m.error = 0") +
-        " AND (j.date, j.message) <= (?, ?)" + newestFirst;
+    // Of the user's own only what has arrived; of what another device has sent that isn't known here.
+    const std::string ownArrived =
+        inChat + " AND m.itemType = 0 AND m.flags & 4 AND m.error = 0 AND (m.dateDelivered OR m.flags & 0x200)";
+    const std::string candidates = "SELECT m.GUID, m.dateRead, j.date, j.message FROM " +
+                                   (fromMe == FromMe::no ? unreadInChat : ownArrived) +
+                                   " AND (j.date, j.message) <= (?, ?)" + newestFirst;
     std::map<std::pair<MessageTime, std::int64_t>, std::string> unread;
     GUIDs marked;
     TRY(file_.write([&]() -> Result<void> {
         const std::optional<Place> place = TRY(placeOf(upToGUID));
         if (!place) return {};
-        // Before one of the user's that was read, all are: but that of another device may overtake those from here.
-        const bool mayHaveOvertaken =
-            fromMe == FromMe::yes && TRY(itemWithGUID(upToGUID)).value().has(messageFlag::fromOtherDevice);
         for (const std::string& chat : conversation.chatGUIDs())
             TRY(file_.run(candidates, {chat, place->date, place->row}, [&](const sql::Statement& row) {
-                const bool hasArrived =
-                    !mayHaveOvertaken || row.integer(5) || (row.integer(4) & messageFlag::fromOtherDevice);
-                if (row.integer(1) == 0 && hasArrived) unread[{row.integer(2), row.integer(3)}] = row.text(0);
+                if (row.integer(1) == 0) unread[{row.integer(2), row.integer(3)}] = row.text(0);
                 return row.integer(1) == 0;
             }));
         for (const auto& [order, guid] : unread) {
