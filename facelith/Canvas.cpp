@@ -26,7 +26,6 @@ public:
     explicit DeviceWindow(ScreenModel& model) : model_(model) {
         setColor(Qt::black);
         QGuiApplication::instance()->installEventFilter(this);
-        connect(this, &QQuickWindow::frameSwapped, [&model] { model.wasDrawn(); });
     }
 
 protected:
@@ -37,10 +36,10 @@ protected:
             model_.input.closed();
             return true;
         }
-        if (event->type() == QEvent::KeyPress) followKey(*static_cast<QKeyEvent*>(event));
+        if (event->type() == QEvent::KeyPress && onlyShowsFocus(*static_cast<QKeyEvent*>(event))) return true;
         if (event->type() == QEvent::MouseButtonPress) {
-            model_.setKeysUsed(false);
-            model_.allowPress();
+            model_.setKeysPress(false);
+            model_.forgetTyping();
         }
         return QQuickWindow::event(event);
     }
@@ -57,12 +56,17 @@ protected:
     }
 
 private:
-    void followKey(const QKeyEvent& event) {
-        model_.setKeysUsed(true);
-        if (event.key() == Qt::Key_Tab || event.key() == Qt::Key_Backtab)
-            model_.allowPress();
-        else if (!event.text().trimmed().isEmpty())
-            model_.delayPress();
+    // The first Tab takes the button that got the focus by itself, and moves nothing.
+    bool onlyShowsFocus(const QKeyEvent& event) {
+        if (event.key() == Qt::Key_Tab || event.key() == Qt::Key_Backtab) {
+            const bool isTaken = model_.keysPress || !activeFocusItem() || activeFocusItem()->objectName() != "control";
+            model_.setKeysPress(true);
+            model_.forgetTyping();
+            return !isTaken && event.key() == Qt::Key_Tab;
+        }
+        if (!event.text().trimmed().isEmpty()) model_.setKeysPress(false);
+        if (!model_.keysPress) model_.keyPressedAt(event.timestamp());
+        return false;
     }
 
     ScreenModel& model_;

@@ -9,11 +9,10 @@
 #include <algorithm>
 
 #include "platform/plugins/Resources.h"
-#include "platform/queues/Engine.h"
 
 namespace {
 
-constexpr Duration pressDelay = 1s;
+constexpr std::uint64_t typingPause = 1000;  // milliseconds
 constexpr QChar zeroWidthSpace = u'\u200b';
 
 // After these a word that is too wide may be broken: the best places first, at last anywhere but near its end.
@@ -101,8 +100,7 @@ void ScreenModel::updateReach(const screen::Screen& screen) {
     }
     for (const auto& [key, page] : pages_) page->setReachable(std::ranges::count(reachable, page));
 
-    if (!focusedField_ || focusedField_ == before || !typedAt_) return;
-    keysAreStray_ = clock->now() - *std::exchange(typedAt_, {}) < pressDelay;
+    if (focusedField_ && focusedField_ != before) keysAreStray_ = true;
 }
 
 void ScreenModel::setLook(const Look& look) {
@@ -122,28 +120,17 @@ void ScreenModel::setLook(const Look& look) {
     Q_EMIT lookChanged();
 }
 
-void ScreenModel::setKeysUsed(bool used) {
-    if (std::exchange(keysUsed_, used) != used) Q_EMIT keysUsedChanged();
+void ScreenModel::setKeysPress(bool press) {
+    if (std::exchange(keysPress, press) != press) Q_EMIT keysPressChanged();
 }
 
-void ScreenModel::delayPress() {
-    if (!clock) return;
-    keysAreStray_ = keysAreStray_ && !keysPress();
-    pressDelayedAt_ = clock->now();
-    delayIsDrawn_ = false;
+void ScreenModel::keyPressedAt(std::uint64_t milliseconds) {
+    if (milliseconds - std::exchange(keyPressedAt_, milliseconds) >= typingPause) keysAreStray_ = false;
 }
 
-void ScreenModel::allowPress() {
-    pressDelayedAt_.reset();
-    typedAt_.reset();
+void ScreenModel::forgetTyping() {
+    keyPressedAt_ = 0;
     keysAreStray_ = false;
-}
-
-bool ScreenModel::keysPress() const { return !pressDelayedAt_ || clock->now() - *pressDelayedAt_ >= pressDelay; }
-
-// Keys that came while a slow machine was drawing were pressed before the user saw the page.
-void ScreenModel::wasDrawn() {
-    if (!std::exchange(delayIsDrawn_, true) && pressDelayedAt_) pressDelayedAt_ = clock->now();
 }
 
 void ScreenModel::act(ElementModel* element, const QString& kind, double number, const QString& text) {
@@ -164,15 +151,12 @@ void ScreenModel::type(const QString& text) {
 void ScreenModel::backspace() { sendKey("backspace"); }
 
 void ScreenModel::sendKey(const QString& kind, const QString& text) {
-    delayPress();
-    if (keysAreStray_) return;
-    typedAt_ = pressDelayedAt_;
-    act(focusedField_, kind, 0, text);
+    if (!keysAreStray_) act(focusedField_, kind, 0, text);
 }
 
 void ScreenModel::submit(ElementModel* field) {
-    if (keysAreStray_ && !keysPress()) return;
-    typedAt_.reset();  // what comes now is for the next field
+    if (keysAreStray_) return;
+    forgetTyping();  // what comes now is for the next field
     act(field, "submit");
 }
 

@@ -28,7 +28,9 @@ class ScreenModel final : public QObject {
     Q_OBJECT
     Q_PROPERTY(QVariantMap look MEMBER look_ NOTIFY lookChanged)
     Q_PROPERTY(bool still MEMBER still CONSTANT)
-    Q_PROPERTY(bool keysUsed MEMBER keysUsed_ NOTIFY keysUsedChanged)
+    // The user has put the focus where it is with Tab: its ring shows, and only then do Return and the space bar press there.
+    // No longer so once the focus has moved by itself or letters are typed.
+    Q_PROPERTY(bool keysPress MEMBER keysPress NOTIFY keysPressChanged)
     // From the bottom up: apps and cards, banners, the pieces of an opened notification, and all that lies over it.
     Q_PROPERTY(QObject* below READ below CONSTANT)
     Q_PROPERTY(QObject* banners READ banners CONSTANT)
@@ -41,19 +43,16 @@ class ScreenModel final : public QObject {
 public:
     void show(const screen::Screen& screen, const screen::ScreenChange& change);
     void setLook(const Look& look);
-    void setKeysUsed(bool used);
+    void setKeysPress(bool press);
 
-    // Return or the space bar may have been meant for a field that has just gone. So they press nothing until a second
-    // after what was typed last, and after the focus has moved by itself; unless Tab was pressed since.
-    Q_INVOKABLE void delayPress();
-    void allowPress();
-    Q_INVOKABLE bool keysPress() const;
-    void wasDrawn();
+    // When the field changes by itself while the user types, what still comes was meant for the one before, and is lost
+    // until a second without a key.
+    void keyPressedAt(std::uint64_t milliseconds);  // as the window's system counts them
+    void forgetTyping();
 
     // `kind` is the name of a screen::Action::Kind.
     Q_INVOKABLE void act(ElementModel* element, const QString& kind, double number = 0, const QString& text = {});
-    // In the field that has the focus. When that changes by itself while the user types, what still comes was meant for
-    // the field before, and is lost until a second without a key.
+    // In the field that has the focus.
     Q_INVOKABLE void type(const QString& text);
     Q_INVOKABLE void backspace();
     Q_INVOKABLE void submit(ElementModel* field);
@@ -74,12 +73,13 @@ public:
     Q_INVOKABLE void formatRanges(QQuickTextDocument* document, const QVariantList& ranges, double width) const;
 
     WindowInput input;
+    bool keysPress = false;
     const Engine* clock = nullptr;  // the device's, by which films run; pictures have none
     bool still = true;              // it is for pictures: nothing moves
 
 Q_SIGNALS:
     void lookChanged();
-    void keysUsedChanged();
+    void keysPressChanged();
     void screenChanged();
 
 private:
@@ -100,9 +100,7 @@ private:
     std::map<std::pair<screen::LayerNumber, screen::ElementId>, ElementModel*> pages_;
     ElementModel* focusedField_ = nullptr;
     double extensionHeight_ = 0;
-    bool statusBarHidden_ = false, keysUsed_ = false;
-    std::optional<Instant> pressDelayedAt_;
-    bool delayIsDrawn_ = true;
-    std::optional<Instant> typedAt_;  // into the field that has the focus
+    bool statusBarHidden_ = false;
+    std::uint64_t keyPressedAt_ = 0;  // 0: nobody is typing
     bool keysAreStray_ = false;       // they were meant for the field before
 };

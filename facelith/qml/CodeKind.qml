@@ -29,7 +29,7 @@ Entry {
                 height: kind.implicitHeight
                 radius: Theme.boxRadius
                 color: Theme.fill
-                border.width: !isNext ? 1 : kind.activeFocus && Theme.screen.keysUsed ? Theme.ringWidth : 2
+                border.width: !isNext ? 1 : kind.activeFocus && Theme.screen.keysPress ? Theme.ringWidth : 2
                 border.color: isNext ? Theme.color(kind.p.tint, Theme.accent) : Theme.frame
 
                 Words {

@@ -20,7 +20,7 @@ Item {
 
     // A key that it does not take goes on to the field, if there is one.
     function pressByKey(event) {
-        event.accepted = !event.isAutoRepeat && Theme.screen.keysPress();
+        event.accepted = !event.isAutoRepeat && Theme.screen.keysPress;
         if (event.accepted)
             press();
     }

@@ -14,7 +14,7 @@ Kind {
 
     activeFocusOnTab: true
     onActiveFocusChanged: {
-        if (activeFocus && !p.focused && Theme.screen.keysUsed)
+        if (activeFocus && !p.focused && Theme.screen.keysPress)
             Theme.screen.act(element, "focus");
         if (activeFocus)
             body.reveal(entry);

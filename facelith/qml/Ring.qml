@@ -1,6 +1,6 @@
 import QtQuick
 
-// Shows the focus around its parent, once a key was used.
+// Shows the focus around its parent, once Tab was pressed.
 Rectangle {
     property real around // the parent's radius
     property bool focused: parent.activeFocus
@@ -8,7 +8,7 @@ Rectangle {
     anchors.fill: parent
     anchors.margins: -Theme.ringWidth - 2
     radius: around + Theme.ringWidth + 2
-    visible: focused && Theme.screen.keysUsed
+    visible: focused && Theme.screen.keysPress
     color: "transparent"
     border.width: Theme.ringWidth
     border.color: Theme.accent

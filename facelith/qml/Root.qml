@@ -40,7 +40,7 @@ Item {
             ?? buttons.find(item => item.body === topPage) ?? all[0] ?? root;
         if (field !== lastField || first !== lastTop || !all.includes(Window.activeFocusItem)) {
             first.forceActiveFocus();
-            screen.delayPress();
+            screen.keysPress = false;
         }
         lastField = field;
         lastTop = first;

@@ -47,7 +47,7 @@ class PINCard(ScreenReader, CardTest):
         self.phone = self.add("Phone", facts={"less-motion": True}, environment={"DISPLAY": self.start_display()})
         self.bring_box()
         self.focus_window()
-        self.repeat_until_logged("Pair button", "key", "Return")
+        self.repeat_until_logged("Pair button", "key", "shift+Tab", "Tab", "Return")
         self.press(*self.shown_pin())
         self.box.wait_for_output("is paired with Phone")
         self.wait_until_shown("Paired")
@@ -58,7 +58,7 @@ class PINCard(ScreenReader, CardTest):
         self.phone = self.add("Phone", facts={"less-motion": True}, environment={"DISPLAY": self.start_display()})
         self.ui("test", "ppui", "1")
         self.focus_window()
-        self.repeat_until_logged("Pair button", "key", "Return")
+        self.repeat_until_logged("Pair button", "key", "shift+Tab", "Tab", "Return")
         self.wait_until_shown("page Auth")
         for code, answer in ("1234", "That code is wrong"), ("7315", "Paired"):
             self.press(*code)

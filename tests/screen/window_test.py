@@ -64,6 +64,7 @@ class WindowTest(ScreenTest):
         self.press("1")
         self.xdotool("type", "--delay", 60, "5 and on, while the field gives way to a button ")
         self.wait_until_shown("page Room")
+        self.xdotool("sleep", 1.3, "key", "space", "Return")  # from somebody who types slowly
 
         self.press("shift+Tab", "Down")
         self.press("Tab", "Return")
@@ -75,7 +76,7 @@ class WindowTest(ScreenTest):
 
         self.press("Escape")
         self.wait_until_shown("Leave the setup?")
-        self.press("Tab", "shift+Tab", "Return")
+        self.press("Tab", "Return")
         wait_for(lambda: "Leave the setup?" not in self.phone.tool("ui", "look"), "the end of the alert")
         self.press("F1")
         self.phone.wait_for_log("Dismissing with reason 4")

@@ -44,7 +44,7 @@ class Window:
         self.xdotool("key", *keys)
 
     def press_button(self):
-        """The one with the focus. After Tab it knows that Return was not meant for a field that has just gone."""
+        """The one that has the focus by itself, or since Tab."""
         self.press("shift+Tab", "Tab", "Return")
 
 
