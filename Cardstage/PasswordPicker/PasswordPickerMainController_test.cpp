@@ -122,10 +122,11 @@ TEST_F(PasswordPicker, ListsWhatIsSavedForTheAskerFirst) {
         bool isChosen = true;
     } cases[] = {
         {{{"urlStr", "https://tv.films.example"}}, "for tv.films.example", "ada (https://www.Films.example/in)"},
-        {{{"bundleID", "com.example.films"}, {"localizedAppName", "Films"}}, "“Films”", "ada (com.example.films)"},
-        {{{"unlocalizedAppName", "Other"}, {"associatedDomains", Array{"notfilms.example"}}},
-         "“Other”",
-         "ada (notfilms.example)"},
+        {{{"bundleID", "com.example.films"}, {"localizedAppName", "Films"}}, "“Films”", "Abe (bank.example)", false},
+        {{{"urlStr", "https://shop.example"}, {"associatedDomains", Array{"notfilms.example"}}},
+         "for shop.example",
+         "Abe (bank.example)",
+         false},
         {{{"urlStr", "https://films.example.evil.example"}}, "evil.example", "Abe (bank.example)", false},
         {{{"urlStr", "no address"}}, "asks for a password", "Abe (bank.example)", false},
     };
@@ -136,6 +137,7 @@ TEST_F(PasswordPicker, ListsWhatIsSavedForTheAskerFirst) {
         ASSERT_EQ(rows().size(), 5u);
         EXPECT_EQ(rows().front(), each.first);
         if (!each.isChosen) screen.savePage("none fits");
+        EXPECT_EQ(screen.shows("None of these passwords"), !each.isChosen);
         EXPECT_EQ(static_cast<bool>(screen.tap("Send Password")), each.isChosen);
         phone.takeCards();
         world.advance(1s);
@@ -151,12 +153,16 @@ TEST_F(PasswordPicker, PasswordsThatCannotBeReadAreNotSaidToBeNone) {
 }
 
 TEST_F(PasswordPicker, APasswordThatHasGoneIsNotSent) {
-    save("films.example", "ada");
+    for (const char* user : {"ada", "bea"}) save("films.example", user);
     const auto alert = raise(pickerCard, {{"urlStr", "https://films.example"}});
-    phone.device.run([] { KeychainItemDelete({{kKeychainAttrService, "films.example"}}); });
-    *screen.tap("Send Password");
-    world.advance(1s);
-    EXPECT_THAT(screen.text(), AllOf(HasSubstr("could not be read"), HasSubstr("No passwords are saved")));
+    for (const char* left : {"bea", "No passwords are saved"}) {
+        phone.device.run([&] { KeychainItemDelete({{kKeychainAttrAccount, *left == 'b' ? "ada" : "bea"}}); });
+        *screen.tap("Send Password");
+        world.advance(1s);
+        EXPECT_THAT(screen.text(), AllOf(HasSubstr("could not be read"), HasSubstr(left)));
+        EXPECT_FALSE(screen.tap("Send Password"));
+        if (*left == 'b') *screen.tap("bea (films.example)");
+    }
     EXPECT_FALSE(alert->hasEnded());
     screen.savePage("gone");
 }

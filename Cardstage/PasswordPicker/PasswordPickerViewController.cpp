@@ -37,14 +37,11 @@ std::string hostOfSite(std::string_view site) {
     return host.starts_with("www.") ? host.substr(4) : host;
 }
 
-// What is saved for a domain is also for the hosts below it.
+// What is saved for a domain is also for the hosts below it. Only the site counts that the user reads on the page: the
+// asker could name any other.
 bool isSavedFor(const SavedPassword& saved, const SFAutoFillContext& asker) {
-    std::vector<std::string> sites = asker.associatedDomains.value_or(std::vector<std::string>());
-    if (asker.urlString) sites.push_back(*asker.urlString);
     const std::string domain = "." + hostOfSite(saved.site);
-    return saved.site == asker.bundleID || std::ranges::any_of(sites, [&](const std::string& site) {
-               return domain.size() > 1 && ("." + hostOfSite(site)).ends_with(domain);
-           });
+    return domain.size() > 1 && ("." + hostOfSite(asker.urlString.value_or(""))).ends_with(domain);
 }
 
 std::string whoAsks(const SFAutoFillContext& asker) {
@@ -79,6 +76,7 @@ PasswordPickerViewController::PasswordPickerViewController(ui::Page page, SFAuto
     this->page.on("handleChooseButton", [this] { handleChooseButton(); });
     pickerView_.onSelect([this] { chooseButton_.setEnabled(true); });
     infoLabel_.setText(whoAsks(asker_));
+    errorLabel_.setTextColor(ui::Color::red);
 }
 
 void PasswordPickerViewController::authenticate(std::function<void(bool)> completion) {
@@ -97,8 +95,6 @@ void PasswordPickerViewController::authenticate(std::function<void(bool)> comple
 void PasswordPickerViewController::list() {
     const auto saved = savedPasswords();
     if (!saved) log().error("### Cannot list the saved passwords: %{public}@", saved.error());
-    errorLabel_.setText(CSGLocalizedString("PASSWORD_PICKER_LIST_UNREADABLE"));
-    errorLabel_.setHidden(static_cast<bool>(saved));
     rows_ = saved.valueOr({});
     std::ranges::stable_sort(rows_, [locale = ui::Locale::current()](const auto& a, const auto& b) {
         return a.site == b.site ? locale.sortsBefore(a.account, b.account) : locale.sortsBefore(a.site, b.site);
@@ -111,12 +107,18 @@ void PasswordPickerViewController::list() {
         texts.push_back(CSGLocalizedStringWithFormat("PASSWORD_PICKER_ROW", row.account, row.site));
     pickerView_.setRows(texts);
     // Another site's password is never one press away.
-    if (others == rows_.begin()) pickerView_.set(screen::keys::selected, {});
-    chooseButton_.setEnabled(pickerView_.selectedRow().has_value());
+    if (others == rows_.begin()) chooseNothing();
+    errorLabel_.setText(CSGLocalizedString(saved ? "PASSWORD_PICKER_NONE_FITS" : "PASSWORD_PICKER_LIST_UNREADABLE"));
+    errorLabel_.setHidden(saved && (rows_.empty() || others != rows_.begin()));
 
     pickerView_.setHidden(rows_.empty());
     chooseButton_.setHidden(rows_.empty());
     page.outlet("emptyView").setHidden(!saved || !rows_.empty());
+}
+
+void PasswordPickerViewController::chooseNothing() {
+    pickerView_.set(screen::keys::selected, {});
+    chooseButton_.setEnabled(false);
 }
 
 void PasswordPickerViewController::handleChooseButton() {
@@ -126,6 +128,7 @@ void PasswordPickerViewController::handleChooseButton() {
     if (password) return finish(PickedCredential{rows_[*row].user, *std::move(password)});
     log().error("### Cannot read the saved password: %{public}@", password.error());
     list();
+    chooseNothing();  // another password has its row now
     errorLabel_.setText(CSGLocalizedString("PASSWORD_PICKER_UNREADABLE"));
     errorLabel_.setHidden(false);
 }

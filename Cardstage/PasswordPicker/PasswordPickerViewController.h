@@ -45,6 +45,7 @@ private:
     std::shared_ptr<ui::PresentationController> presentationControllerForPresentedViewController() override;
 
     void list();
+    void chooseNothing();
     void handleChooseButton();
     void finish(const std::optional<PickedCredential>& credential);
 
