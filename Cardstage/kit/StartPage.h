@@ -9,7 +9,7 @@ struct StartPageValues {
     std::string logWord = "Start";
     // The outlet and the action of the button that starts the work, and what the log calls it.
     std::string button = "startButton", action = "handleStartButton", buttonLogText = "Start button";
-    // How it closes when its device's setup begins elsewhere. Nothing: it does not listen.
+    // How it closes when its device's setup begins elsewhere or its device has gone. Nothing: it does not listen.
     std::optional<CSGDismissReason> whenSetupStartsElsewhere;
     Task started;  // the work, for a page that does not override start()
     StaysClosable staysClosable = StaysClosable::no;

@@ -151,14 +151,26 @@ TEST_F(SetupAgent, AGateOnlyHoldsADeviceBackButAProhibitionUsesItUp) {
 }
 
 TEST_F(SetupAgent, ACardGoesWhenManagementForbidsWhatItOffers) {
-    for (const auto& [thing, stays] : {std::pair("tv-box", Texts{}), {"new-phone", {}}, {"new-watch", {watchCard}}}) {
+    for (const char* thing : {"tv-box", "new-phone", "new-watch"}) {
         simulate(phone, {thing});
         letSightingsCome();
         EXPECT_EQ(phone.cards().size(), 1u);
         phone.device.setFact(facts::setupAllowed, false);
-        EXPECT_EQ(phone.takeCards(), stays) << thing;
+        EXPECT_EQ(phone.takeCards(), Texts{}) << thing;
+        phone.turnScreenOffAndOn();
+        EXPECT_EQ(cardsAfterSightings(), Texts{}) << thing;
         phone.device.setFact(facts::setupAllowed, true);
     }
+}
+
+TEST_F(SetupAgent, OfTwoThingsThatComeNearAtOnceTheLaterOneWaits) {
+    phone.device.setFact(facts::screenOn, false);
+    simulate(phone, {"speaker", "--name", "Box", "--action", "6"});  // its card first sees which app is in front
+    simulate(phone, {"speaker"});
+    phone.device.setFact(facts::screenOn, true);
+    Texts cards = cardsAfterSightings();
+    std::ranges::move(cardsAfterSightings(), std::back_inserter(cards));
+    EXPECT_THAT(cards, testing::UnorderedElementsAre("PINPairMainController", speakerCard));
 }
 
 TEST_F(SetupAgent, OnTheLockScreenOnlyANewPhoneIsOfferedAndOnlyToSomebodyWhoIsThere) {

@@ -78,6 +78,8 @@ Error SetupCards::raise(const SetupCard& card, const SFDevice& device, const Dic
         setupLog.error("%{public}s: ### No device identifier for %@", card.label, device);
         return logStartFailure(card, statusError(kSFStatusMissingValue, "No device identifier"));
     }
+    if (card.allowedBy && !Facts().get(*card.allowedBy))
+        return logStartFailure(card, statusError(kSFStatusUnsupported, "Management does not allow it"));
     const Uuid session = Device::current().random.uuid();
     Dictionary userInfo = baseUserInfo(device, session);
     userInfo.merge(extraInfo);
@@ -94,7 +96,7 @@ Error SetupCards::raise(const SetupCard& card, const SFDevice& device, const Dic
 }
 
 void SetupCards::takeDownIfForbidden(const Fact<bool>& allowedBy) {
-    if (!showing() || Facts().get(allowedBy)) return;
+    if (!slot_.showing() || Facts().get(allowedBy)) return;
     setupLog.warning("The card goes: it is no longer allowed");
     slot_.invalidate();
     openWaitingURL();
@@ -127,7 +129,7 @@ Error SetupCards::uiStartDwelloraDeviceDetectedWithURL(const std::string& url) {
 void SetupCards::openSetupURL(std::string url) {
     queue_->assertCurrent();
     setupURL_ = std::move(url);
-    if (showing()) return setupLog.info("Deferring open setup URL until setup UI dismisses: %@", *setupURL_);
+    if (slot_.showing()) return setupLog.info("Deferring open setup URL until setup UI dismisses: %@", *setupURL_);
     openWaitingURL();
 }
 

@@ -12,7 +12,7 @@ struct SetupCard {
     const char* mainController;
     const char* label;                             // for the log
     std::span<const std::string_view> unlessApps;  // it does not come while one of these is in front
-    const Fact<bool>* allowedBy = nullptr;         // management's; it goes when that forbids it
+    const Fact<bool>* allowedBy = nullptr;         // management's; without it none comes, and this one goes
 };
 
 namespace setupCard {
@@ -23,8 +23,8 @@ inline constexpr SetupCard phoneSetup{"QuolmSetupMainController", "QuolmSetupUI"
 inline constexpr SetupCard repair{"RepairMainController", "RepairUI", {}, &facts::setupAllowed};
 inline constexpr SetupCard speakerSetup{"R417SetupMainController", "R417SetupUI", {}, &facts::setupAllowed};
 inline constexpr SetupCard homeAudioSetup{"QRASetupMainController", "QRASetupUI", {}, &facts::setupAllowed};
-inline constexpr SetupCard watchSetup{"CuffinSetupViewControllerProxy", "CuffinSetupUI",
-                                      systemName::watchCompanionApps};
+inline constexpr SetupCard watchSetup{"CuffinSetupViewControllerProxy", "CuffinSetupUI", systemName::watchCompanionApps,
+                                      &facts::setupAllowed};
 inline constexpr SetupCard wifiPassword{
     "PasswordSharingViewControllerProxy", "WiFiPasswordSharing", {}, &facts::passwordSharingAllowed};
 inline constexpr SetupCard homeAccessory{"DwelloraDeviceDetectedMainController", "DwelloraDeviceDetected"};
@@ -50,9 +50,9 @@ public:
 
     static SFDevice freshDevice();  // for a card that is about none
 
-    bool showing() const { return slot_.showing(); }
-    void openSetupURL(std::string url);  // now, or when the card has gone
-    void stop();                         // takes the card down, and drops all that waits
+    bool showing() const { return slot_.showing() || !frontmostChecks_.empty(); }  // or about to
+    void openSetupURL(std::string url);                                            // now, or when the card has gone
+    void stop();  // takes the card down, and drops all that waits
 
 private:
     void unlessFrontmost(const SetupCard& card, Task start);
