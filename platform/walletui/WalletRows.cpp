@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/log/Log.h"
+#include "platform/passes/WalletPassLibrary.h"
 #include "platform/values/Text.h"
 #include "platform/walletui/WalletFormats.h"
 
@@ -69,6 +70,11 @@ bool WalletPassRows::scrollOn() {
     return true;
 }
 
+// A payment since the list was read has changed the balance.
+void WalletPassRows::choose(const WalletPass& pass) const {
+    chosen_(WalletPassLibrary::sharedInstance()->passWithUniqueID(pass.uniqueID).valueOr(pass));
+}
+
 void WalletPassRows::showFrom(std::size_t first) {
     first_ = first;
     const std::size_t count = passes_->size(), end = std::min(first + passesInSight, count);
@@ -76,7 +82,7 @@ void WalletPassRows::showFrom(std::size_t first) {
     for (std::size_t index = first; index < end; ++index) {
         const WalletPass& pass = (*passes_)[index];
         rows.push_back({WalletNameOfPass(pass), pass.organization.empty() ? WalletKindOfPass(pass) : pass.organization,
-                        WalletImageOfPass(pass), [this, index] { chosen_(Passes(passes_)->at(index)); }});
+                        WalletImageOfPass(pass), [this, index] { choose(Passes(passes_)->at(index)); }});
     }
     rows_.set(std::move(rows));
     pager_.setHidden(count <= passesInSight);

@@ -42,6 +42,7 @@ public:
     bool scrollOn();  // false: it was at the end
 
 private:
+    void choose(const WalletPass& pass) const;
     void showFrom(std::size_t first);
 
     WalletRows rows_;
