@@ -39,7 +39,7 @@ Result<SFDevice> findNearby(const std::string& name) {
     std::optional<SFDevice> found;
     const Result<void> search = waitForAnswer(*queue, "conveyd", [&](kondu::Reply<Error> done) {
         const auto consider = [&, done](const SFDevice& device, auto...) {
-            if (found || device.name != name) return;
+            if (found || device.name != name || !device.paired) return;  // others choose their names
             found = device;
             done({});
         };
@@ -57,7 +57,7 @@ Result<SFDevice> findNearby(const std::string& name) {
     });
     queue->sync([&] { discovery.reset(); });
     if (!search) return namingDaemon(search.error(), "conveyd");
-    if (!found) return cli::refusal(formatText("No device named \"%s\" is near.", name));
+    if (!found) return cli::refusal(formatText("No device of yours named \"%s\" is near.", name));
     return *found;
 }
 
