@@ -29,7 +29,7 @@ void ProximityPage::updateIndicator(const std::string& side, bool isAmiss) const
     ui::ImageView(page, side + "IndicatorImageView")
         .setImage(ui::Image::named(side == "left" ? "L-Y613.png" : "R-Y613.png").flat(color));
     const ui::ImageView mark(page, side + "ExclamationPointImageView");
-    mark.setImage(ui::Image::named("ExclamationPoint.png").flat(color));
+    mark.setImage(ui::Image::named("ExclamationPoint.png"));
     mark.setHidden(!isAmiss);
 }
 

@@ -45,7 +45,7 @@ ResultRow accountRow(SFSetupStatus status, std::string_view page, const char* ic
 std::vector<ResultRow> results() {
     constexpr std::string_view cloudSettings = "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE";
     ResultRow incompatible =
-        accountRow(kSFSetupStatusAccountIncompatible, "NimbrelError", "NimbrelIcon.png", cloudSettings);
+        accountRow(kSFSetupStatusAccountIncompatible, "NimbrelError", "app:com.velmar.Nimbrel", cloudSettings);
     incompatible.title = "NIMBREL_INCOMPATIBLE_TITLE";
     incompatible.info = "NIMBREL_INCOMPATIBLE_DETAIL_QRA";
     ResultRow noStoreAccount =
@@ -55,14 +55,14 @@ std::vector<ResultRow> results() {
         {.statuses = {0}, .page = "DoneUI", .title = "QRA_SUCCESS_TITLE", .button = "DONE"},
         wifiNotConnectedRow("WIFI_NOT_CONNECTED_DETAIL_QRA"),
         wifiIncompatibleRow("WIFI_INCOMPATIBLE_DETAIL_QRA"),
-        accountRow(kSFSetupStatusNoAccount, "NimbrelError", "NimbrelIcon.png", cloudSettings),
+        accountRow(kSFSetupStatusNoAccount, "NimbrelError", "app:com.velmar.Nimbrel", cloudSettings),
         incompatible,
         noStoreAccount,
         accountRow(kSFSetupStatusNoHomeCloud, "DwelloraError", "DwelloraIcon.png",
                    "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE/com.velmar.Datakind.Home"),
-        accountRow(kSFSetupStatusNoKeychain, "NimbrelKeychainError", "NimbrelIcon.png",
+        accountRow(kSFSetupStatusNoKeychain, "NimbrelKeychainError", "app:com.velmar.Nimbrel",
                    "settings:page=VELMAR_ACCOUNT&path=NIMBREL_SERVICE/com.velmar.Datakind.KeychainSync"),
-        accountRow(kSFSetupStatusAccountMismatch, "NimbrelMismatch", "NimbrelIcon.png", cloudSettings),
+        accountRow(kSFSetupStatusAccountMismatch, "NimbrelMismatch", "app:com.velmar.Nimbrel", cloudSettings),
     };
     addOtherFailureRows(rows, "DoneUI", "SETUP_FAILED_FORMAT", "SETUP_FAILED_DETAIL_QRA");
     return rows;

@@ -301,7 +301,7 @@ TEST_F(SpeakerSetup, AFailureOfTheSpeakerEndsWithThePageOfItsStatus) {
         const char *status, *page, *text;
     };
     const Case cases[] = {
-        {"301020", "WiFiError", "needs a sign-in"},    {"301021", "WiFiError", "“Cabin”"},
+        {"301020", "WiFiError", "cannot use this network"},    {"301021", "WiFiError", "“Cabin”"},
         {"301027", "NimbrelError", "needs attention"}, {"-71163", "ResetHome", "reset"},
         {"301015", "DoneUI", "Setup failed (301015)"},
     };

@@ -23,7 +23,7 @@ TEST_F(SpeakerResults, EachOptionShowsItsPageAndItsSettingsOpenOnceTheCardHasGon
         {"-badwifi", "WiFiError", "This network can’t be used", wifi},
         {"-WiFiBadEnterprise", "WiFiError", "This network can’t be used", wifi},
         {"-nonimbrel", "NimbrelError", "Sign in on this phone", account},
-        {"-nodxa2", "Nimbrel2Factor", "Your account needs a second factor",
+        {"-nodxa2", "Nimbrel2Factor", "Your account needs sign-in codes",
          "settings:page=VELMAR_ACCOUNT&path=PASSWORD_AND_SECURITY"},
         {"-notrovel", "TrovelError", "Sign in to the store?", "settings:page=STORE"},
         {"-nokeychain", "NimbrelError", "This account can’t be used",

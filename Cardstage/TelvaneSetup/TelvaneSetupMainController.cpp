@@ -39,7 +39,7 @@ std::vector<ResultRow> results() {
         wifiIncompatibleRow("WIFI_INCOMPATIBLE_DETAIL_TELVANE"),
         {.statuses = {kSFSetupStatusNoAccount},
          .page = "NimbrelError",
-         .image = ui::Image::named("NimbrelIcon.png").asAppIcon(),
+         .image = ui::Image::named("app:com.velmar.Nimbrel").asAppIcon(),
          .reason = CSGDismissReasonOpenAccountSettings,
          .opens = CSGSettingsURL},
         {.statuses = {kSFSetupStatusNoPasscode},

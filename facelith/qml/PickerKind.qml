@@ -15,7 +15,7 @@ Kind {
     }
 
     function settled() {
-        list.positionViewAtIndex(selected, ListView.Contain);
+        list.positionViewAtIndex(selected, ListView.Center);
     }
 
     implicitHeight: Math.min(list.contentHeight, Theme.rowsInSight * rowHeight)

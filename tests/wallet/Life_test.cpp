@@ -2,6 +2,7 @@
 #include "platform/passes/WalletPassLibrary.h"
 #include "platform/plinthos/PlinthosServices.h"
 #include "platform/ui/AlertController.h"
+#include "platform/values/Files.h"
 #include "tests/wallet/WalletWorld.h"
 #include "wallet/ticketra/TKQAppDelegate.h"
 #include "wallet/ticketra/TKQApplication.h"
@@ -98,6 +99,26 @@ TEST_F(Life, TheInitialStateCoversNeitherALinksPassNorARestoredOne) {
     EXPECT_THAT(top(), StartsWith("Pass: Everyday"));
 }
 
+TEST_F(Life, ABalanceIsReadWhenItsPassIsTapped) {
+    const std::string card = addCard("Cash", WalletPass::Kind::peer, "20");
+    bringToFront();
+    phone.run([&] {
+        *WalletStore().addTransaction(
+            {.identifier = "a", .passUniqueID = card, .amount = "5", .currencyCode = "USD", .merchantName = "Bakery"});
+    });
+    tap("Cash");
+    EXPECT_THAT(top(), HasSubstr("Balance | $15.00"));
+}
+
+TEST_F(Life, ADamagedDatabaseOfCardsKeepsNoTicketOut) {
+    addCard("Cash", WalletPass::Kind::peer, "20");
+    bringToFront();
+    *replaceFile(phone.device.libraryFolder() / "Wallet/Payments.sqlite", asBytes(std::string(4096, 'x')));
+    addTicket(R"({"description": "Ferry"})");
+    world.advance(1s);
+    EXPECT_THAT(top(), HasSubstr("Ferry"));
+}
+
 TEST_F(Life, ALongStackShowsFiftyAtATime) {
     bringToFront();
     EXPECT_EQ(screen.topPage(), "Welcome");
@@ -132,9 +153,9 @@ TEST(Location, IsAskedForByStatusDeviceAndCard) {
         const char* afterRefusal;
     };
     const Case cases[] = {
-        {"not-determined", "phone", false, "Allow while in use", "denied"},
-        {"not-determined", "tablet", true, "Always allow", "denied"},
-        {"when-in-use", "phone", true, "Always allow", "when-in-use"},
+        {"not-determined", "phone", false, "Allow While in Use", "denied"},
+        {"not-determined", "tablet", true, "Always Allow", "denied"},
+        {"when-in-use", "phone", true, "Always Allow", "when-in-use"},
         {"when-in-use", "phone", false},
         {"when-in-use", "tablet", true},
         {"denied", "phone", true},
@@ -154,7 +175,7 @@ TEST(Location, IsAskedForByStatusDeviceAndCard) {
             continue;
         }
         EXPECT_THAT(w.screen.text(), HasSubstr(each.button));
-        w.tap("Don't allow");
+        w.tap("Don’t Allow");
         EXPECT_EQ(Facts(w.phone.device).get(facts::locationAuthorization), each.afterRefusal);
         ASSERT_TRUE(w.screen.pressHomeButton());
         w.bringToFront();

@@ -177,7 +177,7 @@ TEST_F(Routes, OnlyATapAddsOrRemovesAPass) {
     tap("Close");
     tap("City tram");
     EXPECT_EQ(passCount(), 3u);
-    tap("Add this card");
+    tap("Add This Card");
     EXPECT_THAT(
         top(),
         StartsWith(
@@ -186,10 +186,10 @@ TEST_F(Routes, OnlyATapAddsOrRemovesAPass) {
     tap("Edit");
     screen.savePage("passes");
     tap("Concert");
-    tap("Remove from wallet");
+    tap("Remove From Wallet");
     tap("Cancel");
     EXPECT_EQ(passCount(), 4u);
-    tap("Remove from wallet");
+    tap("Remove From Wallet");
     tap("Remove");
     EXPECT_THAT(top(), testing::AllOf(StartsWith("Edit"), testing::Not(HasSubstr("Concert"))));
     EXPECT_EQ(passCount(), 3u);
@@ -197,7 +197,7 @@ TEST_F(Routes, OnlyATapAddsOrRemovesAPass) {
     open("wallet://pass/" + credit + "/keep-ready");
     screen.savePage("keep ready");
     EXPECT_FALSE(phone.log->contains("is kept ready"));
-    tap("Keep ready");
+    tap("Keep Ready");
     EXPECT_TRUE(phone.log->contains("is kept ready"));
     tap("Bakery");
     EXPECT_THAT(top(), HasSubstr("Was this you? | Not answered yet"));

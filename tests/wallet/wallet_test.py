@@ -125,7 +125,7 @@ class Wallet(unittest.TestCase):
         self.add_card("Everyday")
         self.tool("open", APP)
         self.tool("ui", "look", "--wait", "Let the wallet use your location?")
-        self.tool("ui", "tap", "Allow while in use")
+        self.tool("ui", "tap", "Allow While in Use")
         wait_for(lambda: self.tool("get", "location-authorization") == "when-in-use")
         self.phone.set_fact("payment-accounts", [{"feature": 2, "state": 1, "cards": [{"state": 2}]}])
         self.tool("open", "wallet://credit/locationRequest")
@@ -133,7 +133,7 @@ class Wallet(unittest.TestCase):
         self.tool("ui", "home")
         self.tool("open", APP)
         self.tool("ui", "look", "--wait", "Let the wallet always use your location?")
-        self.tool("ui", "tap", "Always allow")
+        self.tool("ui", "tap", "Always Allow")
         wait_for(lambda: self.tool("get", "location-authorization") == "always")
 
     def test_the_fraud_question_on_a_locked_device(self):
