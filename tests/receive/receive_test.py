@@ -177,7 +177,6 @@ class HostileSenders(unittest.TestCase):
                 "devices": (one, good + cpio_entry("./d/null", mode=stat.S_IFCHR | 0o666)
                             + cpio_entry("./d/pipe", mode=stat.S_IFIFO | 0o666), only_good),
                 "an unannounced item": (one, good + cpio_entry("./extra.bin", b"evil"), only_good),
-                "an announced name with dots": (ask_body("../x"), cpio_entry("../x", b"evil"), None),
                 "an announced path with dots": (ask_body("precious", paths={"precious": f"./{up}/precious"}),
                                                 good, None),
             }
@@ -188,6 +187,7 @@ class HostileSenders(unittest.TestCase):
                     self.assertEqual(read_tree(outside), {"precious": b"mine"})
                 empty_downloads(sofa)
 
+            self.assertEqual(sofa.curl(ask_body("../x"), cpio_entry("../x", b"evil") + CPIO_END), [401, 400])
             self.assertEqual(sofa.curl(one, struct.pack(">I", 0x7FFFFFFF) + bytes(MIB), BLOCKZIP), [200, 500])
             sofa.wait_until_kept({})
             self.assertEqual(events(sofa, "Finished") + events(sofa, "ErrorOccured"), len(cases) + 1)

@@ -45,7 +45,7 @@ class BeamToBeam(unittest.TestCase):
         prefix = ["setpriv", "--bounding-set", "-dac_override,-dac_read_search"]
         with Device("desk", facts={"name": "Desk"}, prefix=prefix) as desk, Device("sofa", facts={"name": "Sofa"}) as sofa:
             receiver = sofa.spawn("beam", "receive", "--yes")
-            receiver.wait_for_output("Devices nearby")
+            receiver.wait_for_output("Press Ctrl-C to end.")
             home = desk.scratch / "home"
             for path in "ann/trip/days/1.txt", "ann/trip/secret.txt", "bob/a.txt", "cy/b.txt":
                 (home / path).parent.mkdir(parents=True, exist_ok=True)
@@ -74,7 +74,7 @@ class BeamToBeam(unittest.TestCase):
     def test_device_stop_is_told_as_the_reason_of_an_end(self):
         with Device("desk", facts={"name": "Desk"}) as desk, Device("sofa", facts={"name": "Sofa"}) as sofa:
             asked = sofa.spawn("beam", "receive")
-            asked.wait_for_output("Devices nearby")
+            asked.wait_for_output("Press Ctrl-C to end.")
             (desk.scratch / "a.txt").write_text("hello")
             commands = [desk.spawn("beam", "receive"), desk.spawn("beam", "list"),
                         desk.spawn("beam", "send", desk.scratch / "a.txt", "--to", "Sofa")]
