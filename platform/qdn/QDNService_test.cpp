@@ -517,24 +517,20 @@ TEST_F(Messages, ForWhoeverIsAwayForLongKeepNothingFromTheOthers) {
     TestDevice &bobsPhone = addDevice("Bob's", {.account = "bob@example.com"}),
                &bobsTablet = addDevice("Bob's tablet", {.account = "bob@example.com"}),
                &samsPhone = addDevice("Sam's", {.account = "sam@example.com"});
-    std::vector<std::pair<std::string, ether::DeviceID>> away{{"bob@example.com", idOf(bobsTablet)},
-                                                              {"sam@example.com", idOf(samsPhone)}};
-    for (const char* name : {"1", "2", "3", "4", "5", "6"}) {
-        TestDevice& own = addDevice(name, {.account = "ann@example.com"});
-        away.emplace_back("ann@example.com", idOf(own));
-        own.stop();
-    }
+    const std::tuple<std::string, ether::DeviceID, int> waitingFor[] = {
+        {"bob@example.com", idOf(bobsTablet), 4096},
+        {"sam@example.com", idOf(samsPhone), 4096},
+        {"ann@example.com", idOf(desk), 24576}};  // as many as for six devices, and all that a device may have
     TestCorrespondent bob(bobsPhone);
-    bobsTablet.stop();
-    samsPhone.stop();
+    for (TestDevice* device : {&bobsTablet, &samsPhone, &desk}) device->stop();
     ether.setFailure(posixError(posix::connectionRefused));
     ether.kill();
     ann.program.run([&] {
         const ether::Storage storage(Device::current(), ether.stateFolder);
         const auto spool = *ether::Spool::open(storage, "messages", sql::Durability::late);
         ether::Spool::Changes waiting;
-        for (const auto& [address, device] : away)
-            for (const std::string& key : numbers(4096)) {
+        for (const auto& [address, device, count] : waitingFor)
+            for (const std::string& key : numbers(count)) {
                 ether::Letter letter{{.key = key,
                                       .from = idOf(phone),
                                       .to = device,
