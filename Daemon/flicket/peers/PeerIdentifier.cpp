@@ -25,10 +25,11 @@ std::optional<std::string> shortenedName(const Value& told) {
     return name ? std::optional(toUtf8(toCodePoints(name->substr(0, nameSizeMax)))) : std::nullopt;
 }
 
-bool isRefusal(const Dictionary& results) {
+// It refuses, or has been out of reach until its announcement ran out.
+bool hasGone(const Dictionary& results) {
     for (Error error = unarchive<Error>(results.at(kSFOperationErrorKey)).value_or(Error{}); error;
          error = error.underlying())
-        if (error.is(posix::domain, posix::connectionRefused)) return true;
+        if (error.is(posix::domain, posix::connectionRefused) || error.is(posix::domain, posix::timedOut)) return true;
     return false;
 }
 
@@ -54,7 +55,7 @@ void PeerIdentifier::endFlicketRequest(const std::string& realName) {
 }
 
 void PeerIdentifier::treatAsGone(const SFNodeRef& node) {
-    flicket_log.notice("%@ refuses connections, treating it as gone", node->realName);
+    flicket_log.notice("%@ cannot be reached, treating it as gone", node->realName);
     node->displayName = node->computerName = node->velmarID = node->emailHash = node->phoneHash = "";
     SFNodeRemoveKind(*node, kSFNodeKindMe);  // whoever answers next has to prove it anew
     probeEnded(node);
@@ -77,7 +78,7 @@ void PeerIdentifier::flicketClient(const SFNodeRef& probed, SFOperationEvent eve
     switch (event) {
         case kSFOperationEventStarted: return;
         case kSFOperationEventCancelled:
-        case kSFOperationEventErrorOccurred: isRefusal(results) ? treatAsGone(node) : probeEnded(node); break;
+        case kSFOperationEventErrorOccurred: hasGone(results) ? treatAsGone(node) : probeEnded(node); break;
         case kSFOperationEventFinished: return judgeAnswer(node, results, trust);
         default:
             return flicket_log.error("%{public}@: UNHANDLED EVENT %{public}@ [%d] %@",

@@ -229,6 +229,17 @@ TEST_F(Browser, HidesAReceiverThatRefusesUntilItAnswersAgain) {
     EXPECT_EQ(probed.size(), 4u);
 }
 
+TEST_F(Browser, HidesAReceiverThatWentWithoutNotice) {
+    browse();
+    addReceiver(first, {"Sofa"});
+    receivers[first].failure = posixError(posix::timedOut);
+    world.advance(15s);
+    EXPECT_EQ(listed(), Texts{});
+    receivers[first].failure = {};
+    world.advance(5s);
+    EXPECT_EQ(listed(), Texts{"Sofa"});
+}
+
 TEST_F(Browser, ListsAReceiverAsSoonAsItTellsItsName) {
     browse();
     const TestPeers::Receiver silent[] = {{}, {.failure = posixError(posix::timedOut)}};
