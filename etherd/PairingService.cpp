@@ -50,6 +50,12 @@ bool PairingService::areNear(const Caller& a, const Caller& b) const {
     return neighbourhood_.layout.areNear(a.device, b.device, id);
 }
 
+// Also from afar: a watch that is sold must hear that it was unpaired.
+bool PairingService::areInTouch(const Caller& a, const Caller& b) const {
+    const ether::Layout& layout = neighbourhood_.layout;
+    return areNear(a, b) || (layout.isOnline(a.device, id) && layout.isOnline(b.device, id));
+}
+
 void PairingService::state(const Caller& caller, pairings::State state) {
     const auto isTooLong = [](const DeviceID& device) { return device.size() > ether::deviceIDSizeMax; };
     if (std::max(state.claims.size(), state.peers.size()) > entriesMax || std::ranges::any_of(state.peers, isTooLong) ||
@@ -64,7 +70,7 @@ void PairingService::tellStates() {
     for (auto& [device, speaker] : speakers_) {
         for (const DeviceID& peer : speaker.state.peers) {
             const auto other = speakers_.find(peer);
-            if (other == speakers_.end() || !areNear(*speaker.caller, *other->second.caller)) {
+            if (other == speakers_.end() || !areInTouch(*speaker.caller, *other->second.caller)) {
                 speaker.told.erase(peer);
                 continue;
             }

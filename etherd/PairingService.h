@@ -35,6 +35,7 @@ private:
     void offer(const Caller& caller, const Uuid& code);
     void withdraw(const Caller& caller, const std::string& reason);
     bool areNear(const Caller& a, const Caller& b) const;
+    bool areInTouch(const Caller& a, const Caller& b) const;
 
     Neighbourhood& neighbourhood_;
     std::map<DeviceID, Speaker> speakers_;  // of each device the channel that has stated last

@@ -20,7 +20,7 @@ struct Claim {
     }
 };
 
-// All pairings of the device. Answered with a PeerState for each of the `peers`, whenever that one comes near or has
+// All pairings of the device. Answered with a PeerState for each of the `peers`, whenever that one can be reached or has
 // something else to say.
 struct State {
     static constexpr std::uint8_t number = 1;

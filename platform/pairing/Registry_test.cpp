@@ -253,7 +253,7 @@ TEST_F(Pairings, UnpairingWorksWhileApartAndTheFolderStaysUntilTheNextStart) {
     ASSERT_FALSE(pair(phone, watch));
     watch.setFact(facts::accountName, "kim@example.com");
     onPhone.take(), onWatch.take();
-    setDistance(phone, watch, 40);
+    cut(watch);
     EXPECT_FALSE(changePairing(phone, watch, &Control::remove));
     courierOf(phone).kill();
     ether.loseState();
@@ -263,7 +263,7 @@ TEST_F(Pairings, UnpairingWorksWhileApartAndTheFolderStaysUntilTheNextStart) {
     EXPECT_EQ(onPhone.registry->compatibilityState(), 0);
     EXPECT_EQ(onWatch.active(), "Phone");
 
-    ether.setFailure({});  // and it has forgotten the distance
+    ether.setFailure({});  // and it has forgotten the cut
     world.advance(5min);
     EXPECT_EQ(onWatch.take(), (Events{"unpaired Phone", "status"}));
     EXPECT_EQ(Facts(watch.device).get(facts::accountName), "") << "it may be somebody else's next";
@@ -275,6 +275,14 @@ TEST_F(Pairings, UnpairingWorksWhileApartAndTheFolderStaysUntilTheNextStart) {
     phone.reboot();
     world.settle();
     EXPECT_FALSE(exists(folder));
+}
+
+TEST_F(Pairings, AWatchHearsFromAfarThatItWasUnpaired) {
+    ASSERT_FALSE(pair(phone, watch));
+    setDistance(phone, watch, 40);
+    EXPECT_FALSE(changePairing(phone, watch, &Control::remove));
+    world.settle();
+    EXPECT_EQ(onWatch.active(), "none");
 }
 
 TEST_F(Pairings, ADamagedFileUnpairsNobody) {
