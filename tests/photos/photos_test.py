@@ -43,7 +43,7 @@ class Photos(unittest.TestCase):
         albums(self.ann, "create", "Trip")
         albums(self.ann, "invite", "Trip", "bob@example.com")
         self.assertRegex(albums(self.bob, "list"), "^Trip  an invitation from ann@example.com")
-        albums(self.bob, "accept", "Trip")
+        self.assertIn("with ann@example.com now.", albums(self.bob, "accept", "Trip"))
 
     def add(self, name, account):
         device = self.enterContext(Device(name, PROGRAMS, [PYTHON], facts={"account": account},
