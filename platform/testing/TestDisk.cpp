@@ -1,7 +1,6 @@
 #include "platform/testing/TestDisk.h"
 
 #include <fcntl.h>
-#include <sqlite3.h>
 #include <sys/file.h>
 #include <sys/sendfile.h>
 #include <sys/stat.h>
@@ -116,25 +115,6 @@ int openUnlessTroubled(const char* path, int flags, unsigned mode) {
     errno = EMFILE;
     return -1;
 }
-
-// SQLite's buffers from the size of a page on come from here.
-struct DatabaseMemory {
-    DatabaseMemory() {
-        sqlite3_config(SQLITE_CONFIG_GETMALLOC, &usual);
-        sqlite3_mem_methods ours = usual;
-        ours.xMalloc = [](int size) { return isLacking(size) ? nullptr : usual.xMalloc(size); };
-        ours.xRealloc = [](void* old, int size) { return isLacking(size) ? nullptr : usual.xRealloc(old, size); };
-        sqlite3_config(SQLITE_CONFIG_MALLOC, &ours);
-    }
-
-    static bool isLacking(int size) {
-        constexpr int pageSize = 4096;
-        const Program* program = troubleCount > 0 && size >= pageSize ? Program::currentOrNull() : nullptr;
-        return program && Trouble::befalls(program->device.folder.native() + "/", Trouble::noMemory);
-    }
-
-    static inline sqlite3_mem_methods usual;
-} const databaseMemory;
 
 Bytes contentAfterPowerCut(const Path& file, PowerCut* cut) {
     struct stat status {};

@@ -22,11 +22,10 @@ struct PowerCut {
 // the random numbers choose; without them nothing at all that was not synced.
 void copySynced(const Path& folder, const Path& copy, PowerCut* cut = nullptr);
 
-// While this object is there no file below the folder can grow, or be read, or be opened, or no database of its
-// programs gets memory.
+// While this object is there no file below the folder can grow, or be read, or be opened.
 class Trouble {
 public:
-    enum Kind { full, unreadable, noDescriptor, noMemory };
+    enum Kind { full, unreadable, noDescriptor };
 
     // It begins after so many bytes more, and is over after so many failures.
     explicit Trouble(const Path& folder, Kind kind = full, std::int64_t bytesBefore = 0,
