@@ -109,11 +109,10 @@ class Pairing(Neighbours):
         phone.tool("pair", "remove", "Watch")
         on_phone.expect("DeviceDidUnpair Watch 0", "StatusDidChange Watch 0")
         self.assertRegex(phone.tool("pair", "list"), r"^Second +archived [^\n]*$")
-        self.assertIn(pairing_id, watch.tool("pair", "list"))
-        self.air("distance", "Phone", "Watch", 2)
         on_watch.expect("DeviceDidUnpair Phone 0", "StatusDidChange Phone 0")
         self.assertEqual(watch.tool("pair", "list"), "Nothing is paired.")
         wait_for(lambda: not watch.process("com.velmar.courierd"), "the end of the watch's courierd")
+        self.air("distance", "Phone", "Watch", 2)
 
         # A device that stops takes the tool's line with it.
         tool = phone.spawn("device", "pair", phone.folder, watch.folder, "--configure", 600)
