@@ -26,14 +26,18 @@ std::string lettersOf(std::string_view name) {
 
 KnownNames::KnownNames() {
     constexpr ContactKey keys[] = {ContactKey::fullName};
-    std::ignore = ContactStore().enumerateContacts(keys, [this](Contact contact) {
+    const auto add = [this](std::set<std::string>& names, const std::string& name) {
+        names.insert(asSeen(name));
+        if (const std::string letters = lettersOf(name); !letters.empty()) letters_.insert(letters);
+    };
+    std::ignore = ContactStore().enumerateContacts(keys, [&](Contact contact) {
         contact.middleName.clear();  // as in the list of devices
-        contacts_.insert(asSeen(contact.fullName()));
+        add(contacts_, contact.fullName());
         return true;
     });
     if (!AccountServerBag().namesServer()) return;  // without one not even an own device could prove what it is
     for (const ether::KnownPeer& peer : ether::PeerList::read(Device::current()).peers)
-        if (peer.own) ownDevices_.insert(asSeen(peer.info.name));
+        if (peer.own) add(ownDevices_, peer.info.name);
 }
 
 bool KnownNames::isContacts(std::string_view name) const { return !name.empty() && contacts_.contains(asSeen(name)); }
@@ -41,9 +45,7 @@ bool KnownNames::isContacts(std::string_view name) const { return !name.empty() 
 bool KnownNames::isOwnDevices(std::string_view name) const { return ownDevices_.contains(asSeen(name)); }
 
 bool KnownNames::hasOneIn(std::string_view name) const {
-    const auto isIn = [letters = lettersOf(name)](const std::string& known) {
-        const std::string part = lettersOf(known);
-        return !part.empty() && letters.find(part) != std::string::npos;
-    };
-    return std::ranges::any_of(contacts_, isIn) || std::ranges::any_of(ownDevices_, isIn);
+    return std::ranges::any_of(letters_, [letters = lettersOf(name)](const std::string& known) {
+        return letters.find(known) != std::string::npos;
+    });
 }

@@ -3,8 +3,8 @@
 #include <set>
 #include <string>
 
-// The names of the user's contacts and of his own devices, as they are now. Anybody can call a device so; only a proof
-// tells who he is. Reads the address book, so it is nothing for a main queue.
+// The names of the user's contacts and of his own devices, as they were when this was made. Anybody can call a device
+// so; only a proof tells who he is. Reads the address book, so it is nothing for a main queue.
 class KnownNames {
 public:
     KnownNames();
@@ -15,7 +15,7 @@ public:
     bool hasOneIn(std::string_view name) const;  // so that it may be taken for theirs
 
 private:
-    std::set<std::string> contacts_, ownDevices_;
+    std::set<std::string> contacts_, ownDevices_, letters_;  // the last are of both
 };
 
 // Stands in brackets behind the name of a stranger who has taken one of these.

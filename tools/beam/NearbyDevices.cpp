@@ -4,7 +4,6 @@
 #include "platform/values/Text.h"
 #include "tools/beam/Texts.h"
 #include "tools/cli/Terminal.h"
-#include "vuvidir/KnownNames.h"
 
 namespace {
 
@@ -13,8 +12,7 @@ constexpr Duration answerLimit = 25s;  // conveyd says within three that nobody 
 // Such as a stranger who sends to us: nobody knows where to reach him.
 bool isOnlyInTransfer(const SFNodeRef& node) { return node->hasKind(kSFNodeKindConnected) && node->protocols.empty(); }
 
-void markStrangersWithKnownNames(const SFNodeList& devices) {
-    const KnownNames known;
+void markStrangersWithKnownNames(const SFNodeList& devices, const KnownNames& known) {
     for (const SFNodeRef& device : devices)
         if (device->hasKind(kSFNodeKindUnknown) && !device->hasKind(kSFNodeKindMe) &&
             known.hasOneIn(device->displayName))
@@ -33,7 +31,7 @@ NearbyDevices::NearbyDevices(std::function<void(const SFNodeList&)> changed)
           if (change.error) return Terminal::current()->fail("cannot look for devices: " + statusText(change.error));
           SFNodeList devices = change.children;
           std::erase_if(devices, isOnlyInTransfer);
-          markStrangersWithKnownNames(devices);
+          markStrangersWithKnownNames(devices, known_);
           changed_(devices);
       }) {
     answerLimit_.arm(answerLimit);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/queues/Timer.h"
+#include "vuvidir/KnownNames.h"
 #include "vuvidir/SFBrowser.h"
 
 // Looks for those who can be beamed to, and keeps them awake, for as long as it exists. When conveyd cannot browse, the
@@ -16,6 +17,7 @@ public:
 
 private:
     std::function<void(const SFNodeList&)> changed_;
+    const KnownNames known_;
     Timer answerLimit_;
     SFBrowser browser_;
 };

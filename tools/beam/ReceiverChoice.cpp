@@ -16,12 +16,6 @@ namespace {
 constexpr Duration hintDelay = 5s, searchLimit = 30s;
 constexpr Duration waitForOthers = 2s;  // after the first, which need not be the only one
 
-bool hasNetwork() {
-    return std::ranges::any_of(Network::current()->interfaces(), [](const NetworkInterface& interface) {
-        return interface.name != "lo" && !interface.addresses.empty();
-    });
-}
-
 }  // namespace
 
 ReceiverChoice::ReceiverChoice(std::optional<std::string> name, Chosen chosen)
@@ -99,7 +93,7 @@ void ReceiverChoice::giveUp() const {
     // A stranger who has taken a contact's name is not recommended.
     const auto meant = name_ && !name_->namesKnown() ? didYouMean(*text_, seenNames_) : std::nullopt;
     const std::string advice = meant ? "Did you mean " + *meant + "?"
-                               : !hasNetwork()
+                               : !Network::current()->reachesOthers()
                                    ? "This device has no network."
                                    : "Is \"beam receive\" running there? If it is, a firewall may block UDP 5353 or "
                                      "TCP 8770.";
