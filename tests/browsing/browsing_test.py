@@ -147,27 +147,17 @@ class Mounts(BrowsingTest):
         browse.wait_for_output("no longer")
         self.assertEqual(news(browse), ["nas.example is mounted", "nas.example is no longer mounted"])
 
-    def test_a_volume_goes_by_its_servers_name_and_stays_while_in_use(self):
+    def test_a_volume_goes_by_its_host_whoever_announces_a_name_for_it_and_stays_while_in_use(self):
         volume = self.mount("music", "tester.local:/music")
         self.publish("Attic", "_smb._tcp", 445)
-        self.assert_lists([], "Attic is here: smb://tester.local", "Attic is mounted")
+        self.assert_lists([], "Attic is here: smb://tester.local", "tester.local is mounted")
+        self.assertEqual(self.eject("Attic"), (1, "Attic is not mounted.\n"))
         user = os.open(volume, os.O_PATH)
-        self.assertEqual(self.eject("Attic"), (1, "Could not eject Attic: it is in use.\n"))
+        self.assertEqual(self.eject("tester.local"), (1, "Could not eject tester.local: it is in use.\n"))
         os.close(user)
         with Device(programs=PROGRAMS, prefix=["setpriv", "--bounding-set=-sys_admin"]) as weak:
             self.assertRegex(str(self.eject("tester.local", weak)), r"\(1, 'Could not eject .*: you may not unmount it\.")
-        self.assertEqual(self.eject("attic"), (0, "Ejected Attic (1 volume).\n"))
-
-    def test_a_host_with_two_names_is_ejected_by_either(self):
-        names = {"Loft": "_smb._tcp", "Loft disks": "_netdisk._tcp"}
-        for name, kind in names.items():
-            self.publish(name, kind, 445)
-        browse = self.browse()
-        browse.wait_for_output("is here", 2)
-        for name in sorted([*names] * 2):  # the host goes by the one that was resolved last
-            volume = self.mount("loft", "tester.local:/music")
-            self.assertEqual(self.eject(name)[0], 0, name)
-            self.assertFalse(is_mounted(volume))
+        self.assertEqual(self.eject("tester.local"), (0, "Ejected tester.local (1 volume).\n"))
 
     def test_volumes_that_hide_each_other_all_go(self):
         below = self.mount("stack", "https://dav.example/a", "tmpfs")

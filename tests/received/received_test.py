@@ -162,7 +162,7 @@ class Accounts(Beamers):
         receivers[0].wait_for_output("Done. Saved in the keychain.")
         self.assertEqual(bob.tool("keychain", "read", "--service", "example.org", "--account", "ann"), SECRET)
 
-        refused = [self.desk.run(*words, "Stranger", "-", input=link, check=False),
+        refused = [self.desk.run(*words, "Stranger (not a contact)", "-", input=link, check=False),
                    self.desk.run(*words, "Bob", link, check=False)]
         self.assertNotIn(0, [run.returncode for run in refused])
         self.assertNotIn("wants to send", receivers[1].output())

@@ -121,30 +121,40 @@ TEST_F(BeamSend, WhatWasNotOfferedIsNamed) {
 }
 
 TEST_F(BeamSend, AContactsNameIsNotSentToThoseWhoOnlyCallTheirDeviceSo) {
+    signIn("max@example.com");
     saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
     saveContact({.identifier = "E", .givenName = "Eve", .emailAddresses = {"eve@example.com"}});
-    auto &stranger = addScripted("Ann"), &eve = addScripted("ANN", plainFlags, "eve@example.com");
+    const auto& eve = addScripted("ANN", plainFlags, "eve@example.com");
     beamSend({file, "--to", "ann"});
-    world.advance(10s);
-    auto& ann = addScripted("Phone", plainFlags, "ann@example.com");
+    type("n");
+    expectOutput(10s,
+                 "Send to Eve? [y/n] n\n"
+                 "beam: nothing was sent; --to with that whole name sends without a question\n");
+
+    const auto &stranger = addScripted("Ann"), &ann = addScripted("Phone", plainFlags, "ann@example.com");
+    beamSend({file, "--to", "ann"});
     world.advance(10s);
     EXPECT_EQ(stranger.count("/Ask") + eve.count("/Ask"), 0u);
     EXPECT_EQ(ann.count("/Upload"), 1u);
 }
 
-TEST_F(BeamSend, ToAStrangerWithAContactsNameItSendsOnlyAfterAQuestion) {
-    saveContact({.identifier = "S", .givenName = "Sofa"});
-    beamSend({file});
-    type("n");
-    expectFailure(10s,
-                  "Only Sofa (not a contact) is near. Send there? [y/n] n\n"
-                  "beam: nothing was sent; --to \"Sofa (not a contact)\" names that device\n");
+TEST_F(BeamSend, WhereThereAreAccountsAStrangerGetsNothingWithoutAQuestion) {
+    signIn("max@example.com");
+    for (const Arguments& arguments : {Arguments{file}, {file, "--to", "Sofa"}, {"https://example.com/"}}) {
+        beamSend(arguments);
+        type(std::nullopt);
+        expectFailure(10s,
+                      "Send to Sofa (not a contact)? [y/n] \n"
+                      "beam: nothing was sent; --to with that whole name sends without a question\n");
+    }
+    EXPECT_EQ(sofa.count("/Ask"), 0u);
     beamSend({file, "--to", "Sofa (not a contact)"});
     world.advance(10s);
     EXPECT_EQ(sofa.count("/Upload"), 1u);
 }
 
 TEST_F(BeamSend, TheQuickerOfTwoWithOneNameIsNotTakenWithoutAQuestion) {
+    signIn("max@example.com");
     saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
     beamSend({file, "--to", "Sofa"});
     addScripted("sofa", plainFlags, "ann@example.com");
@@ -189,9 +199,12 @@ TEST_F(BeamSend, TheNameOfADeviceMeansThatOneOfAContactsDevices) {
     auto &first = addScripted("Phone", plainFlags, "ann@example.com"),
          &second = addScripted("Pad", plainFlags, "ann@example.com");
     beamSend({file, "--to", "Pad"});
+    type("y");
+    EXPECT_TRUE(outputWithin(10s).starts_with("Send to Ann (Pad)? [y/n] y\n"));
+    beamSend({file, "--to", "Ann (Pad)"});
     world.advance(10s);
     EXPECT_EQ(first.count("/Ask"), 0u);
-    EXPECT_EQ(second.count("/Upload"), 1u);
+    EXPECT_EQ(second.count("/Upload"), 2u);
 }
 
 TEST_F(BeamSend, StrangersWithHugeNamesHideNobody) {

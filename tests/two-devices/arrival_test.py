@@ -155,13 +155,13 @@ class OneMachine(BeamingTest):
         sofa.tool("contacts", "set", "ann", "--name", "Ann", "--email", "ann@example.com")
         start_receiving(sofa, "--yes")
         listing = desk.spawn("beam", "list")
-        listing.wait_for_output("Sofa is here")
+        listing.wait_for_output("Sofa (not a contact) is here")
         sofa.set_fact("name", "Kitchen")
-        listing.wait_for_output("Kitchen is here")
-        self.assertIn("Sofa has gone", listing.output())
+        listing.wait_for_output("Kitchen (not a contact) is here")
+        self.assertIn("Sofa (not a contact) has gone", listing.output())
 
         file = random_file(desk, "trip.mp4", MIB)
-        self.assert_ends(desk.spawn("beam", "send", file, "--to", "Kitchen"), 0, "^Done. Kitchen has trip.mp4 ")
+        self.assert_ends(desk.spawn("beam", "send", file, "--to", "Kitchen (not a contact)"), 0, "^Done. Kitchen ")
         sender = desk.spawn("beam", "send", file, "--to", "Bob")
         sender.wait_for_output("Looking for devices nearby")
         desk.tool("contacts", "set", "bob", "--name", "Bob", "--email", "bob@example.com")
@@ -192,7 +192,7 @@ class OneMachine(BeamingTest):
 
         receiver.terminate()
         start_receiving(sofa)
-        stranger.wait_for_output("Sofa is here")
+        stranger.wait_for_output("Sofa (not a contact) is here")
 
 
 class NewUsers(BeamingTest):

@@ -1,5 +1,6 @@
 #include "tools/beam/NearbyDevices.h"
 
+#include "platform/accounts/AccountServerBag.h"
 #include "platform/queues/Device.h"
 #include "platform/values/Text.h"
 #include "tools/beam/Texts.h"
@@ -11,13 +12,6 @@ constexpr Duration answerLimit = 25s;  // conveyd says within three that nobody 
 
 // Such as a stranger who sends to us: nobody knows where to reach him.
 bool isOnlyInTransfer(const SFNodeRef& node) { return node->hasKind(kSFNodeKindConnected) && node->protocols.empty(); }
-
-void markStrangersWithKnownNames(const SFNodeList& devices, const KnownNames& known) {
-    for (const SFNodeRef& device : devices)
-        if (device->hasKind(kSFNodeKindUnknown) && !device->hasKind(kSFNodeKindMe) &&
-            known.hasOneIn(device->displayName))
-            device->secondaryName = kNotAContact;
-}
 
 }  // namespace
 
@@ -31,14 +25,18 @@ NearbyDevices::NearbyDevices(std::function<void(const SFNodeList&)> changed)
           if (change.error) return Terminal::current()->fail("cannot look for devices: " + statusText(change.error));
           SFNodeList devices = change.children;
           std::erase_if(devices, isOnlyInTransfer);
-          markStrangersWithKnownNames(devices, known_);
           changed_(devices);
       }) {
     answerLimit_.arm(answerLimit);
     browser_.openNode({}, Device::current().random.uuid().text());
 }
 
+bool isStranger(const SFNode& node) {
+    return node.hasKind(kSFNodeKindUnknown) && !node.hasKind(kSFNodeKindMe) && AccountServerBag().namesServer();
+}
+
 std::string deviceText(const SFNode& node) {
     const std::string name = shownTitle(node.displayName);
+    if (isStranger(node)) return name + " (not a contact)";
     return node.secondaryName.empty() ? name : name + " (" + shownTitle(node.secondaryName) + ")";
 }

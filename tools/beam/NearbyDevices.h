@@ -1,7 +1,6 @@
 #pragma once
 
 #include "platform/queues/Timer.h"
-#include "vuvidir/KnownNames.h"
 #include "vuvidir/SFBrowser.h"
 
 // Looks for those who can be beamed to, and keeps them awake, for as long as it exists. When conveyd cannot browse, the
@@ -17,11 +16,12 @@ public:
 
 private:
     std::function<void(const SFNodeList&)> changed_;
-    const KnownNames known_;
     Timer answerLimit_;
     SFBrowser browser_;
 };
 
-// "Sofa", "Ann Lee (Tablet)" for one of a contact's devices, or "Ann Lee (not a contact)" for a stranger's of that
-// name.
+// Where there are accounts, whoever has not proved to be a contact or the user's own device. He may have any name.
+bool isStranger(const SFNode& node);
+
+// "Sofa", "Ann Lee (Tablet)" for one of a contact's devices, or "Sofa (not a contact)" for a stranger's.
 std::string deviceText(const SFNode& node);

@@ -9,7 +9,6 @@
 #include "platform/values/Text.h"
 #include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
-#include "vuvidir/KnownNames.h"
 
 namespace {
 
@@ -43,22 +42,19 @@ void ReceiverChoice::decide() {
     devices_.stopTelling();
     decision_.cancel();
     limit_.cancel();
-    if (candidates_.size() == 1) {
-        const SFNode& only = *candidates_.front();
-        return !name_ && only.secondaryName == kNotAContact ? askAboutStranger() : chosen_(candidates_.front());
-    }
+    if (candidates_.size() == 1) return send(candidates_.front());
     const std::vector<std::string> names = ReceiverName::distinctNames(candidates_, name_);
     std::size_t number = 0;
     for (const std::string& name : names) Terminal::current()->print(formatText("%zu  %s", ++number, name));
     ask();
 }
 
-// The user may have meant the one who has that name by right, and is not here.
-void ReceiverChoice::askAboutStranger() {
-    const std::string stranger = deviceText(*candidates_.front());
-    Terminal::current()->askYesOrNo("Only " + stranger + " is near. Send there?", [=, this](std::optional<bool> yes) {
-        if (yes == true) return chosen_(candidates_.front());
-        Terminal::current()->fail("nothing was sent; --to \"" + stranger + "\" names that device");
+// The user may have meant somebody who is not here.
+void ReceiverChoice::send(const SFNodeRef& only) {
+    if (name_ ? name_->isSurely(*only) : !isStranger(*only)) return chosen_(only);
+    Terminal::current()->askYesOrNo("Send to " + deviceText(*only) + "?", [=, this](std::optional<bool> yes) {
+        if (yes == true) return chosen_(only);
+        Terminal::current()->fail("nothing was sent; --to with that whole name sends without a question");
     });
 }
 
@@ -87,11 +83,9 @@ void ReceiverChoice::failWithoutAnswer() const {
 void ReceiverChoice::giveUp() const {
     if (!Facts().get(facts::beamingAllowed))
         return Terminal::current()->fail(cli::refusal("Managed configuration has switched beaming off."));
-    const bool namesContact = name_ && name_->namesContact();
-    const std::string which = !text_ ? "" : (namesContact ? " of your contact " : " called ") + *text_;
+    const std::string which = text_ ? " called " + *text_ : "";
     const std::string seen = seenNames_.empty() ? "" : ", only " + join(seenNames_, ", ");
-    // A stranger who has taken a contact's name is not recommended.
-    const auto meant = name_ && !name_->namesKnown() ? didYouMean(*text_, seenNames_) : std::nullopt;
+    const auto meant = text_ ? didYouMean(*text_, seenNames_) : std::nullopt;
     const std::string advice = meant ? "Did you mean " + *meant + "?"
                                : !Network::current()->reachesOthers()
                                    ? "This device has no network."

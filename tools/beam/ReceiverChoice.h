@@ -15,7 +15,7 @@ public:
 private:
     void devicesChanged(const SFNodeList& nodes);
     void decide();
-    void askAboutStranger();
+    void send(const SFNodeRef& only);
     void ask();
     void failWithoutAnswer() const;
     void giveUp() const;

@@ -4,13 +4,12 @@
 
 #include "platform/values/Text.h"
 #include "tools/beam/NearbyDevices.h"
-#include "vuvidir/KnownNames.h"
 
 namespace {
 
 // What a device is to the user.
 constexpr std::string_view ownStanding = "your own device", contactStanding = "contact",
-                           strangerStanding = kNotAContact;
+                           strangerStanding = "not a contact";
 
 std::string_view standingOf(const SFNode& node) {
     if (node.hasKind(kSFNodeKindMe)) return ownStanding;
@@ -29,30 +28,32 @@ ReceiverName::ReceiverName(std::string_view text) : name_(text) {
         name_.resize(text.size() - ending.size());
         standing_ = standing;
     }
-    const KnownNames known;
-    namesContact_ = (standing_.empty() || standing_ == contactStanding) && known.isContacts(name_);
-    namesKnown_ = namesContact_ || (standing_.empty() && known.isOwnDevices(name_));
 }
 
 bool ReceiverName::isShownFor(const SFNode& node) const {
     return equalIgnoringCase(node.displayName, name_) || equalIgnoringCase(deviceText(node), name_);
 }
 
+bool ReceiverName::isSurely(const SFNode& named) const {
+    if (isStranger(named)) return standing_ == strangerStanding;
+    return standingOf(named) != contactStanding || isShownFor(named);
+}
+
 SFNodeList ReceiverName::among(const SFNodeList& nodes) const {
-    SFNodeList named;
+    SFNodeList sure, others;
+    const auto add = [&](const SFNodeRef& node) { (isSurely(*node) ? sure : others).push_back(node); };
     for (const SFNodeRef& node : nodes) {
-        const std::string_view standing = standingOf(*node);
-        if (!standing_.empty() && standing != standing_) continue;
-        if (standing != strangerStanding && isShownFor(*node)) {
-            named.push_back(node);
-        } else if (!namesKnown_ || standing == ownStanding) {
-            for (const SFNodeRef& device : node->siblingNodes.value_or(SFNodeList{node}))
-                if (equalIgnoringCase(device->computerName, name_) ||
-                    equalIgnoringCase(shownTitle(device->computerName), name_))
-                    named.push_back(device);
+        if (!standing_.empty() && standingOf(*node) != standing_) continue;
+        if (isShownFor(*node)) {
+            add(node);
+            continue;
         }
+        for (const SFNodeRef& device : node->siblingNodes.value_or(SFNodeList{node}))
+            if (isShownFor(*device) || equalIgnoringCase(device->computerName, name_) ||
+                equalIgnoringCase(shownTitle(device->computerName), name_))
+                add(device);
     }
-    return named;
+    return sure.empty() ? others : sure;
 }
 
 std::vector<std::string> ReceiverName::distinctNames(const SFNodeList& nodes,
@@ -69,8 +70,8 @@ std::vector<std::string> ReceiverName::distinctNames(const SFNodeList& nodes,
     for (std::size_t index = 0; index < nodes.size(); ++index) {
         const auto isSame = [&](std::string_view name) { return equalIgnoringCase(name, plain[index]); };
         const std::string_view standing = standingOf(*nodes[index]);
-        if (names[index].ends_with(inBrackets(standing))) continue;
-        if (standing == strangerStanding || std::ranges::count_if(plain, isSame) > 1 || (asked && isSame(asked->name_)))
+        if (standing == strangerStanding || names[index].ends_with(inBrackets(standing))) continue;
+        if (std::ranges::count_if(plain, isSame) > 1 || (asked && isSame(asked->name_)))
             names[index] += inBrackets(standing);
     }
     return names;

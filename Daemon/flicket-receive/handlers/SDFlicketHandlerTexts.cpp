@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "Daemon/flicket-receive/handlers/SDFlicketHandler.h"
+#include "platform/accounts/AccountServerBag.h"
 #include "platform/filetypes/FileNames.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Localized.h"
@@ -61,10 +62,13 @@ std::string SDFlicketHandler::cancelActionTitleToAccompanyActions(const std::vec
     }
 }
 
+// Anybody can call a device anything, so whoever could prove who he is, and has not, is marked.
 std::string SDFlicketHandler::senderName() const {
     const SFFlicketTransferMetaData& metaData = transfer->metaData;
     std::u32string name = toCodePoints(
         shownTitle(metaData.senderCompositeName.empty() ? metaData.senderComputerName : metaData.senderCompositeName));
+    const bool isProven = metaData.senderIsMe || metaData.isVerifiableIdentity;
+    if (!isProven && !metaData.senderAddress.empty() && AccountServerBag().namesServer()) name += U" (not a contact)";
     std::ranges::replace(name, U' ', noBreakSpace);
     return toUtf8(name);
 }

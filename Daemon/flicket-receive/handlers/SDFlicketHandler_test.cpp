@@ -4,6 +4,7 @@
 #include "Daemon/flicket-receive/TestWorkspace.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerFailed.h"
 #include "Daemon/flicket-receive/handlers/SDFlicketHandlerGenericFiles.h"
+#include "platform/accounts/AccountServerBag.h"
 #include "platform/apps/ShippedApps.h"
 #include "platform/testing/RecordedMetrics.h"
 #include "platform/urls/Urls.h"
@@ -157,6 +158,25 @@ TEST_F(Handlers, TheSendersNameIsCutAtFortyCharactersAndNeverBroken) {
         ask({"a"}, {{kSFOperationSenderCompositeNameKey, name}});
         EXPECT_EQ(last().contentsDescription, shown + " wants to send you a.");
     }
+}
+
+TEST_F(Handlers, WhereThereAreAccountsWhoeverHasNotProvedWhoHeIsIsMarkedAtTheEndOfAnyName) {
+    start();
+    const auto shownSender = [&](const std::string& name, const Dictionary& more = {}) {
+        Dictionary results{{kSFOperationSenderCompositeNameKey, name}, {kSFOperationSenderAddressKey, "10.0.0.9"}};
+        results.merge(more);
+        ask({"a"}, results);
+        const std::string& text = last().contentsDescription;
+        return text.substr(0, text.find(" wants"));
+    };
+    EXPECT_EQ(shownSender("Ann"), "Ann");
+    *AccountServerBag(phone.device).setAnchorPem("anchor");
+    *AccountServerBag(phone.device).setServerUrl("https://accounts.example");
+    const std::string mark = "\u00A0(not\u00A0a\u00A0contact)";
+    EXPECT_EQ(shownSender("Ann"), "Ann" + mark);
+    EXPECT_EQ(shownSender(std::string(50, 'x')), std::string(40, 'x') + "..." + mark);
+    EXPECT_EQ(shownSender("Ann", {{kSFOperationVerifiableIdentityKey, true}}), "Ann");
+    EXPECT_EQ(shownSender("Desk", {{kSFOperationSenderIsMeKey, true}}), "Desk");
 }
 
 TEST_F(Handlers, NoTextOfAStrangerIsShownAtFullLengthAndNoTitleWithoutItsHost) {

@@ -6,7 +6,6 @@
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/SDVelmarIDTrust.h"
-#include "vuvidir/KnownNames.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -103,8 +102,5 @@ JudgedSender judgeAsker(const IncomingTransfer& told, const CertificateChain& cl
     }
     sender.isBlocked = senderIsBlocked(told.senderRecordData.value_or(Bytes{}), clientTrust);
     sender.isMe = senderIsMe(clientTrust);
-    std::string& name = sender.person->displayName;
-    const bool isStranger = !sender.isMe && sender.person->hasKind(kSFNodeKindUnknown);
-    if (isStranger && KnownNames().hasOneIn(name)) name += " (" + std::string(kNotAContact) + ")";
     return sender;
 }

@@ -64,18 +64,6 @@ TEST_F(Senders, AContactIsKnownByNameAndLearnsWhoseDeviceThisIs) {
     EXPECT_FALSE(asked.contains("AutoAccept"));
 }
 
-TEST_F(Senders, AStrangerWhoHasTakenAContactsNameIsMarked) {
-    startDaemon();
-    for (const auto& [name, shown] : {std::pair("ADA Byron ", "ADA Byron  (not a contact)"),
-                                      {"Ada\u200b Byron (contact)", "Ada\u200b Byron (contact) (not a contact)"},
-                                      {"Eve", "Eve"}}) {
-        Dictionary body = askFor({"a.txt"});
-        body["SenderComputerName"] = name;
-        connect().write(message("/Ask", body));
-        EXPECT_EQ(transfer().resultsOf[2].at("SenderCompositeName"), shown);
-    }
-}
-
 TEST_F(Senders, InContactsOnlyModeAStrangerLearnsNothingAndIsNotOffered) {
     startDaemon(kSFOperationDiscoverableModeContactsOnly);
     discovered(honest("ada@example.com"));  // her identity is known from now on
