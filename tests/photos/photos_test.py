@@ -68,7 +68,8 @@ class Photos(unittest.TestCase):
         self.a_damaged_file_is_told_and_replaced()
         self.kill_everything(self.rights_and_the_budget())
 
-        albums(self.ann, "uninvite", "Trip", "bob@example.com")
+        albums(self.ann, "invite", "Trip", "+4917012345678")
+        self.assertEqual(albums(self.ann, "uninvite", "Trip", "bob@example.com"), "+4917012345678 is still invited.")
         wait_for(lambda: not files(self.bob, "Store/Glimvar/albums") and albums(self.bob, "list") == "There are no albums.", "the album to go")
         budget = self.ann.folder / "Store/Glimvar/stream/ann@example%2Ecom/powerBudget.plist"
         self.ann.tool("push", "com.velmar.glimvar.subscription.push", json.dumps({"r": "ann@example.com"}))
@@ -77,17 +78,18 @@ class Photos(unittest.TestCase):
     def rights_and_the_budget(self):
         """Answers the picture that it leaves in the album."""
         ann, bob, picture = self.ann, self.bob, self.picture()
-        self.assert_refused(bob, "only the album's owner adds photos", "add", "Trip", picture)
+        guid = albums(ann, "list").split()[-1]
+        self.assert_refused(bob, f"is the album of ann@example.com. If you mean that one, name it as {guid}.", "add", "Trip", picture)
+        self.assert_refused(bob, "only the album's owner adds photos", "add", guid, picture)
         self.assert_refused(bob, "only its owner changes", "rename", "Trip", "Mine")
         self.assert_refused(bob, "only its owner deletes", "delete", "Trip")
-        guid = albums(ann, "list").split()[-1]
         trap = albums(bob, "create", guid)
         albums(bob, "invite", trap, "ann@example.com")
         wait_for(lambda: trap in albums(ann, "list"), "an invitation to an album that is called like another's GUID")
         albums(ann, "contributors", guid, "on")
         albums(bob, "delete", trap)
         self.the_user_means_his_own_album()
-        albums(bob, "remove", albums(bob, "add", "Trip", picture))
+        albums(bob, "remove", albums(bob, "add", guid, picture))
 
         bob.tool("set", "server-bags", json.dumps({"0": {f"pictide-time-after-{when}": 0 for when in ("push", "foreground", "reset")}}))
         bob.tool("power", "--unplugged")
@@ -100,7 +102,7 @@ class Photos(unittest.TestCase):
 
         bob.set_fact("wifi", False)
         self.assert_refused(bob, "Queued: it will go by itself when there is a network.", "comment", photo, "Nice!")
-        self.assert_refused(bob, "Queued", "add", "Trip", picture)
+        self.assert_refused(bob, "Queued", "add", guid, picture)
         albums(ann, "contributors", guid, "off")
         bob.set_fact("wifi", True)
         # The first was refused while somebody waited.
