@@ -149,8 +149,15 @@ TEST_F(BeamSend, WhereThereAreAccountsAStrangerGetsNothingWithoutAQuestion) {
     }
     EXPECT_EQ(sofa.count("/Ask"), 0u);
     beamSend({file, "--to", "Sofa (not a contact)"});
-    world.advance(10s);
+    outputWithin(10s);
     EXPECT_EQ(sofa.count("/Upload"), 1u);
+
+    addScripted("Twin");
+    beamSend({file});
+    type("sofa");
+    expectOutput(10s,
+                 "1  Sofa (not a contact)\n2  Twin (not a contact)\nTo whom? [1-2] sofa\n"
+                 "Send to Sofa (not a contact)? [y/n] ");
 }
 
 TEST_F(BeamSend, TheQuickerOfTwoWithOneNameIsNotTakenWithoutAQuestion) {

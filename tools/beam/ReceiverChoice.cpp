@@ -42,7 +42,7 @@ void ReceiverChoice::decide() {
     devices_.stopTelling();
     decision_.cancel();
     limit_.cancel();
-    if (candidates_.size() == 1) return send(candidates_.front());
+    if (candidates_.size() == 1) return send(candidates_.front(), name_);
     const std::vector<std::string> names = ReceiverName::distinctNames(candidates_, name_);
     std::size_t number = 0;
     for (const std::string& name : names) Terminal::current()->print(formatText("%zu  %s", ++number, name));
@@ -50,10 +50,10 @@ void ReceiverChoice::decide() {
 }
 
 // The user may have meant somebody who is not here.
-void ReceiverChoice::send(const SFNodeRef& only) {
-    if (name_ ? name_->isSurely(*only) : !isStranger(*only)) return chosen_(only);
-    Terminal::current()->askYesOrNo("Send to " + deviceText(*only) + "?", [=, this](std::optional<bool> yes) {
-        if (yes == true) return chosen_(only);
+void ReceiverChoice::send(const SFNodeRef& receiver, const std::optional<ReceiverName>& name) {
+    if (name ? name->isSurely(*receiver) : !isStranger(*receiver)) return chosen_(receiver);
+    Terminal::current()->askYesOrNo("Send to " + deviceText(*receiver) + "?", [=, this](std::optional<bool> yes) {
+        if (yes == true) return chosen_(receiver);
         Terminal::current()->fail("nothing was sent; --to with that whole name sends without a question");
     });
 }
@@ -64,8 +64,9 @@ void ReceiverChoice::ask() {
         if (!answer) return failWithoutAnswer();
         const std::size_t number = parseNumber<std::size_t>(*answer).value_or(0);
         if (number >= 1 && number <= candidates_.size()) return chosen_(candidates_[number - 1]);
-        const SFNodeList named = ReceiverName(*answer).among(candidates_);
-        named.size() == 1 && !answer->empty() ? chosen_(named.front()) : ask();
+        const ReceiverName name(*answer);
+        const SFNodeList named = name.among(candidates_);
+        named.size() == 1 && !answer->empty() ? send(named.front(), name) : ask();
     });
 }
 

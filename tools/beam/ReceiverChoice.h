@@ -15,7 +15,7 @@ public:
 private:
     void devicesChanged(const SFNodeList& nodes);
     void decide();
-    void send(const SFNodeRef& only);
+    void send(const SFNodeRef& receiver, const std::optional<ReceiverName>& name);
     void ask();
     void failWithoutAnswer() const;
     void giveUp() const;
