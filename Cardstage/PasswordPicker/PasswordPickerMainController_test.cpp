@@ -129,6 +129,7 @@ TEST_F(PasswordPicker, ListsWhatIsSavedForTheAskerFirst) {
          false},
         {{{"urlStr", "https://films.example.evil.example"}}, "evil.example", "Abe (bank.example)", false},
         {{{"urlStr", "no address"}}, "asks for a password", "Abe (bank.example)", false},
+        {{{"urlStr", "films.example"}}, "asks for a password", "Abe (bank.example)", false},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.says);

@@ -41,7 +41,7 @@ std::string hostOfSite(std::string_view site) {
 // asker could name any other.
 bool isSavedFor(const SavedPassword& saved, const SFAutoFillContext& asker) {
     const std::string domain = "." + hostOfSite(saved.site);
-    return domain.size() > 1 && ("." + hostOfSite(asker.urlString.value_or(""))).ends_with(domain);
+    return domain.size() > 1 && ("." + hostOfURL(asker.urlString.value_or(""))).ends_with(domain);
 }
 
 std::string whoAsks(const SFAutoFillContext& asker) {
