@@ -132,24 +132,27 @@ TEST_F(KeychainSyncing, aDeletionTravelsUnlessItLeavesNoTombstone) {
     EXPECT_EQ(contentsOf(desk), "a=3 b=4");
 }
 
-TEST_F(KeychainSyncing, aSignOutKeepsOnlyWhatIsThisDevices) {
+TEST_F(KeychainSyncing, aSignOutKeepsOnlyWhatTheAccountLacks) {
     put(phone, "phone", "1");
     put(desk, "desk", "2");
+    cut(desk);
+    put(desk, "late", "3");
     desk.stop();
     ASSERT_TRUE(Facts(desk.device).set(facts::accountName, {}));
     desk.reboot();
     world.advance(1s);
-    EXPECT_EQ(contentsOf(desk), "desk=2");
+    EXPECT_EQ(contentsOf(desk), "late=3");
+    joinAll();
     EXPECT_EQ(contentsOf(phone), "desk=2 phone=1");
     EXPECT_FALSE(desk.run(LoopkeepCCIsKinvaleUnlockSyncing));
     EXPECT_TRUE(phone.run(LoopkeepCCCopyPeerPeerInfo)->empty());
 
     desk.setFact(facts::accountName, kim);
     world.advance(1s);
-    EXPECT_EQ(contentsOf(desk), "desk=2 phone=1");
+    EXPECT_EQ(contentsOf(desk), "desk=2 late=3 phone=1");
     phone.setFact(facts::lockState, facts::bagLocked);
     phone.setFact(facts::accountName, "sam@example.com");
-    EXPECT_EQ(contentsOf(phone), "phone=1");
+    EXPECT_EQ(contentsOf(phone), "");
 }
 
 TEST_F(KeychainSyncing, onlyWhoLeavesAnAccountLosesItsItems) {
