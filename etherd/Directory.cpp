@@ -61,17 +61,14 @@ Result<void> Directory::load() {
         binary::decode(stored_).value_or(Value()).to<Dictionary>().value_or(Dictionary()));
     const Layout said = std::exchange(layout_, std::move(stored.layout));
     forgotten_ = std::move(stored.forgotten);
-    std::vector<DeviceID> claimants;
     for (const Resident& resident : said.residents) {
         Resident* known = find(resident.info.id);
-        const bool wasJudged = known && known->info.phoneNumber == resident.info.phoneNumber;
-        if (!wasJudged) claimants.push_back(resident.info.id);
-        const std::string number = wasJudged ? known->number : "";
         if (!known) known = &layout_.residents.emplace_back();
+        const std::string number = known->number;
         *known = resident;
-        known->number = number;
+        known->number = number == resident.info.phoneNumber ? number : "";
     }
-    for (const DeviceID& claimant : claimants) claimNumber(*find(claimant));
+    grantFreeNumbers();
     return {};
 }
 
@@ -135,7 +132,6 @@ Result<void> Directory::enter(const Hello& hello) {
         if (layout_.residents.size() >= residentsMax)
             return posixError(posix::noSpace, "there are too many devices; \"air forget\" makes room");
         layout_.residents.push_back({hello.device});
-        claimNumber(layout_.residents.back());
         std::erase(forgotten_, device);
     }
     ++lineCounts_[device];
@@ -147,32 +143,21 @@ Result<void> Directory::describe(const Hello& hello) {
     Resident& resident = *find(hello.device.id);
     if (resident.running && resident.info == hello.device) return {};
     resident.running = true;
-    const bool claimsAnew = resident.info.phoneNumber != hello.device.phoneNumber;
     resident.info = hello.device;
-    if (claimsAnew) claimNumber(resident);
+    if (resident.number != resident.info.phoneNumber) resident.number.clear();
     grantFreeNumbers();
     commit();
     return {};
 }
 
-// A claim is judged once. Else one that was refused would win whenever its device is back before the holder, as after a
-// restart of ours.
-void Directory::claimNumber(Resident& claimant) {
-    claimant.number.clear();
-    if (const Resident* holder = layout_.holderOf(claimant.info.phoneNumber)) {
-        if (holder->running)
-            return etherdLog.warning("%{public}s is refused a phone number that %{public}s holds", claimant.info.name,
-                                     holder->info.name);
-        Resident& displaced = *find(holder->info.id);
-        displaced.number = displaced.info.phoneNumber = "";  // so it claims anew when it comes back
-    }
-    claimant.number = claimant.info.phoneNumber;
-}
-
+// A number stays with its holder, also while that is off, until he gives it up or is forgotten. His own devices share
+// it.
 void Directory::grantFreeNumbers() {
-    for (Resident& resident : layout_.residents)
-        if (resident.running && resident.number.empty() && !layout_.holderOf(resident.info.phoneNumber))
+    for (Resident& resident : layout_.residents) {
+        const Resident* holder = layout_.holderOf(resident.info.phoneNumber);
+        if (resident.running && (!holder || holder->info.sharesAccountWith(resident.info)))
             resident.number = resident.info.phoneNumber;
+    }
 }
 
 void Directory::leave(const DeviceID& device) {

@@ -13,8 +13,8 @@ namespace etherd {
 // Lives on the main queue.
 class Directory {
 public:
-    // So that the whole layout fits one answer.
-    static constexpr std::size_t residentsMax = 128, pairingsMax = 32, descriptionSizeMax = 4096;
+    // So that the whole layout fits one answer, with residentsMax.
+    static constexpr std::size_t pairingsMax = 32, descriptionSizeMax = 4096;
     static constexpr std::size_t distancesAndCutsMax = 4096;
 
     struct Handlers {
@@ -50,8 +50,7 @@ private:
     ether::Resident* find(const ether::DeviceID& device);
     Result<void> checkKnown(const ether::DeviceID& first, const ether::DeviceID& second) const;
     Result<void> checkRoom() const;
-    void claimNumber(ether::Resident& claimant);
-    void grantFreeNumbers();  // to running devices whose claim was refused
+    void grantFreeNumbers();  // to running devices that claim one
 
     const Handlers handlers_;
     const ether::Storage& storage_;

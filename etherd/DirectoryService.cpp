@@ -9,7 +9,7 @@ namespace directory = ether::directory;
 void DirectoryService::received(Caller& caller, const Frame& frame) {
     if (auto watch = frame.as<directory::Watch>(); watch && !caller.device.empty()) {
         std::erase_if(watch->remembered, [](const DeviceID& peer) { return peer.size() > ether::deviceIDSizeMax; });
-        watch->remembered.resize(std::min(watch->remembered.size(), Directory::residentsMax));
+        watch->remembered.resize(std::min(watch->remembered.size(), ether::residentsMax));
         watchers_.erase(caller.number);
         directory_.setPairings(caller.device, std::move(watch->pairings));
         tell(watchers_[caller.number] = {&caller, std::move(watch->remembered)});

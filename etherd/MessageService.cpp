@@ -364,25 +364,7 @@ void MessageService::refused(Caller& receiver, const messages::NoRoom& noRoom) {
     review();
 }
 
-// What waits for a number follows it to another device.
-void MessageService::forwardToHolders() {
-    const auto isAstray = [&](const Letter& letter) {
-        if (letter.topic != qdn::telephoneTopic || letter.stage != Stage::waiting || letter.to.empty()) return false;
-        const ether::Resident* holder = neighbourhood_.layout.holderOf(letter.toAddress);
-        return holder && holder->info.id != letter.to;
-    };
-    for (const Letter* letter : spool_->where(isAstray)) {
-        const std::optional<Bytes> payload = spool_->payloadOf(*letter);
-        Letter forwarded = *letter;
-        forwarded.to = neighbourhood_.layout.holderOf(letter->toAddress)->info.id;
-        Changes changes{.removed = {letter->serial}};
-        if (payload) changes.add(std::move(forwarded), *payload);
-        apply(std::move(changes));
-    }
-}
-
 void MessageService::review() {
-    forwardToHolders();
     Changes changes;
     for (const auto& [serial, letter] : spool_->letters())
         if (letter.stage == Stage::waiting) reconsider(letter, changes);

@@ -124,7 +124,7 @@ TEST(DirectoryBounds, AFullNeighbourhoodFitsOneAnswer) {
     ether::Resident resident{{.name = std::string(Directory::descriptionSizeMax, 'x')},
                              std::vector<ether::Pairing>(Directory::pairingsMax, {id, id})};
     ether::directory::Answer answer;
-    answer.layout.residents.assign(Directory::residentsMax, resident);
+    answer.layout.residents.assign(ether::residentsMax, resident);
     answer.layout.distances.assign(Directory::distancesAndCutsMax, {id, id, 1});
     EXPECT_LE(binary::extentOf(recordFields::encode(answer)).size, ether::frameSizeMax);
 }

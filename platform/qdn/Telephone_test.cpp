@@ -55,38 +55,33 @@ TEST_F(Telephone, WaitsForBothSidesAndOutlastsASignOut) {
     EXPECT_EQ(bob.take(message), Texts{"hello"});
 }
 
-TEST_F(Telephone, ANumberMovesOnlyFromADeviceThatDoesNotRun) {
-    TestCorrespondent impostor(addPhone("Eve", "+15550101"), topics);
-    ASSERT_TRUE(impostor.send("it's me", {"+15550100"}));
-    ASSERT_TRUE(ann.send("first", {"+15550101"}));
-    EXPECT_EQ(impostor.take(report), Texts{"refused"});
-    EXPECT_EQ(bob.take(message), Texts{"first"});
-
-    bobsPhone.stop();
-    ASSERT_TRUE(ann.send("second", {"+15550101"}));
-    TestCorrespondent successor(addPhone("New", "+15550101"), topics);
-    successor.program.start();
-    EXPECT_EQ(successor.take(message), Texts{"second"});
-    EXPECT_EQ(impostor.take(message).size() + ann.take(message).size(), 0u);
-
-    successor.program.device.stop();
-    bobsPhone.reboot();
-    ASSERT_TRUE(ann.send("third", {"+15550101"}));
-    EXPECT_EQ(bob.take(message), Texts{"third"});
-}
-
-TEST_F(Telephone, ARefusedClaimWaitsUntilTheHolderGivesTheNumberUp) {
+TEST_F(Telephone, ANumberStaysWithItsHolderUntilHeGivesItUpOrWithHisOtherPhone) {
     TestDevice& evesPhone = addPhone("Eve", "+15550101");
     TestCorrespondent claimant(evesPhone, topics);
+    ASSERT_TRUE(claimant.send("it's me", {"+15550100"}));
+    EXPECT_EQ(claimant.take(report), Texts{"refused"});
+
     bobsPhone.stop();
-    evesPhone.setFact(facts::bluetooth, false);
     ASSERT_TRUE(ann.send("first", {"+15550101"}));
+    for (const char* number : {"", "+15550101"}) evesPhone.setFact(facts::phoneNumber, number);
+    ether.kill();
+    world.advance(1min);
+    EXPECT_EQ(claimant.take(message), Texts{});
     bobsPhone.reboot();
     EXPECT_EQ(bob.take(message), Texts{"first"});
 
+    bobsPhone.setFact(facts::accountName, "bob@example.com");
+    TestDevice& newPhone = addPhone("New", "");
+    TestCorrespondent successor(newPhone, topics);
+    newPhone.setFact(facts::accountName, "bob@example.com");
+    newPhone.setFact(facts::phoneNumber, "+15550101");
     bobsPhone.setFact(facts::phoneNumber, "");
     ASSERT_TRUE(ann.send("second", {"+15550101"}));
-    EXPECT_EQ(claimant.take(message), Texts{"second"});
+    EXPECT_EQ(successor.take(message), Texts{"second"});
+
+    newPhone.setFact(facts::phoneNumber, "");
+    ASSERT_TRUE(ann.send("third", {"+15550101"}));
+    EXPECT_EQ(claimant.take(message), Texts{"third"});
 }
 
 }  // namespace
