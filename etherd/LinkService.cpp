@@ -83,7 +83,7 @@ bool LinkService::tryToOpen(const Waiting& waiting) {
     const auto found = std::ranges::find_if(listeners_, [&](const auto& entry) {
         const DeviceID& device = entry.second.caller->device;
         return entry.second.port == waiting.port && layout.bluetoothIDOf(device) == waiting.peer &&
-               layout.areNear(asker.device, device, id);
+               layout.areNear(asker.device, device, id) && !poses(device, asker.device) && !poses(asker.device, device);
     });
     if (found == listeners_.end() || found->second.caller->isBehind()) return false;
 
@@ -112,6 +112,14 @@ int LinkService::obstacleFor(const Waiting& waiting, const DeviceID& called) con
 
 bool LinkService::mayEncrypt(const DeviceID& a, const DeviceID& b) const {
     return neighbourhood_.layout.areOwn(a, b) || neighbourhood_.layout.arePaired(a, b);
+}
+
+bool LinkService::poses(const DeviceID& stranger, const DeviceID& device) const {
+    const Uuid identifier = neighbourhood_.layout.bluetoothIDOf(stranger);
+    return !mayEncrypt(stranger, device) &&
+           std::ranges::any_of(neighbourhood_.layout.residents, [&](const ether::Resident& other) {
+               return Uuid::parse(other.info.bluetoothID) == identifier && mayEncrypt(other.info.id, device);
+           });
 }
 
 void LinkService::end(link::Number number, int code, const Caller* except) {

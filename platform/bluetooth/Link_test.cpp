@@ -8,6 +8,7 @@
 #include "platform/ether/Client.h"
 #include "platform/ether/TapMessages.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/DeviceFacts.h"
 #include "platform/settings/RadioFacts.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
@@ -213,6 +214,29 @@ TEST_F(LinkTest, LinksOutliveTheirListenerAndAHandlerMayDestroyItsLink) {
     client.run([&] { late.link->send({1}, late.note("sent")), late.link->close(); });
     world.settle();
     EXPECT_EQ(late.take(), (Events{"sent 32", "ended"}));
+}
+
+TEST_F(LinkTest, AStrangerWithTheIdentifierOfAnOwnDeviceIsNeitherCalledForItNorCallsAsIt) {
+    TestDevice& twinDevice = addDevice("Twin", {.account = "lee@example.com"});
+    twinDevice.setFact(facts::bluetoothID, bluetoothIDOf(desk).text());
+    TestProgram& twin = twinDevice.client();
+    listen(twin);
+    Side& early = connect(client);
+    EXPECT_EQ(early.take(), Events{});
+    listen(server);
+    listen(twin);
+    EXPECT_EQ(early.take(), Events{"connected"});
+    EXPECT_EQ(connect(client, Encryption::yes).take(), Events{"connected"});
+
+    listen(client);
+    Side& call = sides.emplace_back();
+    twin.run([&] {
+        call.link = twin.keep(Link::connect(Program::current().mainQueue, bluetoothIDOf(phone), "port", Encryption::no,
+                                            call.handlers()))
+                        .get();
+    });
+    world.settle();
+    EXPECT_EQ(call.take(), Events{});
 }
 
 TEST_F(LinkTest, AStrangerCanNeitherFloodNorTouchTheLinksOfOthers) {
