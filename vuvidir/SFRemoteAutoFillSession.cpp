@@ -24,7 +24,7 @@ void SFRemoteAutoFillSession::activate() {
     session_.errorHandler = [this](const Error& error) { complete(error); };
     session_.activateWithCompletion([this](const Error& error) {
         if (error) return complete(error);
-        session_.pairSetup(SFSession::StayPaired::yes,
+        session_.pairSetup(SFSession::StayPaired::no,
                            [this](const Error& failure) { failure ? complete(failure) : paired(); });
     });
 }
@@ -72,7 +72,7 @@ void SFRemoteAutoFillService::activateWithCompletion(Completion completion) {
         std::erase(unanswered_, session.sessionID);
     };
     service_.receivedRequestHandler = std::bind_front(&SFRemoteAutoFillService::received, this);
-    service_.setPINPolicy(SFPINPolicy{.promptFlags = promptFlags, .stayPaired = true});
+    service_.setPINPolicy(SFPINPolicy{.promptFlags = promptFlags});
     setAsking(true);
     service_.activateWithCompletion(std::move(completion));
 }

@@ -132,7 +132,7 @@ TEST_F(Keyrelay, ClosesASecondAfterTheFieldWasLeftUnlessAnotherIsEntered) {
     EXPECT_FALSE(keyrelay.running());
 }
 
-TEST_F(Keyrelay, GivesABoxAPasswordAfterItsPINAndAgainWithoutOne) {
+TEST_F(Keyrelay, GivesABoxAPasswordAfterItsPINAndAsksForAnotherTheNextTime) {
     const SimulatedThing box = askingBox();
     openNotificationAndReach("AuthEntry");
     const std::string pin = numberAfter(box, "shows the PIN ");
@@ -160,14 +160,14 @@ TEST_F(Keyrelay, GivesABoxAPasswordAfterItsPINAndAgainWithoutOne) {
     box.program.kill();
     phone.turnScreenOffAndOn();
     const SimulatedThing same = askingBox();
-    openNotification();
+    openNotificationAndReach("AuthEntry");
+    *screen.type(numberAfter(same, "shows the PIN "));
     world.advance(1s);
-    EXPECT_FALSE(isOpen());
     EXPECT_THAT(screen.notifications(), IsEmpty());
     *screen.tap("Cancel");
     world.advance(1s);
     const std::string said = saidBy(same);
-    EXPECT_THAT(said, AllOf(HasSubstr("-6723"), Not(HasSubstr("PIN"))));
+    EXPECT_THAT(said, HasSubstr("-6723"));
     EXPECT_EQ(said.find("got no password"), said.rfind("got no password"));
     EXPECT_THAT(screen.alerts(), IsEmpty());
 }

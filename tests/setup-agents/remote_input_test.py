@@ -105,15 +105,14 @@ class RemoteInput(unittest.TestCase):
         second.type("cancel\n")
         self.wait_for_no_prompt()
 
-        # The pairing outlasts both sides, and what still asks is offered anew.
+        # What still asks is offered anew.
         box.kill()
         box = self.simulate("tv-box", "--ask-password", "https://films.example")
         before = self.prompt()["userInfo"]["sessionID"]
         phone.signal(CONVEYD, signal.SIGKILL)
         wait_for(lambda: self.prompt()["userInfo"]["sessionID"] != before, "a new prompt")
-        self.assertEqual(phone.run("probe+", "open-prompt", info["deviceIdentifier"]).stdout, "paired\n")
+        self.enter_pin(phone.spawn("probe+", "open-prompt", info["deviceIdentifier"]), box)
         pick(box, "second-planted-password")
-        self.assertNotIn("PIN", box.output())
         self.wait_for_no_prompt()
 
     def test_pairing_by_pin(self):
