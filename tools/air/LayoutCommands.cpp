@@ -1,5 +1,6 @@
 #include "tools/air/LayoutCommands.h"
 
+#include "platform/ether/LineMessages.h"
 #include "platform/values/Text.h"
 #include "tools/air/LayoutText.h"
 #include "tools/air/Onlooker.h"
@@ -32,8 +33,10 @@ Result<ether::ServiceID> serviceToCut(const std::string& name) {
 
 Result<void> listCommand(Arguments arguments) {
     TRY(cli::operands(arguments, 0));
-    cli::printList(describeLayout(TRY(Onlooker().askDirectory(directory::List{}))),
-                   "There are no devices. `device start NAME` makes one.");
+    const ether::Layout layout = TRY(Onlooker().askDirectory(directory::List{}));
+    cli::printList(describeLayout(layout), "There are no devices. `device start NAME` makes one.");
+    if (layout.residents.size() >= ether::residentsMax)
+        cli::printError("The neighbourhood is full. A new device stays alone until `air forget` has made room.");
     return {};
 }
 
@@ -58,6 +61,8 @@ Result<void> joinCommand(Arguments arguments) {
 }
 
 Result<void> forgetCommand(Arguments arguments) {
-    arguments = TRY(cli::operands(arguments, 1));
-    return changeLayout(arguments, [](DeviceID device, DeviceID) { return directory::Forget{device}; });
+    Onlooker onlooker;
+    for (const DeviceID& device : TRY(onlooker.resolve(TRY(cli::operands(arguments, 1, ether::residentsMax)))))
+        TRY(onlooker.askDirectory(directory::Forget{device}));
+    return {};
 }

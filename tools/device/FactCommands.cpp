@@ -7,6 +7,7 @@
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
 #include "platform/settings/LockFacts.h"
+#include "platform/settings/RadioFacts.h"
 #include "platform/values/Text.h"
 #include "tools/device/FactTopics.h"
 #include "tools/device/TypedValues.h"
@@ -74,6 +75,8 @@ Result<void> setCommand(const Path&, Arguments arguments) {
     }
     // Devices are of one account only if all spell it alike, as the account server does.
     if (fact == &facts::accountName && !value.empty()) value = TRY(ether::accountAddress(value));
+    if (fact == &facts::phoneNumber && !value.empty())
+        TRY(ether::accountAddress(ether::addressFromTyped(value, Facts().get(facts::country))));
     TRY(checkWord(fact, value));
     const Value parsed = TRY(parseValue(typeOf(fact->fallback()), value));
     if (fact == &facts::accountEmails || fact == &facts::accountPhones)
