@@ -79,9 +79,13 @@ TEST_F(Telephone, ANumberStaysWithItsHolderUntilHeGivesItUpOrWithHisOtherPhone) 
     ASSERT_TRUE(ann.send("second", {"+15550101"}));
     EXPECT_EQ(successor.take(message), Texts{"second"});
 
-    newPhone.setFact(facts::phoneNumber, "");
+    newPhone.setFact(facts::airplaneMode, true);
     ASSERT_TRUE(ann.send("third", {"+15550101"}));
-    EXPECT_EQ(claimant.take(message), Texts{"third"});
+    newPhone.setFact(facts::phoneNumber, "+15550102");
+    ASSERT_TRUE(ann.send("fourth", {"+15550101"}));
+    EXPECT_EQ(claimant.take(message), Texts{"fourth"});
+    newPhone.setFact(facts::airplaneMode, false);
+    EXPECT_EQ(successor.take(message), Texts{"third"});
 }
 
 }  // namespace
