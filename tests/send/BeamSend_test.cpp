@@ -127,9 +127,7 @@ TEST_F(BeamSend, AContactsNameIsNotSentToThoseWhoOnlyCallTheirDeviceSo) {
     const auto& eve = addScripted("ANN", plainFlags, "eve@example.com");
     beamSend({file, "--to", "ann"});
     type("n");
-    expectOutput(10s,
-                 "Send to Eve? [y/n] n\n"
-                 "beam: nothing was sent; --to with that whole name sends without a question\n");
+    expectOutput(10s, "Send to Eve? [y/n] n\nbeam: nothing was sent to Eve; --to with that whole name asks nothing\n");
 
     const auto &stranger = addScripted("Ann"), &ann = addScripted("Phone", plainFlags, "ann@example.com");
     beamSend({file, "--to", "ann"});
@@ -145,7 +143,7 @@ TEST_F(BeamSend, WhereThereAreAccountsAStrangerGetsNothingWithoutAQuestion) {
         type(std::nullopt);
         expectFailure(10s,
                       "Send to Sofa (not a contact)? [y/n] \n"
-                      "beam: nothing was sent; --to with that whole name sends without a question\n");
+                      "beam: nothing was sent to Sofa (not a contact); --to with that whole name asks nothing\n");
     }
     EXPECT_EQ(sofa.count("/Ask"), 0u);
     beamSend({file, "--to", "Sofa (not a contact)"});

@@ -52,9 +52,10 @@ void ReceiverChoice::decide() {
 // The user may have meant somebody who is not here.
 void ReceiverChoice::send(const SFNodeRef& receiver, const std::optional<ReceiverName>& name) {
     if (name ? name->isSurely(*receiver) : !isStranger(*receiver)) return chosen_(receiver);
-    Terminal::current()->askYesOrNo("Send to " + deviceText(*receiver) + "?", [=, this](std::optional<bool> yes) {
+    const std::string shown = deviceText(*receiver);
+    Terminal::current()->askYesOrNo("Send to " + shown + "?", [=, this](std::optional<bool> yes) {
         if (yes == true) return chosen_(receiver);
-        Terminal::current()->fail("nothing was sent; --to with that whole name sends without a question");
+        Terminal::current()->fail("nothing was sent to " + shown + "; --to with that whole name asks nothing");
     });
 }
 
