@@ -18,11 +18,13 @@ bool serves(ServiceID service, const DeviceID& device) {
     });
 }
 
-// Others are told these as the sender's.
-void dropWhatIsNoAddress(ether::DeviceInfo& info) {
-    const auto isNone = [](const std::string& text) { return !ether::accountAddress(text); };
-    std::erase_if(info.addresses, isNone);
-    if (isNone(info.phoneNumber) || info.phoneNumber.find('@') != std::string::npos) info.phoneNumber.clear();
+// Others are told these as the sender's. In another spelling a number would have two holders.
+void cleanAddresses(ether::DeviceInfo& info) {
+    const auto clean = [](std::string& text) { text = ether::accountAddress(text).valueOr(""); };
+    std::ranges::for_each(info.addresses, clean);
+    std::erase(info.addresses, "");
+    clean(info.phoneNumber);
+    if (info.phoneNumber.find('@') != std::string::npos) info.phoneNumber.clear();
 }
 
 }  // namespace
@@ -73,7 +75,7 @@ Result<void> Switchboard::greet(Member& member, ether::Hello hello) {
     if (device.size() > ether::deviceIDSizeMax) return protocolFault("the device's identifier is too long");
     if (member.device && device != *member.device) return protocolFault("a line speaks for one device only");
 
-    dropWhatIsNoAddress(hello.device);
+    cleanAddresses(hello.device);
     member.revision = hello.revision;
     for (const Member& other : members_)
         if (!device.empty() && other.device == device && other.revision > hello.revision)

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "platform/ether/Client.h"
+#include "platform/ether/ProgramLine.h"
 #include "platform/qdn/Topics.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
@@ -86,6 +88,20 @@ TEST_F(Telephone, ANumberStaysWithItsHolderUntilHeGivesItUpOrWithHisOtherPhone) 
     EXPECT_EQ(claimant.take(message), Texts{"fourth"});
     newPhone.setFact(facts::airplaneMode, false);
     EXPECT_EQ(successor.take(message), Texts{"third"});
+}
+
+TEST_F(Telephone, NobodyGetsANumberBySpellingItOtherwise) {
+    TestProgram& thing = world.addDevice("host").client();
+    const auto& line = thing.keep(thing.run([&] {
+        Program::current().publish<Ether>(ether.entrance());
+        Program::current().publish<ether::ProgramLine>(
+            ether::thingLine({.id = "Eve", .phoneNumber = "+1 (555) 0101", .simReady = true}));
+        return std::make_shared<ether::Client>(ether::ServiceID::messages, Program::current().mainQueue,
+                                               ether::Client::Handlers());
+    }));
+    world.settle();
+    EXPECT_TRUE(line->connected());
+    EXPECT_EQ(layout().find("Eve")->number, "");
 }
 
 }  // namespace
