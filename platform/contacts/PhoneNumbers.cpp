@@ -102,7 +102,7 @@ std::optional<std::string> internationalDigits(std::string_view dialled, const D
     if (plan.callingCode.empty()) return {};
     if (dialled.starts_with(plan.trunkPrefix) && dialled.size() != plan.nationalLength)
         dialled.remove_prefix(plan.trunkPrefix.size());
-    if (plan.nationalLength != 0 && dialled.size() != plan.nationalLength) return {};
+    if (plan.nationalLength != 0 && (dialled.size() != plan.nationalLength || dialled.front() < '2')) return {};
     return std::string(plan.callingCode).append(dialled);
 }
 

@@ -20,6 +20,7 @@ TEST(PhoneNumbers, ANumberBecomesItsInternationalDigits) {
         {"0049 30 123456", "ZZ", "4930123456"},
         {"030 123456", "ZZ", {}},
         {"555-0123", "US", {}},
+        {"030 1234567", "US", {}},
         {"112", "DE", {}},
         {"+1 415 555 0123 45678", "US", {}},
         {"ask Ada", "US", {}},

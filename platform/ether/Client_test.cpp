@@ -57,7 +57,11 @@ TEST(AccountAddress, IsAnEmailAddressOrANumberWithItsCountrysCode) {
                                                          {"ann@", ""},
                                                          {"@example.com", ""},
                                                          {"ann lee@example.com", ""},
-                                                         {"ann\n@example.com", ""}};
+                                                         {"ann\n@example.com", ""},
+                                                         {"o'neil+x_1@example.com", "o'neil+x_1@example.com"},
+                                                         {"ann\u200B@example.com", ""},
+                                                         {"\u0430nn@example.com", ""},
+                                                         {"ann@example.com,x", ""}};
     for (const auto& [typed, want] : cases) EXPECT_EQ(ether::accountAddress(typed).valueOr(""), want) << typed;
 }
 

@@ -76,7 +76,7 @@ std::string plainAddress(std::string_view spelt) {
     std::string number = "+";
     for (const char letter : address)
         if (letter >= '0' && letter <= '9') number += letter;
-    const bool isNumber = number.size() > 1 && address.find_first_not_of("0123456789+-(). ") == address.npos;
+    const bool isNumber = address.starts_with('+') && address.find_first_not_of("0123456789+-(). ") == address.npos;
     return isNumber ? number : lowerAscii(address);
 }
 

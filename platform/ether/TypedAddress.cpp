@@ -13,11 +13,12 @@ std::string addressFromTyped(std::string_view typed, std::string_view country) {
 }
 
 Result<std::string> accountAddress(std::string_view typed) {
+    constexpr std::string_view signs = "abcdefghijklmnopqrstuvwxyz0123456789@.!#$%&'*+-=?^_`{|}~";
     const std::string address = plainAddress(typed);
     const std::size_t at = address.find('@');
-    const bool isEmail = at != address.npos && at > 0 && at + 1 < address.size() && address.find(' ') == address.npos;
-    const bool isNumber =
-        address.starts_with('+') && parseNumber<std::uint64_t>(address.substr(1)) && typed.find('+') != typed.npos;
+    const bool isEmail =
+        at != address.npos && at > 0 && at + 1 < address.size() && address.find_first_not_of(signs) == address.npos;
+    const bool isNumber = address.starts_with('+') && SDCanonicalizePhoneNumber(address, "");
     if (isEmail || isNumber) return address;
     return posixError(posix::invalidArgument,
                       "\"" + address + "\" is neither an e-mail address nor a phone number with its country's code");

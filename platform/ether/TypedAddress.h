@@ -8,8 +8,9 @@ namespace ether {
 // country's code.
 std::string addressFromTyped(std::string_view typed, std::string_view country);
 
-// The same for one that names an account, or with which one is reached: any other text, such as "you", could pass for
-// somebody else. A number begins with "+" and its country's code.
+// The same for one that names an account, or with which one is reached: any other text, such as "you" or one with
+// a letter that only looks like one of ASCII, could pass for somebody else. A number begins with "+" and its country's
+// code.
 Result<std::string> accountAddress(std::string_view typed);
 
 }  // namespace ether
