@@ -112,14 +112,15 @@ class Conversations(unittest.TestCase):
         request(bob, "chat:updateDisplayName:", guid, "Lunch")
         request(carl, "leaveChatID:identifier:style:account:", None, room, 43, f"Quillet/{CARL}")
         wait_for(lambda: len(query(ann, "select 1 from message where itemType")) == 2, "both changes")
-        self.send(ann, "Lunch", "just us")
+        self.assertIn(f"If you mean the one with {BOB}, name it by its GUID: {guid}.", ann.run("messages", "send", "Lunch", "x", check=False).stderr)
+        self.send(ann, guid, "just us")
         wait_for(lambda: texts(bob) == ["all", "again", "just us"])
         self.assertEqual(query(ann, "select ID from chatHandle join handle on handle = rowID"), [(BOB,)])
         self.assertEqual(texts(carl), ["all", "again"])
 
         # A member without an account is left out.
         sent = ann.run("messages", "send", f"{BOB},nobody@example.com", "two of us", "--wait", 50).stdout
-        self.assertIn("Sent.\nNot to nobody@example.com, who has no Quillet account.\n", sent)
+        self.assertIn("Sent.\nNot to nobody@example.com, who has no Quillet account or no room for more messages.\n", sent)
         wait_for(lambda: "two of us" in texts(bob))
 
         # Others choose a group's room and name: neither passes for the user's own group, nor for its GUID.
@@ -137,9 +138,14 @@ class Conversations(unittest.TestCase):
         self.assertIn(f"{guid} (with {BOB})", refusal)
         self.assertIn("Quillet/43/Lunch (with zed@example.com)", refusal)
         self.assertIn("just us", ann.run("messages", "read", guid).stdout)
-        request(stranger, "chat:updateDisplayName:", "Quillet/43/chatZed", "Bob")
-        wait_for(lambda: query(ann, "select 1 from chat where displayName = 'Bob'"), "the name")
-        self.assertIn("you have not written in Bob yet, a group with zed@example.com.", ann.run("messages", "send", "Bob", "x", check=False).stderr)
+
+        # Nor does one that he makes of just the people whom the user names.
+        request(stranger, "joinChatID:handleInfo:identifier:style:groupID:lastAddressedHandle:lastAddressedSIMID:joinProperties:account:",
+                None, [{"ID": ANN}, {"ID": BOB}], "chatTrap", 43, None, None, None, None, "Quillet/zed@example.com")
+        self.send(stranger, "Quillet/43/chatTrap", "who comes?")
+        wait_for(lambda: "who comes?" in texts(ann))
+        self.send(ann, f"{BOB},zed@example.com", "apart")
+        self.assertNotIn("apart", ann.run("messages", "read", "Quillet/43/chatTrap").stdout)
 
         request(ann, "requestVCWithPerson:properties:conference:account:", BOB, {}, "call-1", f"Visavi/{ANN}")
         bob.wait_for_log("Attempt to queue invocation: account:conference:receivedInvitationFrom")

@@ -91,16 +91,15 @@ private:
         if (addresses.empty()) {
             const ListedChat named = TRY(theChatCalled(outgoing_.to, information)).front();
             if (named.hasLeft()) return cli::refusal("you have left " + outgoing_.to + ".");
-            if (!named.hasUserWritten && named.guid != outgoing_.to)
-                return cli::refusal(formatText("you have not written in %s yet, a group with %s. Then it goes by %s.",
-                                               outgoing_.to, join(named.participants, ", "), named.guid));
+            if (named.guid != outgoing_.to)
+                return cli::refusal(formatText(
+                    "any member can have called the group %s. If you mean the one with %s, name it by its GUID: %s.",
+                    outgoing_.to, join(named.participants, ", "), named.guid));
             return named;
         }
         if (addresses.size() == 1) return IMDChat{.chatIdentifier = addresses.front(), .participants = addresses};
-        std::vector<ListedChat> groups = chatsCalled(outgoing_.to, information);
-        std::stable_partition(groups.begin(), groups.end(), std::mem_fn(&ListedChat::hasUserWritten));
-        for (const IMDChat& group : groups)
-            if (!group.hasLeft()) return group;
+        for (const ListedChat& group : chatsCalled(outgoing_.to, information))
+            if (group.hasUserWritten && !group.hasLeft()) return group;
         return IMDChat{.chatIdentifier = "chat" + lowerAscii(Device::current().random.uuid().text()),
                        .style = groupChatStyle,
                        .participants = addresses};
@@ -143,7 +142,8 @@ private:
         if (message.isSent() && hasFallenBack_) return end("Sent as SMS.", EXIT_SUCCESS);
         if (message.isSent() && std::exchange(stage_, Stage::sent) != Stage::sent) {
             print("Sent.");
-            for (const std::string& member : leftOut) print("Not to " + member + ", who has no Quillet account.");
+            for (const std::string& member : leftOut)
+                print("Not to " + member + ", who has no Quillet account or no room for more messages.");
             if (isSMS()) return end();  // the telephone network has no receipts
             limit_.arm(deliveredWait);
         }
