@@ -140,7 +140,7 @@ void IMDaemon::_loadAccounts() {
 // From then on the last values stay.
 Result<void> IMDaemon::readSettings() {
     TRY(properties_.load());
-    TRY(hub.blocked.load());
+    TRY(hub.blocked.readContacts());
     return hub.accounts.load();
 }
 

@@ -6,7 +6,8 @@
 #include "platform/chatter/Chatterhub.h"
 #include "platform/queues/FreeSpace.h"
 
-void applyGroupChange(const IMItem& change, IMDChat& chat, const std::function<bool(std::string_view)>& isOwn) {
+void applyGroupChange(const IMItem& change, IMDChat& chat, const IMDChat& seenBySender,
+                      const std::function<bool(std::string_view)>& isOwn) {
     const bool isLeaving = change.itemType == IMItem::Type::leaving;
     const std::string member = isLeaving ? change.handle : change.association.get("member", "");
     const bool isUser = isLeaving ? change.isFromMe() : isOwn(member);
@@ -14,10 +15,14 @@ void applyGroupChange(const IMItem& change, IMDChat& chat, const std::function<b
         case IMItem::Type::message: break;
         case IMItem::Type::renaming: chat.displayName = change.text; break;
         case IMItem::Type::invitation:
-            if (isUser)
+            if (isUser) {
                 chat.properties.erase(chatPropertyHasLeft);
-            else if (!member.empty() && !chat.hasParticipant(member) && chat.participants.size() + 1 < groupMembersMax)
+                chat.participants = seenBySender.participants;
+                chat.displayName = seenBySender.displayName;
+            } else if (!member.empty() && !chat.hasParticipant(member) &&
+                       chat.participants.size() + 1 < groupMembersMax) {
                 chat.participants.push_back(member);
+            }
             break;
         case IMItem::Type::removal:
         case IMItem::Type::leaving:
@@ -33,17 +38,16 @@ Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat
     if (!item.isMessage() && !(isFromMember && chat.isGroup())) return std::nullopt;
     if (!isFromMember) return chat;  // a newcomer's message may overtake the invitation
 
+    // A new device may have heard of the group first from somebody who was removed.
+    if (item.isFromMe() && !TRY(hub_.store.messages.hasUserWrittenLatelyIn(chat)))
+        chat.participants = seenBySender.participants;
+
     const IMDServiceSession* session = hub_.accounts.sessionForAccount(item.accountID);
-    const bool hadLeft = chat.hasLeft();
     const bool isOvertaken =
         item.itemType == IMItem::Type::renaming && TRY(hub_.store.messages.hasLaterName(chat, item));
     if (!isOvertaken)
-        applyGroupChange(item, chat,
+        applyGroupChange(item, chat, seenBySender,
                          [&](std::string_view address) { return session && session->isOwnAddress(address); });
-    if (hadLeft && !chat.hasLeft()) {
-        chat.participants = seenBySender.participants;
-        chat.displayName = seenBySender.displayName;
-    }
     if (!item.has(messageFlag::simulated)) {
         chat.accountID = seenBySender.accountID;
         chat.lastAddressedHandle = seenBySender.lastAddressedHandle;
@@ -77,15 +81,15 @@ Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Par
         if (TRY(messages.itemWithGUID(item.guid)) || TRY(messages.wasDeleted(item.guid))) return {};
         chat = TRY(chatFor(item, seenBySender));
         if (!chat) return {};
-        const bool blocksSender = !item.isFromMe() && hub_.blocked.blocksAddress(item.handle);
-        const bool blocksChat = chat->isGroup() ? hub_.blocked.blocksGroup(chat->groupID) : blocksSender;
-        isBlocked = !item.isFromMe() && (blocksSender || blocksChat);
+        const auto isBlockedAddress = [this](const std::string& who) { return hub_.blocked.blocksAddress(who); };
+        isBlocked = !item.isFromMe() && (chat->wasReportedAsJunk || isBlockedAddress(item.handle));
         if (isBlocked && item.isMessage() && !hasRoomToSpare()) {
             chatter_log.notice("A blocked sender's message is dropped for want of room");
             chat.reset();
             return {};
         }
-        chat->isFiltered |= blocksChat || (blocksSender && chat->rowID == 0);
+        const bool isAmongOthers = chat->rowID != 0 && !std::ranges::all_of(chat->participants, isBlockedAddress);
+        chat->isFiltered |= isBlocked && (chat->wasReportedAsJunk || !isAmongOthers);
         if (isBlocked) {
             item.body.clear();
             item.payload.clear();

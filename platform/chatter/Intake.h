@@ -29,5 +29,7 @@ private:
     Chatterhub& hub_;
 };
 
-// Changes the chat as an item of another type than a message says. `isOwn` tells the user's addresses.
-void applyGroupChange(const IMItem& change, IMDChat& chat, const std::function<bool(std::string_view)>& isOwn);
+// Changes the chat as an item of another type than a message says. `isOwn` tells the user's addresses. Whoever invites
+// the user tells him who is in the group: what he knows of it may come from somebody who was removed.
+void applyGroupChange(const IMItem& change, IMDChat& chat, const IMDChat& seenBySender,
+                      const std::function<bool(std::string_view)>& isOwn);

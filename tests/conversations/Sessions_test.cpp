@@ -305,6 +305,32 @@ TEST_F(Sessions, AGroupIsRenamedGainsAndLosesMembers) {
     EXPECT_EQ(textsOn(bob), (Texts{"all", "hi", "without Carl", "back"}));
 }
 
+TEST_F(Sessions, WhoWasRemovedReadsNoNewcomerAndNoNewDeviceThatHeWroteToFirst) {
+    TestDevice &carl = addPhone("Carl", carlsAddress), &eve = addPhone("Eve", "eve@example.com");
+    join(ann, "chatLunch", {bobsAddress, "eve@example.com"});
+    say(ann, "chatLunch", "all");
+    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", "eve@example.com"}}});
+    IMDChat claimed = chatOn(eve, lunch);
+    claimed.properties = {};
+    claimed.participants = {annsAddress, bobsAddress, carlsAddress};
+    inDaemon(eve, [&](IMDaemon& daemon) { EXPECT_TRUE(daemon.hub.chats.save(claimed)); });
+    say(eve, "chatLunch", "hi Carl");
+    EXPECT_TRUE(chatOn(carl, lunch).hasParticipant("eve@example.com"));
+
+    changeGroup(ann, "invitePersonInfo:withMessage:toChatID", {Dictionary{{"ID", carlsAddress}}, {}});
+    say(carl, "chatLunch", "for friends");
+    EXPECT_EQ(textsOn(bob).back(), "for friends");
+    EXPECT_EQ(textsOn(eve), (Texts{"all", "hi Carl"}));
+
+    TestDevice& annsNew = addPhone("Ann's new", annsAddress);
+    say(eve, "chatLunch", "hi Ann");
+    EXPECT_TRUE(chatOn(annsNew, lunch).hasParticipant("eve@example.com"));
+    say(ann, "chatLunch", "from the old one");
+    say(annsNew, "chatLunch", "from the new one");
+    EXPECT_EQ(textsOn(carl).back(), "from the new one");
+    EXPECT_EQ(textsOn(eve), (Texts{"all", "hi Carl", "hi Ann"}));
+}
+
 TEST_F(Sessions, TheLastNameOfAGroupHoldsForAllHoweverLateTheOthersCome) {
     join(ann, "chatLunch", {bobsAddress});
     say(ann, "chatLunch", "1");
@@ -368,31 +394,31 @@ TEST_F(Sessions, WhatTheOtherDevicesCouldNotBeToldToDeleteStaysHereToo) {
     EXPECT_EQ(textsOn(annsOther), Texts{"kept"}) << "what could not be deleted here stays there";
 }
 
-TEST_F(Sessions, WhatComesFromABlockedAddressOrGroupIsFilteredAndWakesNobody) {
+TEST_F(Sessions, WhatComesFromABlockedAddressIsFilteredAndWakesNobody) {
+    join(ann, "chatOfTwo", {bobsAddress});
+    join(ann, "chatOfThree", {bobsAddress, carlsAddress});
+    for (const char* group : {"chatOfTwo", "chatOfThree"}) say(ann, group, std::string("to ") + group);
+    const int startsBefore = appOf(bob).starts();
+
     app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, accountOf(bob)});
     app(bob).leave();
-    say(ann, bobsAddress, "blocked");
+    for (const char* to : {bobsAddress, "chatOfTwo", "chatOfThree"}) say(ann, to, std::string("blocked ") + to);
     EXPECT_TRUE(chatOn(bob, "Quillet/45/ann@example.com").isFiltered);
+    EXPECT_TRUE(chatOn(bob, "Quillet/43/chatOfTwo").isFiltered);
+    EXPECT_FALSE(chatOn(bob, "Quillet/43/chatOfThree").isFiltered);
 
-    join(bob, "chatLunch", {annsAddress});
-    inDaemon(ann, [&](IMDaemon& daemon) { daemon.hub.blocked.blacklistGroupId(chatOn(bob, lunch).groupID); });
-    {
-        const testDisk::Trouble passing(ann.folder, testDisk::Trouble::unreadable, 0, 2);
-        inDaemon(ann, [&](IMDaemon& daemon) { daemon.hub.blocked.blacklistGroupId("another"); });
-    }
-    app(ann).leave();
-    say(bob, "chatLunch", "junk");
-    EXPECT_TRUE(chatOn(ann, lunch).isFiltered);
     *ContactStore(ann.device)
          .save({.identifier = "pest", .phoneNumbers = {"(415) 555-0102"}}, ContactStore::Blocked::yes);
     say(bob, annsNumber, "a contact's", smsServiceName);
-    EXPECT_EQ(textsOn(ann), (Texts{"blocked", "junk", "a contact's"}));
-    EXPECT_EQ(appOf(ann).starts() + appOf(bob).starts(), 0);
+    EXPECT_EQ(textsOn(ann).back(), "a contact's");
+    EXPECT_EQ(appOf(ann).starts(), 0);
+    EXPECT_EQ(appOf(bob).starts(), startsBefore);
 
+    const std::size_t notified = screenOf(bob).notifications().size();
     app(bob).request("setBlockList:account:", {Array(), accountOf(bob)});
     app(bob).leave();
     say(ann, bobsAddress, "unblocked");
-    EXPECT_EQ(screenOf(bob).notifications().size(), 1u);
+    EXPECT_EQ(screenOf(bob).notifications().size(), notified + 1);
 }
 
 TEST_F(Sessions, WhoWasBlockedOnAFullDiskStaysBlocked) {
@@ -400,16 +426,11 @@ TEST_F(Sessions, WhoWasBlockedOnAFullDiskStaysBlocked) {
     {
         const testDisk::Trouble full(bob.folder);
         app(bob).request("setBlockList:account:", {Array{"ANN@example.com"}, account});
-        inDaemon(bob, [](IMDaemon& daemon) {
-            daemon.hub.blocked.blacklistGroupId("junk");
-            EXPECT_TRUE(daemon.hub.blocked.blocksGroup("junk"));
-        });
         app(bob).leave();
         world.advance(5s);
     }
     world.advance(1min);
     parleydOf(bob).kill();
-    EXPECT_TRUE(inDaemon(bob, [](IMDaemon& daemon) { return daemon.hub.blocked.blocksGroup("junk"); }));
     say(ann, bobsAddress, "blocked");
     EXPECT_TRUE(chatOn(bob, "Quillet/45/ann@example.com").isFiltered);
 }
@@ -432,6 +453,21 @@ TEST_F(Sessions, AGroupThatCouldNotBeBlockedAsJunkCountsAsNotReported) {
     EXPECT_TRUE(chatOn(ann, lunch).wasReportedAsJunk);
     say(bob, "chatLunch", "more");
     EXPECT_TRUE(chatOn(ann, lunch).isFiltered);
+
+    app(bob).request(
+        "joinChatID:handleInfo:identifier:style:groupID:lastAddressedHandle:lastAddressedSIMID:joinProperties:account:",
+        {{},
+         Array{Dictionary{{"ID", annsAddress}}},
+         "chatTrip",
+         groupChatStyle,
+         chatOn(ann, lunch).groupID,
+         {},
+         {},
+         {},
+         accountOf(bob)});
+    say(bob, "chatTrip", "a group with the same groupID");
+    EXPECT_EQ(chatOn(ann, "Quillet/43/chatTrip").groupID, chatOn(ann, lunch).groupID);
+    EXPECT_FALSE(chatOn(ann, "Quillet/43/chatTrip").isFiltered);
 }
 
 TEST_F(Sessions, WhileNobodyCanReadWhoIsBlockedAMessageWaits) {
@@ -496,7 +532,6 @@ TEST_F(Sessions, AnOrderlyEndStoresTheSettingsThatAFullDiskHadNoRoomFor) {
         const testDisk::Trouble full(ann.device.libraryFolder() / "Preferences");
         app(ann).request("setValue:ofPersistentProperty:", {1, kCHBDaemonPropertyBlockCameraAvailability});
         app(ann).request("setBlockList:account:", {Array{bobsAddress}, accountOf(ann)});
-        inDaemon(ann, [](IMDaemon& daemon) { daemon.hub.blocked.blacklistGroupId("junk"); });
         world.advance(10s);
     }
     app(ann).leave();
@@ -504,7 +539,6 @@ TEST_F(Sessions, AnOrderlyEndStoresTheSettingsThatAFullDiskHadNoRoomFor) {
     ASSERT_FALSE(parleydOf(ann).running());
     inDaemon(ann, [](IMDaemon& daemon) {
         EXPECT_TRUE(daemon.persistentProperties().contains(kCHBDaemonPropertyBlockCameraAvailability));
-        EXPECT_TRUE(daemon.hub.blocked.blocksGroup("junk"));
         EXPECT_TRUE(daemon.hub.blocked.blocksAddress(bobsAddress));
     });
 }

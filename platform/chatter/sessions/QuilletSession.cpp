@@ -85,7 +85,7 @@ bool QuilletSession::changeGroup(IMItem change, const std::string& identifier, C
     if (content && chat && chat->isGroup() && !chat->hasLeft()) {
         const IMDChat before = *chat;
         content->flags |= messageFlag::fromMe;
-        applyGroupChange(*content, *chat, [this](std::string_view address) { return isOwnAddress(address); });
+        applyGroupChange(*content, *chat, before, [this](std::string_view address) { return isOwnAddress(address); });
         if (*chat != before || change.itemType == IMItem::Type::renaming) {
             submit(std::move(*content), std::move(*chat));
             return true;

@@ -285,7 +285,8 @@ Result<bool> IMDMessageStore::hasLaterName(const IMDChat& group, const IMItem& r
 }
 
 Result<bool> IMDMessageStore::hasUserWrittenLatelyIn(const IMDChat& chat) {
-    return TRY(file_.integer("SELECT max(flags & 4) FROM (SELECT m.flags FROM " + inChat + newestFirst + " LIMIT ?)",
+    return TRY(file_.integer("SELECT max(flags & 4 AND itemType = 0) FROM (SELECT m.flags, m.itemType FROM " + inChat +
+                                 newestFirst + " LIMIT ?)",
                              {chat.guid, lateMessagesMax})) != 0;
 }
 

@@ -82,9 +82,8 @@ private:
         IMDChat chat = TRY(to_.chats.chatWithGUID(seenBySender.guid)).value();
         if (!change.isFromMe() && !chat.hasParticipant(change.handle)) return false;
         if (change.itemType == IMItem::Type::renaming && TRY(to_.messages.hasLaterName(chat, change))) return true;
-        const bool hadLeft = chat.hasLeft();
-        applyGroupChange(change, chat, [&](std::string_view address) { return address == chat.lastAddressedHandle; });
-        if (hadLeft && !chat.hasLeft()) chat.participants = seenBySender.participants;
+        applyGroupChange(change, chat, seenBySender,
+                         [&](std::string_view address) { return address == chat.lastAddressedHandle; });
         TRY(to_.chats.storeChat(chat));
         return true;
     }
