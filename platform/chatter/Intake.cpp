@@ -15,10 +15,12 @@ void applyGroupChange(const IMItem& change, IMDChat& chat, const IMDChat& seenBy
         case IMItem::Type::message: break;
         case IMItem::Type::renaming: chat.displayName = change.text; break;
         case IMItem::Type::invitation:
-            if (isUser) {
+            if (isUser && chat.hasLeft()) {
                 chat.properties.erase(chatPropertyHasLeft);
                 chat.participants = seenBySender.participants;
                 chat.displayName = seenBySender.displayName;
+            } else if (isUser) {
+                std::erase_if(chat.participants, [&](const auto& each) { return !seenBySender.hasParticipant(each); });
             } else if (!member.empty() && !chat.hasParticipant(member) &&
                        chat.participants.size() + 1 < groupMembersMax) {
                 chat.participants.push_back(member);

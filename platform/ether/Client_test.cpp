@@ -61,7 +61,10 @@ TEST(AccountAddress, IsAnEmailAddressOrANumberWithItsCountrysCode) {
                                                          {"o'neil+x_1@example.com", "o'neil+x_1@example.com"},
                                                          {"ann\u200B@example.com", ""},
                                                          {"\u0430nn@example.com", ""},
-                                                         {"ann@example.com,x", ""}};
+                                                         {"ann@example.com;bob@example.com", ""},
+                                                         {"mailto:ann@example.com", ""},
+                                                         {"ann@example.com.", ""},
+                                                         {"ann@example.com'", ""}};
     for (const auto& [typed, want] : cases) EXPECT_EQ(ether::accountAddress(typed).valueOr(""), want) << typed;
 }
 

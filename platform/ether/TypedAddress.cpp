@@ -1,10 +1,23 @@
 #include "platform/ether/TypedAddress.h"
 
+#include <algorithm>
+
 #include "platform/contacts/PhoneNumbers.h"
 #include "platform/ether/DeviceInfo.h"
 #include "platform/values/Text.h"
 
 namespace ether {
+
+namespace {
+
+// With single dots between.
+bool areWords(std::string_view text, std::string_view letters) {
+    return std::ranges::all_of(split(text, '.'), [&](const std::string& word) {
+        return !word.empty() && word.find_first_not_of(letters) == word.npos;
+    });
+}
+
+}  // namespace
 
 std::string addressFromTyped(std::string_view typed, std::string_view country) {
     const bool mayBeNumber = typed.find('@') == typed.npos;
@@ -13,11 +26,11 @@ std::string addressFromTyped(std::string_view typed, std::string_view country) {
 }
 
 Result<std::string> accountAddress(std::string_view typed) {
-    constexpr std::string_view signs = "abcdefghijklmnopqrstuvwxyz0123456789@.!#$%&'*+-=?^_`{|}~";
+    constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz0123456789-_+'";
     const std::string address = plainAddress(typed);
     const std::size_t at = address.find('@');
-    const bool isEmail =
-        at != address.npos && at > 0 && at + 1 < address.size() && address.find_first_not_of(signs) == address.npos;
+    const bool isEmail = at != address.npos && areWords(address.substr(0, at), letters) &&
+                         areWords(address.substr(at + 1), letters.substr(0, letters.find('_')));
     const bool isNumber = address.starts_with('+') && SDCanonicalizePhoneNumber(address, "");
     if (isEmail || isNumber) return address;
     return posixError(posix::invalidArgument,

@@ -487,14 +487,14 @@ TEST_F(Messages, ReachOtherPeopleByTheirAddresses) {
     phone.setFact(facts::wifi, false);
     Dictionary options = withReceipt;
     options.merge(within(60));
-    write("1-555-0100000", options);
+    write("+1-555-0100000", options);
     EXPECT_EQ(ann.take(report).size() + bob.take(message).size(), 0u) << "near, but not online";
     phone.setFact(facts::wifi, true);
     EXPECT_EQ(bob.events().at(0).fromID, "ann@example.com");
     EXPECT_FALSE(bob.program.run([&] { return bob.service(bob.openTopic).deviceForFromID("ann@example.com"); }));
     world.advance(40 * 24h);
     bobsDesk.reboot();
-    EXPECT_EQ(bobAtDesk.take(message), Texts{"1-555-0100000"});
+    EXPECT_EQ(bobAtDesk.take(message), Texts{"+1-555-0100000"});
     EXPECT_EQ(ann.take(receipt).size(), 1u);
 
     write("nobody@example.com", {});

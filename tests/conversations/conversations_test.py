@@ -147,6 +147,16 @@ class Conversations(unittest.TestCase):
         self.send(ann, f"{BOB},zed@example.com", "apart")
         self.assertNotIn("apart", ann.run("messages", "read", "Quillet/43/chatTrap").stdout)
 
+        # Nor one that a third has left, who may have told only her.
+        trio = f"{BOB},{CARL},zed@example.com"
+        self.send(ann, trio, "we three")
+        (room,), = query(ann, "select c.identifier from chat c join chatMessage j on j.chat = c.rowID join message m on m.rowID = j.message where text = 'we three'")
+        wait_for(lambda: "we three" in texts(stranger))
+        request(stranger, "leaveChatID:identifier:style:account:", None, room, 43, "Quillet/zed@example.com")
+        wait_for(lambda: "left" in ann.run("messages", "read", f"Quillet/43/{room}").stdout)
+        self.send(ann, f"{BOB},{CARL}", "about Zed")
+        self.assertNotIn("about Zed", ann.run("messages", "read", f"Quillet/43/{room}").stdout)
+
         request(ann, "requestVCWithPerson:properties:conference:account:", BOB, {}, "call-1", f"Visavi/{ANN}")
         bob.wait_for_log("Attempt to queue invocation: account:conference:receivedInvitationFrom")
         told = request(bob, "requestPendingVCInvites", options=("--capabilities", 1 << 16, "--wait", 0))

@@ -99,7 +99,7 @@ private:
         }
         if (addresses.size() == 1) return IMDChat{.chatIdentifier = addresses.front(), .participants = addresses};
         for (const ListedChat& group : chatsCalled(outgoing_.to, information))
-            if (group.hasUserWritten && !group.hasLeft()) return group;
+            if (group.isSettled && !group.hasLeft()) return group;
         return IMDChat{.chatIdentifier = "chat" + lowerAscii(Device::current().random.uuid().text()),
                        .style = groupChatStyle,
                        .participants = addresses};

@@ -284,10 +284,18 @@ Result<bool> IMDMessageStore::hasLaterName(const IMDChat& group, const IMItem& r
                              {group.guid, renaming.time, renaming.guid})) != 0;
 }
 
-Result<bool> IMDMessageStore::hasUserWrittenLatelyIn(const IMDChat& chat) {
-    return TRY(file_.integer("SELECT max(flags & 4 AND itemType = 0) FROM (SELECT m.flags, m.itemType FROM " + inChat +
+Result<bool> IMDMessageStore::hasLately(const std::string& condition, const IMDChat& chat) {
+    return TRY(file_.integer("SELECT max(" + condition + ") FROM (SELECT m.flags, m.itemType FROM " + inChat +
                                  newestFirst + " LIMIT ?)",
                              {chat.guid, lateMessagesMax})) != 0;
+}
+
+Result<bool> IMDMessageStore::hasUserWrittenLatelyIn(const IMDChat& chat) {
+    return hasLately("flags & 4 AND itemType = 0", chat);
+}
+
+Result<bool> IMDMessageStore::isSettled(const IMDChat& group) {
+    return TRY(hasUserWrittenLatelyIn(group)) && !TRY(hasLately("itemType IN (2, 3)", group));
 }
 
 Result<Items> IMDMessageStore::messagesWithFilesToAccept(const IMDChat& chat) {
