@@ -144,20 +144,25 @@ Result<void> Directory::describe(const Hello& hello) {
     if (resident.running && resident.info == hello.device) return {};
     resident.running = true;
     resident.info = hello.device;
-    if (resident.number != resident.info.phoneNumber) resident.number.clear();
+    if (resident.number != resident.info.phoneNumber || !mayHaveItsNumber(resident)) resident.number.clear();
     grantFreeNumbers();
     commit();
     return {};
 }
 
-// A number stays with its holder, also while that is off, until he gives it up or is forgotten. His own devices share
-// it.
+// A number stays with its holder, also while that is off, until he gives it up or is forgotten. His other devices may
+// have it too.
+bool Directory::mayHaveItsNumber(const Resident& claimant) const {
+    return std::ranges::none_of(layout_.residents, [&](const Resident& other) {
+        return &other != &claimant && other.number == claimant.info.phoneNumber &&
+               !other.info.sharesAccountWith(claimant.info);
+    });
+}
+
 void Directory::grantFreeNumbers() {
-    for (Resident& resident : layout_.residents) {
-        const Resident* holder = layout_.holderOf(resident.info.phoneNumber);
-        if (resident.running && (!holder || holder->info.sharesAccountWith(resident.info)))
+    for (Resident& resident : layout_.residents)
+        if (resident.running && resident.number.empty() && mayHaveItsNumber(resident))
             resident.number = resident.info.phoneNumber;
-    }
 }
 
 void Directory::leave(const DeviceID& device) {

@@ -77,10 +77,12 @@ TEST_F(Telephone, ANumberStaysWithItsHolderUntilHeGivesItUpOrWithHisOtherPhone) 
     TestCorrespondent successor(newPhone, topics);
     newPhone.setFact(facts::accountName, "bob@example.com");
     newPhone.setFact(facts::phoneNumber, "+15550101");
-    bobsPhone.setFact(facts::phoneNumber, "");
+    bobsPhone.setFact(facts::accountName, "buyer@example.com");
     ASSERT_TRUE(ann.send("second", {"+15550101"}));
     EXPECT_EQ(successor.take(message), Texts{"second"});
+    EXPECT_EQ(bob.take(message), Texts{});
 
+    bobsPhone.setFact(facts::phoneNumber, "");
     newPhone.setFact(facts::airplaneMode, true);
     ASSERT_TRUE(ann.send("third", {"+15550101"}));
     newPhone.setFact(facts::phoneNumber, "+15550102");
