@@ -1,5 +1,6 @@
 #include "tests/setup-sessions/SessionWorld.h"
 #include "vuvidir/SFDeviceDiscovery.h"
+#include "vuvidir/nearby/StoredKeys.h"
 #include "vuvidir/setup/SFSystemSession.h"
 
 namespace {
@@ -53,6 +54,11 @@ TEST_F(Profiles, WhatCannotBeKeptIsAnError) {
     EXPECT_THAT(sendRaw(phone.device, ready.identifier, SFServiceIdentifierSystem,
                         {piece(SFProfileSizeMax + 1, 0), piece(3, 0), piece(12, 0), piece(12, 8)}),
                 testing::ElementsAre(testing::Ne(0), testing::Ne(0), 0, testing::Ne(0)));
+
+    // Whoever has only copied the identifier of a paired thing lacks its key.
+    const Bytes otherKey(nearby::sessionKeySize);
+    phone.device.run([&] { *nearby::storePairing(Device::current(), ready.identifier, "", otherKey); });
+    EXPECT_THAT(install(ready.identifier, Bytes(9)), testing::ElementsAre(kSFStatusNotProven));
     EXPECT_EQ(savedBy(ready), Dictionary());
 }
 

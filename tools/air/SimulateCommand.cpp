@@ -20,13 +20,12 @@ Result<Path> folderOfDevice(const std::string& name, const ether::DeviceID& iden
 }
 
 // As a program of that device, so that its other programs hear of the change.
-Result<void> enterAsPaired(const Path& folder, const std::vector<bluetooth::PairedThing>& things) {
+Result<void> runAsDevice(const Path& folder, const std::function<Result<void>()>& task) {
     Device device(Program::current().engine, folder);
     Program visitor(device, "air");
     return visitor.mainQueue->syncValue([&]() -> Result<void> {
         TRY(launch::joinDevice());
-        for (const bluetooth::PairedThing& thing : things) TRY(bluetooth::PairedThings().add(thing));
-        return {};
+        return task();
     });
 }
 
@@ -47,7 +46,7 @@ Result<void> simulateCommand(Arguments arguments) {
 
     const auto simulation = std::make_shared<things::Simulation>(things::Body::Setting{
         name.value_or(std::string(kind.usualName)), device,
-        [=](const auto& paired) -> Result<void> { return enterAsPaired(TRY(folderOfDevice(*near, device)), paired); },
+        [=](const auto& task) -> Result<void> { return runAsDevice(TRY(folderOfDevice(*near, device)), task); },
         signThingIn});
     Program::current().publish<things::Simulation>(simulation);
     return simulation->start(kind, options, things::Simulation::TakesLines{mayReadStandardInput()});

@@ -6,7 +6,8 @@
 inline constexpr std::string_view SFServiceIdentifierSystem = "com.velmar.sharing.System";
 inline constexpr std::size_t SFProfileSizeMax = 1 << 20;
 
-// Manages a TV box or speaker that is set up already. Set the peer, then activate. Needs kSFEntitlementSession.
+// Manages a TV box or speaker that is set up already. Set the peer, then activate. Needs kSFEntitlementSession. Nothing
+// leaves before the peer has proved itself: a profile has passwords.
 class SFSystemSession final : public SFNearbyClient {
 public:
     SFDevice peerDevice;  // only its identifier counts
@@ -18,6 +19,7 @@ public:
 
 private:
     void stopped() override;
+    void begin();  // once it is known who the peer is
 
     SFSession session_;
     Error failure_;  // why the session did not begin, or has ended

@@ -52,7 +52,7 @@ public:
     }
 
     Result<void> start() override {
-        if (options_.paired) TRY(body_.setting.enterAsPaired(pairedThings()));
+        if (options_.paired) TRY(body_.setting.asNearDevice([this] { return enterAsPaired(); }));
         host_ = readFile(hostFile()).valueOr({});
         paired_ = options_.paired || options_.pairedElsewhere || !host_.empty();
         listener_.emplace(body_.queue, bluetooth::peripheralPort, [this](auto link) { accept(std::move(link)); });
@@ -67,11 +67,11 @@ private:
     bool needsSetup() const { return !paired_ && !options_.mismatched; }
     Path hostFile() const { return body_.device.folder / "paired"; }
 
-    std::vector<bluetooth::PairedThing> pairedThings() const {
-        std::vector<bluetooth::PairedThing> buds;
+    Result<void> enterAsPaired() const {
         for (std::uint8_t bud = 0; bud < build_.senders; ++bud)
-            buds.push_back({identifierOfBud(bud), body_.name, body_.address, options_.product, options_.colour});
-        return buds;
+            TRY(bluetooth::PairedThings().add(
+                {identifierOfBud(bud), body_.name, body_.address, options_.product, options_.colour}));
+        return {};
     }
 
     Result<void> moveLid(Lid lid) {
