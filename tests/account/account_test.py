@@ -60,13 +60,16 @@ class Accounts(unittest.TestCase):
         self.server.script("fetchCertificate", wait_milliseconds=600_000)
         self.server.sign_in(self.phone, ANN, wait=False)
         wait_for(lambda: "fetchCertificate" in self.requests())
-        self.assertEqual(self.phone.run("device", "account", "sign-in", BOB, input="wrong", check=False).returncode, 1)
+        refused = self.phone.run("device", "account", "sign-in", BOB, "--server", self.server.url, "--anchor",
+                                 self.server.anchor, input="wrong", check=False)
+        self.assertIn("does not accept", refused.stderr)
         self.assertEqual(self.phone.tool("get", "account"), ANN)
 
         self.phone.tool("account", "sign-out")
         self.assertEqual(list((self.phone.folder / "Library/Keychain").iterdir()), [])
-        self.phone.run("device", "account", "sign-in", BOB, "--now", input=PASSWORD)
-        wait_until_all_good(self.phone, BOB)
+        refused = self.phone.run("device", "account", "sign-in", BOB, input=PASSWORD, check=False)
+        self.assertIn("--server", refused.stderr)  # the next owner's password may be for another one
+        self.server.sign_in(self.phone, BOB)
 
         self.server.sign_in(self.phone, ANN)  # which names the same server once more
         self.assertEqual(account_of(self.phone)["Last Velmar ID To Sign Out"], BOB)

@@ -72,16 +72,16 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     const bool hadServer = account && account->signInDate != 0;
     if (hadServer && url && !AccountServerBag().namesServer(*url, *anchor))
         return posixError(posix::busy, account->username + " is signed in with another server; sign out first");
+    // The server that a former owner has left would get the password.
+    const bool again = hadServer && account->username == name;
+    if (!url && !again) return posixError(posix::invalidArgument, "say with --server and --anchor whose account it is");
     if (url) TRY(AccountServerBag().setServer(*url, *anchor));
-    if (!AccountServerBag().namesServer())
-        return posixError(posix::invalidArgument, "this device has no account server yet; give --server and --anchor");
 
     const SecureBytes password = TRY(readSecretLine("Password: "));
     if (const auto signedIn = signInAccount(name, asText(password)); !signedIn) return explained(signedIn.error());
     tellAccountPlugins(account, AccountStore().primaryAccount());
     tellDaemon(folder, &SFCompanionProtocol::velmarAccountSignedIn);
     // Of the same account as before the agent has a record already, and would ask for another one days later.
-    const bool again = hadServer && account->username == name;
     if (again || hurry) hurryAgent(folder, again ? "triggerPush" : "triggerVerify");
     return {};
 }
