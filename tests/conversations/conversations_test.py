@@ -166,6 +166,8 @@ class Conversations(unittest.TestCase):
         ann, bob = self.add("Ann", ANN), self.add("Bob", BOB)
         refused = ann.run("messages", "send", "nobody@example.com", "hello", "--wait", 50, check=False)
         self.assertEqual((refused.returncode, refused.stderr), (1, "Not sent: nobody@example.com has no Quillet account.\n"))
+        for unclear in "347 123 4567", f"{BOB};{CARL}":  # a number of which country? one address or two?
+            self.assertIn("is neither an e-mail address nor", ann.run("messages", "send", unclear, "hello", check=False).stderr)
         ann.set_fact("wifi", False)
         waiting = ann.spawn("messages", "send", BOB, "later", "--wait", 50)
         wait_for(lambda: "later" in texts(ann))

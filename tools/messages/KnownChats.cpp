@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/ether/TypedAddress.h"
 #include "platform/log/Log.h"
 #include "platform/values/Text.h"
 #include "tools/cli/Commands.h"
@@ -49,7 +50,7 @@ std::vector<std::string> addressesIn(std::string_view typed) {
     std::vector<std::string> addresses;
     for (const std::string& piece : split(typed, ',')) {
         if (!looksLikeAddress(trimmed(piece))) return {};
-        const std::string address = plainHandle(trimmed(piece));
+        const std::string address = ether::addressFromTyped(piece, "");
         if (!std::ranges::count(addresses, address)) addresses.push_back(address);
     }
     return addresses;

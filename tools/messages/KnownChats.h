@@ -14,7 +14,8 @@ std::vector<ListedChat> chatsOfSetup(const Dictionary& information);  // the new
 // Fails when the daemon cannot read its store: it then lists no chats, whether there are any or not.
 Result<void> checkChatsAreKnown(const Dictionary& information);
 
-// "a@example.com, +1 555 0100" as plain handles, each once. Empty unless each piece looks like an address.
+// "a@example.com, +1 555 0100" as plain handles, each once. Empty unless each piece looks like an address. A number
+// without its country's code stays as it is, and is nobody's.
 std::vector<std::string> addressesIn(std::string_view typed);
 // The same without the user's own, who is in each chat anyway; unless there are no others.
 std::vector<std::string> recipientsIn(std::string_view typed, const Dictionary& information);

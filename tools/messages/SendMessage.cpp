@@ -6,6 +6,7 @@
 #include "platform/chatter/transfers/Parcel.h"
 #include "platform/chatterbase/FerrywrightMessages.h"
 #include "platform/chatterbase/MessageSettings.h"
+#include "platform/ether/TypedAddress.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Signals.h"
@@ -97,6 +98,9 @@ private:
                     outgoing_.to, join(named.participants, ", "), named.guid));
             return named;
         }
+        for (const std::string& address : addresses)
+            if (const auto checked = ether::accountAddress(address); !checked)
+                return cli::refusal(checked.error().text + ".");
         if (addresses.size() == 1) return IMDChat{.chatIdentifier = addresses.front(), .participants = addresses};
         for (const ListedChat& group : chatsCalled(outgoing_.to, information))
             if (group.isSettled && !group.hasLeft()) return group;
