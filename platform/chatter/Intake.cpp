@@ -36,20 +36,21 @@ void applyGroupChange(const IMItem& change, IMDChat& chat, const IMDChat& seenBy
 
 Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat& seenBySender) {
     IMDChat chat = TRY(hub_.store.chats.chatWithGUID(seenBySender.guid)).value_or(seenBySender);
-    const bool isFromMember = item.isFromMe() || chat.hasParticipant(item.handle);
+    const IMDServiceSession* session = hub_.accounts.sessionForAccount(item.accountID);
+    const auto isOwn = [&](std::string_view address) { return session && session->isOwnAddress(address); };
+    const bool invitesUser =
+        item.itemType == IMItem::Type::invitation && isOwn(item.association.get("member", "")) && !chat.hasLeft();
+    // Then all that is known of the group here may come from somebody who was removed, and who has left others out.
+    const bool isNew = (invitesUser || item.isFromMe()) && !TRY(hub_.store.messages.hasUserWrittenLatelyIn(chat));
+    const bool isFromMember = item.isFromMe() || chat.hasParticipant(item.handle) || (invitesUser && isNew);
     if (!item.isMessage() && !(isFromMember && chat.isGroup())) return std::nullopt;
     if (!isFromMember) return chat;  // a newcomer's message may overtake the invitation
 
-    // A new device may have heard of the group first from somebody who was removed.
-    if (item.isFromMe() && !TRY(hub_.store.messages.hasUserWrittenLatelyIn(chat)))
-        chat.participants = seenBySender.participants;
+    if (item.isFromMe() && isNew) chat.participants = seenBySender.participants;
 
-    const IMDServiceSession* session = hub_.accounts.sessionForAccount(item.accountID);
     const bool isOvertaken =
         item.itemType == IMItem::Type::renaming && TRY(hub_.store.messages.hasLaterName(chat, item));
-    if (!isOvertaken)
-        applyGroupChange(item, chat, seenBySender,
-                         [&](std::string_view address) { return session && session->isOwnAddress(address); });
+    if (!isOvertaken) applyGroupChange(item, chat, seenBySender, isOwn);
     if (!item.has(messageFlag::simulated)) {
         chat.accountID = seenBySender.accountID;
         chat.lastAddressedHandle = seenBySender.lastAddressedHandle;

@@ -322,13 +322,24 @@ TEST_F(Sessions, WhoWasRemovedReadsNoNewcomerAndNoNewDeviceThatHeWroteToFirst) {
     EXPECT_EQ(textsOn(bob).back(), "for friends");
     EXPECT_EQ(textsOn(eve), (Texts{"all", "hi Carl"}));
 
+    TestDevice& dora = addPhone("Dora", "dora@example.com");
+    claimed.participants = {bobsAddress, "dora@example.com"};
+    inDaemon(eve, [&](IMDaemon& daemon) { EXPECT_TRUE(daemon.hub.chats.save(claimed)); });
+    say(eve, "chatLunch", "hi Dora");
+    changeGroup(ann, "invitePersonInfo:withMessage:toChatID", {Dictionary{{"ID", "dora@example.com"}}, {}});
+    say(dora, "chatLunch", "not for Eve");
+    EXPECT_EQ(textsOn(bob).back(), "not for Eve");
+    EXPECT_EQ(textsOn(eve), (Texts{"all", "hi Carl", "hi Dora"}));
+    claimed.participants = {annsAddress, bobsAddress};
+    inDaemon(eve, [&](IMDaemon& daemon) { EXPECT_TRUE(daemon.hub.chats.save(claimed)); });
+
     TestDevice& annsNew = addPhone("Ann's new", annsAddress);
     say(eve, "chatLunch", "hi Ann");
     EXPECT_TRUE(chatOn(annsNew, lunch).hasParticipant("eve@example.com"));
     say(ann, "chatLunch", "from the old one");
     say(annsNew, "chatLunch", "from the new one");
     EXPECT_EQ(textsOn(carl).back(), "from the new one");
-    EXPECT_EQ(textsOn(eve), (Texts{"all", "hi Carl", "hi Ann"}));
+    EXPECT_EQ(textsOn(eve), (Texts{"all", "hi Carl", "hi Dora", "hi Ann"}));
 }
 
 TEST_F(Sessions, TheLastNameOfAGroupHoldsForAllHoweverLateTheOthersCome) {
