@@ -24,18 +24,22 @@ std::optional<nearby::SessionHost::Account> ownAccount() {
     return nearby::SessionHost::Account{SDTrustChainForIdentity(*identity), record};
 }
 
-// Blocks. Each address is looked up alone, since an account may have those of several contacts.
+// Blocks. Each address is looked up alone, since an account may have those of several contacts. With one of a blocked
+// contact it is nobody's.
 Result<std::string> contactOfAccount(const CertificateChain& chain, ByteView record, const std::string& wanted) {
     ValidatedHashes hashes;
     if (!validateRecordAndCacheIdentity(record, chain, "", hashes)) return SFStatusError(kSFStatusNotProven);
     const auto monitor = SDStatusMonitor::sharedMonitor();
+    std::string found;
     for (const std::string& combined : {hashes.email, hashes.phone})
         for (const Bytes& digest : digestsInCombinedHash(combined)) {
             const auto contact = monitor->contactForEmailHash(toBase64(digest), "");
-            if (contact && (wanted.empty() || contact->identifier == wanted) && !monitor->contactIsBlocked(*contact))
-                return contact->identifier;
+            if (contact && monitor->contactIsBlocked(*contact)) return SFStatusError(kSFStatusNotFound);
+            if (contact && found.empty() && (wanted.empty() || contact->identifier == wanted))
+                found = contact->identifier;
         }
-    return SFStatusError(kSFStatusNotFound);
+    if (found.empty()) return SFStatusError(kSFStatusNotFound);
+    return found;
 }
 
 void serveSessionRequest(SDKonduConnection& client, kondu::Call call) {

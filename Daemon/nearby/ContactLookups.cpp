@@ -29,7 +29,11 @@ void ContactLookups::identifierForEmailHash(std::string emailHash, std::string p
 void ContactLookups::nameForIdentifier(std::string identifier, Answer answer) const {
     const auto question = [=] {
         const auto contact = identifier.empty() ? std::nullopt : ContactStore().contact(identifier).valueOr({});
-        return contact ? contact->fullName() : "";
+        if (!contact) return std::string();
+        if (std::string name = contact->fullName(); !name.empty()) return name;
+        for (const auto* handles : {&contact->emailAddresses, &contact->phoneNumbers})
+            if (!handles->empty()) return handles->front();
+        return std::string();
     };
     lookUp(question, std::move(answer));
 }

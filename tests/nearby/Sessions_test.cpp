@@ -557,11 +557,14 @@ TEST_F(SessionTest, WhatIsSentDuringATryGoesInsideAndAPlainMessageEndsTheSession
 }
 
 TEST_F(SessionTest, AContactIsProvenByItsAccountOnBothSides) {
+    const std::string annsNumber = "+14155550177";
     const TestAccounts accounts(world), forgers(world);
     const auto person = [&](const std::string& name, const TestAccounts& issuer, const std::string& address,
                             const std::vector<std::string>& known) -> TestDevice& {
         TestDevice& device = addConveyd(name, {}, {addAccountAgentRows});
-        issuer.signIn(device, {.name = address});
+        std::vector<std::string> phones;
+        if (name == "Ann") phones = {annsNumber};
+        issuer.signIn(device, {.name = address, .phones = phones});
         for (const std::string& each : known)
             device.run([&] { *ContactStore().save({.identifier = each, .emailAddresses = {each + "@example.com"}}); });
         conveydOf(device).restart();
@@ -586,7 +589,7 @@ TEST_F(SessionTest, AContactIsProvenByItsAccountOnBothSides) {
     EXPECT_EQ(open(forger, bert, "ann").events, Events{"failed -6754"});
     EXPECT_EQ(atBerts.events, (Events{"began contact", "password"}));
 
-    const Contact blocked{.identifier = "ann", .emailAddresses = {"ann@example.com"}};
+    const Contact blocked{.identifier = "caller", .phoneNumbers = {annsNumber}};
     bert.run([&] { *ContactStore().save(blocked, ContactStore::Blocked::yes); });
     EXPECT_EQ(open(ann, bert, "bert").events, Events{"failed -6754"});
     for (const Service* other : others) EXPECT_TRUE(other->events.empty());
