@@ -43,7 +43,8 @@ void LinkService::handle(link::Number number, End& from, End& to, const Frame& f
         to.underWay -= taken->count;
         to.caller->send(*taken);
     } else if (frame.as<link::Encrypt>()) {
-        if (!mayEncrypt(from.caller->device, to.caller->device)) return from.caller->send(link::Stranger{number});
+        if (!neighbourhood_.knowEachOther(from.caller->device, to.caller->device))
+            return from.caller->send(link::Stranger{number});
         if (!std::exchange(link.encrypted, true)) to.caller->send(link::Encrypted{number});
         from.caller->send(link::Encrypted{number});
     } else if (const auto ended = frame.as<link::Ended>()) {
@@ -66,7 +67,7 @@ void LinkService::layoutChanged() {
         const DeviceID &a = link.asker.caller->device, &b = link.listener.caller->device;
         if (!neighbourhood_.layout.areNear(a, b, id))
             end(number, posix::hostUnreachable);
-        else if (link.encrypted && !mayEncrypt(a, b))
+        else if (link.encrypted && !neighbourhood_.knowEachOther(a, b))
             end(number, posix::accessDenied);
     }
     openWaiting();
@@ -83,7 +84,9 @@ bool LinkService::tryToOpen(const Waiting& waiting) {
     const auto found = std::ranges::find_if(listeners_, [&](const auto& entry) {
         const DeviceID& device = entry.second.caller->device;
         return entry.second.port == waiting.port && layout.bluetoothIDOf(device) == waiting.peer &&
-               layout.areNear(asker.device, device, id) && !poses(device, asker.device) && !poses(asker.device, device);
+               layout.areNear(asker.device, device, id) &&
+               !neighbourhood_.isImpostor(device, waiting.peer, asker.device) &&
+               !neighbourhood_.isImpostor(asker.device, layout.bluetoothIDOf(asker.device), device);
     });
     if (found == listeners_.end() || found->second.caller->isBehind()) return false;
 
@@ -100,7 +103,7 @@ bool LinkService::tryToOpen(const Waiting& waiting) {
 
 int LinkService::obstacleFor(const Waiting& waiting, const DeviceID& called) const {
     const DeviceID& asker = waiting.caller->device;
-    if (waiting.encrypted && !mayEncrypt(asker, called)) return posix::accessDenied;
+    if (waiting.encrypted && !neighbourhood_.knowEachOther(asker, called)) return posix::accessDenied;
     std::size_t all = 0, fromAsker = 0;
     for (const auto& [number, link] : links_) {
         if (link.listener.caller->device != called) continue;
@@ -108,18 +111,6 @@ int LinkService::obstacleFor(const Waiting& waiting, const DeviceID& called) con
         fromAsker += link.asker.caller->device == asker;
     }
     return all < linksToDeviceMax && fromAsker < linksFromOneDeviceMax ? 0 : posix::noBuffers;
-}
-
-bool LinkService::mayEncrypt(const DeviceID& a, const DeviceID& b) const {
-    return neighbourhood_.layout.areOwn(a, b) || neighbourhood_.layout.arePaired(a, b);
-}
-
-bool LinkService::poses(const DeviceID& stranger, const DeviceID& device) const {
-    const Uuid identifier = neighbourhood_.layout.bluetoothIDOf(stranger);
-    return !mayEncrypt(stranger, device) &&
-           std::ranges::any_of(neighbourhood_.layout.residents, [&](const ether::Resident& other) {
-               return Uuid::parse(other.info.bluetoothID) == identifier && mayEncrypt(other.info.id, device);
-           });
 }
 
 void LinkService::end(link::Number number, int code, const Caller* except) {

@@ -43,9 +43,6 @@ private:
     void openWaiting();
     bool tryToOpen(const Waiting& waiting);
     int obstacleFor(const Waiting& waiting, const DeviceID& called) const;
-    bool mayEncrypt(const DeviceID& a, const DeviceID& b) const;
-    // Whether the stranger has copied the identifier of one of the device's own or paired ones.
-    bool poses(const DeviceID& stranger, const DeviceID& device) const;
     void handle(ether::link::Number number, End& from, End& to, const Frame& frame);
     void end(ether::link::Number number, int code, const Caller* except = nullptr);
 

@@ -1,5 +1,7 @@
 #include "etherd/Neighbourhood.h"
 
+#include <algorithm>
+
 #include "etherd/EtherdLog.h"
 #include "etherd/Services.h"
 #include "etherd/TapService.h"
@@ -26,6 +28,17 @@ Service* Neighbourhood::service(ServiceID id) {
 }
 
 void Neighbourhood::carried(const Passage& passage) { service<TapService>()->tell(passage); }
+
+bool Neighbourhood::knowEachOther(const DeviceID& a, const DeviceID& b) const {
+    return layout.areOwn(a, b) || layout.arePaired(a, b);
+}
+
+bool Neighbourhood::isImpostor(const DeviceID& stranger, const Uuid& identifier, const DeviceID& device) const {
+    return !knowEachOther(stranger, device) &&
+           std::ranges::any_of(layout.residents, [&, text = identifier.text()](const ether::Resident& other) {
+               return other.info.bluetoothID == text && knowEachOther(other.info.id, device);
+           });
+}
 
 void Neighbourhood::tellLayoutChanged() {
     for (const auto& [id, running] : services_) running->layoutChanged();

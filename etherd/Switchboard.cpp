@@ -18,8 +18,10 @@ bool serves(ServiceID service, const DeviceID& device) {
     });
 }
 
-// Others are told these as the sender's. In another spelling a number would have two holders.
+// Others are told these as the sender's. In another spelling a number or identifier would have two holders.
 void cleanAddresses(ether::DeviceInfo& info) {
+    const std::optional<Uuid> bluetoothID = Uuid::parse(info.bluetoothID);
+    info.bluetoothID = bluetoothID ? bluetoothID->text() : "";
     const auto clean = [](std::string& text) { text = ether::accountAddress(text).valueOr(""); };
     std::ranges::for_each(info.addresses, clean);
     std::erase(info.addresses, "");
