@@ -81,7 +81,7 @@ class Tools(unittest.TestCase):
             (["device", "set", "wrist", "yes"], FAILED, "on, off, undetected"),
             (["device", "set", "account", "mum"], FAILED, '"mum" is neither an e-mail address nor'),
             (["device", "set", "phone-number", "mum"], FAILED, '"mum" is neither an e-mail address nor'),
-            (["device", "set", "phone-number", "(415) 555-0102"], WORKED, ""),
+            (["device", "set", "phone-number", "(415) 555-0102"], FAILED, "with its country's code"),
             (["device", "set", "account-emails", '["you"]'], FAILED, '"you" is neither an e-mail address nor'),
             (["air", "forget", "--", "--name"], FAILED, "--name"),
             (["device", "--device", nowhere, "get", "name"], FAILED, f"`device start {nowhere}` makes it"),

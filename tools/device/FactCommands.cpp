@@ -74,9 +74,8 @@ Result<void> setCommand(const Path&, Arguments arguments) {
         value = file.lexically_normal();
     }
     // Devices are of one account only if all spell it alike, as the account server does.
-    if (fact == &facts::accountName && !value.empty()) value = TRY(ether::accountAddress(value));
-    if (fact == &facts::phoneNumber && !value.empty())
-        TRY(ether::accountAddress(ether::addressFromTyped(value, Facts().get(facts::country))));
+    if ((fact == &facts::accountName || fact == &facts::phoneNumber) && !value.empty())
+        value = TRY(ether::accountAddress(value));
     TRY(checkWord(fact, value));
     const Value parsed = TRY(parseValue(typeOf(fact->fallback()), value));
     if (fact == &facts::accountEmails || fact == &facts::accountPhones)
