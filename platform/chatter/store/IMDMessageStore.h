@@ -107,7 +107,7 @@ private:
     Result<Items> itemsFrom(const std::string& source, const Array& arguments, std::size_t bytesMax = SIZE_MAX);
     Result<Items> page(const Conversation& conversation, Place beyond, Direction direction, std::uint64_t limit);
     Result<void> put(const IMItem& item);
-    Result<bool> hasLately(const std::string& condition, const IMDChat& chat);  // in SQL, of one of its last messages
+    Result<bool> isTrueOfLate(const std::string& condition, const IMDChat& chat);  // of its last messages
 
     StoreFile& file_;
     IMDChatStore& chats_;
