@@ -158,6 +158,17 @@ TEST_F(BeamSend, WhereThereAreAccountsAStrangerGetsNothingWithoutAQuestion) {
                  "Send to Sofa (not a contact)? [y/n] ");
 }
 
+TEST_F(BeamSend, ABlockedContactIsAStranger) {
+    signIn("max@example.com");
+    phone.run([] {
+        *ContactStore().save({.identifier = "M", .givenName = "Mal", .emailAddresses = {"mal@example.com"}},
+                             ContactStore::Blocked::yes);
+    });
+    addScripted("Bob", plainFlags, "mal@example.com");
+    beamSend({file});
+    expectOutput(3s, "1  Sofa (not a contact)\n2  Bob (not a contact)\nTo whom? [1-2] ");
+}
+
 TEST_F(BeamSend, TheQuickerOfTwoWithOneNameIsNotTakenWithoutAQuestion) {
     signIn("max@example.com");
     saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});

@@ -63,7 +63,9 @@ void updateSecondaryNameForNode(SFNode& node, const SFNodeList& nodes) {
 }
 
 void setDisplayNamesAndIconForNode(SFNode& node, const SFNodeList& nodes, const IconCache& cache, Vibrant vibrant) {
-    const Contact contact = contactForNode(node).value_or(Contact{});
+    std::optional<Contact> known = contactForNode(node);
+    if (known && SDStatusMonitor::sharedMonitor()->contactIsBlocked(*known)) known.reset();  // is shown as a stranger
+    const Contact contact = known.value_or(Contact{});
     node.contactIdentifier = contact.identifier;
     node.firstName = contact.givenName;
     node.lastName = contact.familyName;

@@ -102,5 +102,8 @@ JudgedSender judgeAsker(const IncomingTransfer& told, const CertificateChain& cl
     }
     sender.isBlocked = senderIsBlocked(told.senderRecordData.value_or(Bytes{}), clientTrust);
     sender.isMe = senderIsMe(clientTrust);
+    // A contact whose card has no name is not shown by what he calls himself.
+    if (sender.isTrusted && !sender.isMe && sender.person->hasKind(kSFNodeKindUnknown))
+        sender.person->displayName = *sender.contact;
     return sender;
 }

@@ -64,6 +64,13 @@ TEST_F(Senders, AContactIsKnownByNameAndLearnsWhoseDeviceThisIs) {
     EXPECT_FALSE(asked.contains("AutoAccept"));
 }
 
+TEST_F(Senders, AContactWithoutANameIsShownByHisAddress) {
+    saveContact({.identifier = "4", .emailAddresses = {"eve@example.com"}});
+    startDaemon();
+    post("/Ask", honest("eve@example.com"));
+    EXPECT_EQ(transfer().resultsOf[2].at("SenderCompositeName"), "eve@example.com");
+}
+
 TEST_F(Senders, InContactsOnlyModeAStrangerLearnsNothingAndIsNotOffered) {
     startDaemon(kSFOperationDiscoverableModeContactsOnly);
     discovered(honest("ada@example.com"));  // her identity is known from now on
