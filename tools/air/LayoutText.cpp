@@ -28,6 +28,7 @@ std::string remarksOn(const Layout& layout, const Resident& resident) {
     std::vector<std::string> remarks;
     if (!layout.resolve(resident.info.name)) remarks.push_back("identifier " + self);
     if (!resident.info.account.empty()) remarks.push_back("signed in as " + resident.info.account);
+    if (!resident.number.empty()) remarks.push_back("number " + resident.number);
     for (const Resident& other : layout.residents) {
         const DeviceID& peer = other.info.id;
         const double metres = layout.metresBetween(self, peer);

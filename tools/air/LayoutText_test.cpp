@@ -5,7 +5,10 @@
 TEST(LayoutText, SaysWhatIsUnusualAboutEachDevice) {
     const ether::Layout layout{
         .residents = {{{.id = "W", .name = "Watch", .deviceClass = "watch"}, {{"P", "1"}}, true},
-                      {{.id = "P", .name = "Phone", .deviceClass = "phone", .account = "kim"}, {{"W", "1"}}, true},
+                      {{.id = "P", .name = "Phone", .deviceClass = "phone", .account = "kim"},
+                       {{"W", "1"}},
+                       true,
+                       "+14155550101"},
                       {{.id = "A", .name = "Büro", .deviceClass = "computer", .account = "kim"}},
                       {{.id = "B", .name = "Büro", .deviceClass = "tablet"}},
                       {{.id = "Buds", .name = "Buds", .isThing = true}, {}, true}},
@@ -16,7 +19,8 @@ TEST(LayoutText, SaysWhatIsUnusualAboutEachDevice) {
         "Buds    thing      running   0.3 m from Phone",
         "Büro    computer   stopped   identifier A; signed in as kim; cut from Watch (only link)",
         "Büro    tablet     silent    identifier B; cut off",
-        "Phone   phone      running   signed in as kim; paired with Watch (40 m, out of reach); 0.3 m from Buds",
+        "Phone   phone      running   signed in as kim; number +14155550101; paired with Watch (40 m, out of reach); "
+        "0.3 m from Buds",
         "Watch   watch      running   paired with Phone (40 m, out of reach); cut from Büro (only link)",
     };
     EXPECT_EQ(describeLayout(layout), lines);
