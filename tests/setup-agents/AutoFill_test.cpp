@@ -116,7 +116,7 @@ TEST_F(AutoFill, APromptWaitsForTheUnlockToPassAndNotForABoxThatHasStopped) {
     const TalkingThing box = unlockBeside("Waits");
     world.advance(500ms);
     EXPECT_THAT(prompts(), ElementsAre(box.identifier));
-    EXPECT_EQ(phone.log->count("deferring notification"), 3);
+    EXPECT_EQ(phone.log->count("deferring notification"), 4);  // one is offered anew
     EXPECT_EQ(phone.log->count("AFPost"), 1);
 }
 

@@ -100,7 +100,7 @@ class RemoteInput(unittest.TestCase):
         pick(box, "first-planted-password")
 
         wait_for(lambda: self.prompt()["identifier"] != info["deviceIdentifier"], "the second box's prompt")
-        self.assertEqual(self.prompt()["title"], "Second")
+        self.assertEqual(self.prompt()["title"], "")  # or it could name its PIN as that of another
         self.assertNotIn("got", second.output())
         second.type("cancel\n")
         self.wait_for_no_prompt()
