@@ -123,8 +123,10 @@ TEST_F(PasswordPicker, ListsWhatIsSavedForTheAskerFirst) {
     } cases[] = {
         {{{"urlStr", "https://tv.films.example"}}, "for tv.films.example", "ada (https://www.Films.example/in)"},
         {{{"bundleID", "com.example.films"}, {"localizedAppName", "Films"}}, "“Films”", "Abe (bank.example)", false},
-        {{{"urlStr", "https://shop.example"}, {"associatedDomains", Array{"notfilms.example"}}},
-         "for shop.example",
+        {{{"urlStr", "https://shop.example"},
+          {"localizedAppName", "Films” asks for films.example"},
+          {"associatedDomains", Array{"notfilms.example"}}},
+         "asks for your password for shop.example",
          "Abe (bank.example)",
          false},
         {{{"urlStr", "https://films.example.evil.example"}}, "evil.example", "Abe (bank.example)", false},

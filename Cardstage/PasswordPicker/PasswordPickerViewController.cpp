@@ -44,14 +44,13 @@ bool isSavedFor(const SavedPassword& saved, const SFAutoFillContext& asker) {
     return domain.size() > 1 && ("." + hostOfURL(asker.urlString.value_or(""))).ends_with(domain);
 }
 
+// Beside the site an app's name could say that it is another.
 std::string whoAsks(const SFAutoFillContext& asker) {
-    const std::string site = shownHost(asker.urlString.value_or(""));
-    for (const auto& name : {asker.localizedAppName, asker.unlocalizedAppName, asker.bundleID}) {
-        if (!name || name->empty()) continue;
-        return CSGLocalizedStringWithFormat(site.empty() ? "PASSWORD_PICKER_APP" : "PASSWORD_PICKER_APP_AND_SITE",
-                                            shownTitle(*name), site);
-    }
-    return CSGLocalizedStringWithFormat(site.empty() ? "PASSWORD_PICKER_UNKNOWN" : "PASSWORD_PICKER_SITE", site);
+    if (const std::string site = shownHost(asker.urlString.value_or("")); !site.empty())
+        return CSGLocalizedStringWithFormat("PASSWORD_PICKER_SITE", site);
+    for (const auto& name : {asker.localizedAppName, asker.unlocalizedAppName, asker.bundleID})
+        if (name && !name->empty()) return CSGLocalizedStringWithFormat("PASSWORD_PICKER_APP", shownTitle(*name));
+    return CSGLocalizedString("PASSWORD_PICKER_UNKNOWN");
 }
 
 }  // namespace
