@@ -165,6 +165,8 @@ TEST_F(LinkTest, OnlyOwnAndPairedDevicesGetEncryptionAtOnceOrLater) {
 
     TestDevice& watch = addDevice("Watch", {.deviceClass = "watch"});
     ASSERT_FALSE(pair(desk, watch));
+    EXPECT_EQ(connect(watch.client(), Encryption::yes).take(), Events{"ended 13"}) << "not signed in as the other is";
+    desk.setFact(facts::accountName, "");
     Side& paired = connect(watch.client(), Encryption::yes);
     ASSERT_FALSE(changePairing(desk, watch, &pairing::Control::remove));
     EXPECT_EQ(paired.take(), (Events{"connected", "ended 13"}));

@@ -60,7 +60,12 @@ bool Layout::areOwn(const DeviceID& a, const DeviceID& b) const {
 
 bool Layout::arePaired(const DeviceID& a, const DeviceID& b) const {
     const Resident *first = find(a), *second = find(b);
-    return a != b && first && second && std::ranges::any_of(first->pairings, [&](const Pairing& pairing) {
+    // One that is signed in as somebody else has changed hands.
+    const auto accountOf = [](const Resident& resident) {
+        return std::pair(resident.info.account, resident.info.accountID);
+    };
+    return a != b && first && second && accountOf(*first) == accountOf(*second) &&
+           std::ranges::any_of(first->pairings, [&](const Pairing& pairing) {
                return pairing.peer == b && std::ranges::count(second->pairings, Pairing{a, pairing.id}) > 0;
            });
 }

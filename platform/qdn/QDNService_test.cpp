@@ -92,7 +92,8 @@ TEST_F(Messages, NotNowKeepsAMessageAndThoseBehindItInTheInboxWithoutAReceipt) {
 
 TEST_F(Messages, TheDefaultPairedDeviceIsTheActiveOneOnBothSides) {
     const std::string pairedOnly = "com.velmar.private.ferrix.kinvale.auth", toPaired(QDNDefaultPairedDevice);
-    TestDevice &first = addDevice("First", {"watch"}), &second = addDevice("Second", {"watch"});
+    TestDevice &first = addDevice("First", {"watch", "ann@example.com"}),
+               &second = addDevice("Second", {"watch", "ann@example.com"});
     TestCorrespondent atPhone(phone, {pairedOnly}), atFirst(first, {pairedOnly}), atSecond(second, {pairedOnly});
     ASSERT_FALSE(pair(phone, first) || pair(phone, second));
     const auto namesOf = [](TestCorrespondent& person) {
@@ -112,7 +113,7 @@ TEST_F(Messages, TheDefaultPairedDeviceIsTheActiveOneOnBothSides) {
     cut(first);
     EXPECT_TRUE(atPhone.send("outlasts the account", {toPaired}));
     EXPECT_TRUE(atPhone.send("to the other", {TestCorrespondent::destinationOf(second)}));
-    phone.setFact(facts::accountName, "");
+    for (TestDevice* device : {&phone, &first}) device->setFact(facts::accountName, "");
     joinAll();
     EXPECT_EQ(atFirst.take(message), Texts{"outlasts the account"});
 

@@ -117,6 +117,12 @@ TEST_F(Handover, APairedWatchGetsWhatIsOnlyForIt) {
     ScanningApp scanner(watch);
     app.offer("secret", {{SFActivityOptionPairedDeviceOnlyKey, true}});
     EXPECT_EQ(scanner.lastHeardOf(phone), "secret");
+    EXPECT_EQ(*scanner.request(phone, "secret"), Texts{"secret"});
+
+    watch.setFact(facts::accountName, "mal@example.com");  // sold, and never unpaired
+    const auto asked = scanner.request(phone, "secret");
+    world.advance(20s);
+    EXPECT_EQ(*asked, Texts{"QDNSendErrorDomain 3"});
 }
 
 TEST_F(Handover, AScanForCopiesHearsNothingElse) {
