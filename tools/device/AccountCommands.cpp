@@ -74,7 +74,8 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
         return posixError(posix::busy, account->username + " is signed in with another server; sign out first");
     // The server that a former owner has left would get the password.
     const bool again = hadServer && account->username == name;
-    if (!url && !again) return posixError(posix::invalidArgument, "say with --server and --anchor whose account it is");
+    if (!url && !again)
+        return posixError(posix::invalidArgument, "name the server of that account with --server and --anchor");
     if (url) TRY(AccountServerBag().setServer(*url, *anchor));
 
     const SecureBytes password = TRY(readSecretLine("Password: "));

@@ -164,7 +164,10 @@ Result<void> pairCommand(const Path&, Arguments arguments) {
 
     const std::string both = phone.name() + " and " + watch.name();
     if (error) return posixError(posix::connectionAborted, both + " failed to pair: " + error.text);
-    cli::printLine(both + " are paired.");
+    const auto accountOf = [](RegistryVisit& visit) { return ether::DeviceInfo::of(visit.device()).account; };
+    cli::printLine(both + (accountOf(phone) == accountOf(watch)
+                               ? " are paired."
+                               : " are paired, but strangers to each other until both have the same account."));
     return {};
 }
 
