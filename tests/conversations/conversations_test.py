@@ -113,6 +113,7 @@ class Conversations(unittest.TestCase):
         request(carl, "leaveChatID:identifier:style:account:", None, room, 43, f"Quillet/{CARL}")
         wait_for(lambda: len(query(ann, "select 1 from message where itemType")) == 2, "both changes")
         self.assertIn(f"If you mean the one with {BOB}, name it by its GUID: {guid}.", ann.run("messages", "send", "Lunch", "x", check=False).stderr)
+        self.assertIn(f"name it by its GUID: {guid}.", ann.run("messages", "delete", "--chat", "Lunch", check=False).stderr)
         self.send(ann, guid, "just us")
         wait_for(lambda: texts(bob) == ["all", "again", "just us"])
         self.assertEqual(query(ann, "select ID from chatHandle join handle on handle = rowID"), [(BOB,)])

@@ -200,14 +200,14 @@ class Parleyd(unittest.TestCase):
             for name, found in (BOB, "first"), ("Hikers", "hello all"):
                 self.assertIn('"name":"chat:displayNameUpdated:"', messages("request", "chat:updateDisplayName:", json.dumps(group), json.dumps(name), "--wait", 0))
                 self.assertIn(found, messages("read", name))
-            self.assertEqual(messages("send", "hikers", "-", "--wait", 0, input="from\nstandard input\n", status=1),
+            self.assertEqual(messages("send", group, "-", "--wait", 0, input="from\nstandard input\n", status=1),
                              "Not sent yet: this device has no network. It will go by itself or fail after 15 minutes; don't send it again.\n")
             self.assertIn("me: from standard input  [waiting", messages("read", f"cy@example.com,{BOB}"))
 
             for arguments, words in [(["send", "Nobody", "x"], "Not sent: There is no chat Nobody."),
                                      (["send", BOB, "x" * 65537], "at most 64 KiB"),
                                      (["send", ",".join(f"{number}@example.com" for number in range(32)), "x"], "at most 32 members"),
-                                     (["send", "Hikers", "x", "--sms"], "an SMS goes to one number"),
+                                     (["send", group, "x", "--sms"], "an SMS goes to one number"),
                                      (["request", "loginAllAccounts", "--capabilities", "0x1"], "needs other capabilities"),
                                      (["request", "loginAllAccounts", "1"], "there is no request")]:
                 self.assertIn(words, messages(*arguments, status=1))

@@ -94,6 +94,15 @@ Result<std::vector<ListedChat>> theChatCalled(std::string_view typed, const Dict
     return cli::refusal(formatText("There are several chats %s. Name one of them: %s.", typed, join(choice, "; ")));
 }
 
+Result<std::vector<ListedChat>> theChatMeantBy(std::string_view typed, const Dictionary& information) {
+    const std::vector<ListedChat> chats = TRY(theChatCalled(typed, information));
+    const IMDChat& chat = chats.front();
+    if (chat.guid == typed || !addressesIn(typed).empty()) return chats;
+    return cli::refusal(
+        formatText("Any member can have called the group %s. If you mean the one with %s, name it by its GUID: %s.",
+                   typed, join(chat.participants, ", "), chat.guid));
+}
+
 std::vector<ListedAccount> accountsOfSetup(const Dictionary& information) {
     std::vector<ListedAccount> accounts;
     for (const Dictionary& service : dictionariesIn(information.at("services")))

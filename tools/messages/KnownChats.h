@@ -24,6 +24,8 @@ std::vector<std::string> recipientsIn(std::string_view typed, const Dictionary& 
 std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& information);
 // The same if they are one person's or one group's; else an error whose text is for the user.
 Result<std::vector<ListedChat>> theChatCalled(std::string_view typed, const Dictionary& information);
+// The same for what cannot be undone: then a group goes by no name, since any member can choose it.
+Result<std::vector<ListedChat>> theChatMeantBy(std::string_view typed, const Dictionary& information);
 
 struct ListedAccount {
     std::string accountID, service, loginStatusMessage;

@@ -90,12 +90,8 @@ private:
     Result<IMDChat> findChat(const Dictionary& information) {
         std::vector<std::string> addresses = recipientsIn(outgoing_.to, information);
         if (addresses.empty()) {
-            const ListedChat named = TRY(theChatCalled(outgoing_.to, information)).front();
+            const ListedChat named = TRY(theChatMeantBy(outgoing_.to, information)).front();
             if (named.hasLeft()) return cli::refusal("you have left " + outgoing_.to + ".");
-            if (named.guid != outgoing_.to)
-                return cli::refusal(formatText(
-                    "any member can have called the group %s. If you mean the one with %s, name it by its GUID: %s.",
-                    outgoing_.to, join(named.participants, ", "), named.guid));
             return named;
         }
         for (const std::string& address : addresses)
