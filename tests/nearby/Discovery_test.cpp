@@ -181,7 +181,7 @@ TEST_F(Discovery, ChangesComeForTheAskedBitsAndShowTheEndOfANeed) {
     speaker.say({{"name", "S"}, {"action", 11}, {"setup", true}, {"cc", 3}});
     EXPECT_EQ(after(), Events{"changed 1 S"});
     phone.run([&] { *bluetooth::PairedThings().add({speaker.identifier, "Kitchen"}); });
-    EXPECT_EQ(after(300ms), Events{"changed 8 S"});
+    EXPECT_EQ(after(300ms), Events{"changed 8 Kitchen"});
     EXPECT_EQ(last.systemPairState, 20u);
     speaker.say({});
     EXPECT_EQ(after(30s), Events{"changed 9 Kitchen"});
