@@ -273,7 +273,7 @@ TEST_F(BeamSend, WhatCannotBeSentOfAFolderKeepsNothingElseBack) {
     answer(sofa, "/Ask");
     expectFailure(0s,
                   "Asking Sofa to accept trip (0 bytes).\nSofa accepted.\n"
-                  "Sofa has only a part of trip. 1 item could not be read: trip/pipe\n" +
+                  "Sofa has only a part of trip. 1 item could not be sent: trip/pipe\n" +
                       asking + "Sofa did not accept a.txt.\n");
 }
 
@@ -334,7 +334,7 @@ TEST_F(BeamSend, WhatTheDaemonLeftOutIsNamedThoughItIsBack) {
     expectFailure(2s,
                   "Asking Sofa to accept 8 items (7 bytes).\nSofa accepted.\n"
                   "25 % sent, 0 seconds left\n50 % sent, 0 seconds left\n75 % sent, 0 seconds left\n"
-                  "Sofa has only a part of 8 items. 7 items could not be read: "
+                  "Sofa has only a part of 8 items. 7 items could not be sent: "
                   "b.txt, c.txt, d.txt, e.txt, f.txt and 2 more\n");
 }
 

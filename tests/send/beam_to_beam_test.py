@@ -60,7 +60,7 @@ class BeamToBeam(unittest.TestCase):
 
             sent = desk.run("beam", "send", trip, home / "bob/a.txt", home / "cy/b.txt", check=False)
             self.assertEqual(sent.returncode, 1)
-            self.assertRegex(sent.stderr, r"^Sofa has only a part of trip\. 3 items could not be read: trip/\S+, trip/\S+, trip/\S+\n$")
+            self.assertRegex(sent.stderr, r"^Sofa has only a part of trip\. 3 items could not be sent: trip/\S+, trip/\S+, trip/\S+\n$")
             self.assertRegex(sent.stdout.splitlines()[-1], r"^Done\. Sofa has 2 items ")
             downloads = sofa.folder / "Downloads"
             wait_for(lambda: (downloads / "a.txt").exists() and (downloads / "b.txt").exists())

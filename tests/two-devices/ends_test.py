@@ -124,7 +124,7 @@ class Failures(TwoMachines):
         for file in files:
             file.rename(file.with_suffix(".old"))
         self.here.send_freely()
-        self.assert_ends(sender, 1, r"^Sofa has only a part of trip\. 2 items could not be read: trip/., trip/.$")
+        self.assert_ends(sender, 1, r"^Sofa has only a part of trip\. 2 items could not be sent: trip/., trip/.$")
         self.receiver.wait_for_output("25 % received")
 
     def test_a_file_becomes_smaller(self):

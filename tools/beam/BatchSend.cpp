@@ -97,7 +97,7 @@ void BatchSend::tellOfOffer() {
 
 void BatchSend::finish(const SFLeftOutItems& leftOut) {
     if (leftOut.count > 0)
-        return end(formatText("%s has only a part of %s. %s could not be read: %s", receiver_, batch_.text(),
+        return end(formatText("%s has only a part of %s. %s could not be sent: %s", receiver_, batch_.text(),
                               countText(leftOut.count, "item"), namesText(leftOut)),
                    Arrived::part);
     // What left a folder before the daemon listed it is missed by nobody else.

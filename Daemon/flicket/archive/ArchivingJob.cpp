@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "Daemon/flicket/support/FlicketFiles.h"
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/status/FileHelpers.h"
 #include "Daemon/status/SDStatusMonitor.h"
@@ -77,11 +78,12 @@ bool ArchivingJob::mayRead(const Path& file) const {
     return order_.skipReadableCheckFiles.contains(file) || isReadable(file, order_.client);
 }
 
-void ArchivingJob::addFileURLToQuelb(const Path& file, const std::string& path) {
+void ArchivingJob::addFileURLToQuelb(const Path& file, const std::string& path, int depth) {
     struct stat status;
     if (!quelbCopier_.checkNotCancelled()) return;
-    // A receiver refuses the whole archive for one entry that lies too deep.
-    if (!normalArchivePath(path) || lstat(file.c_str(), &status)) return leaveOut(path);
+    // A receiver keeps no link that leads out, and refuses the whole archive for one entry that lies too deep.
+    if (!normalArchivePath(path) || lstat(file.c_str(), &status) || leadsOutOfItem(file, depth - 1))
+        return leaveOut(path);
     manifest_.push_back(path);
     if (S_ISREG(status.st_mode)) {
         totalBytes_ += status.st_size;
@@ -89,11 +91,12 @@ void ArchivingJob::addFileURLToQuelb(const Path& file, const std::string& path) 
     }
     if (!S_ISDIR(status.st_mode)) return;
 
-    // Of a symbolic link only its own text is sent, wherever it leads.
+    // Of a symbolic link only its own text is sent.
     std::error_code problem, ignored;
     for (std::filesystem::directory_iterator child(file, problem), end; child != end; child.increment(problem)) {
         const std::string childPath = path + "/" + child->path().filename().native();
-        child->is_symlink(ignored) || mayRead(*child) ? addFileURLToQuelb(*child, childPath) : leaveOut(childPath);
+        child->is_symlink(ignored) || mayRead(*child) ? addFileURLToQuelb(*child, childPath, depth + 1)
+                                                      : leaveOut(childPath);
     }
     if (problem) leaveOut(path);
 }

@@ -96,7 +96,7 @@ bool ReceivedItems::entryArrived(const std::string& path, ArchiveEntry::Type typ
 }
 
 SFLeftOutItems ReceivedItems::missingItems() const {
-    SFLeftOutItems missing;
+    SFLeftOutItems missing = removedLinks_;
     for (const Item& item : items_)
         if (!item.arrivedAs) missing.add(item.name);
     return missing;
@@ -108,8 +108,21 @@ bool ReceivedItems::liesInAnother(const Item& item) const {
     return false;
 }
 
+Result<void> ReceivedItems::removeLinksLeadingOut(const Path& folder, const Path& name) {
+    std::error_code problem;
+    for (std::filesystem::recursive_directory_iterator entry(folder, problem), end; entry != end;
+         entry.increment(problem)) {
+        if (!leadsOutOfItem(*entry, entry.depth())) continue;
+        if (std::remove(entry->path().c_str())) return errnoError(errno);
+        removedLinks_.add((name / entry->path().lexically_relative(folder)).native());
+    }
+    return problem ? errnoError(problem.value()) : Error{};
+}
+
 Result<std::vector<Path>> ReceivedItems::moveFilesToDestination(const Path& tempFolder) {
     for (const Item& item : items_) {
+        if (item.arrivedAs == ArchiveEntry::Type::folder && !liesInAnother(item))
+            TRY(removeLinksLeadingOut(tempFolder / item.path, item.name));
         if (item.arrivedAs != ArchiveEntry::Type::symbolicLink) continue;
         flicket_log.error("SDFlicketFileZipper::moveFilesToDestination \"%s\" is a symbolic link", item.name);
         return notAsAnnouncedError(shownFileName(item.name) + " is a symbolic link");

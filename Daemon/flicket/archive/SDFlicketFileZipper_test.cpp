@@ -242,6 +242,30 @@ TEST_F(Zipper, WhatIsNotAsItWasAnnouncedIsNotKept) {
     }
 }
 
+TEST_F(Zipper, NoLinkThatLeadsOutOfItsFolderIsSentOrKept) {
+    const Tree kept{{"d", "/"}, {"d/a", "/"}, {"d/a/top", "->.."}, {"d/a/up", "->../in"}, {"d/in", "->a/b"}};
+    Tree all{{"far/d/1", "->/etc/passwd"},
+             {"far/d/2", "->../x"},
+             {"far/d/a/3", "->../../x"},
+             {"far/d/a/4", "->../in/../../x"}};
+    for (const auto& [name, content] : kept) all["far/" + name] = content;
+    all["near"] = "x";
+    writeTree(source.path(), all);
+    std::string entries;
+    for (const auto& [name, content] : all)
+        if (content.starts_with("->")) entries += cpioEntry(name, content.substr(2), S_IFLNK);
+
+    Side& sender = send({"far/d", "near"});
+    for (const std::string& body : {bodyOf(sender), entries + cpioEnd()}) {
+        const Side& receiver = receiveAll({file("d", "./far/d")}, body);
+        EXPECT_EQ(readTree(destination), kept);
+        const SFLeftOutItems& leftOut = receiver.zipper->leftOut();
+        EXPECT_EQ(leftOut.count, body.starts_with("070707") ? 4 : 0);
+        clearDestination();
+    }
+    EXPECT_EQ(sender.zipper->leftOut().count, 4);
+}
+
 TEST_F(Zipper, ACutBodyFailsAndKeepsNotEvenTheWholeItems) {
     writeTree(source.path(), {{"a", "first"}, {"b", randomText(300000)}});
     for (const char* type : {"gzip", "blockzip", "zip"}) {

@@ -4,6 +4,8 @@
 #include <sys/stat.h>
 #include <sys/xattr.h>
 
+#include <algorithm>
+
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/status/FileHelpers.h"
 #include "platform/filetypes/FileNames.h"
@@ -20,6 +22,16 @@ constexpr unsigned placeholderMode = 0600;
 
 bool isPlainName(std::string_view name) {
     return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos && name.find('\0') == name.npos;
+}
+
+bool leadsOutOfItem(const Path& file, int depth) {
+    std::error_code problem;
+    const Path target = read_symlink(file, problem);
+    if (problem) return problem != std::errc::invalid_argument;  // which says that it is no link
+    auto rest = target.begin();
+    while (depth-- > 0 && rest != target.end() && *rest == "..") ++rest;
+    // After a name, which may be a link's, ".." leads anywhere.
+    return target.is_absolute() || std::find(rest, target.end(), "..") != target.end();
 }
 
 std::optional<Path> persistedTransfersBaseURL() {
