@@ -79,10 +79,12 @@ Array soundFileEntries(const Array& entries) {
     return files;
 }
 
-// A file URL is no link: among the items it stands for a received file, which the handlers move and delete.
+// A file URL is no link: among the items it stands for a received file, which the handlers move and delete. Nor is a
+// web address whose host we can't show: a browser would find one in "https:evil.example" all the same.
 bool isLink(std::string_view text) {
     const auto isBlankOrControl = [](unsigned char c) { return c <= ' ' || c == 0x7F; };
-    return !schemeOfURL(text).empty() && !isFileURL(text) && std::ranges::none_of(text, isBlankOrControl);
+    const bool hidesHost = isWebURL(text) && hostOfURL(text).empty();
+    return !schemeOfURL(text).empty() && !isFileURL(text) && !hidesHost && std::ranges::none_of(text, isBlankOrControl);
 }
 
 Array linksAmong(const Array& items) {

@@ -112,8 +112,8 @@ TEST_F(Connection, WhatIsWholeAndAcceptedIsKeptThoughTheSenderCannotHearOfIt) {
 
 TEST_F(Connection, LinksFinishWithSimulatedProgressThoughWirelessAndSenderHaveGone) {
     Sender& sender = connect();
-    sender.write(
-        message("/Ask", askFor({}, {"word", "example.com/a:b", 5, "https://example.com/", "FILE:///etc/passwd"})));
+    sender.write(message("/Ask", askFor({}, {"word", "example.com/a:b", 5, "https://example.com/", "FILE:///etc/passwd",
+                                             "https:evil.example", "https:/\\evil.example", "https:///evil.example"})));
     daemon->run([&] { transfer().operation->resume(); });
     world.advance(50ms);
     phone.setFact(facts::wifi, false);
