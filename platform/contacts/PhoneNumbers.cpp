@@ -96,12 +96,28 @@ std::optional<std::string> dialledPart(std::string_view number) {
     return dialled;
 }
 
+const DiallingPlan* planOfInternational(std::string_view digits) {
+    const auto plan = std::ranges::find_if(
+        diallingPlans, [&](const DiallingPlan& each) { return digits.starts_with(each.callingCode); });
+    return plan == std::end(diallingPlans) ? nullptr : plan;
+}
+
+std::string_view withoutTrunkPrefix(std::string_view national, const DiallingPlan& plan) {
+    const bool has = national.starts_with(plan.trunkPrefix) && national.size() != plan.nationalLength;
+    return national.substr(has ? plan.trunkPrefix.size() : 0);
+}
+
 std::optional<std::string> internationalDigits(std::string_view dialled, const DiallingPlan& plan) {
-    for (const std::string_view prefix : {std::string_view("+"), plan.internationalPrefix})
-        if (dialled.starts_with(prefix)) return std::string(dialled.substr(prefix.size()));
+    for (const std::string_view prefix : {std::string_view("+"), plan.internationalPrefix}) {
+        if (!dialled.starts_with(prefix)) continue;
+        dialled.remove_prefix(prefix.size());
+        const DiallingPlan* there = planOfInternational(dialled);
+        if (!there) return std::string(dialled);
+        const std::string_view national = dialled.substr(there->callingCode.size());
+        return std::string(there->callingCode).append(withoutTrunkPrefix(national, *there));  // many write "+49 030"
+    }
     if (plan.callingCode.empty()) return {};
-    if (dialled.starts_with(plan.trunkPrefix) && dialled.size() != plan.nationalLength)
-        dialled.remove_prefix(plan.trunkPrefix.size());
+    dialled = withoutTrunkPrefix(dialled, plan);
     if (plan.nationalLength != 0 && (dialled.size() != plan.nationalLength || dialled.front() < '2')) return {};
     return std::string(plan.callingCode).append(dialled);
 }
@@ -132,9 +148,8 @@ bool SFStringContainsOnlyPhoneNumberCharacters(std::string_view text) {
 std::string SFLocalizePhoneNumber(std::string_view number, std::string_view country) {
     const auto digits = SDCanonicalizePhoneNumber(number, country);
     if (!digits) return std::string(number);
-    const auto plan = std::ranges::find_if(
-        diallingPlans, [&](const DiallingPlan& each) { return digits->starts_with(each.callingCode); });
-    if (plan == std::end(diallingPlans)) return "+" + *digits;
+    const DiallingPlan* plan = planOfInternational(*digits);
+    if (!plan) return "+" + *digits;
 
     std::string national = digits->substr(plan->callingCode.size());
     const bool isNorthAmerican = plan->callingCode == "1" && national.size() == plan->nationalLength;
