@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/testing/TestWorld.h"
+#include "tools/cli/Rows.h"
 
 namespace {
 
@@ -38,6 +39,19 @@ TEST(Terminal, AnAnswerToAQuestionThatHasJustGoneAnswersNoOther) {
     world.advance(600ms);
     device.run([&] { terminal.type("n"); });
     EXPECT_EQ(answers, "no");
+}
+
+TEST(Rows, WhatWrapsIsIndentedWhateverFillsTheRowBefore) {
+    const struct {
+        std::string_view line;
+        std::vector<std::string> rows;
+    } cases[] = {
+        {"0123456789", {"0123456789"}},
+        {"eve: hi   bob: lie", {"eve: hi  ", "     bob:", "     lie"}},
+        {"0123456789bob:lie", {"0123456789", "    bob:li", "    e"}},
+        {"\u5B57\u5B57\u5B57\u5B57\u5B57bob", {"\u5B57\u5B57\u5B57\u5B57\u5B57", "    bob"}},
+    };
+    for (const auto& c : cases) EXPECT_EQ(rowsOf(c.line, 10), c.rows) << c.line;
 }
 
 }  // namespace

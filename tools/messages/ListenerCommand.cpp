@@ -2,6 +2,7 @@
 
 #include "platform/queues/Device.h"
 #include "tools/cli/News.h"
+#include "tools/cli/Rows.h"
 
 namespace {
 constexpr const char* toolIdentifier = "com.velmar.messages";
@@ -37,7 +38,9 @@ void ListenerCommand::ask(std::string request, Array arguments, Task served) {
     });
 }
 
-void ListenerCommand::print(std::string_view line) { Terminal::current()->print(line); }
+void ListenerCommand::print(std::string_view line) {
+    for (const std::string& row : rowsOf(line)) Terminal::current()->print(row);
+}
 
 void ListenerCommand::end(int status) { Program::current().exit(status); }
 
