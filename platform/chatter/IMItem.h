@@ -54,7 +54,8 @@ struct IMItem {
     Bytes payload;
     std::string associatedMessageGUID;       // of the message that a reaction or a sticker belongs to
     std::int64_t associatedMessageType = 0;  // 0: none
-    Dictionary association;                  // "location" and "length" in that message
+    // "location" and "length" in that message. In what the user has sent to a group "to": its members at that time.
+    Dictionary association;
     std::int64_t cloudState = 0;
     std::vector<std::string> fileTransferGUIDs;
 
@@ -67,6 +68,7 @@ struct IMItem {
     bool isCorrupt() const { return has(messageFlag::corrupt); }
     bool isTypingIndicator() const { return has(messageFlag::typing); }
     bool isMessage() const { return itemType == Type::message; }
+    bool changesMembers() const { return !isMessage() && itemType != Type::renaming; }
     bool isAssociatedMessageItem() const { return associatedMessageType != 0; }
     bool isSticker() const { return associatedMessageType == stickerType; }
     bool isMessageAcknowledgment() const {

@@ -11,6 +11,7 @@ void applyGroupChange(const IMItem& change, IMDChat& chat, const IMDChat& seenBy
     const bool isLeaving = change.itemType == IMItem::Type::leaving;
     const std::string member = isLeaving ? change.handle : change.association.get("member", "");
     const bool isUser = isLeaving ? change.isFromMe() : isOwn(member);
+    if (change.changesMembers()) chat.properties.erase(chatPropertyIsAsMade);
     switch (change.itemType) {
         case IMItem::Type::message: break;
         case IMItem::Type::renaming: chat.displayName = change.text; break;
@@ -19,9 +20,8 @@ void applyGroupChange(const IMItem& change, IMDChat& chat, const IMDChat& seenBy
                 chat.properties.erase(chatPropertyHasLeft);
                 chat.participants = seenBySender.participants;
                 chat.displayName = seenBySender.displayName;
-            } else if (isUser) {
-                std::erase_if(chat.participants, [&](const auto& each) { return !seenBySender.hasParticipant(each); });
-            } else if (!member.empty() && !chat.hasParticipant(member) &&
+                chat.lastAddressedHandle = seenBySender.lastAddressedHandle;
+            } else if (!isUser && !member.empty() && !chat.hasParticipant(member) &&
                        chat.participants.size() + 1 < groupMembersMax) {
                 chat.participants.push_back(member);
             }
@@ -36,24 +36,20 @@ void applyGroupChange(const IMItem& change, IMDChat& chat, const IMDChat& seenBy
 
 Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat& seenBySender) {
     IMDChat chat = TRY(hub_.store.chats.chatWithGUID(seenBySender.guid)).value_or(seenBySender);
-    const IMDServiceSession* session = hub_.accounts.sessionForAccount(item.accountID);
-    const auto isOwn = [&](std::string_view address) { return session && session->isOwnAddress(address); };
-    const bool invitesUser =
-        item.itemType == IMItem::Type::invitation && isOwn(item.association.get("member", "")) && !chat.hasLeft();
-    // Then all that is known of the group here may come from somebody who was removed, and who has left others out.
-    const bool isNew = (invitesUser || item.isFromMe()) && !TRY(hub_.store.messages.hasUserWrittenLatelyIn(chat));
-    const bool isFromMember = item.isFromMe() || chat.hasParticipant(item.handle) || (invitesUser && isNew);
+    const bool isFromMember = item.isFromMe() || chat.hasParticipant(item.handle);
     if (!item.isMessage() && !(isFromMember && chat.isGroup())) return std::nullopt;
     if (!isFromMember) return chat;  // a newcomer's message may overtake the invitation
 
-    if (item.isFromMe() && isNew) chat.participants = seenBySender.participants;
-
+    const IMDServiceSession* session = hub_.accounts.sessionForAccount(item.accountID);
     const bool isOvertaken =
         item.itemType == IMItem::Type::renaming && TRY(hub_.store.messages.hasLaterName(chat, item));
-    if (!isOvertaken) applyGroupChange(item, chat, seenBySender, isOwn);
+    if (!isOvertaken)
+        applyGroupChange(item, chat, seenBySender,
+                         [&](std::string_view address) { return session && session->isOwnAddress(address); });
     if (!item.has(messageFlag::simulated)) {
         chat.accountID = seenBySender.accountID;
-        chat.lastAddressedHandle = seenBySender.lastAddressedHandle;
+        // In a group no other member chooses which of the user's addresses all get to know.
+        if (!chat.isGroup() || item.isFromMe()) chat.lastAddressedHandle = seenBySender.lastAddressedHandle;
     }
     return chat;
 }

@@ -29,7 +29,7 @@ private:
     Chatterhub& hub_;
 };
 
-// Changes the chat as an item of another type than a message says. `isOwn` tells the user's addresses. Whom the user's
-// inviter doesn't know there is out: the user may have heard of the group first from somebody who was removed.
+// Changes the chat as an item of another type than a message says. `isOwn` tells the user's addresses. One who has
+// left and is invited again learns from his inviter who is in it now.
 void applyGroupChange(const IMItem& change, IMDChat& chat, const IMDChat& seenBySender,
                       const std::function<bool(std::string_view)>& isOwn);

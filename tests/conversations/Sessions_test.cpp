@@ -305,41 +305,42 @@ TEST_F(Sessions, AGroupIsRenamedGainsAndLosesMembers) {
     EXPECT_EQ(textsOn(bob), (Texts{"all", "hi", "without Carl", "back"}));
 }
 
-TEST_F(Sessions, WhoWasRemovedReadsNoNewcomerAndNoNewDeviceThatHeWroteToFirst) {
-    TestDevice &carl = addPhone("Carl", carlsAddress), &eve = addPhone("Eve", "eve@example.com");
+TEST_F(Sessions, AMemberHidesNoChangeOfAGroupAndChoosesNoAddressOfOthers) {
+    ann.setFact(facts::accountPhones, Array{annsNumber});
+    TestCorrespondent eve(addDevice("Eve", {.account = "eve@example.com"}), {std::string(qdn::quilletTopic)});
     join(ann, "chatLunch", {bobsAddress, "eve@example.com"});
     say(ann, "chatLunch", "all");
-    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", "eve@example.com"}}});
-    IMDChat claimed = chatOn(eve, lunch);
-    claimed.properties = {};
-    claimed.participants = {annsAddress, bobsAddress, carlsAddress};
-    inDaemon(eve, [&](IMDaemon& daemon) { EXPECT_TRUE(daemon.hub.chats.save(claimed)); });
-    say(eve, "chatLunch", "hi Carl");
-    EXPECT_TRUE(chatOn(carl, lunch).hasParticipant("eve@example.com"));
+    EXPECT_TRUE(chatOn(ann, lunch).properties.get(chatPropertyIsAsMade, false));
 
-    changeGroup(ann, "invitePersonInfo:withMessage:toChatID", {Dictionary{{"ID", carlsAddress}}, {}});
-    say(carl, "chatLunch", "for friends");
-    EXPECT_EQ(textsOn(bob).back(), "for friends");
-    EXPECT_EQ(textsOn(eve), (Texts{"all", "hi Carl"}));
+    const IMItem change{.guid = "dated back",
+                        .itemType = IMItem::Type::invitation,
+                        .time = 1,
+                        .association = {{"member", carlsAddress}}};
+    const Letter letter{.kind = Letter::Kind::item,
+                        .item = change.encode(),
+                        .group = Letter::Group{"chatLunch", "id", "", {"eve@example.com", bobsAddress, annsNumber}}};
+    ASSERT_TRUE(
+        eve.program.run([&] { return eve.service().sendMessage(recordFields::encode(letter), {annsNumber}, 0); }));
+    world.settle();
+    EXPECT_EQ(stored(ann, "dated back").time, nanoseconds(world.engine.wallTime()));
+    EXPECT_TRUE(chatOn(ann, lunch).hasParticipant(carlsAddress));
+    EXPECT_FALSE(chatOn(ann, lunch).properties.contains(chatPropertyIsAsMade));
+    EXPECT_EQ(chatOn(ann, lunch).lastAddressedHandle, annsAddress);
+}
 
-    TestDevice& dora = addPhone("Dora", "dora@example.com");
-    claimed.participants = {bobsAddress, "dora@example.com"};
-    inDaemon(eve, [&](IMDaemon& daemon) { EXPECT_TRUE(daemon.hub.chats.save(claimed)); });
-    say(eve, "chatLunch", "hi Dora");
-    changeGroup(ann, "invitePersonInfo:withMessage:toChatID", {Dictionary{{"ID", "dora@example.com"}}, {}});
-    say(dora, "chatLunch", "not for Eve");
-    EXPECT_EQ(textsOn(bob).back(), "not for Eve");
-    EXPECT_EQ(textsOn(eve), (Texts{"all", "hi Carl", "hi Dora"}));
-    claimed.participants = {annsAddress, bobsAddress};
-    inDaemon(eve, [&](IMDaemon& daemon) { EXPECT_TRUE(daemon.hub.chats.save(claimed)); });
-
-    TestDevice& annsNew = addPhone("Ann's new", annsAddress);
-    say(eve, "chatLunch", "hi Ann");
-    EXPECT_TRUE(chatOn(annsNew, lunch).hasParticipant("eve@example.com"));
-    say(ann, "chatLunch", "from the old one");
-    say(annsNew, "chatLunch", "from the new one");
-    EXPECT_EQ(textsOn(carl).back(), "from the new one");
-    EXPECT_EQ(textsOn(eve), (Texts{"all", "hi Carl", "hi Dora", "hi Ann"}));
+TEST_F(Sessions, AMessageReachesNobodyWhoJoinsOrLeavesWhileItWaits) {
+    TestDevice &carl = addPhone("Carl", carlsAddress), &dora = addPhone("Dora", "dora@example.com");
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    ann.setFact(facts::wifi, false);
+    say(ann, "chatLunch", "for Bob and Carl");
+    IMDChat changed = chatOn(ann, lunch);
+    changed.participants = {bobsAddress, "dora@example.com"};
+    inDaemon(ann, [&](IMDaemon& daemon) { EXPECT_TRUE(daemon.hub.chats.save(changed)); });
+    ann.setFact(facts::wifi, true);
+    world.advance(1min);
+    EXPECT_EQ(textsOn(bob), Texts{"for Bob and Carl"});
+    EXPECT_EQ(textsOn(carl), Texts());
+    EXPECT_EQ(textsOn(dora), Texts());
 }
 
 TEST_F(Sessions, TheLastNameOfAGroupHoldsForAllHoweverLateTheOthersCome) {

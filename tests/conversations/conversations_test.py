@@ -56,7 +56,8 @@ class Conversations(unittest.TestCase):
         return device
 
     def send(self, device, *arguments):
-        self.assertIn("Sent.", device.run("messages", "send", *arguments, "--wait", 50).stdout)
+        self.assertIn("Sent", told := device.run("messages", "send", *arguments, "--wait", 50).stdout)
+        return told
 
     def test_messages_wake_the_app_are_read_and_are_deleted_without_a_trace(self):
         ann, bob, tablet = self.add("Ann", ANN, ANNS_NUMBER), self.add("Bob", BOB, BOBS_NUMBER), self.add("Tablet", ANN)
@@ -112,16 +113,16 @@ class Conversations(unittest.TestCase):
         request(bob, "chat:updateDisplayName:", guid, "Lunch")
         request(carl, "leaveChatID:identifier:style:account:", None, room, 43, f"Quillet/{CARL}")
         wait_for(lambda: len(query(ann, "select 1 from message where itemType")) == 2, "both changes")
-        self.assertIn(f"If you mean the one with {BOB}, name it by its GUID: {guid}.", ann.run("messages", "send", "Lunch", "x", check=False).stderr)
-        self.assertIn(f"name it by its GUID: {guid}.", ann.run("messages", "delete", "--chat", "Lunch", check=False).stderr)
-        self.send(ann, guid, "just us")
+        for command in ["send", "Lunch", "x"], ["delete", "--chat", "Lunch"]:
+            self.assertIn(f"by its GUID: {guid} (with {BOB}).", ann.run("messages", *command, check=False).stderr)
+        self.assertIn(f"Sent to {BOB}.\n", self.send(ann, guid, "just us"))
         wait_for(lambda: texts(bob) == ["all", "again", "just us"])
         self.assertEqual(query(ann, "select ID from chatHandle join handle on handle = rowID"), [(BOB,)])
         self.assertEqual(texts(carl), ["all", "again"])
 
         # A member without an account is left out.
         sent = ann.run("messages", "send", f"{BOB},nobody@example.com", "two of us", "--wait", 50).stdout
-        self.assertIn("Sent.\nNot to nobody@example.com, who has no Quillet account or no room for more messages.\n", sent)
+        self.assertIn(f"Sent to {BOB}.\nNot to nobody@example.com, who has no Quillet account or no room for more messages.\n", sent)
         wait_for(lambda: "two of us" in texts(bob))
 
         # Others choose a group's room and name: neither passes for the user's own group, nor for its GUID.
@@ -157,6 +158,11 @@ class Conversations(unittest.TestCase):
         wait_for(lambda: "left" in ann.run("messages", "read", f"Quillet/43/{room}").stdout)
         self.send(ann, f"{BOB},{CARL}", "about Zed")
         self.assertNotIn("about Zed", ann.run("messages", "read", f"Quillet/43/{room}").stdout)
+
+        # Whoever answers by the addresses makes a group of his own; they are read as one.
+        self.send(bob, f"{ANN},{CARL}", "about him?")
+        wait_for(lambda: "about him?" in texts(ann))
+        self.assertRegex(ann.run("messages", "read", f"{BOB},{CARL}").stdout, r"(?s)me: about Zed .*\n.*: about him\? ")
 
         request(ann, "requestVCWithPerson:properties:conference:account:", BOB, {}, "call-1", f"Visavi/{ANN}")
         bob.wait_for_log("Attempt to queue invocation: account:conference:receivedInvitationFrom")

@@ -29,6 +29,13 @@ void addMergedChats(std::vector<ListedChat>& chats, const Dictionary& informatio
         }
 }
 
+std::string choiceOf(const std::vector<ListedChat>& groups) {
+    std::vector<std::string> choice;
+    for (const IMDChat& group : groups)
+        choice.push_back(formatText("%s (with %s)", group.guid, join(group.participants, ", ")));
+    return join(choice, "; ");
+}
+
 }  // namespace
 
 std::vector<ListedChat> chatsOfSetup(const Dictionary& information) {
@@ -36,8 +43,7 @@ std::vector<ListedChat> chatsOfSetup(const Dictionary& information) {
     for (const char* key : {"chats", "personMergedChats"})
         for (const Dictionary& entry : dictionariesIn(information.at(key)))
             chats.push_back({IMDChat::fromDictionary(entry), entry.get("unreadCount", std::int64_t{0}),
-                             entry.get("failedCount", std::int64_t{0}), unarchive<IMItem>(entry.at("lastMessage")),
-                             entry.get("isSettled", false)});
+                             entry.get("failedCount", std::int64_t{0}), unarchive<IMItem>(entry.at("lastMessage"))});
     return chats;
 }
 
@@ -87,20 +93,15 @@ Result<std::vector<ListedChat>> theChatCalled(std::string_view typed, const Dict
     std::vector<ListedChat> chats = chatsCalled(typed, information);
     if (chats.empty()) return cli::refusal(formatText("There is no chat %s.", typed));
     const auto isAnother = [&](const IMDChat& chat) { return chat.chatIdentifier != chats.front().chatIdentifier; };
-    if (std::ranges::none_of(chats, isAnother)) return chats;
-    std::vector<std::string> choice;
-    for (const IMDChat& chat : chats)
-        choice.push_back(formatText("%s (with %s)", chat.guid, join(chat.participants, ", ")));
-    return cli::refusal(formatText("There are several chats %s. Name one of them: %s.", typed, join(choice, "; ")));
+    if (!addressesIn(typed).empty() || std::ranges::none_of(chats, isAnother)) return chats;
+    return cli::refusal(formatText("There are several chats %s. Name one of them: %s.", typed, choiceOf(chats)));
 }
 
 Result<std::vector<ListedChat>> theChatMeantBy(std::string_view typed, const Dictionary& information) {
     const std::vector<ListedChat> chats = TRY(theChatCalled(typed, information));
-    const IMDChat& chat = chats.front();
-    if (chat.guid == typed || !addressesIn(typed).empty()) return chats;
-    return cli::refusal(
-        formatText("Any member can have called the group %s. If you mean the one with %s, name it by its GUID: %s.",
-                   typed, join(chat.participants, ", "), chat.guid));
+    if (!chats.front().isGroup() || chats.front().guid == typed) return chats;
+    return cli::refusal(formatText("Others can have made a group %s too. Name the one that you mean by its GUID: %s.",
+                                   typed, choiceOf(chats)));
 }
 
 std::vector<ListedAccount> accountsOfSetup(const Dictionary& information) {

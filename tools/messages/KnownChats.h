@@ -8,7 +8,6 @@
 struct ListedChat : IMDChat {
     std::int64_t unreadCount = 0, failedCount = 0;
     std::optional<IMItem> lastMessage;
-    bool isSettled = false;  // a group in which the user has written, and that nobody has left
 };
 std::vector<ListedChat> chatsOfSetup(const Dictionary& information);  // the newest first
 // Fails when the daemon cannot read its store: it then lists no chats, whether there are any or not.
@@ -22,9 +21,9 @@ std::vector<std::string> recipientsIn(std::string_view typed, const Dictionary& 
 
 // The chat with that GUID; else those, on any service, of that address or with just these members; else of that name.
 std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& information);
-// The same if they are one person's or one group's; else an error whose text is for the user.
+// The same to be read; an error, whose text is for the user, if several groups have that name.
 Result<std::vector<ListedChat>> theChatCalled(std::string_view typed, const Dictionary& information);
-// The same for what cannot be undone: then a group goes by no name, since any member can choose it.
+// The same for what cannot be undone: then a group goes by its GUID alone, since others choose its name and members.
 Result<std::vector<ListedChat>> theChatMeantBy(std::string_view typed, const Dictionary& information);
 
 struct ListedAccount {

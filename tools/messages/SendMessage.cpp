@@ -99,7 +99,7 @@ private:
                 return cli::refusal(checked.error().text + ".");
         if (addresses.size() == 1) return IMDChat{.chatIdentifier = addresses.front(), .participants = addresses};
         for (const ListedChat& group : chatsCalled(outgoing_.to, information))
-            if (group.isSettled && !group.hasLeft()) return group;
+            if (group.properties.get(chatPropertyIsAsMade, false)) return group;
         return IMDChat{.chatIdentifier = "chat" + lowerAscii(Device::current().random.uuid().text()),
                        .style = groupChatStyle,
                        .participants = addresses};
@@ -141,7 +141,9 @@ private:
         }
         if (message.isSent() && hasFallenBack_) return end("Sent as SMS.", EXIT_SUCCESS);
         if (message.isSent() && std::exchange(stage_, Stage::sent) != Stage::sent) {
-            print("Sent.");
+            std::vector<std::string> reached = textsIn(message.association.at("to"));
+            std::erase_if(reached, [&](const std::string& member) { return std::ranges::count(leftOut, member) > 0; });
+            print(reached.empty() ? "Sent." : "Sent to " + join(reached, ", ") + ".");
             for (const std::string& member : leftOut)
                 print("Not to " + member + ", who has no Quillet account or no room for more messages.");
             if (isSMS()) return end();  // the telephone network has no receipts

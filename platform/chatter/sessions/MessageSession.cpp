@@ -64,6 +64,7 @@ void MessageSession::join(const Arguments& given) {
     if (chat.isGroup()) {
         chat.groupID = given.text(4).empty() ? hub_.stringGUID() : given.text(4);
         chat.displayName = given.get<Dictionary>(7).get("displayName", "");
+        chat.properties[chatPropertyIsAsMade] = true;
         for (const Value& info : given.get<Array>(1)) {
             const std::string member = plainHandle(info.to<Dictionary>().value_or(Dictionary()).get("ID", ""));
             isProper = isProper && isProperName(member) && chat.participants.size() < groupMembersMax;
@@ -116,14 +117,15 @@ void MessageSession::submit(IMItem item, IMDChat chat) {
     item.handle = chat.isGroup() ? "" : chat.chatIdentifier;
     item.flags |= messageFlag::finished | messageFlag::fromMe;
     item.time = hub_.currentServerTime();
+    // It goes to nobody who joins while it waits.
+    if (chat.isGroup() && item.isMessage()) item.association["to"] = toArray(chat.participants);
 
     if (const Result<void> held = hub_.unsent.hold(); !held) return refuse(item, chat, held.error().description());
     const Result<IMItem> stored = hub_.store.messages.addNewItem(item, chat);
     if (!stored) return refuse(item, chat, "it cannot be stored");
 
     // A new name is told by the request that gave it.
-    const bool changesMembers = !stored->isMessage() && stored->itemType != IMItem::Type::renaming;
-    changesMembers ? hub_.herald.groupChanged(*stored, chat) : hub_.herald.updated(*stored, chat);
+    stored->changesMembers() ? hub_.herald.groupChanged(*stored, chat) : hub_.herald.updated(*stored, chat);
     if (hub_.handled) hub_.handled(*stored, chat);
     outbox_.add(*stored, chat);
 }
@@ -139,7 +141,9 @@ void MessageSession::refuse(IMItem item, const IMDChat& chat, std::string_view w
 }
 
 Result<void> MessageSession::admit(IMItem content, const IMDChat& seenBySender, const Parcels& parcels, Date takenAt) {
-    content.time = std::min(content.time, nanoseconds(takenAt));
+    const MessageTime latest = nanoseconds(takenAt);
+    // Dated back, a change of the members would lie unseen far up in the history.
+    content.time = content.changesMembers() ? latest : std::min(content.time, latest);
     content.service = service();
     content.accountID = account.accountID;
     content.senderLogin = senderLoginFor(seenBySender.lastAddressedHandle);

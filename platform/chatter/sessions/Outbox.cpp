@@ -121,9 +121,11 @@ void Outbox::advance(const std::string& chatGUID) {
 
 Result<void> Outbox::begin(Lane& lane) {
     const std::optional<IMItem> item = TRY(hub_.store.messages.itemWithGUID(lane.waiting.front()));
-    const std::optional<IMDChat> chat = TRY(hub_.store.messages.chatForMessageGUID(lane.waiting.front()));
+    std::optional<IMDChat> chat = TRY(hub_.store.messages.chatForMessageGUID(lane.waiting.front()));
     lane.waiting.pop_front();
     if (!item || !chat || !item->isUnsent() || item->service != session_.service()) return {};
+    const std::vector<std::string> to = textsIn(item->association.at("to"));
+    if (!to.empty()) std::erase_if(chat->participants, [&](const auto& each) { return !std::ranges::count(to, each); });
 
     Flight& flight = lane.flight.emplace(Flight{*item, *chat, session_.addressesFor(*item, *chat)});
     if (flight.due.empty()) flight.error = SendError::noSuchRecipient;

@@ -284,16 +284,10 @@ Result<bool> IMDMessageStore::hasLaterName(const IMDChat& group, const IMItem& r
                              {group.guid, renaming.time, renaming.guid})) != 0;
 }
 
-Result<bool> IMDMessageStore::isTrueOfLate(const std::string& condition, const IMDChat& chat) {
-    return TRY(file_.integer("SELECT " + condition + " FROM (SELECT m.flags & 4 AND m.itemType = 0 AS isUsers, " +
-                                 "m.itemType IN (2, 3) AS isParting FROM " + inChat + newestFirst + " LIMIT ?)",
+Result<bool> IMDMessageStore::hasUserWrittenLatelyIn(const IMDChat& chat) {
+    return TRY(file_.integer("SELECT max(flags & 4 AND itemType = 0) FROM (SELECT m.flags, m.itemType FROM " + inChat +
+                                 newestFirst + " LIMIT ?)",
                              {chat.guid, lateMessagesMax})) != 0;
-}
-
-Result<bool> IMDMessageStore::hasUserWrittenLatelyIn(const IMDChat& chat) { return isTrueOfLate("max(isUsers)", chat); }
-
-Result<bool> IMDMessageStore::isSettled(const IMDChat& group) {
-    return isTrueOfLate("max(isUsers) > max(isParting)", group);
 }
 
 Result<Items> IMDMessageStore::messagesWithFilesToAccept(const IMDChat& chat) {

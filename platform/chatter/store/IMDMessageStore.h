@@ -59,8 +59,6 @@ public:
     Result<std::optional<IMItem>> lastMessageOf(const IMDChat& chat);
     Result<bool> hasLaterName(const IMDChat& group, const IMItem& renaming);
     Result<bool> hasUserWrittenLatelyIn(const IMDChat& chat);
-    // The user has written there lately, and nobody has left: who has may have told only some of the others.
-    Result<bool> isSettled(const IMDChat& group);
     Result<Items> messagesWithFilesToAccept(const IMDChat& chat);  // others' files that wait for the user
 
     // Marks the others' messages, or what the user has sent, up to and with that one. Answers those that were unread.
@@ -107,7 +105,6 @@ private:
     Result<Items> itemsFrom(const std::string& source, const Array& arguments, std::size_t bytesMax = SIZE_MAX);
     Result<Items> page(const Conversation& conversation, Place beyond, Direction direction, std::uint64_t limit);
     Result<void> put(const IMItem& item);
-    Result<bool> isTrueOfLate(const std::string& condition, const IMDChat& chat);  // of its last messages
 
     StoreFile& file_;
     IMDChatStore& chats_;

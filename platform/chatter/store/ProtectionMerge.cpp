@@ -55,7 +55,7 @@ private:
             return to_.chats.storeChat(chat).error();
         }
         if (!chat.accountID.empty()) known->accountID = chat.accountID;
-        if (!chat.lastAddressedHandle.empty()) known->lastAddressedHandle = chat.lastAddressedHandle;
+        if (!chat.lastAddressedHandle.empty() && !chat.isGroup()) known->lastAddressedHandle = chat.lastAddressedHandle;
         known->isFiltered |= chat.isFiltered && !chat.isGroup();
         return to_.chats.storeChat(*known).error();
     }
