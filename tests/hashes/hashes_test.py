@@ -79,8 +79,9 @@ class ContactsCommand(unittest.TestCase):
     def test_it_changes_what_is_given_and_refuses_nonsense(self):
         with Device(programs=[]) as phone:
             phone.tool("contacts", "set", "a", "--name", "Ada M Love", "--email", "1@x", "--email", "2@x", "--phone", "1")
-            phone.tool("contacts", "set", "a", "--blocked")
-            phone.tool("contacts", "set", "a", "--phone", "")
+            refused = phone.run("device", "contacts", "set", "a", "--blocked", check=False).stderr
+            self.assertIn('"1" is neither an e-mail address nor a phone number', refused)
+            phone.tool("contacts", "set", "a", "--blocked", "--phone", "")
             phone.tool("contacts", "set", "b", "--name", "Bob", "--blocked")
             phone.tool("contacts", "set", "b", "--unblocked")
             phone.tool("contacts", "me", "b")

@@ -3,6 +3,8 @@
 #include <set>
 
 #include "platform/contacts/ContactStore.h"
+#include "platform/contacts/PhoneNumbers.h"
+#include "platform/ether/TypedAddress.h"
 #include "platform/values/Text.h"
 
 namespace {
@@ -81,6 +83,9 @@ Result<void> contactsSetCommand(const Path&, Arguments arguments) {
     else if (takeFlag(arguments, "--unblocked"))
         blocked = false;
     arguments = TRY(cli::operands(arguments, 1));
+    for (const auto& values : {contact.emailAddresses, contact.phoneNumbers})
+        for (const std::string& value : values)  // what nobody can have as his address would block nobody
+            if (blocked) TRY(ether::accountAddress(ether::addressFromTyped(value, activeCountryCode())));
     return store.save(contact, blocked ? ContactStore::Blocked::yes : ContactStore::Blocked::no);
 }
 
