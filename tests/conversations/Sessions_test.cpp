@@ -418,6 +418,10 @@ TEST_F(Sessions, WhatComesFromABlockedAddressIsFilteredAndWakesNobody) {
     EXPECT_TRUE(chatOn(bob, "Quillet/45/ann@example.com").isFiltered);
     EXPECT_TRUE(chatOn(bob, "Quillet/43/chatOfTwo").isFiltered);
     EXPECT_FALSE(chatOn(bob, "Quillet/43/chatOfThree").isFiltered);
+    app(bob).request("markReadForMessageGUID:", {std::string("blocked ") + bobsAddress});
+    app(bob).leave();
+    EXPECT_TRUE(stored(bob, std::string("blocked ") + bobsAddress).timeRead);
+    EXPECT_FALSE(stored(ann, std::string("blocked ") + bobsAddress).timeRead);
 
     *ContactStore(ann.device)
          .save({.identifier = "pest", .phoneNumbers = {"(415) 555-0102"}}, ContactStore::Blocked::yes);

@@ -143,8 +143,10 @@ void QuilletSession::sendReceipt(Receipt receipt, const IMItem& named) {
     const Letter letter = receiptLetter(receipt, message->guid, hub_.currentServerTime());
     postToOwnDevices(letter);
     if (message->isFromMe() && receipt != Receipt::saved) return;
+    (void)hub_.blocked.readContacts();
     for (const std::string& member : chat->participants)
-        if (!isOwnAddress(member)) (void)post(recordFields::encode(letter), member, ownAddressIn(*chat));
+        if (!isOwnAddress(member) && !hub_.blocked.blocksAddress(member))
+            (void)post(recordFields::encode(letter), member, ownAddressIn(*chat));
 }
 
 void QuilletSession::sendDeleteCommand(const Dictionary& command, const std::string&) {
