@@ -64,7 +64,9 @@ Result<void> ReceivedItems::createPlaceholderFiles(const Array& files, Placehold
 }
 
 Result<void> ReceivedItems::claimName(Item& item) {
-    std::string& name = lastNameTried_.try_emplace(item.announcedName, item.announcedName).first->second;
+    // Without leading dots: what is hidden may be what other programs read or run by themselves.
+    const std::string visible = item.announcedName.substr(item.announcedName.find_first_not_of('.'));
+    std::string& name = lastNameTried_.try_emplace(item.announcedName, visible).first->second;
     for (;; name = ++numberedNames_ < numberedNamesMax
                        ? SDGenerateUniqueFileName(name)
                        : Device::current().random.uuid().text() + Path(name).extension().native()) {

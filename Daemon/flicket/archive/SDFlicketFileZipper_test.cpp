@@ -168,6 +168,18 @@ TEST_F(Zipper, TakenNamesAreCountedOnAndOnlyAnnouncedItemsArrive) {
     EXPECT_EQ(readTree(destination), (Tree{{"Photo.jpg", "old"}, {"Photo 2.jpg", "A"}, {"Photo 3.jpg", "B"}}));
 }
 
+TEST_F(Zipper, WhatArrivesIsNeitherHiddenNorReadyToRun) {
+    writeTree(destination, {{"profile", "mine"}});
+    writeTree(source.path(), {{".profile", "run me"}, {"..config/.inside", ""}});
+    permissions(source.path() / ".profile", std::filesystem::perms::owner_all);
+    const Side& sender = send({".profile", "..config"});
+    receive({file(".profile"), folder("..config")}, sender.stream);
+    world.advance(2s);
+    EXPECT_EQ(readTree(destination),
+              (Tree{{"config", "/"}, {"config/.inside", ""}, {"profile", "mine"}, {"profile 2", "run me"}}));
+    EXPECT_NE(access((destination / "profile 2").c_str(), X_OK), 0);
+}
+
 TEST_F(Zipper, AnItemInsideAnotherTravelsOnceAndInItsPlace) {
     const Tree tree{{"d", "/"}, {"d/inside", "x"}, {"d/other", "y"}};
     writeTree(source.path(), tree);

@@ -21,7 +21,7 @@ constexpr unsigned placeholderMode = 0600;
 }  // namespace
 
 bool isPlainName(std::string_view name) {
-    return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos && name.find('\0') == name.npos;
+    return name.find_first_not_of('.') != name.npos && name.find('/') == name.npos && name.find('\0') == name.npos;
 }
 
 bool leadsOutOfItem(const Path& file, int depth) {

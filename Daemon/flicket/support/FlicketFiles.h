@@ -4,7 +4,7 @@
 
 // The file-system helpers of beaming. For any queue of the program.
 
-// Whether the text is one path component, other than "." and "..".
+// Whether the text is one path component, and not only dots.
 bool isPlainName(std::string_view name);
 
 // Whether this is a symbolic link that could lead out of the item in which it travels, so many folders below the item's
