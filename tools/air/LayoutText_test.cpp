@@ -4,7 +4,7 @@
 
 TEST(LayoutText, SaysWhatIsUnusualAboutEachDevice) {
     const ether::Layout layout{
-        .residents = {{{.id = "W", .name = "Watch", .deviceClass = "watch"}, {{"P", "1"}}, true},
+        .residents = {{{.id = "W", .name = "Watch", .deviceClass = "watch", .account = "kim"}, {{"P", "1"}}, true},
                       {{.id = "P", .name = "Phone", .deviceClass = "phone", .account = "kim"},
                        {{"W", "1"}},
                        true,
@@ -21,7 +21,8 @@ TEST(LayoutText, SaysWhatIsUnusualAboutEachDevice) {
         "Büro    tablet     silent    identifier B; cut off",
         "Phone   phone      running   signed in as kim; number +14155550101; paired with Watch (40 m, out of reach); "
         "0.3 m from Buds",
-        "Watch   watch      running   paired with Phone (40 m, out of reach); cut from Büro (only link)",
+        "Watch   watch      running   signed in as kim; paired with Phone (40 m, out of reach); cut from Büro "
+        "(only link)",
     };
     EXPECT_EQ(describeLayout(layout), lines);
 }
