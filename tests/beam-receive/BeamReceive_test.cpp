@@ -367,7 +367,7 @@ TEST_F(BeamReceive, ShowsSizeFoldersAndProgressAndNamesWhatDidNotCome) {
               "Desk wants to send you 2 files (folders, 80 MB).\nReceiving 2 files from Desk.\n"
               "25 % received, 3 seconds left\n50 % received, 3 seconds left\n"
               "Only a part has come. Saved as " +
-                  shown("a") + "\n1 item was announced, but did not come: " + std::string(40, 'b') + "...\n");
+                  shown("a") + "\n1 item did not come: " + std::string(40, 'b') + "...\n");
     beam->signal(SIGINT);
     EXPECT_EQ(beam->exitStatuses(), std::vector{1});
 }

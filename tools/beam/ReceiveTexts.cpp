@@ -102,9 +102,7 @@ std::vector<std::string> savedLines(const SFFlicketTransfer& transfer, std::int6
         lines = {listing(partly + "Saved as", urls).front() + ", but it could not be added to " + placeAndWhy};
     else
         lines = listing(partly + "Not all could be added to " + placeAndWhy + " Saved as", urls);
-    if (missing.count > 0)
-        lines.push_back(countText(missing.count, "item") + (missing.count == 1 ? " was" : " were") +
-                        " announced, but did not come: " + namesText(missing));
+    if (missing.count > 0) lines.push_back(countText(missing.count, "item") + " did not come: " + namesText(missing));
     return lines;
 }
 
