@@ -225,7 +225,7 @@ TEST_F(Attachments, InAGroupOnlyItsMembersLargeFilesComeByThemselves) {
     const auto file =
         recordFields::decode<StoredFile>(transferOf(ann, "1").properties.get(transferProperty::stored, Dictionary()));
     for (const char* member : {annsAddress, "carl@example.com"}) {
-        const std::string room = std::string("chatWith ") + member;
+        const std::string room = std::string("chatWith-") + member;
         join(bob, room, {member});
         say(bob, room, "hello " + room);
         post({.kind = Letter::Kind::item,

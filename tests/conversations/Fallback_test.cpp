@@ -29,7 +29,7 @@ struct Fallback : testing::Test, TestConversations {
         for (const auto& [name, arguments] : app(ann).heard)
             if (const auto news = ChatNews::from(name, arguments))
                 for (const IMItem& item : news->items)
-                    if (item.guid == guid && item.error != SendError::none) errors.push_back(item.error);
+                    if (item.guid == guidOf(guid) && item.error != SendError::none) errors.push_back(item.error);
         return errors;
     }
 
@@ -335,7 +335,7 @@ TEST_F(Fallback, WithoutANetworkAMessageToANumberGoesAsSMSAndAnyOtherIsGivenUp) 
     EXPECT_FALSE(hasStandingJob(ann));
 
     ann.setFact(facts::wifi, false);
-    app(ann).request("updateMessage:", {archive(IMItem{.guid = "too late"})});
+    app(ann).request("updateMessage:", {archive(IMItem{.guid = guidOf("too late")})});
     world.advance(1min);
     ann.setFact(facts::wifi, true);
     world.advance(1min);

@@ -69,9 +69,9 @@ TEST_F(FirstUnlock, WhatCameMeanwhileJoinsTheHistoryAndWhatWaitedGoes) {
     ann.setFact(facts::wifi, true);
 
     say(bob, annsAddress, "while locked");
-    app(bob).request("markReadForMessageGUID:", {"to be read"});
+    app(bob).request("markReadForMessageGUID:", {guidOf("to be read")});
     app(bob).request("chat:updateDisplayName:", {"Quillet/43/chatOfBoth", "Hikers"});
-    app(annsOther).request("deleteMessageWithGUIDs:queryID:", {Array{"to be deleted"}, {}});
+    app(annsOther).request("deleteMessageWithGUIDs:queryID:", {Array{guidOf("to be deleted")}, {}});
     world.advance(1min);
     EXPECT_EQ(textsOn(ann), Texts{"while locked"});
     EXPECT_EQ(*real().file.modificationStamp(), stamp);

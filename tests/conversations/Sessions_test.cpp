@@ -143,7 +143,7 @@ TEST_F(Sessions, WhatCannotBeSentFailsWithItsErrorAndReachesNobody) {
     };
     for (auto c : cases) {
         SCOPED_TRACE(c.name);
-        c.message.guid = c.name;
+        c.message.guid = guidOf(c.name);
         app(ann).request(sendRequest, sendArguments(ann, c.to, c.message, c.service));
         EXPECT_EQ(lastItemIn(app(ann).take("messageUpdated:")).error, c.error);
     }
@@ -312,7 +312,7 @@ TEST_F(Sessions, AMemberHidesNoChangeOfAGroupAndChoosesNoAddressOfOthers) {
     say(ann, "chatLunch", "all");
     EXPECT_TRUE(chatOn(ann, lunch).properties.get(chatPropertyIsAsMade, false));
 
-    const IMItem change{.guid = "dated back",
+    const IMItem change{.guid = "dated-back",
                         .itemType = IMItem::Type::invitation,
                         .time = 1,
                         .association = {{"member", carlsAddress}}};
@@ -322,7 +322,7 @@ TEST_F(Sessions, AMemberHidesNoChangeOfAGroupAndChoosesNoAddressOfOthers) {
     ASSERT_TRUE(
         eve.program.run([&] { return eve.service().sendMessage(recordFields::encode(letter), {annsNumber}, 0); }));
     world.settle();
-    EXPECT_EQ(stored(ann, "dated back").time, nanoseconds(world.engine.wallTime()));
+    EXPECT_EQ(stored(ann, "dated-back").time, nanoseconds(world.engine.wallTime()));
     EXPECT_TRUE(chatOn(ann, lunch).hasParticipant(carlsAddress));
     EXPECT_FALSE(chatOn(ann, lunch).properties.contains(chatPropertyIsAsMade));
     EXPECT_EQ(chatOn(ann, lunch).lastAddressedHandle, annsAddress);
@@ -418,7 +418,7 @@ TEST_F(Sessions, WhatComesFromABlockedAddressIsFilteredAndWakesNobody) {
     EXPECT_TRUE(chatOn(bob, "Quillet/45/ann@example.com").isFiltered);
     EXPECT_TRUE(chatOn(bob, "Quillet/43/chatOfTwo").isFiltered);
     EXPECT_FALSE(chatOn(bob, "Quillet/43/chatOfThree").isFiltered);
-    app(bob).request("markReadForMessageGUID:", {std::string("blocked ") + bobsAddress});
+    app(bob).request("markReadForMessageGUID:", {guidOf(std::string("blocked ") + bobsAddress)});
     app(bob).leave();
     EXPECT_TRUE(stored(bob, std::string("blocked ") + bobsAddress).timeRead);
     EXPECT_FALSE(stored(ann, std::string("blocked ") + bobsAddress).timeRead);
@@ -594,7 +594,7 @@ TEST_F(Sessions, ASilencedChatShowsNoNotificationUntilItsDate) {
     };
     const auto isShown = [&](const char* text) {
         say(ann, bobsAddress, text);
-        return std::ranges::count(screenOf(bob).notifications(), Value(text),
+        return std::ranges::count(screenOf(bob).notifications(), Value(guidOf(text)),
                                   [](const Dictionary& shown) { return shown.at("identifier"); }) == 1;
     };
     EXPECT_TRUE(isShown("before"));
@@ -643,7 +643,9 @@ TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
     forge({item, IMItem{.guid = "hers", .text = "replaced"}.encode()});
     forge({item, IMItem{.guid = "a", .itemType = IMItem::Type::renaming, .text = "Mine"}.encode(), group});
     forge({item, IMItem{.guid = "b", .text = std::string(messageTextSizeMax + 1, 'x')}.encode()});
-    forge({item, IMItem{.guid = "c\n"}.encode()});
+    for (const char* guid : {"c\n", "c;id", "c d"}) forge({item, IMItem{.guid = guid}.encode()});
+    for (const auto& [room, member] : {std::pair("chatNew;id", bobsAddress), {"chatNew", "but not Eve"}})
+        forge({item, IMItem{.guid = "f"}.encode(), Letter::Group{room, "id", "", {"eve@example.com", member}}});
     forge({item, IMItem{.guid = "d"}.encode()}, TestCorrespondent::destinationOf(ann));
     forge({static_cast<Letter::Kind>(99)});
     EXPECT_EQ(std::tuple(itemsOn(ann), chatOn(ann, lunch), chatOn(ann, annsChatWithBob)), before);

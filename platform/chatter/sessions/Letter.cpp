@@ -1,5 +1,9 @@
 #include "platform/chatter/sessions/Letter.h"
 
+#include <algorithm>
+#include <cctype>
+
+#include "platform/ether/TypedAddress.h"
 #include "platform/values/Text.h"
 
 namespace {
@@ -15,6 +19,15 @@ bool isProperOrEmpty(std::string_view name) { return name.empty() || isProperNam
 bool isProperName(std::string_view name) {
     return !name.empty() && name.size() <= nameSizeMax && isUtf8(name) && withoutControlCharacters(name) == name;
 }
+
+bool isProperGUID(std::string_view guid) {
+    constexpr std::string_view signs = "-_.:/@+";
+    return isProperName(guid) && std::ranges::all_of(guid, [&](unsigned char each) {
+               return std::isalnum(each) || signs.find(static_cast<char>(each)) != signs.npos;
+           });
+}
+
+bool isProperMember(std::string_view address) { return static_cast<bool>(ether::accountAddress(address)); }
 
 bool isProperDisplayName(std::string_view name) { return name.size() <= displayNameSizeMax && isUtf8(name); }
 
@@ -43,10 +56,11 @@ std::optional<IMItem> contentOf(const IMItem& item) {
     const std::string member = item.association.get("member", "");
     if (!member.empty()) content.association["member"] = plainHandle(member);
 
-    const bool fits = isProperName(item.guid) && item.itemType <= IMItem::Type::renaming && isProperText(item.text) &&
+    const bool fits = isProperGUID(item.guid) && item.itemType <= IMItem::Type::renaming && isProperText(item.text) &&
                       isProperText(item.subject) && isProperText(bodyText) && content.body.size() <= bodyPiecesMax &&
                       item.payload.size() <= payloadSizeMax && isProperOrEmpty(item.balloonPluginIdentifier) &&
-                      isProperOrEmpty(item.associatedMessageGUID) && isProperOrEmpty(member) &&
+                      (item.associatedMessageGUID.empty() || isProperGUID(item.associatedMessageGUID)) &&
+                      (member.empty() || isProperMember(content.association.get("member", ""))) &&
                       (item.isMessage() || isProperDisplayName(item.text));
     return fits ? std::optional(std::move(content)) : std::nullopt;
 }

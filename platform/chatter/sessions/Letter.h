@@ -46,6 +46,10 @@ struct Letter {
 // that is out of bounds.
 std::optional<IMItem> contentOf(const IMItem& item);
 
-// A GUID, an address or a room name: short, and with nothing in it that a terminal would obey.
+// Short, and with nothing in it that a terminal would obey.
 bool isProperName(std::string_view name);
+// A GUID or a room name, which are their sender's choice: one word, with nothing that a shell would obey either, since
+// the user copies them into commands.
+bool isProperGUID(std::string_view guid);
+bool isProperMember(std::string_view address);  // of a group: an account can have it
 bool isProperDisplayName(std::string_view name);

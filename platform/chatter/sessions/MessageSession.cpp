@@ -67,11 +67,11 @@ void MessageSession::join(const Arguments& given) {
         chat.properties[chatPropertyIsAsMade] = true;
         for (const Value& info : given.get<Array>(1)) {
             const std::string member = plainHandle(info.to<Dictionary>().value_or(Dictionary()).get("ID", ""));
-            isProper = isProper && isProperName(member) && chat.participants.size() < groupMembersMax;
+            isProper = isProper && isProperMember(member) && chat.participants.size() < groupMembersMax;
             if (isProper && !isOwnAddress(member) && !chat.hasParticipant(member)) chat.participants.push_back(member);
         }
-        isProper = isProper && account.service.has("SupportsGroups") && isProperName(chat.groupID) &&
-                   isProperDisplayName(chat.displayName) && !chat.participants.empty() &&
+        isProper = isProper && account.service.has("SupportsGroups") && isProperGUID(identifier) &&
+                   isProperGUID(chat.groupID) && isProperDisplayName(chat.displayName) && !chat.participants.empty() &&
                    chat.participants.size() < groupMembersMax;
     }
     if (isProper && known && hub_.chats.save(chat)) return hub_.herald.joined(chat);

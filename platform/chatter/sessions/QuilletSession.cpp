@@ -212,8 +212,9 @@ std::optional<IMDChat> QuilletSession::chatSeenBySender(const Letter& letter, co
     if (!letter.group) return chat;
 
     const Letter::Group& group = *letter.group;
-    if ((!group.groupID.empty() && !isProperName(group.groupID)) || !isProperDisplayName(group.displayName) ||
-        group.members.size() > groupMembersMax || !std::ranges::all_of(group.members, isProperName))
+    if (!isProperGUID(identifier) || (!group.groupID.empty() && !isProperGUID(group.groupID)) ||
+        !isProperDisplayName(group.displayName) || group.members.size() > groupMembersMax ||
+        !std::ranges::all_of(group.members, isProperMember))
         return std::nullopt;
     chat.groupID = group.groupID;
     chat.displayName = group.displayName;
