@@ -81,16 +81,21 @@ void LinkService::openWaiting() {
 bool LinkService::tryToOpen(const Waiting& waiting) {
     const ether::Layout& layout = neighbourhood_.layout;
     Caller& asker = *waiting.caller;
-    const auto found = std::ranges::find_if(listeners_, [&](const auto& entry) {
-        const DeviceID& device = entry.second.caller->device;
-        return entry.second.port == waiting.port && layout.bluetoothIDOf(device) == waiting.peer &&
+    const auto isMeant = [&](const Listener& each) {
+        const DeviceID& device = each.caller->device;
+        return each.port == waiting.port && layout.bluetoothIDOf(device) == waiting.peer &&
                layout.areNear(asker.device, device, id) &&
                !neighbourhood_.isImpostor(device, waiting.peer, asker.device) &&
                !neighbourhood_.isImpostor(asker.device, layout.bluetoothIDOf(asker.device), device);
-    });
-    if (found == listeners_.end() || found->second.caller->isBehind()) return false;
+    };
+    // Of several with one identifier the nearest, as the user has it beside him: identifiers can be copied.
+    const auto metresTo = [&](const Listener& each) { return layout.metresBetween(asker.device, each.caller->device); };
+    const Listener* found = nullptr;
+    for (const auto& [number, each] : listeners_)
+        if (isMeant(each) && (!found || metresTo(each) < metresTo(*found))) found = &each;
+    if (!found || found->caller->isBehind()) return false;
 
-    Caller& listener = *found->second.caller;
+    Caller& listener = *found->caller;
     if (const int code = obstacleFor(waiting, listener.device)) {
         asker.send(link::Ended{0, code});
         return true;

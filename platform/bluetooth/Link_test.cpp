@@ -241,6 +241,19 @@ TEST_F(LinkTest, AStrangerWithTheIdentifierOfAnOwnDeviceIsNeitherCalledForItNorC
     EXPECT_EQ(call.take(), Events{});
 }
 
+TEST_F(LinkTest, OfStrangersWithOneIdentifierTheNearestIsCalled) {
+    desk.setFact(facts::accountName, "box@example.com");
+    TestDevice& twinDevice = addDevice("Twin", {.account = "lee@example.com"});
+    twinDevice.setFact(facts::bluetoothID, bluetoothIDOf(desk).text());
+    setDistance(phone, twinDevice, 20);
+    listen(server);
+    listen(twinDevice.client());
+    Side& call = connect(client);
+    twinDevice.stop();
+    world.settle();
+    EXPECT_EQ(call.take(), Events{"connected"});
+}
+
 TEST_F(LinkTest, AStrangerCanNeitherFloodNorTouchTheLinksOfOthers) {
     listen(server);
     Side& own = connect(client);
