@@ -37,6 +37,11 @@ Result<void> AccountServerBag::setServer(const std::string& url, const Path& anc
     return setServerUrl(url);
 }
 
+Result<void> AccountServerBag::forgetServer() const {
+    TRY(defaults_.remove(anchorKey));
+    return defaults_.remove(urlKey);
+}
+
 Result<void> AccountServerBag::setServerUrl(std::string_view url) const { return defaults_.set(urlKey, url); }
 
 Result<void> AccountServerBag::setAnchorPem(std::string_view pem) const { return defaults_.set(anchorKey, pem); }

@@ -15,6 +15,8 @@ public:
     std::uint32_t environment() const;  // for the metrics
 
     Result<void> setServer(const std::string& url, const Path& anchorFile) const;  // checks both, then sets them
+    // Once nobody is signed in there: its anchor would go on vouching for anybody.
+    Result<void> forgetServer() const;
     Result<void> setServerUrl(std::string_view url) const;
     Result<void> setAnchorPem(std::string_view pem) const;
 

@@ -31,8 +31,10 @@ Result<std::string> accountAddress(std::string_view typed) {
     const std::size_t at = address.find('@');
     const bool isEmail = at != address.npos && areWords(address.substr(0, at), letters) &&
                          areWords(address.substr(at + 1), letters.substr(0, letters.find('_')));
-    const bool isNumber = address.starts_with('+') && SDCanonicalizePhoneNumber(address, "");
-    if (isEmail || isNumber) return address;
+    if (isEmail) return address;
+    // In one spelling only, or it would have two holders.
+    if (const auto digits = SDCanonicalizePhoneNumber(address, ""); digits && address.starts_with('+'))
+        return "+" + *digits;
     return posixError(posix::invalidArgument,
                       "\"" + address + "\" is neither an e-mail address nor a phone number with its country's code");
 }

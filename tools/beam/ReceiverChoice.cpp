@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/accounts/AccountServerBag.h"
 #include "platform/log/Log.h"
 #include "platform/net/Network.h"
 #include "platform/settings/ManagedFacts.h"
@@ -49,9 +50,10 @@ void ReceiverChoice::decide() {
     ask();
 }
 
-// The user may have meant somebody who is not here.
+// The user may have meant somebody who is not here, or whom a neighbour keeps from being seen.
 void ReceiverChoice::send(const SFNodeRef& receiver, const std::optional<ReceiverName>& name) {
-    if (name ? name->isSurely(*receiver) : !isStranger(*receiver)) return chosen_(receiver);
+    const bool isOwn = receiver->hasKind(kSFNodeKindMe) || !AccountServerBag().namesServer();
+    if (name ? name->isSurely(*receiver) : isOwn) return chosen_(receiver);
     const std::string shown = deviceText(*receiver);
     Terminal::current()->askYesOrNo("Send to " + shown + "?", [=, this](std::optional<bool> yes) {
         if (yes == true) return chosen_(receiver);

@@ -79,7 +79,10 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     if (url) TRY(AccountServerBag().setServer(*url, *anchor));
 
     const SecureBytes password = TRY(readSecretLine("Password: "));
-    if (const auto signedIn = signInAccount(name, asText(password)); !signedIn) return explained(signedIn.error());
+    if (const auto signedIn = signInAccount(name, asText(password)); !signedIn) {
+        if (!hadServer) TRY(AccountServerBag().forgetServer());
+        return explained(signedIn.error());
+    }
     tellAccountPlugins(account, AccountStore().primaryAccount());
     tellDaemon(folder, &SFCompanionProtocol::velmarAccountSignedIn);
     // Of the same account as before the agent has a record already, and would ask for another one days later.
@@ -94,7 +97,7 @@ Result<void> accountSignOutCommand(const Path& folder, Arguments arguments) {
     tellAccountPlugins(account, std::nullopt);
     tellDaemon(folder, &SFCompanionProtocol::velmarAccountSignedOut);
     hurryAgent(folder);
-    return {};
+    return AccountServerBag().forgetServer();
 }
 
 Result<void> accountShowCommand(const Path&, Arguments arguments) {

@@ -45,8 +45,8 @@ void SDNotificationManager::tvAutoFillPostIfNeeded(const SFDevice& device) {
 void SDNotificationManager::post(Kind kind, const SFDevice& device, std::string_view bodyKey,
                                  std::string_view subtitleKey) {
     const Uuid& identifier = device.identifier;
-    // Beside the field for the PIN a stranger's box could say its own as that of another.
-    NotificationContent content{.title = kind == Kind::keyboard || device.paired ? shownTitle(device.name) : "",
+    // Beside the field for the PIN a box could say its own as that of another.
+    NotificationContent content{.title = kind == Kind::keyboard ? shownTitle(device.name) : "",
                                 .subtitle = SFLocalizedStringForKey(subtitleKey),
                                 .body = SFLocalizedStringForKey(bodyKey),
                                 .categoryIdentifier = "kinvaleRemoteCategory",
