@@ -34,10 +34,10 @@ bool Neighbourhood::knowEachOther(const DeviceID& a, const DeviceID& b) const {
 }
 
 bool Neighbourhood::isImpostor(const DeviceID& stranger, const Uuid& identifier, const DeviceID& device) const {
-    return !knowEachOther(stranger, device) &&
-           std::ranges::any_of(layout.residents, [&, text = identifier.text()](const ether::Resident& other) {
-               return other.info.bluetoothID == text && knowEachOther(other.info.id, device);
-           });
+    const auto isKnownOwner = [&, text = identifier.text()](const ether::Resident& other) {
+        return other.info.bluetoothID == text && knowEachOther(other.info.id, device);
+    };
+    return std::ranges::any_of(layout.residents, isKnownOwner) && !knowEachOther(stranger, device);
 }
 
 void Neighbourhood::tellLayoutChanged() {

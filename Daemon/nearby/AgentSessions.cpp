@@ -30,15 +30,13 @@ Result<std::string> contactOfAccount(const CertificateChain& chain, ByteView rec
     ValidatedHashes hashes;
     if (!validateRecordAndCacheIdentity(record, chain, "", hashes)) return SFStatusError(kSFStatusNotProven);
     const auto monitor = SDStatusMonitor::sharedMonitor();
-    std::string found;
+    Result<std::string> found = SFStatusError(kSFStatusNotFound);
     for (const std::string& combined : {hashes.email, hashes.phone})
         for (const Bytes& digest : digestsInCombinedHash(combined)) {
             const auto contact = monitor->contactForEmailHash(toBase64(digest), "");
             if (contact && monitor->contactIsBlocked(*contact)) return SFStatusError(kSFStatusNotFound);
-            if (contact && found.empty() && (wanted.empty() || contact->identifier == wanted))
-                found = contact->identifier;
+            if (contact && !found && (wanted.empty() || contact->identifier == wanted)) found = contact->identifier;
         }
-    if (found.empty()) return SFStatusError(kSFStatusNotFound);
     return found;
 }
 

@@ -61,10 +61,8 @@ bool Layout::areOwn(const DeviceID& a, const DeviceID& b) const {
 bool Layout::arePaired(const DeviceID& a, const DeviceID& b) const {
     const Resident *first = find(a), *second = find(b);
     // One that is signed in as somebody else has changed hands.
-    const auto accountOf = [](const Resident& resident) {
-        return std::pair(resident.info.account, resident.info.accountID);
-    };
-    return a != b && first && second && accountOf(*first) == accountOf(*second) &&
+    return a != b && first && second && first->info.account == second->info.account &&
+           first->info.accountID == second->info.accountID &&
            std::ranges::any_of(first->pairings, [&](const Pairing& pairing) {
                return pairing.peer == b && std::ranges::count(second->pairings, Pairing{a, pairing.id}) > 0;
            });

@@ -37,6 +37,6 @@ bool isStranger(const SFNode& node) {
 
 std::string deviceText(const SFNode& node) {
     const std::string name = shownTitle(node.displayName);
-    if (isStranger(node)) return name + " (not a contact)";
+    if (isStranger(node)) return name + " (" + std::string(strangerStanding) + ")";
     return node.secondaryName.empty() ? name : name + " (" + shownTitle(node.secondaryName) + ")";
 }

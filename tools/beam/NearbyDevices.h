@@ -22,6 +22,7 @@ private:
 
 // Where there are accounts, whoever has not proved to be a contact or the user's own device. He may have any name.
 bool isStranger(const SFNode& node);
+inline constexpr std::string_view strangerStanding = "not a contact";  // as he is marked, and can be asked for
 
 // "Sofa", "Ann Lee (Tablet)" for one of a contact's devices, or "Sofa (not a contact)" for a stranger's.
 std::string deviceText(const SFNode& node);

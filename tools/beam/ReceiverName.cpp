@@ -7,9 +7,8 @@
 
 namespace {
 
-// What a device is to the user.
-constexpr std::string_view ownStanding = "your own device", contactStanding = "contact",
-                           strangerStanding = "not a contact";
+// What a device is to the user, unless it is a stranger's.
+constexpr std::string_view ownStanding = "your own device", contactStanding = "contact";
 
 std::string_view standingOf(const SFNode& node) {
     if (node.hasKind(kSFNodeKindMe)) return ownStanding;

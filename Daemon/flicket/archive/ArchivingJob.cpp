@@ -82,7 +82,8 @@ void ArchivingJob::addFileURLToQuelb(const Path& file, const std::string& path, 
     struct stat status;
     if (!quelbCopier_.checkNotCancelled()) return;
     // A receiver keeps no link that leads out, and refuses the whole archive for one entry that lies too deep.
-    if (!normalArchivePath(path) || lstat(file.c_str(), &status) || leadsOutOfItem(file, depth - 1))
+    if (!normalArchivePath(path) || lstat(file.c_str(), &status) ||
+        (S_ISLNK(status.st_mode) && leadsOutOfItem(file, depth - 1)))
         return leaveOut(path);
     manifest_.push_back(path);
     if (S_ISREG(status.st_mode)) {

@@ -111,10 +111,10 @@ bool ReceivedItems::liesInAnother(const Item& item) const {
 }
 
 Result<void> ReceivedItems::removeLinksLeadingOut(const Path& folder, const Path& name) {
-    std::error_code problem;
+    std::error_code problem, ignored;
     for (std::filesystem::recursive_directory_iterator entry(folder, problem), end; entry != end;
          entry.increment(problem)) {
-        if (!leadsOutOfItem(*entry, entry.depth())) continue;
+        if (!entry->is_symlink(ignored) || !leadsOutOfItem(*entry, entry.depth())) continue;
         if (std::remove(entry->path().c_str())) return errnoError(errno);
         removedLinks_.add((name / entry->path().lexically_relative(folder)).native());
     }

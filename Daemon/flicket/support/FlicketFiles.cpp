@@ -24,14 +24,13 @@ bool isPlainName(std::string_view name) {
     return name.find_first_not_of('.') != name.npos && name.find('/') == name.npos && name.find('\0') == name.npos;
 }
 
-bool leadsOutOfItem(const Path& file, int depth) {
+bool leadsOutOfItem(const Path& link, int depth) {
     std::error_code problem;
-    const Path target = read_symlink(file, problem);
-    if (problem) return problem != std::errc::invalid_argument;  // which says that it is no link
+    const Path target = read_symlink(link, problem);
     auto rest = target.begin();
     while (depth-- > 0 && rest != target.end() && *rest == "..") ++rest;
     // After a name, which may be a link's, ".." leads anywhere.
-    return target.is_absolute() || std::find(rest, target.end(), "..") != target.end();
+    return problem || target.is_absolute() || std::find(rest, target.end(), "..") != target.end();
 }
 
 std::optional<Path> persistedTransfersBaseURL() {
