@@ -104,6 +104,22 @@ TEST_F(FirstUnlock, AnEarlierNameOfAGroupThatCameMeanwhileDoesNotReplaceTheLast)
     EXPECT_EQ(chatOn(ann, lunch).displayName, "Later");
 }
 
+TEST_F(FirstUnlock, NothingGoesToAGroupThatIsKnownFromALetterAlone) {
+    addPhone("Eve", "eve@example.com");
+    join(bob, "chatLunch", {annsAddress, "eve@example.com"});
+    startLocked();
+    say(bob, "chatLunch", "lunch at one");
+    say(ann, "chatLunch", "the door code");
+    app(ann).request("chat:updateDisplayName:", {"Quillet/43/chatLunch", "At Ann's"});
+    join(ann, "chatOwn", {bobsAddress});
+    say(ann, "chatOwn", "to Bob");
+    EXPECT_EQ(textsOn(bob), (Texts{"lunch at one", "to Bob"}));
+    EXPECT_EQ(chatOn(bob, "Quillet/43/chatLunch").displayName, "");
+    unlock();
+    say(ann, "chatLunch", "yes");
+    EXPECT_EQ(textsOn(bob), (Texts{"lunch at one", "to Bob", "yes"}));
+}
+
 TEST_F(FirstUnlock, WhatCameMeanwhileIsNotifiedUnlessItWasReadOrDeleted) {
     for (const std::string place : {"1", "2"}) {
         startLocked();

@@ -110,6 +110,11 @@ void MessageSession::sendMessage(IMItem message, const std::string& identifier, 
 }
 
 void MessageSession::submit(IMItem item, IMDChat chat) {
+    // Only the history tells who was removed from a group that somebody's letter has brought.
+    if (chat.isGroup() && !chat.properties.get(chatPropertyIsAsMade, false) &&
+        hub_.store.file.isUnprotected().valueOr(true))
+        return refuse(item, chat, "who is in that group is known once the device was unlocked");
+
     chat.accountID = item.accountID = account.accountID;
     chat.lastAddressedHandle = ownAddressIn(chat);
     item.service = service();
