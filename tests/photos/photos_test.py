@@ -117,13 +117,14 @@ class Photos(unittest.TestCase):
 
     def the_user_means_his_own_album(self):
         ann, bob = self.ann, self.bob
-        albums(bob, "request", "kMSGAModelAddAlbumFn", json.dumps({"kMSGAAlbumKey": {"GUID": "Trip", "name": "Trip"}}))
-        albums(bob, "invite", "Trip", "ann@example.com")
-        wait_for(lambda: "an invitation" in albums(ann, "list"), "an invitation to an album whose GUID is another's name")
-        for answer in "accept", "leave":
-            albums(ann, "remove", albums(ann, "add", "Trip", self.picture()))
-            albums(ann, answer, "Trip")
-        albums(bob, "delete", "Trip")
+        for name in "Trip", albums(ann, "list").split()[-1].lower():
+            albums(bob, "request", "kMSGAModelAddAlbumFn", json.dumps({"kMSGAAlbumKey": {"GUID": name, "name": "Trip"}}))
+            albums(bob, "invite", "Trip", "ann@example.com")
+            wait_for(lambda: "an invitation" in albums(ann, "list"), "an invitation to an album whose GUID means another")
+            for answer in "accept", "leave":
+                albums(ann, "remove", albums(ann, "add", name, self.picture()))
+                albums(ann, answer, "Trip")
+            albums(bob, "delete", "Trip")
 
     def another_account_hides_no_failure(self):
         bob, album = self.bob, albums(self.bob, "create", "Shelved")
@@ -174,7 +175,7 @@ class Photos(unittest.TestCase):
         wanted = [file.read_bytes() for file in pictures]
         self.assertTrue(contents(tablet, "Library/Photos") == sorted(wanted[:25]))
         self.assertTrue(contents(bob, "Store/Glimvar/albums") == sorted([*wanted[25:], earlier.read_bytes()]))
-        self.assertEqual(len(files(ann, "Library/Photos")), 53)
+        self.assertEqual(len(files(ann, "Library/Photos")), 55)
 
     def a_damaged_file_is_told_and_replaced(self):
         bob, before = self.bob, albums(self.bob, "list")
