@@ -139,6 +139,7 @@ class Conversations(unittest.TestCase):
         refusal = ann.run("messages", "send", "Lunch", "for friends", check=False).stderr
         self.assertIn(f"{guid} (with {BOB})", refusal)
         self.assertIn("Quillet/43/Lunch (with zed@example.com)", refusal)
+        self.assertIn("lunch (Quillet/43/Lunch, with zed@example.com", ann.run("messages", "list").stdout)
         self.assertIn("just us", ann.run("messages", "read", guid).stdout)
 
         # Nor does one that he makes of just the people whom the user names.
