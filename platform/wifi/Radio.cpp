@@ -93,7 +93,12 @@ void Radio::hotspotPassword(kondu::Reply<std::string, Error> reply) {
 }
 
 void Radio::setHotspotPassword(std::string password, kondu::Reply<Error> reply) {
-    reply(hotspotPassword::write(password).error());
+    const Result<void> written = hotspotPassword::write(password);
+    if (written && accessPoint.hostCount() > 0) {  // they have joined with the former one
+        accessPoint.takeDown();
+        accessPoint.discoverUntilUp();
+    }
+    reply(written.error());
 }
 
 }  // namespace wifi

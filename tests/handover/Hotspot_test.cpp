@@ -106,7 +106,15 @@ TEST_F(Hotspot, ASwitchThatTheUserSetStaysOnAndFriendsJoinWithThePassword) {
     EXPECT_EQ(*app.join(phone), Texts{"joined"});
     EXPECT_EQ(wifiStatus(phone).hosts, 2);
 
-    leave(guest), leave(desk);
+    control(phone, [](WiFiControl& wifi, auto done) { wifi.setHotspotPassword("open rye", done); });
+    world.advance(2s);
+    EXPECT_TRUE(wifiStatus(phone).hotspotUp);
+    EXPECT_EQ(wifiStatus(phone).hosts, 0);
+    EXPECT_EQ(wifiStatus(guest).network, "");
+    EXPECT_EQ(joinWith("Phone", "open sesame").code, posix::accessDenied);
+    EXPECT_FALSE(joinWith("Phone", "open rye"));
+
+    leave(guest);
     world.advance(10min);
     EXPECT_TRUE(wifiStatus(phone).hotspotSwitch && !wifiStatus(phone).hotspotUp);
 
