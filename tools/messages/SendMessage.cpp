@@ -10,6 +10,7 @@
 #include "platform/log/Log.h"
 #include "platform/queues/Device.h"
 #include "platform/queues/Signals.h"
+#include "platform/settings/Facts.h"
 #include "platform/values/Text.h"
 #include "tools/cli/News.h"
 #include "tools/cli/Terminal.h"
@@ -92,6 +93,7 @@ private:
         if (addresses.empty()) {
             const ListedChat named = TRY(theChatMeantBy(outgoing_.to, information)).front();
             if (named.hasLeft()) return cli::refusal("you have left " + outgoing_.to + ".");
+            if (!Facts().wasUnlockedSinceBoot()) return cli::refusal("unlock the device first, or name the addresses.");
             return named;
         }
         for (const std::string& address : addresses)
