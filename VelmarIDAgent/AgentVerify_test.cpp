@@ -185,6 +185,16 @@ TEST_F(AgentVerify, AChangeOfAccountThatFailsAnywhereLeavesTheFormerOne) {
     EXPECT_EQ(accounts.primaryAccount()->username, bob);
 }
 
+TEST_F(AgentVerify, ADeviceBelongsToAServerWhileItIsSignedInThere) {
+    *bag.forgetServer();
+    EXPECT_FALSE(phone.run([&] { return signInAccount(ann, "wrong", server); }));
+    EXPECT_FALSE(bag.anchorPem());
+    phone.run([&] { *signInAccount(ann, password, server); });
+    EXPECT_EQ(bag.server(), server);
+    phone.run([] { *signOutAccount(); });
+    EXPECT_FALSE(bag.anchorPem());
+}
+
 TEST_F(AgentVerify, SigningInAgainAfterANewPasswordTakesEffectAtOnce) {
     becomeAllGood();
     *directory.set(*AccountHolder::with(ann, {}, {"+15550100009"}), "another");

@@ -10,6 +10,11 @@ constexpr std::string_view urlKey = "ServerURL", anchorKey = "Anchor", environme
 
 }  // namespace
 
+Result<AccountServerAddress> AccountServerAddress::checked(const std::string& url, const Path& anchorFile) {
+    if (!HttpUrl::parse(url)) return posixError(posix::invalidArgument, url + " is no https URL");
+    return AccountServerAddress{url, TRY(Certificate::fromPem(asText(TRY(readFile(anchorFile))))).pem()};
+}
+
 bool AccountServerBag::namesServer() const { return defaults_.text(urlKey) && anchorPem(); }
 
 std::optional<std::string> AccountServerBag::urlForKey(std::string_view key) const {
@@ -24,17 +29,13 @@ std::uint32_t AccountServerBag::environment() const {
     return defaults_.value(environmentKey).to<std::uint32_t>().value_or(0);
 }
 
-bool AccountServerBag::namesServer(std::string_view url, const Path& anchorFile) const {
-    const auto pem = readFile(anchorFile);
-    const auto anchor = Certificate::fromPem(pem ? asText(*pem) : "");
-    return anchor && anchorPem() == anchor->pem() && defaults_.text(urlKey) == url;
+AccountServerAddress AccountServerBag::server() const {
+    return {defaults_.text(urlKey).value_or(""), anchorPem().value_or("")};
 }
 
-Result<void> AccountServerBag::setServer(const std::string& url, const Path& anchorFile) const {
-    if (!HttpUrl::parse(url)) return posixError(posix::invalidArgument, url + " is no https URL");
-    const Certificate anchor = TRY(Certificate::fromPem(asText(TRY(readFile(anchorFile)))));
-    TRY(setAnchorPem(anchor.pem()));
-    return setServerUrl(url);
+Result<void> AccountServerBag::setServer(const AccountServerAddress& server) const {
+    TRY(setAnchorPem(server.anchorPem));
+    return setServerUrl(server.url);
 }
 
 Result<void> AccountServerBag::forgetServer() const {

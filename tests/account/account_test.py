@@ -74,6 +74,12 @@ class Accounts(unittest.TestCase):
         self.server.sign_in(self.phone, ANN)  # which names the same server once more
         self.assertEqual(account_of(self.phone)["Last Velmar ID To Sign Out"], BOB)
 
+        self.phone.tool("unset", "account")
+        self.phone.tool("set", "account", ANN)
+        self.assertEqual(list((self.phone.folder / "Library/Keychain").iterdir()), [])
+        refused = self.phone.run("device", "account", "sign-in", ANN, input=PASSWORD, check=False)
+        self.assertIn("--server", refused.stderr)
+
     def test_signing_in_again_ends_a_long_wait(self):
         def refusals():
             return self.phone.log().count("Server task failed with error")

@@ -1,7 +1,6 @@
 #include "tools/device/AccountCommands.h"
 
 #include "platform/accounts/AccountAuthenticator.h"
-#include "platform/accounts/AccountServerBag.h"
 #include "platform/devices/Devices.h"
 #include "platform/http/HttpTask.h"
 #include "platform/kondu/Connection.h"
@@ -69,20 +68,19 @@ Result<void> accountSignInCommand(const Path& folder, Arguments arguments) {
     if (url.has_value() != anchor.has_value()) return cli::misuse("--server and --anchor go together");
     const auto account = AccountStore().primaryAccount();
     // One that `device set account` has named belongs to no server yet.
-    const bool hadServer = account && account->signInDate != 0;
-    if (hadServer && url && !AccountServerBag().namesServer(*url, *anchor))
+    const bool hadServer = account && AccountServerBag().namesServer();
+    const AccountServerAddress current = AccountServerBag().server(),
+                               server = url ? TRY(AccountServerAddress::checked(*url, *anchor)) : current;
+    if (hadServer && server != current)
         return posixError(posix::busy, account->username + " is signed in with another server; sign out first");
     // The server that a former owner has left would get the password.
     const bool again = hadServer && account->username == name;
     if (!url && !again)
         return posixError(posix::invalidArgument, "name the server of that account with --server and --anchor");
-    if (url) TRY(AccountServerBag().setServer(*url, *anchor));
 
     const SecureBytes password = TRY(readSecretLine("Password: "));
-    if (const auto signedIn = signInAccount(name, asText(password)); !signedIn) {
-        if (!hadServer) TRY(AccountServerBag().forgetServer());
+    if (const auto signedIn = signInAccount(name, asText(password), server); !signedIn)
         return explained(signedIn.error());
-    }
     tellAccountPlugins(account, AccountStore().primaryAccount());
     tellDaemon(folder, &SFCompanionProtocol::velmarAccountSignedIn);
     // Of the same account as before the agent has a record already, and would ask for another one days later.
@@ -97,7 +95,7 @@ Result<void> accountSignOutCommand(const Path& folder, Arguments arguments) {
     tellAccountPlugins(account, std::nullopt);
     tellDaemon(folder, &SFCompanionProtocol::velmarAccountSignedOut);
     hurryAgent(folder);
-    return AccountServerBag().forgetServer();
+    return {};
 }
 
 Result<void> accountShowCommand(const Path&, Arguments arguments) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/accounts/AccountAuthenticator.h"
 #include "platform/ether/TypedAddress.h"
 #include "platform/log/Log.h"
 #include "platform/settings/AccountFacts.h"
@@ -33,6 +34,12 @@ Result<void> checkWord(const FactInfo* fact, const std::string& text) {
 
 Result<const FactInfo*> onlyFact(const Arguments& arguments) {
     return factNamed(TRY(cli::operands(arguments, 1)).front());
+}
+
+// An account that is only named has nothing from the server where the one before it had signed in.
+Result<void> setFact(const FactInfo& fact, const Value& value) {
+    if (&fact == &facts::accountName && value != Facts().value(fact)) TRY(leaveAccountServer());
+    return Facts().set(fact, value);
 }
 
 std::string lockStateName() {
@@ -80,12 +87,12 @@ Result<void> setCommand(const Path&, Arguments arguments) {
     const Value parsed = TRY(parseValue(typeOf(fact->fallback()), value));
     if (fact == &facts::accountEmails || fact == &facts::accountPhones)
         for (const std::string& address : textsIn(parsed)) TRY(ether::accountAddress(address));
-    return Facts().set(*fact, parsed);
+    return setFact(*fact, parsed);
 }
 
 Result<void> unsetCommand(const Path&, Arguments arguments) {
     const FactInfo* fact = TRY(onlyFact(arguments));
-    return Facts().set(*fact, {});
+    return setFact(*fact, {});
 }
 
 Result<void> lockStateCommand(const Path&, Arguments arguments) {
