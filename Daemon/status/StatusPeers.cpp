@@ -1,15 +1,24 @@
 #include "Daemon/status/StatusState.h"
 #include "platform/queues/Semaphore.h"
+#include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
 namespace {
 constexpr Duration recordParseLimit = 10s;
 }
 
+// An account may have addresses of several contacts. With one of a blocked contact it is his.
 std::optional<Contact> SDStatusMonitor::contactForEmailHash(std::string_view emailHash,
                                                             std::string_view phoneHash) const {
-    auto contact = state_->contacts.contactForHash(emailHash);
-    return contact ? contact : state_->contacts.contactForHash(phoneHash);
+    std::optional<Contact> first;
+    for (const std::string_view combined : {emailHash, phoneHash})
+        for (const std::string& hash : split(combined, ',')) {
+            auto contact = state_->contacts.contactForHash(hash);
+            if (!contact || (first && first->identifier == contact->identifier)) continue;
+            if (first && contactIsBlocked(*contact)) return contact;
+            if (!first) first = std::move(contact);
+        }
+    return first;
 }
 
 std::optional<std::string> SDStatusMonitor::infoForEmailHash(std::string_view emailHash,

@@ -39,8 +39,8 @@ const Resident* Layout::find(const DeviceID& device) const {
 Result<DeviceID> Layout::resolve(std::string_view nameOrID) const {
     std::vector<DeviceID> named;
     for (const Resident& resident : residents) {
-        if (equalIgnoringCase(resident.info.id, nameOrID)) return resident.info.id;
-        if (resident.info.name == nameOrID) named.push_back(resident.info.id);
+        if (resident.info.name == nameOrID || equalIgnoringCase(resident.info.id, nameOrID))
+            named.push_back(resident.info.id);
     }
     if (named.size() == 1) return named.front();
     const std::string quoted = "\"" + std::string(nameOrID) + "\"";

@@ -104,11 +104,15 @@ TEST(People, ContactsSeeEachOtherByName) {
 }
 
 TEST(People, ABlockedContactNeitherSeesNorAsks) {
-    AtBerts home(ann, everyone);
-    home.sofa.saveContact(annsCard, ContactStore::Blocked::yes);
-    EXPECT_FALSE(home.sender->find());
-    EXPECT_EQ(home.send(home.announcedNode()), refused);
-    EXPECT_TRUE(home.receiver->transfers.empty());
+    const Person alsoOnAnotherCard{"family@example.com", {ann.name}};
+    for (const Person& sender : {ann, alsoOnAnotherCard}) {
+        AtBerts home(sender, everyone);
+        home.sofa.saveContact(annsCard, ContactStore::Blocked::yes);
+        home.sofa.saveContact({.identifier = "c", .givenName = "Carl", .emailAddresses = {alsoOnAnotherCard.name}});
+        EXPECT_FALSE(home.sender->find());
+        EXPECT_EQ(home.send(home.announcedNode()), refused);
+        EXPECT_TRUE(home.receiver->transfers.empty());
+    }
 }
 
 TEST(People, TwoDevicesOfOneAccountNeedNoQuestion) {

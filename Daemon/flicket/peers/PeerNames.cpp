@@ -1,5 +1,7 @@
 #include "Daemon/flicket/peers/PeerNames.h"
 
+#include "Daemon/status/ContactForms.h"
+#include "Daemon/status/Hashing.h"
 #include "Daemon/status/SDStatusMonitor.h"
 
 namespace {
@@ -14,6 +16,17 @@ std::string nameWithoutMiddleName(Contact contact) {
     return contact.fullName();
 }
 
+// Further ones may be a household's, or somebody else's by now.
+bool hasFirstAddressOf(const Contact& contact, const SFNode& node) {
+    const auto isProved = [proved = node.emailHash + "," + node.phoneHash](const std::string& text) {
+        return proved.find(combinedHashOf({text})) != std::string::npos;
+    };
+    const std::vector<std::string> addresses = mailLikeAddresses(contact);
+    if (!addresses.empty()) return isProved(SDNormalizeEmail(addresses.front(), EmailForm::asWritten));
+    return !contact.phoneNumbers.empty() &&
+           isProved(SDCanonicalizePhoneNumber(contact.phoneNumbers.front(), activeCountryCode()).value_or(""));
+}
+
 }  // namespace
 
 std::optional<Contact> contactForNode(const SFNode& node) {
@@ -21,9 +34,9 @@ std::optional<Contact> contactForNode(const SFNode& node) {
     return SDStatusMonitor::sharedMonitor()->contactForEmailHash(node.emailHash, node.phoneHash);
 }
 
-std::optional<std::string> contactIdentifierForNode(const SFNode& node) {
-    const auto contact = contactForNode(node);
-    return contact ? std::optional(contact->identifier) : std::nullopt;
+std::optional<std::string> contactsAccountForNode(const SFNode& node) {
+    const auto identity = identityOf(node);
+    return identity && contactForNode(node) ? std::optional(identity->accountIdentifier) : std::nullopt;
 }
 
 bool personIsMe(const SFNode& node) {
@@ -34,12 +47,12 @@ bool personIsMe(const SFNode& node) {
 
 bool multipleNodesForSamePerson(const SFNodeList& nodes, const SFNode& node, bool& sameModel) {
     sameModel = false;
-    const auto contact = contactIdentifierForNode(node);
-    if (!contact) return false;
+    const auto account = contactsAccountForNode(node);
+    if (!account) return false;
 
     int count = 0;
     for (const SFNodeRef& other : nodes) {
-        if (contactIdentifierForNode(*other) != contact) continue;
+        if (contactsAccountForNode(*other) != account) continue;
         ++count;
         sameModel = !node.model.empty() && other->model == node.model && !SFNodeEqual(*other, node);
         if (sameModel) return true;
@@ -77,6 +90,7 @@ void setDisplayNamesAndIconForNode(SFNode& node, const SFNodeList& nodes, const 
         node.displayName = node.computerName;
         node.secondaryName.clear();
     } else {
+        if (!personIsMe(node) && !hasFirstAddressOf(contact, node)) node.displayName += " (" + node.velmarID + ")";
         updateSecondaryNameForNode(node, nodes);
         SFNodeRemoveKind(node, kSFNodeKindUnknown);
     }

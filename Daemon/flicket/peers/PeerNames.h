@@ -6,13 +6,16 @@
 
 // A node has a contact only when the monitor holds a verified identity for its account identifier.
 std::optional<Contact> contactForNode(const SFNode& node);
-std::optional<std::string> contactIdentifierForNode(const SFNode& node);
+std::optional<std::string> contactsAccountForNode(const SFNode& node);  // nothing where it has no contact
 bool personIsMe(const SFNode& node);
 
-// Whether the list holds several devices of the node's contact; `sameModel`: another one is of the node's model.
+// Whether the list holds several devices of the node's account, a contact's; `sameModel`: another one is of the node's
+// model.
 bool multipleNodesForSamePerson(const SFNodeList& nodes, const SFNode& node, bool& sameModel);
 // The secondary name tells the devices of one person apart. Also gives or takes the kind kSFNodeKindMe.
 void updateSecondaryNameForNode(SFNode& node, const SFNodeList& nodes);
 
-// Names the node after its contact, or else after its computer name, as a node of unknown kind.
+// Names the node after its contact, or else after its computer name, as a node of unknown kind. The contact's name
+// alone means the account with the first address of the card, or the first number if it has none: others get theirs
+// behind it.
 void setDisplayNamesAndIconForNode(SFNode& node, const SFNodeList& nodes, const IconCache& cache, Vibrant vibrant);

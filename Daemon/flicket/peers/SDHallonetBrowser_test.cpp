@@ -152,7 +152,7 @@ TEST_F(Browser, FollowsChangesOfTheContacts) {
     browse();
     addReceiver(first, {"Phone", "P1", credentialsOf(ann)});
     addReceiver(second, {"Office", "D1", credentialsOf(work)});
-    ASSERT_EQ(listed(), Texts{"Ann[Phone,Office]"});
+    ASSERT_EQ(listed(), (Texts{"Ann (work@example.com)[Office]", "Ann[Phone]"}));
 
     saveContact({.identifier = "A", .givenName = "Anna", .emailAddresses = {ann}});
     EXPECT_EQ(listed(), (Texts{"Anna[Phone]", "Office"}));
