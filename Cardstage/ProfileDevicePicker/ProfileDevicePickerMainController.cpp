@@ -18,6 +18,7 @@ namespace {
 constexpr Log profileLog{"ProfileDevicePickerViewController"};
 constexpr Duration scanTime = 2s, installTimeMax = 30s;
 constexpr std::uint32_t highScanRate = 4;
+constexpr int weakestSignal = -60;  // a neighbour's box may have any name
 constexpr std::int64_t noProfileStatus = -6745;
 
 struct DeviceKind {
@@ -52,6 +53,7 @@ private:
         discovery.discoveryFlags = SFDiscoveryNearbyInfo;
         discovery.purpose = "ProfileDevicePicker";
         discovery.setScanRate(highScanRate);
+        discovery.setRssiThreshold(weakestSignal);
         discovery.timeout = scanTime;
         discovery.deviceFoundHandler = [this](const SFDevice& device) { _discoveryFoundDevice(device); };
         discovery.timeoutHandler = [this] { _discoveryTimeout(); };

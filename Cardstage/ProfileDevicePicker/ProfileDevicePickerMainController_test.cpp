@@ -50,6 +50,7 @@ TEST_F(ProfilePicker, AChosenDeviceGetsTheProfile) {
     const SimulatedThing box = simulate(phone, {"tv-box", "--ready", "--name", "Kitchen 10"});
     simulate(phone, {"speaker", "--ready", "--name", "kitchen 9"});
     simulate(phone, {"home-audio", "--name", "Other"});
+    moveThing(simulate(phone, {"tv-box", "--ready", "--name", "A neighbour's"}), phone, 4);
     world.advance(3s);
     const struct {
         std::uint32_t flags;

@@ -61,7 +61,7 @@ WalletPassFrontViewController::WalletPassFrontViewController(WalletPass pass, Ta
 void WalletPassFrontViewController::setPass(WalletPass pass) {
     pass_ = std::move(pass);
     setText("titleLabel", WalletNameOfPass(pass_));
-    setText("organizationLabel", WalletPlainText(pass_.organization));
+    setText("organizationLabel", WalletKindAndIssuerOfPass(pass_));
     ui::ImageView(page, "imageView").setImage(WalletImageOfPass(pass_));
     fieldRows_.set(rowsOfFields(pass_, frontFieldsMax));
 }

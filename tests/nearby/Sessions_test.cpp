@@ -522,6 +522,9 @@ TEST_F(SessionTest, TheKeyIsStoredOnlyWhenBothAskAndCountsOnlyWhenProved) {
     EXPECT_EQ(service.events, (Events{"began stored key, paired", "began plain", "secured PIN, paired"}));
     *box.run([&] { return bluetooth::PairedThings().remove(bluetoothIDOf(phone)); });
     EXPECT_EQ(open(phone, box).events, Events{"plain"});
+    // Nor does the old key count again when an accessory is paired under that identifier.
+    *box.run([&] { return bluetooth::PairedThings().add({bluetoothIDOf(phone), "Buds", Bytes(6, 1)}); });
+    EXPECT_EQ(open(phone, box).events, Events{"plain"});
 }
 
 TEST_F(SessionTest, WhatIsSentDuringATryGoesInsideAndAPlainMessageEndsTheSession) {

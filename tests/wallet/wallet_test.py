@@ -78,7 +78,7 @@ class Wallet(unittest.TestCase):
 
         beam("Concert")
         time.sleep(1)
-        self.assertEqual(self.pages()[0]["texts"], ["Concert"])
+        self.assertEqual(self.pages()[0]["texts"], ["Concert", "Ticket"])
         beam("<b>Credit</b>", type=1, kind="credit", balance="9")
         self.tool("ui", "home")
         beam("Concert")

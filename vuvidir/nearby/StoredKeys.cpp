@@ -21,7 +21,8 @@ Dictionary keyItemOf(const Uuid& peer, const Dictionary& more = {}) {
 }  // namespace
 
 std::optional<SecureBytes> storedKeyOf(Device& device, const Uuid& peer) {
-    if (!bluetooth::PairedThings(device).find(peer)) return {};
+    // An accessory has an address. One that was paired under a forgotten peer's identifier brings no key back.
+    if (const auto thing = bluetooth::PairedThings(device).find(peer); !thing || !thing->address.empty()) return {};
     Value data;
     KeychainItems(device).copyMatching(keyItemOf(peer, {{kKeychainReturnData, true}}), &data);
     const Bytes* key = data.as<Bytes>();
@@ -38,11 +39,10 @@ Result<void> storePairing(Device& device, const Uuid& peer, std::string_view nam
     });
     if (status != kKeychainSuccess) return statusError(status, std::string(KeychainStatusText(status)));
 
-    const bluetooth::PairedThings things(device);
-    bluetooth::PairedThing thing = things.find(peer).value_or(bluetooth::PairedThing{.identifier = peer});
+    bluetooth::PairedThing thing{.identifier = peer};
     // It is shown wherever an advertised name is, so it must be as harmless as one.
     if (adField::encode({{adField::name, name}})) thing.name = name;
-    return things.add(thing);
+    return bluetooth::PairedThings(device).add(thing);
 }
 
 }  // namespace nearby
