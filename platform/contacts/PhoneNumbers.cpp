@@ -7,12 +7,13 @@
 
 namespace {
 
-// How numbers are dialled in a country.
+// How numbers are dialled in a country. All calling codes of one and two digits are here.
 struct DiallingPlan {
     std::string_view country, callingCode;
     std::string_view trunkPrefix = "0";
     std::string_view internationalPrefix = "00";
-    std::size_t nationalLength = 0;  // 0: it varies
+    std::size_t nationalLength = 0;      // 0: it varies
+    std::string_view mobilePrefix = "";  // which some write before the ten digits of a mobile phone, and some don't
 };
 
 constexpr DiallingPlan diallingPlans[] = {
@@ -37,9 +38,14 @@ constexpr DiallingPlan diallingPlans[] = {
     {"NO", "47", ""},
     {"PL", "48", ""},
     {"DE", "49"},
-    {"MX", "52", ""},
-    {"AR", "54"},
+    {"PE", "51"},
+    {"MX", "52", "", "00", 0, "1"},
+    {"CU", "53", "0", "119"},
+    {"AR", "54", "0", "00", 0, "9"},
     {"BR", "55"},
+    {"CL", "56", ""},
+    {"CO", "57", ""},
+    {"VE", "58"},
     {"MY", "60"},
     {"AU", "61", "0", "0011"},
     {"ID", "62"},
@@ -53,6 +59,11 @@ constexpr DiallingPlan diallingPlans[] = {
     {"CN", "86"},
     {"TR", "90"},
     {"IN", "91"},
+    {"PK", "92"},
+    {"AF", "93"},
+    {"LK", "94"},
+    {"MM", "95"},
+    {"IR", "98"},
     {"NG", "234", "0", "009"},
     {"PT", "351", ""},
     {"IE", "353"},
@@ -96,25 +107,29 @@ std::optional<std::string> dialledPart(std::string_view number) {
     return dialled;
 }
 
-const DiallingPlan* planOfInternational(std::string_view digits) {
+DiallingPlan planOfInternational(std::string_view digits) {
     const auto plan = std::ranges::find_if(
         diallingPlans, [&](const DiallingPlan& each) { return digits.starts_with(each.callingCode); });
-    return plan == std::end(diallingPlans) ? nullptr : plan;
+    return plan == std::end(diallingPlans) ? DiallingPlan{.callingCode = digits.substr(0, 3)} : *plan;
 }
 
+// Written twice it goes too, or a number would have a second spelling.
 std::string_view withoutTrunkPrefix(std::string_view national, const DiallingPlan& plan) {
-    const bool has = national.starts_with(plan.trunkPrefix) && national.size() != plan.nationalLength;
-    return national.substr(has ? plan.trunkPrefix.size() : 0);
+    while (!plan.trunkPrefix.empty() && national.starts_with(plan.trunkPrefix) &&
+           national.size() != plan.nationalLength)
+        national.remove_prefix(plan.trunkPrefix.size());
+    const bool isMobile =
+        !plan.mobilePrefix.empty() && national.size() == 11 && national.starts_with(plan.mobilePrefix);
+    return national.substr(isMobile ? 1 : 0);
 }
 
 std::optional<std::string> internationalDigits(std::string_view dialled, const DiallingPlan& plan) {
     for (const std::string_view prefix : {std::string_view("+"), plan.internationalPrefix}) {
         if (!dialled.starts_with(prefix)) continue;
         dialled.remove_prefix(prefix.size());
-        const DiallingPlan* there = planOfInternational(dialled);
-        if (!there) return std::string(dialled);
-        const std::string_view national = dialled.substr(there->callingCode.size());
-        return std::string(there->callingCode).append(withoutTrunkPrefix(national, *there));  // many write "+49 030"
+        const DiallingPlan there = planOfInternational(dialled);
+        const std::string_view national = dialled.substr(there.callingCode.size());
+        return std::string(there.callingCode).append(withoutTrunkPrefix(national, there));  // many write "+49 030"
     }
     if (plan.callingCode.empty()) return {};
     dialled = withoutTrunkPrefix(dialled, plan);
@@ -148,13 +163,11 @@ bool SFStringContainsOnlyPhoneNumberCharacters(std::string_view text) {
 std::string SFLocalizePhoneNumber(std::string_view number, std::string_view country) {
     const auto digits = SDCanonicalizePhoneNumber(number, country);
     if (!digits) return std::string(number);
-    const DiallingPlan* plan = planOfInternational(*digits);
-    if (!plan) return "+" + *digits;
-
-    std::string national = digits->substr(plan->callingCode.size());
-    const bool isNorthAmerican = plan->callingCode == "1" && national.size() == plan->nationalLength;
+    const DiallingPlan plan = planOfInternational(*digits);
+    std::string national = digits->substr(plan.callingCode.size());
+    const bool isNorthAmerican = plan.callingCode == "1" && national.size() == plan.nationalLength;
     if (isNorthAmerican)
         national = "(" + national.substr(0, 3) + ") " + national.substr(3, 3) + "-" + national.substr(6);
-    if (plan->callingCode != planOf(country).callingCode) return "+" + std::string(plan->callingCode) + " " + national;
-    return isNorthAmerican ? national : std::string(plan->trunkPrefix) + national;
+    if (plan.callingCode != planOf(country).callingCode) return "+" + std::string(plan.callingCode) + " " + national;
+    return isNorthAmerican ? national : std::string(plan.trunkPrefix) + national;
 }
