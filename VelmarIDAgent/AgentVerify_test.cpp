@@ -195,6 +195,12 @@ TEST_F(AgentVerify, ADeviceBelongsToAServerWhileItIsSignedInThere) {
     EXPECT_FALSE(bag.anchorPem());
 }
 
+TEST_F(AgentVerify, NoServerSignsTheDeviceInAsSomebodyElse) {
+    *script.add("signIn", {.fields = {{"name", bob}}});
+    phone.run([] { *signInAccount(ann, password); });
+    EXPECT_EQ(phone.run([] { return AccountStore().primaryAccount()->username; }), ann);
+}
+
 TEST_F(AgentVerify, SigningInAgainAfterANewPasswordTakesEffectAtOnce) {
     becomeAllGood();
     *directory.set(*AccountHolder::with(ann, {}, {"+15550100009"}), "another");

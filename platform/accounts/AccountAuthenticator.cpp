@@ -86,11 +86,10 @@ std::optional<std::string> accountAuthorization(const Account& account) {
     return "Basic " + toBase64(toBytes(account.altQSID + ":" + *token));
 }
 
-Result<void> signInAccount(const std::string& typedName, std::string_view password,
-                           const AccountServerAddress& server) {
+Result<void> signInAccount(const std::string& username, std::string_view password, const AccountServerAddress& server) {
     const auto answered = std::make_shared<Result<Dictionary>>(Dictionary());
     const Semaphore done;
-    ask(server, "signIn", {{"name", typedName}, {"password", password}}, Connectivity::required,
+    ask(server, "signIn", {{"name", username}, {"password", password}}, Connectivity::required,
         [answered, done](Result<Dictionary> answer) {
             *answered = std::move(answer);
             done.signal();
@@ -98,7 +97,6 @@ Result<void> signInAccount(const std::string& typedName, std::string_view passwo
     done.wait();
 
     const Dictionary answer = TRY(*answered);
-    const std::string username = answer.get("name", typedName);  // as all the account's devices write it
     const Account account{.username = username,
                           .identifier = answer.get("qsId", ""),
                           .altQSID = answer.get("altQsId", ""),

@@ -28,7 +28,8 @@ class Accounts(unittest.TestCase):
             self.assertIn("is it 20", untrusted.stderr)
         self.phone.tool("set", "account", ANN)  # which signs in with no server, and so stands in no server's way
         self.assertNotEqual(account_of(self.phone)["Account state"], "User Not Signed In")
-        self.server.sign_in(self.phone, ANN)
+        self.server.sign_in(self.phone, "Ann@Example.com", wait=False)
+        wait_until_all_good(self.phone, ANN)
         self.assertEqual(self.requests(),
                          ["signIn", "authenticate", "createCertificate", "fetchCertificate", "getMyInfo"])
         checked = subprocess.run(["openssl", "req", "-verify", "-noout"], input=self.server.requests()[2]["csr"],
