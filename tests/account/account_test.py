@@ -75,7 +75,9 @@ class Accounts(unittest.TestCase):
         self.server.sign_in(self.phone, ANN)  # which names the same server once more
         self.assertEqual(account_of(self.phone)["Last Velmar ID To Sign Out"], BOB)
 
+        self.assertIn(ANN, self.phone.tool("get", "account-emails"))
         self.phone.tool("unset", "account")
+        self.assertEqual(self.phone.tool("get", "account-emails"), "[]")  # or the next owner would get what comes there
         self.phone.tool("set", "account", ANN)
         self.assertEqual(list((self.phone.folder / "Library/Keychain").iterdir()), [])
         refused = self.phone.run("device", "account", "sign-in", ANN, input=PASSWORD, check=False)

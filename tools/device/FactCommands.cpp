@@ -36,9 +36,10 @@ Result<const FactInfo*> onlyFact(const Arguments& arguments) {
     return factNamed(TRY(cli::operands(arguments, 1)).front());
 }
 
-// An account that is only named has nothing from the server where the one before it had signed in.
+// An account that is only named has nothing of the one before it: neither its addresses nor what its server gave.
 Result<void> setFact(const FactInfo& fact, const Value& value) {
-    if (&fact == &facts::accountName && value != Facts().value(fact)) TRY(leaveAccountServer());
+    if (&fact == &facts::accountName && value != Facts().value(fact))
+        TRY(Facts().get(facts::accountName).empty() ? leaveAccountServer() : signOutAccount());
     return Facts().set(fact, value);
 }
 
