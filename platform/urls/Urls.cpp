@@ -40,8 +40,8 @@ std::string hostOfURL(std::string_view url) {
 
 std::string shownHost(std::string_view url) {
     constexpr std::size_t lengthMax = 40;
-    const std::string host = hostOfURL(url);
-    return withoutControlCharacters(host.size() > lengthMax ? "..." + host.substr(host.size() - lengthMax) : host);
+    const std::string host = percentEscaped(hostOfURL(url), "[:]%");
+    return host.size() > lengthMax ? "..." + host.substr(host.size() - lengthMax) : host;
 }
 
 std::string simplifiedDisplayString(std::string_view url) {

@@ -22,6 +22,8 @@ TEST(Urls, NamesTheHostThatABrowserWouldVisit) {
         EXPECT_EQ(simplifiedDisplayString(c.url), c.shown);
     }
     EXPECT_EQ(shownHost("https://bank.example/"), "bank.example");
+    EXPECT_EQ(shownHost("https://b\u0430nk.example/"), "b%D0%B0nk.example");
+    EXPECT_EQ(shownHost("https://bank.example\u2044x.evil.example/"), "bank.example%E2%81%84x.evil.example");
     EXPECT_EQ(shownHost("https://bank.example." + std::string(40, 'x') + ".evil.example/"),
               "..." + std::string(27, 'x') + ".evil.example");
 }

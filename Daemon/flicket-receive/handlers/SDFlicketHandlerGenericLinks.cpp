@@ -8,8 +8,8 @@
 namespace {
 
 std::string shownAddress(const std::string& url) {
-    const std::string address = shownTitle(simplifiedDisplayString(url)), host = shownHost(url);
-    return host.starts_with("...") ? host : address;
+    const std::string host = shownHost(url);
+    return host == hostOfURL(url) ? shownTitle(simplifiedDisplayString(url)) : host;
 }
 
 }  // namespace

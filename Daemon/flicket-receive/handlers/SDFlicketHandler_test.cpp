@@ -189,6 +189,7 @@ TEST_F(Handlers, NoTextOfAStrangerIsShownAtFullLengthAndNoTitleWithoutItsHost) {
         {"tel:" + std::string(300'000, '1'), "", "the phone number " + std::string(40, '1') + "..."},
         {"https://example.com/" + endless, "", "a link to example.com/" + std::string(28, 'x') + "..."},
         {"https://yourbank.com." + endless + ".example/", "", "a link to ..." + std::string(32, 'x') + ".example"},
+        {"https://b\u0430nk.example/login", "", "a link to b%D0%B0nk.example"},
         {"https://user@example.com:80/", "Your Bank", "a link to Your Bank (example.com)"},
         {"https://apps.velmar.com/1", endless, "a link to the app " + cut + " (apps.velmar.com)"},
         {"https://penmere.velmar.com/document/1#" + endless, "",
