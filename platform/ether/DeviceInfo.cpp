@@ -26,7 +26,7 @@ std::vector<std::string> addressesOf(const Facts& facts) {
     const std::string country = facts.get(facts::country);
     std::vector<std::string> addresses;
     for (const Array& some :
-         {facts.get(facts::accountEmails), Array{facts.get(facts::accountName)}, facts.get(facts::accountPhones)})
+         {Array{facts.get(facts::accountName)}, facts.get(facts::accountEmails), facts.get(facts::accountPhones)})
         for (const std::string& spelt : textsIn(some))
             if (std::string plain = addressFromTyped(spelt, country); !std::ranges::count(addresses, plain))
                 addresses.push_back(std::move(plain));

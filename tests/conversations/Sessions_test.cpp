@@ -658,6 +658,28 @@ TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
     EXPECT_EQ(std::pair(taken.time, taken.timeRead), std::pair(nanoseconds(world.engine.wallTime()), MessageTime{0}));
 }
 
+TEST_F(Sessions, WhoSharesAnAddressWithTheUserIsNoDeviceOfHis) {
+    TestDevice& evesPhone = addDevice("Eve", {.account = "eve@example.com"});
+    for (TestDevice* device : {&ann, &evesPhone}) {
+        device->setFact(facts::accountEmails, Array{"family@example.com"});
+        device->setFact(facts::accountPhones, Array{annsNumber});
+    }
+    TestCorrespondent eve(evesPhone, {std::string(qdn::quilletTopic)});
+    say(ann, bobsAddress, "hers");
+    for (const Letter& letter :
+         {Letter{.kind = Letter::Kind::deletion, .time = INT64_MAX, .command = {{"message", Array{"hers"}}}},
+          Letter{Letter::Kind::item, IMItem{.guid = "forged"}.encode(), {}, bobsAddress, annsNumber}}) {
+        ASSERT_TRUE(eve.program.run([&] {
+            return eve.service().sendMessage(recordFields::encode(letter), {annsAddress}, 0,
+                                             {{QDNSendMessageOptionFromIDKey, annsNumber}});
+        }));
+        world.settle();
+    }
+    say(ann, bobsAddress, "more");
+    EXPECT_EQ(textsOn(ann), (Texts{"hers", "more"}));
+    EXPECT_EQ(stored(bob, "more").handle, annsAddress);
+}
+
 TEST_F(Sessions, AnInvitationWaitsForItsCallAppButNoLongerThanAMinuteForItsDevice) {
     const auto call = [&](TestListener& caller, const std::string& request, const std::string& to,
                           const std::string& conference, const Dictionary& properties = {}) {

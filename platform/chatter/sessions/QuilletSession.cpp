@@ -156,6 +156,8 @@ void QuilletSession::sendDeleteCommand(const Dictionary& command, const std::str
 }
 
 Result<void> QuilletSession::take(const Incoming& incoming) {
+    // The user's own devices write under that one. Of the others he may share some, such as a household's number.
+    if (isOwnAddress(incoming.from) && incoming.from != sharedAddress()) return dropAsMalformed(incoming);
     auto letter = recordFields::decode<Letter>(incoming.message);
     letter.time = std::min(letter.time, nanoseconds(incoming.takenAt));
     if (letter.kind == Letter::Kind::item) return takeItem(letter, incoming);
