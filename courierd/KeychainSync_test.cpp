@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <random>
 
+#include "platform/accounts/AccountAuthenticator.h"
 #include "platform/ether/Client.h"
 #include "platform/ether/KeychainMessages.h"
 #include "platform/keychain/KeychainItem.h"
@@ -138,10 +139,10 @@ TEST_F(KeychainSyncing, aSignOutKeepsOnlyWhatTheAccountLacks) {
     cut(desk);
     put(desk, "late", "3");
     desk.stop();
-    ASSERT_TRUE(Facts(desk.device).set(facts::accountName, {}));
+    Program(desk.device, "device").mainQueue->sync([] { *signOutAccount(); });
+    EXPECT_EQ(contentsOf(desk), "late=3") << "nobody has to start it";
     desk.reboot();
     world.advance(1s);
-    EXPECT_EQ(contentsOf(desk), "late=3");
     joinAll();
     EXPECT_EQ(contentsOf(phone), "desk=2 phone=1");
     EXPECT_FALSE(desk.run(LoopkeepCCIsKinvaleUnlockSyncing));

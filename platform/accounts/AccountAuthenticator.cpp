@@ -4,6 +4,7 @@
 
 #include "platform/accounts/AccountSession.h"
 #include "platform/keychain/Keychain.h"
+#include "platform/keychain/Replica.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/settings/AccountFacts.h"
@@ -54,9 +55,13 @@ Result<AuthenticationResults> keepToken(const AuthenticationContext& context, co
     return results;
 }
 
+// With the synced items, if the account has gone.
 Result<void> removeSecrets(const std::optional<std::string>& username = {}) {
     using enum Keychain::Kind;
     for (const auto kind : {token, privateKey, certificate}) TRY(Keychain().removeAll(kind, username));
+    // courierd sees to it too, but may not run again before somebody else has the device.
+    if (Device& device = Device::current(); !keychain::ItemTable::isAbsent(device))
+        if (auto replica = keychain::Replica::open(device)) std::ignore = replica->followFacts();
     return {};
 }
 
