@@ -1,6 +1,7 @@
 #include "Daemon/nearby/AgentSessions.h"
 
 #include "Daemon/core/SDKonduConnection.h"
+#include "Daemon/flicket/peers/PeerNames.h"
 #include "Daemon/flicket/peers/PeerValidation.h"
 #include "Daemon/nearby/SDNearbyAgent.h"
 #include "Daemon/status/Hashing.h"
@@ -25,7 +26,7 @@ std::optional<nearby::SessionHost::Account> ownAccount() {
 }
 
 // Blocks. Each address is looked up alone, since an account may have those of several contacts. With one of a blocked
-// contact it is nobody's.
+// contact it is nobody's, and the one who is wanted has to have the first of his card.
 Result<std::string> contactOfAccount(const CertificateChain& chain, ByteView record, const std::string& wanted) {
     ValidatedHashes hashes;
     if (!validateRecordAndCacheIdentity(record, chain, "", hashes)) return SFStatusError(kSFStatusNotProven);
@@ -35,7 +36,9 @@ Result<std::string> contactOfAccount(const CertificateChain& chain, ByteView rec
         for (const Bytes& digest : digestsInCombinedHash(combined)) {
             const auto contact = monitor->contactForEmailHash(toBase64(digest), "");
             if (contact && monitor->contactIsBlocked(*contact)) return SFStatusError(kSFStatusNotFound);
-            if (contact && !found && (wanted.empty() || contact->identifier == wanted)) found = contact->identifier;
+            if (contact && !found &&
+                (wanted.empty() || (contact->identifier == wanted && hasFirstAddressOf(*contact, toBase64(digest)))))
+                found = contact->identifier;
         }
     return found;
 }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <list>
 
 #include "Daemon/core/TestConveyd.h"
@@ -591,6 +592,14 @@ TEST_F(SessionTest, AContactIsProvenByItsAccountOnBothSides) {
     EXPECT_EQ(open(ann, box, "bert").events, Events{"failed -6754"});  // no account
     EXPECT_EQ(open(forger, bert, "ann").events, Events{"failed -6754"});
     EXPECT_EQ(atBerts.events, (Events{"began contact", "password"}));
+
+    // With an address that may be a household's Bert does not pass for the contact.
+    Contact card{.identifier = "bert", .emailAddresses = {"other@example.com", "bert@example.com"}};
+    for (const char* outcome : {"failed -6754", "contact"}) {
+        ann.run([&] { *ContactStore().save(card); });
+        EXPECT_EQ(open(ann, bert, "bert").events, Events{outcome});
+        std::ranges::reverse(card.emailAddresses);
+    }
 
     const Contact blocked{.identifier = "caller", .phoneNumbers = {annsNumber}};
     bert.run([&] { *ContactStore().save(blocked, ContactStore::Blocked::yes); });

@@ -16,18 +16,17 @@ std::string nameWithoutMiddleName(Contact contact) {
     return contact.fullName();
 }
 
-// Further ones may be a household's, or somebody else's by now.
-bool hasFirstAddressOf(const Contact& contact, const SFNode& node) {
-    const auto isProved = [proved = node.emailHash + "," + node.phoneHash](const std::string& text) {
-        return proved.find(combinedHashOf({text})) != std::string::npos;
+}  // namespace
+
+bool hasFirstAddressOf(const Contact& contact, std::string_view provedHashes) {
+    const auto isProved = [provedHashes](const std::string& text) {
+        return provedHashes.find(combinedHashOf({text})) != provedHashes.npos;
     };
     const std::vector<std::string> addresses = mailLikeAddresses(contact);
     if (!addresses.empty()) return isProved(SDNormalizeEmail(addresses.front(), EmailForm::asWritten));
     return !contact.phoneNumbers.empty() &&
            isProved(SDCanonicalizePhoneNumber(contact.phoneNumbers.front(), activeCountryCode()).value_or(""));
 }
-
-}  // namespace
 
 std::optional<Contact> contactForNode(const SFNode& node) {
     if (!identityOf(node)) return {};
@@ -90,7 +89,8 @@ void setDisplayNamesAndIconForNode(SFNode& node, const SFNodeList& nodes, const 
         node.displayName = node.computerName;
         node.secondaryName.clear();
     } else {
-        if (!personIsMe(node) && !hasFirstAddressOf(contact, node)) node.displayName += " (" + node.velmarID + ")";
+        if (!personIsMe(node) && !hasFirstAddressOf(contact, node.emailHash + "," + node.phoneHash))
+            node.displayName += " (" + node.velmarID + ")";
         updateSecondaryNameForNode(node, nodes);
         SFNodeRemoveKind(node, kSFNodeKindUnknown);
     }
