@@ -126,6 +126,13 @@ class Photos(unittest.TestCase):
                 albums(ann, answer, "Trip")
             albums(bob, "delete", "Trip")
 
+        albums(bob, "request", "kMSGAModelAddAlbumFn", json.dumps({"kMSGAAlbumKey": {"GUID": "Sham", "name": "Sham"}}))
+        albums(bob, "invite", "Sham", "ann@example.com")
+        wait_for(lambda: "an invitation" in albums(ann, "list"), "an invitation to an album whose GUID is its name")
+        albums(ann, "accept", "Sham")
+        self.assert_refused(ann, "is the album of bob@example.com", "add", "Sham", self.picture())
+        albums(bob, "delete", "Sham")
+
     def another_account_hides_no_failure(self):
         bob, album = self.bob, albums(self.bob, "create", "Shelved")
         etherd = hold(ether.process(Path(self.ether)))
