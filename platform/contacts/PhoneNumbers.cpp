@@ -118,9 +118,7 @@ std::string_view withoutTrunkPrefix(std::string_view national, const DiallingPla
     while (!plan.trunkPrefix.empty() && national.starts_with(plan.trunkPrefix) &&
            national.size() != plan.nationalLength)
         national.remove_prefix(plan.trunkPrefix.size());
-    const bool isMobile =
-        !plan.mobilePrefix.empty() && national.size() == 11 && national.starts_with(plan.mobilePrefix);
-    return national.substr(isMobile ? 1 : 0);
+    return national;
 }
 
 std::optional<std::string> internationalDigits(std::string_view dialled, const DiallingPlan& plan) {
@@ -128,8 +126,13 @@ std::optional<std::string> internationalDigits(std::string_view dialled, const D
         if (!dialled.starts_with(prefix)) continue;
         dialled.remove_prefix(prefix.size());
         const DiallingPlan there = planOfInternational(dialled);
-        const std::string_view national = dialled.substr(there.callingCode.size());
-        return std::string(there.callingCode).append(withoutTrunkPrefix(national, there));  // many write "+49 030"
+        std::string_view national = withoutTrunkPrefix(dialled.substr(there.callingCode.size()), there);
+        // Many write "+49 030". Italy's numbers do begin with 0.
+        if (there.callingCode != "39")
+            national = national.substr(std::min(national.find_first_not_of('0'), national.size()));
+        if (!there.mobilePrefix.empty() && national.size() == 11 && national.starts_with(there.mobilePrefix))
+            national.remove_prefix(1);
+        return std::string(there.callingCode).append(national);
     }
     if (plan.callingCode.empty()) return {};
     dialled = withoutTrunkPrefix(dialled, plan);
