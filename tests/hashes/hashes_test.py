@@ -82,13 +82,13 @@ class ContactsCommand(unittest.TestCase):
             refused = phone.run("device", "contacts", "set", "a", "--blocked", check=False).stderr
             self.assertIn('"1" is neither an e-mail address nor a phone number', refused)
             phone.tool("contacts", "set", "a", "--blocked", "--phone", "")
-            phone.tool("contacts", "set", "b", "--name", "Bob", "--blocked")
+            phone.tool("contacts", "set", "b", "--name", "Bob", "--phone", "(415) 555-0123", "--blocked")
             phone.tool("contacts", "set", "b", "--unblocked")
             phone.tool("contacts", "me", "b")
             for arguments in (["set", "a,b"], ["set", "a", "--email"], ["set", "--blocked"], ["remove", "c"], ["me", "c"]):
                 self.assertGreater(phone.run("device", "contacts", *arguments, check=False).returncode, 0, arguments)
             self.assertEqual(phone.tool("contacts", "list").splitlines(),
-                             ["a\tAda M Love\t1@x, 2@x\tblocked", "b\tBob\t\tme"])
+                             ["a\tAda M Love\t1@x, 2@x\tblocked", "b\tBob\t+14155550123\tme"])
 
 
 if __name__ == "__main__":

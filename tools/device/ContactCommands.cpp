@@ -39,6 +39,9 @@ void takeHandles(Arguments& arguments, std::string_view option, std::vector<std:
     while (auto value = takeOption(arguments, option)) given.emplace_back(trimmed(withoutControlCharacters(*value)));
     if (given.empty()) return;
     std::erase(given, "");
+    if (option == "--phone")  // each stays the same number when the device's country changes
+        for (std::string& number : given)
+            if (const auto digits = SDCanonicalizePhoneNumber(number)) number = "+" + *digits;
     values = given;
 }
 
