@@ -151,6 +151,9 @@ TEST_F(KeychainSyncing, aSignOutKeepsOnlyWhatTheAccountLacks) {
     desk.setFact(facts::accountName, kim);
     world.advance(1s);
     EXPECT_EQ(contentsOf(desk), "desk=2 late=3 phone=1");
+    EXPECT_EQ(contentsOf(phone), "desk=2 phone=1") << "anybody might have signed in";
+    put(desk, "late", "4");
+    EXPECT_EQ(contentsOf(phone), "desk=2 late=4 phone=1");
     phone.setFact(facts::lockState, facts::bagLocked);
     phone.setFact(facts::accountName, "sam@example.com");
     EXPECT_EQ(contentsOf(phone), "");

@@ -122,7 +122,8 @@ Result<void> ItemTable::dropDeletions() {
 }
 
 Result<void> ItemTable::keepOnlyUnsentOf(const std::string& origin) {
-    return database_.run("DELETE FROM items WHERE travels = 1 AND (origin <> ? OR NOT unsent)", {origin});
+    TRY(database_.run("DELETE FROM items WHERE travels = 1 AND (origin <> ? OR NOT unsent)", {origin}));
+    return database_.run("UPDATE items SET travels = 0, unsent = 0 WHERE travels = 1");
 }
 
 Result<void> ItemTable::dropSurplusDeletions() {
