@@ -136,6 +136,21 @@ TEST_F(BeamSend, AContactsNameIsNotSentToThoseWhoOnlyCallTheirDeviceSo) {
     EXPECT_EQ(ann.count("/Upload"), 1u);
 }
 
+TEST_F(BeamSend, WhoHasOnlyALaterAddressOfACardDoesNotGetWhatIsForItsName) {
+    signIn("max@example.com");
+    saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com", "lee@example.com"}});
+    const auto& brother = addScripted("Brother", plainFlags, "lee@example.com");
+    beamSend({file, "--to", "Ann"});
+    expectFailure(
+        30s,
+        "Looking for devices nearby. Press Ctrl-C to end.\nbeam: found no device called Ann nearby, only Sofa "
+        "(not a contact), Ann (lee@example.com). Is \"beam receive\" running there? If it is, a firewall may "
+        "block UDP 5353 or TCP 8770.\n");
+    beamSend({file, "--to", "Ann (lee@example.com)"});
+    world.advance(10s);
+    EXPECT_EQ(brother.count("/Upload"), 1u);
+}
+
 TEST_F(BeamSend, WhereThereAreAccountsAStrangerGetsNothingWithoutAQuestion) {
     signIn("max@example.com");
     for (const Arguments& arguments : {Arguments{file}, {file, "--to", "Sofa"}, {"https://example.com/"}}) {

@@ -83,7 +83,8 @@ TEST_F(Session, WhereBeamingIsForbiddenNothingIsAskedButWhatWasAcceptedArrives) 
 }
 
 TEST_F(Session, ADeviceThatAppearsIsAskedOnlyWhileNoneHasAnswered) {
-    saveContact({.identifier = "ann", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
+    const std::string household = "lee@example.com";
+    saveContact({.identifier = "ann", .givenName = "Ann", .emailAddresses = {"ann@example.com", household}});
     auto& first = waitingDevice("First", "ann@example.com");
     daemon.run([] { SDServerBrowser::sharedBrowser()->startFlicketBrowsing("local", {}, "session"); });
     world.advance(1s);
@@ -91,14 +92,15 @@ TEST_F(Session, ADeviceThatAppearsIsAskedOnlyWhileNoneHasAnswered) {
     first.answers["/Upload"].held = true;
     send(*listed.at(0), {makeFile("a")});
 
-    auto &second = waitingDevice("Second", "ann@example.com"), &stranger = waitingDevice("Stranger");
+    auto &second = waitingDevice("Second", "ann@example.com"), &stranger = waitingDevice("Stranger"),
+         &brother = waitingDevice("Brother", household);
     world.advance(10s);
     answer(first, "/Ask");
     auto& late = waitingDevice("Late", "ann@example.com");
     world.advance(10s);
     EXPECT_EQ(first.count("/Ask"), 1u);
     EXPECT_EQ(second.count("/Ask"), 1u);
-    EXPECT_EQ(stranger.count("/Ask") + late.count("/Ask"), 0u);
+    EXPECT_EQ(stranger.count("/Ask") + brother.count("/Ask") + late.count("/Ask"), 0u);
     EXPECT_EQ(events(), "11 3 11 3 6 5 7");
 }
 
