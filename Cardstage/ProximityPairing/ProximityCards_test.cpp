@@ -392,6 +392,8 @@ TEST_F(Earbuds, OnALockedScreenConnectAsksForThePasscode) {
     buds.type("open");
     press("Unlock to Connect");
     unlock();
+    EXPECT_FALSE(waitFor("80%", 20s)) << "somebody else may have tapped, and left the unlock to the owner";
+    press("Connect");
     ASSERT_TRUE(waitFor("80%"));
     EXPECT_THAT(saidBy(buds), HasSubstr("Paired with Phone"));
 }

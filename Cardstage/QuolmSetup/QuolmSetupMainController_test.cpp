@@ -205,7 +205,7 @@ TEST_F(PhoneSetup, WithoutWiFiItOffersToTurnItOn) {
     EXPECT_TRUE(phone.device.run([] { return Facts().get(facts::wifi); }));
 }
 
-TEST_F(PhoneSetup, OnALockedScreenItGoesOnByItselfAfterTheUnlock) {
+TEST_F(PhoneSetup, OnALockedScreenItAsksAgainAfterTheUnlock) {
     const auto lock = [&] {
         phone.device.run([] {
             const DeviceLock lock(Device::current());
@@ -249,6 +249,8 @@ TEST_F(PhoneSetup, OnALockedScreenItGoesOnByItselfAfterTheUnlock) {
     phone.turnScreenOffAndOn();
     press("Unlock to Continue");
     unlock();
+    EXPECT_FALSE(waitFor("Scan the code", 20s)) << "somebody else may have tapped, and left the unlock to the owner";
+    press("Continue");
     EXPECT_TRUE(waitFor("Scan the code"));
 }
 
@@ -332,8 +334,7 @@ TEST_F(PhoneSetup, EveryWayOut) {
             ASSERT_TRUE(waitFor(page));
         };
     };
-    expectEveryWayOut({.className = phoneCard,
-                       .userInfo = {{"deviceIdentifier", testDevice}, {"autoStart", true}, {"deviceClassCode", 1}}});
+    expectEveryWayOut({.className = phoneCard, .userInfo = {{"deviceIdentifier", testDevice}, {"deviceClassCode", 1}}});
     expectEveryWayOut({phoneCard,
                        testMode,
                        walkTo("Finish"),

@@ -84,7 +84,6 @@ TEST_F(Accessories, NewEarbudsGetOneCardForEachOpeningOfTheirLid) {
     EXPECT_FALSE(retrigger());
     card = phone.takeCard();
     EXPECT_EQ(card.userInfo.get("batteryLevelCase", 0.0), -0.8) << "the last that had a card";
-    EXPECT_TRUE(card.userInfo.get("autoStart", false));
 }
 
 TEST_F(Accessories, TheCardFollowsFromWhatTheBudsSayAndFromTheLock) {

@@ -323,6 +323,11 @@ TEST_F(AutoFill, PairingByPINEndsOnceOnBothSidesAndLasts) {
     TalkingThing again = pairingBox();
     EXPECT_THAT(begin().takeEvents(), ElementsAre("end 0"));
     EXPECT_THAT(again.said(), Not(HasSubstr("PIN")));
+
+    again.kill();
+    const TalkingThing asking = askingBox("Box");
+    ASSERT_EQ(asking.identifier, again.identifier);
+    EXPECT_THAT(addHelper(asking.identifier).takeEvents(), ElementsAre("prompt 0x0"));
 }
 
 TEST_F(AutoFill, DiagnosticWords) {

@@ -317,7 +317,6 @@ TEST_F(SetupAgent, RetriggerTakesTheLastPhone) {
     const HeldCard card = phone.takeCard();
     EXPECT_EQ(card.mainController, phoneCard);
     EXPECT_EQ(card.userInfo.get("name", ""), "New Phone");
-    EXPECT_TRUE(card.userInfo.get("autoStart", false));
     EXPECT_EQ(card.userInfo.get("triggerSecs", 0.0), 6);
 }
 
@@ -354,7 +353,7 @@ TEST_F(SetupAgent, TestWordsChooseTheDeviceByTheirOption) {
         {"qraui-keychain", "0B", "QRASetupMainController"},
         {"pwui-long", "07", "PasswordSharingViewControllerProxy", {{"nw", "WiFiNetwork"}}},
         {"rpui-badwifi", "04", "RepairMainController", {{"name", "Living Room"}}},
-        {"quolmui-fail", "02", phoneCard, {{"deviceClassCode", 3u}, {"autoStart", false}}},
+        {"quolmui-fail", "02", phoneCard, {{"deviceClassCode", 3u}}},
         {"wsui", "01", watchCard, {{"advertisingName", "WATCH001"}}},
     };
     for (const Case& c : cases) {

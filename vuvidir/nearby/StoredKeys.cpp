@@ -4,6 +4,7 @@
 
 #include "platform/bluetooth/PairedThings.h"
 #include "platform/keychain/KeychainItem.h"
+#include "vuvidir/SFRemoteAutoFillSession.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
 
 namespace nearby {
@@ -20,7 +21,9 @@ Dictionary keyItemOf(const Uuid& peer, const Dictionary& more = {}) {
 
 }  // namespace
 
-std::optional<SecureBytes> storedKeyOf(Device& device, const Uuid& peer) {
+std::optional<SecureBytes> storedKeyOf(Device& device, const Uuid& peer, std::string_view service) {
+    // A key doesn't tell the TV box that the user sees from another that was paired once. The digits on it do.
+    if (service == SFServiceIdentifierRemoteAutoFill) return {};
     // An accessory has an address. One that was paired under a forgotten peer's identifier brings no key back.
     if (const auto thing = bluetooth::PairedThings(device).find(peer); !thing || !thing->address.empty()) return {};
     Value data;

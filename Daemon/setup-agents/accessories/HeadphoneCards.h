@@ -7,7 +7,7 @@
 // agent's queue.
 class HeadphoneCards {
 public:
-    enum class Pairing { ask, startAtOnce, repair };
+    enum class Pairing { ask, repair };
 
     explicit HeadphoneCards(const std::shared_ptr<Queue>& queue);
 

@@ -207,7 +207,7 @@ Error SDProximityPairingAgent::retriggerProximityPairing() {
     }
     const SFDevice& device = triggeredDevices_.all().back();
     proximityLog.warning("Re-triggering pairing UI for %@", device);
-    return cards_.startPairingUI(device, HeadphoneCards::Pairing::startAtOnce);
+    return cards_.startPairingUI(device, HeadphoneCards::Pairing::ask);
 }
 
 Subscription SDProximityPairingAgent::bluetoothUserInteractionStart() {

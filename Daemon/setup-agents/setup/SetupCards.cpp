@@ -102,10 +102,9 @@ void SetupCards::takeDownIfForbidden(const Fact<bool>& allowedBy) {
     openWaitingURL();
 }
 
-Error SetupCards::uiStartSetupQuolm(const SFDevice& device, AutoStart autoStart) {
+Error SetupCards::uiStartSetupQuolm(const SFDevice& device) {
     return start(setupCard::phoneSetup, device,
-                 {{"autoStart", autoStart == AutoStart::yes},
-                  {"deviceClassCode", static_cast<std::uint8_t>(device.deviceClassCode)},
+                 {{"deviceClassCode", static_cast<std::uint8_t>(device.deviceClassCode)},
                   {"deviceModelCode", static_cast<std::uint8_t>(device.deviceModelCode)}});
 }
 

@@ -41,8 +41,7 @@ public:
     // answers no error.
     Error start(const SetupCard& card, const SFDevice& device, Dictionary extraInfo = {},
                 std::optional<Endpoint> endpoint = {});
-    enum class AutoStart { no, yes };
-    Error uiStartSetupQuolm(const SFDevice& device, AutoStart autoStart);
+    Error uiStartSetupQuolm(const SFDevice& device);
     Error uiStartRepair(const SFDevice& device, std::uint32_t flags);
     Error uiStartSetupWatch(const SFDevice& device);
     Error uiStartWiFiPasswordSharing(const SFDevice& device);
