@@ -247,7 +247,10 @@ TEST_F(PhoneSetup, OnALockedScreenItAsksAgainAfterTheUnlock) {
     EXPECT_EQ(actions().back(), 10);
 
     phone.turnScreenOffAndOn();
+    phone.device.setFact(facts::wifi, false);
     press("Unlock to Continue");
+    EXPECT_FALSE(screen.shows("Turn On Wi-Fi"));
+    phone.device.setFact(facts::wifi, true);
     unlock();
     EXPECT_FALSE(waitFor("Scan the code", 20s)) << "somebody else may have tapped, and left the unlock to the owner";
     press("Continue");

@@ -58,8 +58,8 @@ TEST_F(Routes, EachLinkShowsItsPageOrIsLoggedOnce) {
         {pass + "/keep-ready", "Pass: Concert | Ticket · Town Hall | This pass can stay ready"},
         {pass + "/express", "Screen: Use without unlocking | Card | Concert | This"},
         {pass + "/express?market=&market=b", "Screen: Use without unlocking | Card | Concert | Market | Not named"},
-        {w + "transaction?id=&service=bank%2FC&id=B", "Transaction: $42.00 | Corner Shop | Card | Everyday"},
-        {w + "transaction?other=C&id=B&service=bank%2FC", "Transaction: $42.00 | Bakery"},
+        {w + "transaction?id=&service=bank%2FC&id=B", "Transaction: $42.00 | “Corner Shop” | Card | Everyday"},
+        {w + "transaction?other=C&id=B&service=bank%2FC", "Transaction: $42.00 | “Bakery”"},
         {w + "transaction?id"},
         {w + "automatic-presentation/" + ticket, "Screen: Show automatically | Card | Concert"},
         {w + "automatic-presentation"},
@@ -81,7 +81,7 @@ TEST_F(Routes, EachLinkShowsItsPageOrIsLoggedOnce) {
          "Screen: Payment details | Card | Everyday | Reference | b"},
         {w + "payment-details"},
         {w + "peer", "Pass: Cash | Payments to people | Balance | $20.00"},
-        {w + "credit", "Pass: Everyday | Credit card · Velmar Bank | Corner Shop"},
+        {w + "credit", "Pass: Everyday | Credit card · Velmar Bank | “Corner Shop”"},
         {w + "credit/"},
         {w + "credit/x/details", "PassDetails: Details | Everyday"},
         {w + "credit/pay-bill", "Screen: Schedule a payment | Card | Everyday"},
@@ -197,7 +197,7 @@ TEST_F(Routes, OnlyATapAddsOrRemovesAPass) {
     EXPECT_FALSE(phone.log->contains("is kept ready"));
     tap("Keep Ready");
     EXPECT_TRUE(phone.log->contains("is kept ready"));
-    tap("Bakery");
+    tap("“Bakery”");
     EXPECT_THAT(top(), HasSubstr("Was this you? | Not answered yet"));
 }
 

@@ -144,8 +144,8 @@ class Wallet(unittest.TestCase):
         self.tool("wallet", "pay", "Everyday", "42.00", "--merchant", "Corner Shop", "--ask")
         [(first,)] = self.query("SELECT id FROM transactions")
         self.open_newest()
-        texts = self.see("TransactionNotification", "Corner Shop")["texts"]
-        self.assertRegex("|".join(texts), r"^\$42\.00\|Everyday\|Corner Shop\|\w+ \d+, \d{4} at \d+:\d\d")
+        texts = self.see("TransactionNotification", "“Corner Shop”")["texts"]
+        self.assertRegex("|".join(texts), r"^\$42\.00\|Everyday\|“Corner Shop”\|\w+ \d+, \d{4} at \d+:\d\d")
         self.pay_json("Everyday", amount="7", questions=[{"type": 2, "allowedAnswers": ["yes", "no"]}])
         self.assertEqual(self.see("TransactionNotification")["texts"], texts)
         self.assertIn([YES, NO], [page["buttons"] for page in self.pages()])
@@ -172,7 +172,7 @@ class Wallet(unittest.TestCase):
         began = time.monotonic()
         self.tool("wallet", "pay", "Cash", "0.20", "--merchant", "Bob")
         takes = time.monotonic() - began
-        self.assertIn("Ann", self.see("TransactionNotification", "Balance: $99.70")["texts"])
+        self.assertIn("“Ann”", self.see("TransactionNotification", "Balance: $99.70")["texts"])
 
         for fields in {"amount": 1.5}, {"amount": "1000"}, {"questions": [{"kind": 1}]}, {"date": "today"}:
             self.assertEqual(self.pay_json("Cash", **fields).returncode, 1, fields)
