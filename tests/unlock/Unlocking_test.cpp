@@ -259,6 +259,14 @@ TEST_F(Unlocking, AWatchLocksWhenItIsTakenOff) {
     EXPECT_FALSE(watch.isLocked()) << "nobody could open it again";
 }
 
+TEST_F(Unlocking, AWatchLocksWhenItsPhoneTurnsUnlockingOff) {
+    for (const bool isOn : {true, false}) {
+        watch.unlock();
+        phone.disable();
+        EXPECT_EQ(watch.isLocked(), isOn);
+    }
+}
+
 TEST_F(Unlocking, AWatchThatIsTakenOffLocksWhateverItsDiskIsLike) {
     using testDisk::Trouble;
     watch.device.setFact(facts::wrist, "off");

@@ -26,6 +26,7 @@ protected:
 private:
     void didReceiveProtoData(ByteView data, std::uint16_t type) override;
     void qdnControllerSpaceDidBecomeAvailable() override;
+    void disabledByPhone();
     void handleStartLTK();
     void handleSessionKeyExchangeRequest(ByteView data);
     void handleSessionAuthToken(ByteView data);
