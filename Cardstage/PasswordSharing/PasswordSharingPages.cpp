@@ -1,7 +1,6 @@
 #include "Cardstage/PasswordSharing/PasswordSharingPages.h"
 
 #include "Cardstage/kit/CSGLocalized.h"
-#include "platform/queues/Program.h"
 #include "vuvidir/SFUtilities.h"
 
 namespace {
@@ -26,11 +25,9 @@ PasswordSharingStartViewController::PasswordSharingStartViewController(ui::Page 
                                   .action = "handleAllowButtonPressed",
                                   .buttonLogText = "Allow button",
                                   .started = std::move(allowed),
-                                  .staysClosable = StartPageValues::StaysClosable::byTapOutside}),
-      request_(std::move(request)),
-      touchDelayTimer_(Program::current().mainQueue, [this] { touchDelayActive_ = false; }) {
-    this->page.on("handleAllowButtonPressed", [this] { handleAllowButtonPressed(); });
-}
+                                  .staysClosable = StartPageValues::StaysClosable::byTapOutside,
+                                  .ignoresHastyTaps = true}),
+      request_(std::move(request)) {}
 
 void PasswordSharingStartViewController::viewWillAppear() {
     StartPage::viewWillAppear();
@@ -41,7 +38,7 @@ void PasswordSharingStartViewController::viewDidAppear() {
     StartPage::viewDidAppear();
     if (!request_.autoGrant) return;
     log().info("Automatically granting pw from pref");
-    handleAllowButtonPressed();
+    handleStartButton();
 }
 
 void PasswordSharingStartViewController::configureUIElementsDefault() {
@@ -71,13 +68,6 @@ void PasswordSharingStartViewController::configureUIElementsForHotspot() {
                                       : CSGLocalizedStringWithFormat("HOTSPOT_SHARING_DETAIL_FORMAT", name));
     activityLabel_.setText(CSGLocalizedString("HOTSPOT_SHARING_ACTIVITY"));
     acceptButton_.setTitle(CSGLocalizedString("HOTSPOT_SHARING_BUTTON"));
-}
-
-void PasswordSharingStartViewController::handleAllowButtonPressed() {
-    containerView.setSwipeDismissible(false);
-    if (touchDelayActive_ && !request_.autoGrant)
-        return log().info("Touch delay is active, ignoring allow button press");
-    handleStartButton();
 }
 
 PasswordConveyDoneViewController::PasswordConveyDoneViewController(ui::Page page, bool hotspot, Task close)

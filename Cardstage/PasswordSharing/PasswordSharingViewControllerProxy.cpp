@@ -89,10 +89,7 @@ private:
                                                            guard([this] { allowed(); }));
     }
 
-    void start() override {
-        visibleClock_ = Device::current().engine.now();
-        existingPage<PasswordSharingStartViewController>(ui::Pagebook::startPage)->activateTouchDelayTimer();
-    }
+    void start() override { visibleClock_ = Device::current().engine.now(); }
 
     void allowed() {
         if (dismissed()) return;

@@ -68,7 +68,8 @@ ui::Image OtherDevice::image() const {
 
 QuolmSetupStartViewController::QuolmSetupStartViewController(ui::Page page, OtherDevice other, Task showWiFi,
                                                              Task sessionStart)
-    : StartPage(std::move(page), {.whenSetupStartsElsewhere = CSGDismissReasonSetupStartedElsewhere}),
+    : StartPage(std::move(page),
+                {.whenSetupStartsElsewhere = CSGDismissReasonSetupStartedElsewhere, .ignoresHastyTaps = true}),
       other_(other),
       showWiFi_(std::move(showWiFi)),
       sessionStart_(std::move(sessionStart)) {}
