@@ -186,13 +186,13 @@ TEST_F(AgentVerify, AChangeOfAccountThatFailsAnywhereLeavesTheFormerOne) {
 }
 
 TEST_F(AgentVerify, ADeviceBelongsToAServerWhileItIsSignedInThere) {
-    *bag.forgetServer();
+    *bag.setServer({});
     EXPECT_FALSE(phone.run([&] { return signInAccount(ann, "wrong", server); }));
-    EXPECT_FALSE(bag.anchorPem());
+    EXPECT_EQ(bag.server(), AccountServerAddress());
     phone.run([&] { *signInAccount(ann, password, server); });
     EXPECT_EQ(bag.server(), server);
     phone.run([] { *signOutAccount(); });
-    EXPECT_FALSE(bag.anchorPem());
+    EXPECT_EQ(bag.server(), AccountServerAddress());
 }
 
 TEST_F(AgentVerify, NoServerSignsTheDeviceInAsSomebodyElse) {
@@ -380,9 +380,9 @@ TEST_F(AgentVerify, DestroysAKeyOnlyWhenItIsReallyWrong) {
         return account().identity == identity &&
                Keychain(phone.device).privateKey(identity.privateKeyPersistentReference);
     };
-    *bag.setAnchorPem("damaged");
+    *bag.setServer({server.url, "damaged"});
     EXPECT_TRUE(survives());
-    *bag.setAnchorPem(authority.anchor.pem());
+    *bag.setServer(server);
     world.advance(1min);
 
     world.engine.setWallTime(now.plusSeconds(-10 * 86400));
@@ -432,7 +432,7 @@ TEST_F(AgentVerify, SleepsWithoutAnAccountOrWithoutAServer) {
         return std::ranges::count(phone.log->entries(), "account", &LogEntry::category) == 0;
     };
     EXPECT_TRUE(isSilentForADay());
-    *Defaults("com.velmar.accounts", phone.device).remove("Anchor");
+    *bag.setServer({server.url, ""});
     phone.setFact(facts::accountName, ann);
     EXPECT_TRUE(isSilentForADay());
     EXPECT_EQ(state(), State::noIdentity);

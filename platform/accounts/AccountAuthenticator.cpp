@@ -33,12 +33,11 @@ Result<Dictionary> contentOf(const Result<AccountServerAnswer>& answered) {
 void ask(const AccountServerAddress& server, std::string_view key, Dictionary body, Connectivity connectivity,
          std::function<void(Result<Dictionary>)> completion) {
     const auto queue = Program::current().makeQueue("authentication");
-    const auto url = HttpUrl::parse(server.url);
+    const auto url = server.urlFor(key);
     queue->async([=, body = std::move(body), completion = std::move(completion)] {
         if (!url) return completion(failure(authenticationError::noServer, "this device has no account server"));
-        const HttpClientRequest request{.url = url->appending(key),
-                                        .headers = {{"Content-Type", "application/json"}},
-                                        .body = toBytes(json::write(body))};
+        const HttpClientRequest request{
+            .url = *url, .headers = {{"Content-Type", "application/json"}}, .body = toBytes(json::write(body))};
         sendToAccountServer(
             queue, request, connectivity,
             [completion](const Result<AccountServerAnswer>& answer) { completion(contentOf(answer)); },
@@ -126,6 +125,6 @@ Result<void> signOutAccount() {
 }
 
 Result<void> leaveAccountServer() {
-    TRY(AccountServerBag().forgetServer());
+    TRY(AccountServerBag().setServer({}));
     return removeSecrets();
 }

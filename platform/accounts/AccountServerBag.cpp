@@ -1,7 +1,6 @@
 #include "platform/accounts/AccountServerBag.h"
 
 #include "platform/crypto/Certificate.h"
-#include "platform/http/HttpUrl.h"
 
 namespace {
 
@@ -15,37 +14,27 @@ Result<AccountServerAddress> AccountServerAddress::checked(const std::string& ur
     return AccountServerAddress{url, TRY(Certificate::fromPem(asText(TRY(readFile(anchorFile))))).pem()};
 }
 
-bool AccountServerBag::namesServer() const { return defaults_.text(urlKey) && anchorPem(); }
-
-std::optional<std::string> AccountServerBag::urlForKey(std::string_view key) const {
-    auto url = defaults_.text(urlKey);
-    if (url) url->append(url->ends_with('/') ? "" : "/").append(key);
-    return url;
+std::optional<HttpUrl> AccountServerAddress::urlFor(std::string_view request) const {
+    const auto base = HttpUrl::parse(url);
+    return base ? std::optional(base->appending(request)) : std::nullopt;
 }
 
-std::optional<std::string> AccountServerBag::anchorPem() const { return defaults_.text(anchorKey); }
+bool AccountServerBag::namesServer() const { return !server().url.empty() && !server().anchorPem.empty(); }
+
+AccountServerAddress AccountServerBag::server() const {
+    return {defaults_.text(urlKey).value_or(""), defaults_.text(anchorKey).value_or("")};
+}
 
 std::uint32_t AccountServerBag::environment() const {
     return defaults_.value(environmentKey).to<std::uint32_t>().value_or(0);
 }
 
-AccountServerAddress AccountServerBag::server() const {
-    return {defaults_.text(urlKey).value_or(""), anchorPem().value_or("")};
-}
-
 Result<void> AccountServerBag::setServer(const AccountServerAddress& server) const {
-    TRY(setAnchorPem(server.anchorPem));
-    return setServerUrl(server.url);
+    return defaults_.stored.update([&](Dictionary& values) {
+        values[urlKey] = server.url;
+        values[anchorKey] = server.anchorPem;
+    });
 }
-
-Result<void> AccountServerBag::forgetServer() const {
-    TRY(defaults_.remove(anchorKey));
-    return defaults_.remove(urlKey);
-}
-
-Result<void> AccountServerBag::setServerUrl(std::string_view url) const { return defaults_.set(urlKey, url); }
-
-Result<void> AccountServerBag::setAnchorPem(std::string_view pem) const { return defaults_.set(anchorKey, pem); }
 
 std::optional<std::string> AccountServerBag::uniqueDeviceID(Random& random) const {
     if (auto known = defaults_.text(deviceKey)) return known;

@@ -79,7 +79,7 @@ private:
     explicit CertifyingRequests(std::string token) : token_(std::move(token)) {}
 
     Result<Dictionary> post(std::string_view name, const Dictionary& body) const {
-        const auto url = HttpUrl::parse(AccountServerBag().urlForKey(name).value_or(""));
+        const auto url = AccountServerBag().server().urlFor(name);
         if (!url) return badAnswer(name);
         const HttpClientRequest request{
             .url = *url,

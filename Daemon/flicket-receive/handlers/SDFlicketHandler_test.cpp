@@ -170,8 +170,7 @@ TEST_F(Handlers, WhereThereAreAccountsWhoeverHasNotProvedWhoHeIsIsMarkedAtTheEnd
         return text.substr(0, text.find(" wants"));
     };
     EXPECT_EQ(shownSender("Ann"), "Ann");
-    *AccountServerBag(phone.device).setAnchorPem("anchor");
-    *AccountServerBag(phone.device).setServerUrl("https://accounts.example");
+    *AccountServerBag(phone.device).setServer({"https://accounts.example", "anchor"});
     const std::string mark = "\u00A0(not\u00A0a\u00A0contact)";
     EXPECT_EQ(shownSender("Ann"), "Ann" + mark);
     EXPECT_EQ(shownSender(std::string(50, 'x')), std::string(40, 'x') + "..." + mark);
