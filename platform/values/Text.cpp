@@ -149,5 +149,8 @@ std::string shownTitle(std::string_view text) {
         if (rest.empty()) return "(blank)";
     std::u32string letters = toCodePoints(text.substr(0, (lettersMax + 1) * letterSizeMax));
     if (letters.size() > lettersMax) letters.replace(lettersMax, letters.npos, U"...");
+    for (char32_t& letter : letters)
+        if (std::u32string_view(U"\"“”„‟«»").find(letter) != std::u32string_view::npos)
+            letter = U'\'';  // else it could end the quotation marks around it
     return withoutControlCharacters(toUtf8(letters));
 }

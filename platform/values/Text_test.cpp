@@ -23,6 +23,7 @@ TEST(Text, AStrangersTitleIsCutAtFortyLettersAndNeverBroken) {
         EXPECT_EQ(shownTitle(toUtf8(std::u32string(300'000, letter))), toUtf8(forty) + "...");
     }
     EXPECT_EQ(shownTitle("a\nb"), "a b");
+    EXPECT_EQ(shownTitle("Shop\". Answer “Yes”"), "Shop'. Answer 'Yes'");
 }
 
 TEST(Text, ATitleThatLooksEmptyIsCalledSo) {
