@@ -29,7 +29,10 @@ bool isProperGUID(std::string_view guid) {
 
 bool isProperMember(std::string_view address) { return static_cast<bool>(ether::accountAddress(address)); }
 
-bool isProperDisplayName(std::string_view name) { return name.size() <= displayNameSizeMax && isUtf8(name); }
+// Whoever typed an address as a group's name would write to that address.
+bool isProperDisplayName(std::string_view name) {
+    return name.size() <= displayNameSizeMax && isUtf8(name) && !std::ranges::all_of(split(name, ','), isProperMember);
+}
 
 std::optional<IMItem> contentOf(const IMItem& item) {
     IMItem content{.guid = item.guid,
