@@ -194,6 +194,10 @@ std::vector<ether::Letter> MessageService::copiesOf(const Letter& letter) const 
     std::vector<Letter> copies{letter};
     for (const ether::Resident& resident : neighbourhood_.layout.residents) {
         if (!isAddressee(resident, letter)) continue;
+        // What a device writes to its own address is for its account's others, though somebody else may have that too.
+        if (letter.topic != qdn::telephoneTopic && letter.fromAddress == letter.toAddress &&
+            !neighbourhood_.layout.areOwn(letter.from, resident.info.id))
+            continue;
         Letter& copy = copies.emplace_back(letter);
         copy.to = resident.info.id;
         copy.owesReport = copy.fireAndForget = false;

@@ -677,7 +677,10 @@ TEST_F(Sessions, WhoSharesAnAddressWithTheUserIsNoDeviceOfHis) {
         }));
         world.settle();
     }
+    evesPhone.setFact(facts::accountEmails, Array{annsAddress});
+    const std::size_t before = eve.events().size();
     say(ann, bobsAddress, "more");
+    EXPECT_EQ(eve.events().size(), before) << "copies are for the user's own devices";
     EXPECT_EQ(textsOn(ann), (Texts{"hers", "more"}));
     EXPECT_EQ(stored(bob, "more").handle, annsAddress);
 }
