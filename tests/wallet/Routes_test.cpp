@@ -19,6 +19,7 @@ struct Routes : testing::Test, WalletWorld {
                                                .currencyCode = "USD",
                                                .transactionDate = {1.8e9},
                                                .merchantName = name,
+                                               .merchantPlace = {.postalAddress = "1 High Street"},
                                                .questions = {{1, {"yes"}}}});
         });
         phone.setFact(facts::paymentProducts, Array{Dictionary{{"name", "Blue card"}, {"featureIdentifier", 2}},
@@ -198,7 +199,7 @@ TEST_F(Routes, OnlyATapAddsOrRemovesAPass) {
     tap("Keep Ready");
     EXPECT_TRUE(phone.log->contains("is kept ready"));
     tap("“Bakery”");
-    EXPECT_THAT(top(), HasSubstr("Was this you? | Not answered yet"));
+    EXPECT_THAT(top(), HasSubstr("| Place | “1 High Street” | Was this you? | Not answered yet"));
 }
 
 TEST_F(Routes, AStrangersHugePassStillShows) {
