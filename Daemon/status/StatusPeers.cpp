@@ -1,3 +1,5 @@
+#include "Daemon/status/ContactForms.h"
+#include "Daemon/status/Hashing.h"
 #include "Daemon/status/StatusState.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/values/Text.h"
@@ -21,10 +23,14 @@ std::optional<Contact> SDStatusMonitor::contactForEmailHash(std::string_view ema
     return first;
 }
 
+// Identities are kept by it. So it is the first on the card that the account has, since several may have a later one.
 std::optional<std::string> SDStatusMonitor::infoForEmailHash(std::string_view emailHash,
                                                              std::string_view phoneHash) const {
-    auto info = state_->contacts.infoForHash(emailHash);
-    return info ? info : state_->contacts.infoForHash(phoneHash);
+    const auto contact = contactForEmailHash(emailHash, phoneHash);
+    const std::string hashes = std::string(emailHash).append(",").append(phoneHash);
+    for (std::string& text : provableTexts(contact.value_or(Contact{})))
+        if (hashes.find(combinedHashOf({text})) != hashes.npos) return std::move(text);
+    return {};
 }
 
 bool SDStatusMonitor::contactsContainsShortHashes(ByteView hashes) const {

@@ -19,13 +19,8 @@ std::string nameWithoutMiddleName(Contact contact) {
 }  // namespace
 
 bool hasFirstAddressOf(const Contact& contact, std::string_view provedHashes) {
-    const auto isProved = [provedHashes](const std::string& text) {
-        return provedHashes.find(combinedHashOf({text})) != provedHashes.npos;
-    };
-    const std::vector<std::string> addresses = mailLikeAddresses(contact);
-    if (!addresses.empty()) return isProved(SDNormalizeEmail(addresses.front(), EmailForm::asWritten));
-    return !contact.phoneNumbers.empty() &&
-           isProved(SDCanonicalizePhoneNumber(contact.phoneNumbers.front(), activeCountryCode()).value_or(""));
+    const std::vector<std::string> texts = provableTexts(contact);
+    return !texts.empty() && provedHashes.find(combinedHashOf({texts.front()})) != provedHashes.npos;
 }
 
 std::optional<Contact> contactForNode(const SFNode& node) {

@@ -150,8 +150,8 @@ TEST_F(Browser, FollowsChangesOfTheContacts) {
     annsCard.emailAddresses.push_back(work);
     saveContact(annsCard);
     browse();
-    addReceiver(first, {"Phone", "P1", credentialsOf(ann)});
-    addReceiver(second, {"Office", "D1", credentialsOf(work)});
+    addReceiver(first, {"Phone", "P1", credentialsOf(work, {ann})});
+    addReceiver(second, {"Office", "D1", credentialsOf("former@example.com", {work})});
     ASSERT_EQ(listed(), (Texts{"Ann (work@example.com)[Office]", "Ann[Phone]"}));
 
     saveContact({.identifier = "A", .givenName = "Anna", .emailAddresses = {ann}});
