@@ -82,20 +82,19 @@ constexpr std::size_t internationalLengthMin = 7, internationalLengthMax = 15;
 
 // Blanks, punctuation, and the dashes and direction marks that come along when a number is pasted.
 constexpr std::u32string_view separators = U" -./()\u00A0\u200E\u200F\u2010\u2011\u2012\u2013\u202A\u202C\u202D\u202F";
-constexpr std::u32string_view extensionMarks = U",;#x";
 
 const DiallingPlan& planOf(std::string_view country) {
     const auto plan = std::ranges::find(diallingPlans, upperAscii(country), &DiallingPlan::country);
     return plan == std::end(diallingPlans) ? unknownPlan : *plan;
 }
 
-// The digits, with the "+" if there is one, up to an extension; nothing when there is anything else in the text.
+// The digits, with the "+" if there is one; nothing when there is anything else in the text. So a number with an
+// extension is nobody's, and never that of whoever has the main one.
 std::optional<std::string> dialledPart(std::string_view number) {
     const std::u32string text = toCodePoints(lowerAscii(number));
     std::string dialled;
     for (std::u32string_view rest = text; !rest.empty(); rest.remove_prefix(1)) {
         const char32_t next = rest.front();
-        if (extensionMarks.find(next) != rest.npos || rest.starts_with(U"ext")) break;
         const bool isInternational = dialled.starts_with('+') || dialled.starts_with("00");
         if (isInternational && rest.starts_with(U"(0)"))  // a trunk prefix that is not dialled from abroad
             rest.remove_prefix(2);

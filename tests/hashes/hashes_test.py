@@ -78,11 +78,12 @@ class HashFile(unittest.TestCase):
 class ContactsCommand(unittest.TestCase):
     def test_it_changes_what_is_given_and_refuses_nonsense(self):
         with Device(programs=[]) as phone:
-            phone.tool("contacts", "set", "a", "--name", "Ada M Love", "--email", "1@x", "--email", "2@x", "--phone", "1")
-            refused = phone.run("device", "contacts", "set", "a", "--blocked", check=False).stderr
-            self.assertIn('"1" is neither an e-mail address nor a phone number', refused)
-            phone.tool("contacts", "set", "a", "--blocked", "--phone", "")
-            phone.tool("contacts", "set", "b", "--name", "Bob", "--phone", "(415) 555-0123", "--blocked")
+            phone.tool("contacts", "set", "a", "--name", "Ada M Love", "--email", "1@x", "--email", "2@x")
+            for number in "(415) 555-0123", "+1 415 555 0123 ext. 7":
+                refused = phone.run("device", "contacts", "set", "a", "--phone", number, check=False).stderr
+                self.assertIn(" is neither an e-mail address nor a phone number with its country's code", refused)
+            phone.tool("contacts", "set", "a", "--blocked")
+            phone.tool("contacts", "set", "b", "--name", "Bob", "--phone", "+1 (415) 555-0123", "--blocked")
             phone.tool("contacts", "set", "b", "--unblocked")
             phone.tool("contacts", "me", "b")
             for arguments in (["set", "a,b"], ["set", "a", "--email"], ["set", "--blocked"], ["remove", "c"], ["me", "c"]):

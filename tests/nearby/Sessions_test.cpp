@@ -593,12 +593,19 @@ TEST_F(SessionTest, AContactIsProvenByItsAccountOnBothSides) {
     EXPECT_EQ(open(forger, bert, "ann").events, Events{"failed -6754"});
     EXPECT_EQ(atBerts.events, (Events{"began contact", "password"}));
 
-    // With an address that may be a household's Bert does not pass for the contact.
-    Contact card{.identifier = "bert", .emailAddresses = {"other@example.com", "bert@example.com"}};
-    for (const char* outcome : {"failed -6754", "contact"}) {
-        ann.run([&] { *ContactStore().save(card); });
-        EXPECT_EQ(open(ann, bert, "bert").events, Events{outcome});
-        std::ranges::reverse(card.emailAddresses);
+    // With an address that may be a household's, or a name in some chat, Bert does not pass for the contact.
+    const std::string berts = "bert@example.com", other = "other@example.com";
+    const struct {
+        Contact card;
+        const char* outcome;
+    } cases[] = {
+        {{.identifier = "bert", .emailAddresses = {other, berts}}, "failed -6754"},
+        {{.identifier = "bert", .instantMessageAddresses = {berts}}, "failed -6754"},
+        {{.identifier = "bert", .emailAddresses = {berts, other}}, "contact"},
+    };
+    for (const auto& c : cases) {
+        ann.run([&] { *ContactStore().save(c.card); });
+        EXPECT_EQ(open(ann, bert, "bert").events, Events{c.outcome});
     }
 
     const Contact blocked{.identifier = "caller", .phoneNumbers = {annsNumber}};

@@ -176,7 +176,7 @@ class OneMachine(BeamingTest):
             server.sign_in(device, f"{name}@example.com")
         sofa.tool("contacts", "set", "ann", "--name", "Ann", "--email", "Ann@Example.com")
         for device in desk, shed:
-            device.tool("contacts", "set", "bob", "--name", "Bob", "--phone", "(555) 010-0002")
+            device.tool("contacts", "set", "bob", "--name", "Bob", "--phone", "+1 (555) 010-0002")
         receiver = sofa.spawn("beam", "receive", "--from-contacts")
         receiver.wait_for_output("Press Ctrl-C to end.")
         stranger = shed.spawn("beam", "list")

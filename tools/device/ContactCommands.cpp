@@ -3,7 +3,6 @@
 #include <set>
 
 #include "platform/contacts/ContactStore.h"
-#include "platform/contacts/PhoneNumbers.h"
 #include "platform/ether/TypedAddress.h"
 #include "platform/values/Text.h"
 
@@ -34,15 +33,15 @@ void setName(Contact& contact, std::string_view name) {
     contact.familyName = blank == name.npos ? "" : name.substr(blank + 1);
 }
 
-void takeHandles(Arguments& arguments, std::string_view option, std::vector<std::string>& values) {
+Result<void> takeHandles(Arguments& arguments, std::string_view option, std::vector<std::string>& values) {
     std::vector<std::string> given;
     while (auto value = takeOption(arguments, option)) given.emplace_back(trimmed(withoutControlCharacters(*value)));
-    if (given.empty()) return;
+    if (given.empty()) return {};
     std::erase(given, "");
-    if (option == "--phone")  // each stays the same number when the device's country changes
-        for (std::string& number : given)
-            if (const auto digits = SDCanonicalizePhoneNumber(number)) number = "+" + *digits;
+    if (option == "--phone")  // without its country's code it could be a stranger's
+        for (std::string& number : given) number = TRY(ether::accountAddress(number));
     values = given;
+    return {};
 }
 
 }  // namespace
@@ -80,7 +79,7 @@ Result<void> contactsSetCommand(const Path&, Arguments arguments) {
     Contact contact = TRY(store.contact(identifier)).value_or(Contact{identifier});
     bool blocked = TRY(blockedIdentifiers(store)).contains(identifier);
     if (const auto name = takeOption(arguments, "--name")) setName(contact, trimmed(*name));
-    for (const HandleOption& option : handleOptions) takeHandles(arguments, option.name, contact.*option.values);
+    for (const HandleOption& option : handleOptions) TRY(takeHandles(arguments, option.name, contact.*option.values));
     if (takeFlag(arguments, "--blocked"))
         blocked = true;
     else if (takeFlag(arguments, "--unblocked"))
@@ -88,7 +87,7 @@ Result<void> contactsSetCommand(const Path&, Arguments arguments) {
     arguments = TRY(cli::operands(arguments, 1));
     for (const auto& values : {contact.emailAddresses, contact.phoneNumbers})
         for (const std::string& value : values)  // what nobody can have as his address would block nobody
-            if (blocked) TRY(ether::accountAddress(ether::addressFromTyped(value, activeCountryCode())));
+            if (blocked) TRY(ether::accountAddress(value));
     return store.save(contact, blocked ? ContactStore::Blocked::yes : ContactStore::Blocked::no);
 }
 

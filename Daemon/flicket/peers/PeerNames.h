@@ -15,9 +15,9 @@ bool multipleNodesForSamePerson(const SFNodeList& nodes, const SFNode& node, boo
 // The secondary name tells the devices of one person apart. Also gives or takes the kind kSFNodeKindMe.
 void updateSecondaryNameForNode(SFNode& node, const SFNodeList& nodes);
 
-// Whether an account with these hashes has the first address of the card, or its first number if it has none. Only that
-// stands for the contact's name, since further ones may be a household's, or somebody else's by now.
-bool hasFirstAddressOf(const Contact& contact, std::string_view provedHashes);
+// Whether an account with these hashes has the first e-mail address of the card, or its first number if it has none.
+// Only that stands for the contact's name, since further ones may be a household's, or somebody else's by now.
+bool hasFirstAddressOf(Contact contact, std::string_view provedHashes);
 
 // Names the node after its contact, or else after its computer name, as a node of unknown kind. An account without the
 // first address of the card gets its own behind the contact's name.
