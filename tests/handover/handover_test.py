@@ -187,7 +187,8 @@ class Hotspot(Case):
         receiving.kill()
 
         self.assertIn("8 to 63", self.refusal(phone, "hotspot", "password", input="short\n"))
-        phone.run("hotspot", "password", input="open sesame\n")
+        phone.run("hotspot", "password", input="open sesame\n")  # puts the desk out
+        desk.run("hotspot", "join")
         friend.run("hotspot", "remember", "Phone", input="open barley\n")
         self.assertIn("another key", self.refusal(friend, "hotspot", "join", "--network", "Phone"))
         friend.run("hotspot", "remember", "Phone", "--private", input="open sesame\n")
