@@ -225,11 +225,11 @@ TEST_F(Attachments, InAGroupOnlyItsMembersLargeFilesComeByThemselves) {
     const auto file =
         recordFields::decode<StoredFile>(transferOf(ann, "1").properties.get(transferProperty::stored, Dictionary()));
     for (const char* member : {annsAddress, "carl@example.com"}) {
-        const std::string room = std::string("chatWith-") + member;
+        const std::string room = guidOf(std::string("chatWith-") + member);
         join(bob, room, {member});
         say(bob, room, "hello " + room);
         post({.kind = Letter::Kind::item,
-              .item = {{"GUID", member}},
+              .item = {{"GUID", guidOf(member)}},
               .group = Letter::Group{room, "id", "", {annsAddress, bobsAddress}},
               .parcels = {{.guid = "a", .name = "a", .stored = file}}});
         EXPECT_EQ(transferOf(bob, member).state, member == std::string(annsAddress) ? State::finished : State::waiting);

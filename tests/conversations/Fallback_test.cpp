@@ -184,7 +184,7 @@ TEST_F(Fallback, AClockThatWasWrongForAWhileMakesNothingOldAndNoDateChanges) {
     say(ann, bobsAddress, "early");
     ann.setPreference(kCHBTextAppBundleIdentifier, keepMessageForDaysKey, 30);
     for (const int days : {-40, 40}) {
-        const std::string text = std::to_string(days);
+        const std::string text = "by " + std::to_string(days);
         world.engine.setWallTime(world.engine.wallTime().plusSeconds(days * Date::secondsPerDay));
         say(ann, bobsAddress, text);
         const MessageTime sent = stored(ann, text).time;

@@ -642,10 +642,10 @@ TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
     forge({.kind = deletion, .time = INT64_MAX, .command = {{"message", Array{"hers"}}}});
     forge({item, IMItem{.guid = "hers", .text = "replaced"}.encode()});
     forge({item, IMItem{.guid = "a", .itemType = IMItem::Type::renaming, .text = "Mine"}.encode(), group});
-    for (const char* name : {"Hikers@home", "+49 30 123456", "bob@home, hikers@home"})
+    for (const char* name : {"Hikers@hom\u0435", "+49 30 123456", "bob@home, hikers@home"})
         forge({item, IMItem{.guid = "g"}.encode(), Letter::Group{"chatNew", "id", name, group.members}});
     forge({item, IMItem{.guid = "b", .text = std::string(messageTextSizeMax + 1, 'x')}.encode()});
-    for (const char* guid : {"c\n", "c;id", "c d"}) forge({item, IMItem{.guid = guid}.encode()});
+    for (const char* guid : {"c\n", "c;id", "c d", "--chat", bobsAddress}) forge({item, IMItem{.guid = guid}.encode()});
     for (const auto& [room, member] : {std::pair("chatNew;id", bobsAddress), {"chatNew", "but not Eve"}})
         forge({item, IMItem{.guid = "f"}.encode(), Letter::Group{room, "id", "", {"eve@example.com", member}}});
     forge({item, IMItem{.guid = "d"}.encode()}, TestCorrespondent::destinationOf(ann));

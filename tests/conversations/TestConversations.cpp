@@ -19,7 +19,7 @@ std::string TestConversations::accountOf(const TestDevice& device, const std::st
 
 std::string TestConversations::guidOf(std::string text) {
     std::ranges::replace_if(
-        text, [](char each) { return each == ' ' || each == '\''; }, '-');
+        text, [](char each) { return each == ' ' || each == '\'' || each == '@'; }, '-');
     return text;
 }
 

@@ -95,6 +95,7 @@ class Tools(unittest.TestCase):
             (["beam", "send", "a.txt", "--to"], MISUSED, "--to needs a value"),
             (["beam", "send", "a.txt", "--to="], MISUSED, "--to needs a value"),
             (["messages", "send", "a@example.com,", "Hello"], MISUSED, 'a name is missing in "a@example.com,"'),
+            (["messages", "send", "a@example.com", "Hello", "--attach", "--sms"], FAILED, "--sms is no file"),
             (["device", "contacts", "set", "ann", "--name", ""], WORKED, ""),
             (["device", "contacts", "remove", "bob"], FAILED, "there is no contact bob"),
             (["device", "set", "picture", ""], WORKED, ""),
@@ -119,6 +120,13 @@ class Tools(unittest.TestCase):
             done = subprocess.run([ROOT / "run", *words], capture_output=True, text=True)
             self.assertEqual((done.returncode, done.stdout), (MISUSED, ""))
             self.assertIn('"./run help" lists the scenes.', done.stderr)
+
+    def test_a_received_file_chooses_no_receiver(self):
+        with tempfile.TemporaryDirectory() as folder:
+            (Path(folder) / "--to=Eve").touch()
+            done = self.device.run("beam", "send", *os.listdir(folder), check=False, cwd=folder)
+            self.assertEqual(done.returncode, MISUSED)
+            self.assertIn("there is a file called --to=Eve here", done.stderr)
 
     def test_reading_makes_no_device(self):
         with tempfile.TemporaryDirectory() as home:

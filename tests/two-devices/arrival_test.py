@@ -17,7 +17,6 @@ def mixed_folder(device):
     (folder / "empty").mkdir()
     (folder / "nothing").touch()
     (folder / "diary.txt").write_text("Rain again.\n" * 100_000)
-    (folder / "latest").symlink_to("diary.txt")
     return folder
 
 

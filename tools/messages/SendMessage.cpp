@@ -253,10 +253,10 @@ Result<std::vector<Path>> takeAttachments(Arguments& arguments) {
 }  // namespace
 
 Result<Task> parseSendMessage(Arguments arguments) {
+    const std::vector<Path> files = TRY(takeAttachments(arguments));
     const bool sms = takeFlag(arguments, "--sms"), expires = takeFlag(arguments, "--expiring");
     if (sms && expires) return cli::refusal("Not sent: an SMS cannot expire.");
     const Duration wait = TRY(takeWaitOption(arguments)).value_or(sentWaitDefault);
-    const std::vector<Path> files = TRY(takeAttachments(arguments));
     if (arguments.size() == 1 && !files.empty()) arguments.emplace_back();
     const auto words = cli::nameAndValue(std::move(arguments));
     if (!words && words.error().text.empty())

@@ -78,13 +78,11 @@ bool ArchivingJob::mayRead(const Path& file) const {
     return order_.skipReadableCheckFiles.contains(file) || isReadable(file, order_.client);
 }
 
-void ArchivingJob::addFileURLToQuelb(const Path& file, const std::string& path, int depth) {
+void ArchivingJob::addFileURLToQuelb(const Path& file, const std::string& path) {
     struct stat status;
     if (!quelbCopier_.checkNotCancelled()) return;
-    // A receiver keeps no link that leads out, and refuses the whole archive for one entry that lies too deep.
-    if (!normalArchivePath(path) || lstat(file.c_str(), &status) ||
-        (S_ISLNK(status.st_mode) && leadsOutOfItem(file, depth - 1)))
-        return leaveOut(path);
+    // A receiver keeps no symbolic link, and refuses the whole archive for one entry that lies too deep.
+    if (!normalArchivePath(path) || lstat(file.c_str(), &status) || S_ISLNK(status.st_mode)) return leaveOut(path);
     manifest_.push_back(path);
     if (S_ISREG(status.st_mode)) {
         totalBytes_ += status.st_size;
@@ -92,12 +90,10 @@ void ArchivingJob::addFileURLToQuelb(const Path& file, const std::string& path, 
     }
     if (!S_ISDIR(status.st_mode)) return;
 
-    // Of a symbolic link only its own text is sent.
-    std::error_code problem, ignored;
+    std::error_code problem;
     for (std::filesystem::directory_iterator child(file, problem), end; child != end; child.increment(problem)) {
         const std::string childPath = path + "/" + child->path().filename().native();
-        child->is_symlink(ignored) || mayRead(*child) ? addFileURLToQuelb(*child, childPath, depth + 1)
-                                                      : leaveOut(childPath);
+        mayRead(*child) ? addFileURLToQuelb(*child, childPath) : leaveOut(childPath);
     }
     if (problem) leaveOut(path);
 }

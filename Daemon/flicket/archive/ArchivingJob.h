@@ -27,7 +27,7 @@ private:
 
     Result<void> initQuelbWithFiles();
     bool mayRead(const Path& file) const;
-    void addFileURLToQuelb(const Path& file, const std::string& path, int depth = 0);
+    void addFileURLToQuelb(const Path& file, const std::string& path);
     Result<void> writeThroughCodec();
     Result<void> writeDirectly(ArchiveFormat format);
 

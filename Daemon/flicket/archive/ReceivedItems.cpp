@@ -110,11 +110,12 @@ bool ReceivedItems::liesInAnother(const Item& item) const {
     return false;
 }
 
-Result<void> ReceivedItems::removeLinksLeadingOut(const Path& folder, const Path& name) {
+// Once it is moved, a link leads elsewhere: what the user then passes on under its name would be another file of his.
+Result<void> ReceivedItems::removeLinks(const Path& folder, const Path& name) {
     std::error_code problem, ignored;
     for (std::filesystem::recursive_directory_iterator entry(folder, problem), end; entry != end;
          entry.increment(problem)) {
-        if (!entry->is_symlink(ignored) || !leadsOutOfItem(*entry, entry.depth())) continue;
+        if (!entry->is_symlink(ignored)) continue;
         if (std::remove(entry->path().c_str())) return errnoError(errno);
         removedLinks_.add((name / entry->path().lexically_relative(folder)).native());
     }
@@ -124,7 +125,7 @@ Result<void> ReceivedItems::removeLinksLeadingOut(const Path& folder, const Path
 Result<std::vector<Path>> ReceivedItems::moveFilesToDestination(const Path& tempFolder) {
     for (const Item& item : items_) {
         if (item.arrivedAs == ArchiveEntry::Type::folder && !liesInAnother(item))
-            TRY(removeLinksLeadingOut(tempFolder / item.path, item.name));
+            TRY(removeLinks(tempFolder / item.path, item.name));
         if (item.arrivedAs != ArchiveEntry::Type::symbolicLink) continue;
         flicket_log.error("SDFlicketFileZipper::moveFilesToDestination \"%s\" is a symbolic link", item.name);
         return notAsAnnouncedError(shownFileName(item.name) + " is a symbolic link");

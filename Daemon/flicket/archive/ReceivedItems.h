@@ -44,7 +44,7 @@ private:
     static Result<Item> announcedItem(const Value& file, std::size_t index, Placeholders placeholders);
     Result<void> claimName(Item& item);
     bool liesInAnother(const Item& item) const;
-    Result<void> removeLinksLeadingOut(const Path& folder, const Path& name);
+    Result<void> removeLinks(const Path& folder, const Path& name);
     Result<void> place(const Path& source, Item& item);
     Result<void> placeCopy(const Path& source, Item& item);
     void removeUnusedPlaceholderFiles();

@@ -81,7 +81,7 @@ TEST_F(Received, AFailedMoveIsAnErrorAndLeavesNoPlaceholder) {
 TEST_F(Received, WhatCannotBeRenamedIsCopied) {
     char otherVolume[] = "/dev/shm/received-XXXXXX";
     if (!mkdtemp(otherVolume)) GTEST_SKIP() << "There is no second volume";
-    const Tree item{{"x", "/"}, {"x/link", "->y"}, {"x/y", "inside"}};
+    const Tree item{{"x", "/"}, {"x/y", "inside"}};
     writeTree(otherVolume, item);
     EXPECT_TRUE(receive(true, otherVolume));
     EXPECT_EQ(readTree(destination.path()), item);

@@ -131,7 +131,7 @@ TEST_F(Zipper, CarriesItemsInEveryFormat) {
                  {"zip", "EnableZip", "PK"},
                  {"", "DisableCompression", "070707"},
                  {"blockzip", "DisableCompression", "\x80"}};
-    const Tree tree{{"d", "/"}, {"d/link", "->nowhere"}, {"d/random", randomText(400000)}, {"写真 1.jpg", "photo"}};
+    const Tree tree{{"d", "/"}, {"d/random", randomText(400000)}, {"写真 1.jpg", "photo"}};
     writeTree(source.path(), tree);
 
     for (const auto& c : cases) {
@@ -254,28 +254,21 @@ TEST_F(Zipper, WhatIsNotAsItWasAnnouncedIsNotKept) {
     }
 }
 
-TEST_F(Zipper, NoLinkThatLeadsOutOfItsFolderIsSentOrKept) {
-    const Tree kept{{"d", "/"}, {"d/a", "/"}, {"d/a/top", "->.."}, {"d/a/up", "->../in"}, {"d/in", "->a/b"}};
-    Tree all{{"far/d/1", "->/etc/passwd"},
-             {"far/d/2", "->../x"},
-             {"far/d/a/3", "->../../x"},
-             {"far/d/a/4", "->../in/../../x"}};
-    for (const auto& [name, content] : kept) all["far/" + name] = content;
-    all["near"] = "x";
+TEST_F(Zipper, NoSymbolicLinkIsSentOrKept) {
+    const Tree kept{{"d", "/"}, {"d/photo.jpg", "x"}};
+    Tree all = kept;
+    all.insert({{"d/inside.jpg", "->photo.jpg"}, {"d/outside.jpg", "->/etc/passwd"}});
     writeTree(source.path(), all);
-    std::string entries;
-    for (const auto& [name, content] : all)
-        if (content.starts_with("->")) entries += cpioEntry(name, content.substr(2), S_IFLNK);
-
-    Side& sender = send({"far/d", "near"});
-    for (const std::string& body : {bodyOf(sender), entries + cpioEnd()}) {
-        const Side& receiver = receiveAll({file("d", "./far/d")}, body);
+    Side& sender = send({"d"});
+    const std::string withLinks = cpioEntry("d/photo.jpg", "x") + cpioEntry("d/inside.jpg", "photo.jpg", S_IFLNK) +
+                                  cpioEntry("d/outside.jpg", "/etc/passwd", S_IFLNK) + cpioEnd();
+    for (const auto& [body, removed] : {std::pair(bodyOf(sender), 0), {withLinks, 2}}) {
+        const Side& receiver = receiveAll({folder("d")}, body);
         EXPECT_EQ(readTree(destination), kept);
-        const SFLeftOutItems& leftOut = receiver.zipper->leftOut();
-        EXPECT_EQ(leftOut.count, body.starts_with("070707") ? 4 : 0);
+        EXPECT_EQ(receiver.zipper->leftOut().count, removed);
         clearDestination();
     }
-    EXPECT_EQ(sender.zipper->leftOut().count, 4);
+    EXPECT_EQ(sender.zipper->leftOut().count, 2);
 }
 
 TEST_F(Zipper, ACutBodyFailsAndKeepsNotEvenTheWholeItems) {

@@ -4,8 +4,6 @@
 #include <sys/stat.h>
 #include <sys/xattr.h>
 
-#include <algorithm>
-
 #include "Daemon/flicket/support/FlicketProtocol.h"
 #include "Daemon/status/FileHelpers.h"
 #include "platform/filetypes/FileNames.h"
@@ -22,15 +20,6 @@ constexpr unsigned placeholderMode = 0600;
 
 bool isPlainName(std::string_view name) {
     return name.find_first_not_of('.') != name.npos && name.find('/') == name.npos && name.find('\0') == name.npos;
-}
-
-bool leadsOutOfItem(const Path& link, int depth) {
-    std::error_code problem;
-    const Path target = read_symlink(link, problem);
-    auto rest = target.begin();
-    while (depth-- > 0 && rest != target.end() && *rest == "..") ++rest;
-    // After a name, which may be a link's, ".." leads anywhere.
-    return problem || target.is_absolute() || std::find(rest, target.end(), "..") != target.end();
 }
 
 std::optional<Path> persistedTransfersBaseURL() {

@@ -7,10 +7,6 @@
 // Whether the text is one path component, and not only dots.
 bool isPlainName(std::string_view name);
 
-// Whether this symbolic link could lead out of the item in which it travels, so many folders below the item's own. None
-// such is sent or kept: what the receiver then passes on under its name would be another file of his.
-bool leadsOutOfItem(const Path& link, int depth);
-
 // The folder in Downloads in which each incoming transfer has one of its own.
 std::optional<Path> persistedTransfersBaseURL();
 

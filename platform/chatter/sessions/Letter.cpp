@@ -21,17 +21,18 @@ bool isProperName(std::string_view name) {
 }
 
 bool isProperGUID(std::string_view guid) {
-    constexpr std::string_view signs = "-_.:/@+";
-    return isProperName(guid) && std::ranges::all_of(guid, [&](unsigned char each) {
+    constexpr std::string_view signs = "-_.:/";
+    return isProperName(guid) && guid.front() != '-' && std::ranges::all_of(guid, [&](unsigned char each) {
                return std::isalnum(each) || signs.find(static_cast<char>(each)) != signs.npos;
            });
 }
 
 bool isProperMember(std::string_view address) { return static_cast<bool>(ether::accountAddress(address)); }
 
-// Whoever typed an address as a group's name would write to that address.
+// Whoever typed an address as a group's name would write to that address. One may also only look like it.
 bool isProperDisplayName(std::string_view name) {
-    return name.size() <= displayNameSizeMax && isUtf8(name) && !std::ranges::all_of(split(name, ','), isProperMember);
+    return name.size() <= displayNameSizeMax && isUtf8(name) && name.find('@') == name.npos &&
+           !std::ranges::all_of(split(name, ','), isProperMember);
 }
 
 std::optional<IMItem> contentOf(const IMItem& item) {
