@@ -28,11 +28,12 @@ Result<MSGAAlbum> announcedAlbumIn(const Dictionary& message) {
 }
 
 std::set<std::string> blockedAddresses() {
-    constexpr ContactKey addressKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses};
+    constexpr ContactKey addressKeys[] = {ContactKey::phoneNumbers, ContactKey::emailAddresses,
+                                          ContactKey::instantMessageAddresses};
     const std::string country = activeCountryCode();
     std::set<std::string> addresses;
     for (const Contact& contact : ContactStore().blockedContacts(addressKeys).valueOr({}))
-        for (const auto* typed : {&contact.phoneNumbers, &contact.emailAddresses})
+        for (const auto* typed : {&contact.phoneNumbers, &contact.emailAddresses, &contact.instantMessageAddresses})
             for (const std::string& each : *typed) addresses.insert(ether::addressFromTyped(each, country));
     return addresses;
 }
