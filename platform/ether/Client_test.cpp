@@ -65,7 +65,12 @@ TEST(AccountAddress, IsAnEmailAddressOrANumberWithItsCountrysCode) {
                                                          {"ann@example.com;bob@example.com", ""},
                                                          {"mailto:ann@example.com", ""},
                                                          {"ann@example.com.", ""},
-                                                         {"ann@example.com'", ""}};
+                                                         {"ann@example.com'", ""},
+                                                         {"ann@example.com-", ""},
+                                                         {"ann@-example.com", ""},
+                                                         {"'ann@example.com", ""},
+                                                         {"ann'@example.com", ""},
+                                                         {"ann-lee@my-example.com", "ann-lee@my-example.com"}};
     for (const auto& [typed, want] : cases) EXPECT_EQ(ether::accountAddress(typed).valueOr(""), want) << typed;
 }
 
