@@ -158,7 +158,8 @@ TEST_F(Albums, AnInvitationAppearsAlsoWhenItsAddressBecomesTheAccountsLater) {
 
 TEST_F(Albums, ABlockedPersonsInvitationIsRefusedWhenItComes) {
     const auto block = [&](ContactStore::Blocked blocked) {
-        *ContactStore(bob.device.device).save({.identifier = "ann", .emailAddresses = {"Ann@example.com"}}, blocked);
+        *ContactStore(bob.device.device)
+             .save({.identifier = "ann", .instantMessageAddresses = {"Ann@example.com"}}, blocked);
     };
     *bob.ask(kMSGAModelUnsubscribeFromAlbumWithGUIDFn, inAlbum);
     const std::string earlier = ann.createAlbum();
@@ -284,6 +285,18 @@ TEST_F(Albums, AVideosURLIsItsDownloadedFile) {
     };
     EXPECT_EQ(*urlOf(video.GUID), Value(fileURLForPath(bob.find(video.GUID)->assets[0].path)));
     EXPECT_FALSE(urlOf(photo));
+}
+
+TEST_F(Albums, WhatOthersCallAPhotoIsNeverOpenedAsAnythingElse) {
+    for (const auto& [name, extension] :
+         {std::pair("a.html", ".jpg"), {"a.svg", ".jpg"}, {"a", ".jpg"}, {"a.PNG", ".png"}}) {
+        Item given = ann.newPhoto();
+        const Path file = std::exchange(given.assets[0].path, Path(given.assets[0].path).replace_filename(name));
+        std::filesystem::rename(file, given.assets[0].path);
+        *ann.ask(kMSGAModelAddAssetCollectionsFn,
+                 {{kMSGAAlbumGUIDKey, album}, {kMSGAAssetCollectionsKey, Array{Value(recordFields::encode(given))}}});
+        EXPECT_EQ(Path(bob.find(given.GUID)->assets[0].path).extension(), extension) << name;
+    }
 }
 
 TEST_F(Albums, ARequestWhoseAnswerWasLostUndoesNothingThatCameAfterIt) {
