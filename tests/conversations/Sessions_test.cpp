@@ -123,6 +123,7 @@ TEST_F(Sessions, AStrangersMessageKeepsNoOtherOutThatHasItsGUID) {
 
 TEST_F(Sessions, WhatCannotBeSentFailsWithItsErrorAndReachesNobody) {
     join(ann, "chatLunch", {"noone@example.com", "nobody@example.com"});
+    join(ann, "chatMistyped", {bobsAddress, "nobody@example.com"});  // whoever takes that address would hear all
     const struct {
         const char* name;
         std::string to, service;
@@ -131,6 +132,7 @@ TEST_F(Sessions, WhatCannotBeSentFailsWithItsErrorAndReachesNobody) {
     } cases[] = {
         {"no account", "nobody@example.com", quilletServiceName, {}, SendError::noSuchRecipient},
         {"no member with one", "chatLunch", quilletServiceName, {}, SendError::noSuchRecipient},
+        {"one member without", "chatMistyped", quilletServiceName, {}, SendError::noSuchRecipient},
         {"a device", "device:" + idOf(bob), quilletServiceName, {}, SendError::noSuchRecipient},
         {"no such number", "+14155550199", smsServiceName, {}, SendError::noSuchRecipient},
         {"no such group", "chatDinner", quilletServiceName, {}, SendError::other},
@@ -407,6 +409,7 @@ TEST_F(Sessions, WhatTheOtherDevicesCouldNotBeToldToDeleteStaysHereToo) {
 }
 
 TEST_F(Sessions, WhatComesFromABlockedAddressIsFilteredAndWakesNobody) {
+    addPhone("Carl", carlsAddress);
     join(ann, "chatOfTwo", {bobsAddress});
     join(ann, "chatOfThree", {bobsAddress, carlsAddress});
     for (const char* group : {"chatOfTwo", "chatOfThree"}) say(ann, group, std::string("to ") + group);
@@ -434,6 +437,10 @@ TEST_F(Sessions, WhatComesFromABlockedAddressIsFilteredAndWakesNobody) {
     app(bob).request("setBlockList:account:", {Array(), accountOf(bob)});
     app(bob).leave();
     say(ann, bobsAddress, "unblocked");
+    EXPECT_EQ(screenOf(bob).notifications().size(), notified + 1);
+    *ContactStore(bob.device)
+         .save({.identifier = "pest", .instantMessageAddresses = {annsAddress}}, ContactStore::Blocked::yes);
+    say(ann, bobsAddress, "blocked again");
     EXPECT_EQ(screenOf(bob).notifications().size(), notified + 1);
 }
 

@@ -120,10 +120,9 @@ class Conversations(unittest.TestCase):
         self.assertEqual(query(ann, "select ID from chatHandle join handle on handle = rowID"), [(BOB,)])
         self.assertEqual(texts(carl), ["all", "again"])
 
-        # A member without an account is left out.
-        sent = ann.run("messages", "send", f"{BOB},nobody@example.com", "two of us", "--wait", 50).stdout
-        self.assertIn(f"Sent to {BOB}.\nNot to nobody@example.com, who has no Quillet account or no room for more messages.\n", sent)
-        wait_for(lambda: "two of us" in texts(bob))
+        # No group begins with an address that somebody may take later.
+        refused = ann.run("messages", "send", f"{BOB},nobody@example.com", "two of us", "--wait", 50, check=False)
+        self.assertEqual(refused.stderr, "Not sent: nobody@example.com has no Quillet account.\n")
 
         # Others choose a group's room and name: neither passes for the user's own group, nor for its GUID.
         stranger = self.add("Zed", "zed@example.com")
@@ -140,7 +139,7 @@ class Conversations(unittest.TestCase):
         refusal = ann.run("messages", "send", "Lunch", "for friends", check=False).stderr
         self.assertIn(f"{guid} (with {BOB})", refusal)
         self.assertIn("Quillet/43/Lunch (with zed@example.com)", refusal)
-        self.assertIn("lunch (Quillet/43/Lunch, with zed@example.com", ann.run("messages", "list").stdout)
+        self.assertIn('"lunch" (Quillet/43/Lunch, with zed@example.com', ann.run("messages", "list").stdout)
         self.assertIn("just us", ann.run("messages", "read", guid).stdout)
 
         # Nor does one that he makes of just the people whom the user names.

@@ -42,7 +42,7 @@ class Photos(unittest.TestCase):
         self.ann, self.bob = self.add("Ann", "ann@example.com"), self.add("Bob", "bob@example.com")
         albums(self.ann, "create", "Trip")
         albums(self.ann, "invite", "Trip", "bob@example.com")
-        self.assertRegex(albums(self.bob, "list"), "^Trip  an invitation from ann@example.com")
+        self.assertRegex(albums(self.bob, "list"), '^"Trip"  an invitation from ann@example.com')
         self.assertIn("with ann@example.com now.", albums(self.bob, "accept", "Trip"))
 
     def add(self, name, account):
@@ -68,7 +68,10 @@ class Photos(unittest.TestCase):
         self.a_damaged_file_is_told_and_replaced()
         self.kill_everything(self.rights_and_the_budget())
 
-        albums(self.ann, "invite", "Trip", "+4917012345678")
+        self.assertEqual(albums(self.ann, "invite", "Trip", "+4917012345678"), "Invited +4917012345678.\n"
+                         "Nobody has +4917012345678 yet. Whoever takes that address can accept.")
+        self.assertCountEqual(albums(self.ann, "show", "Trip").splitlines()[:2],
+                              ["bob@example.com shares it.", "+4917012345678 is invited."])
         self.assertEqual(albums(self.ann, "uninvite", "Trip", "bob@example.com"), "+4917012345678 is still invited.")
         wait_for(lambda: not files(self.bob, "Store/Glimvar/albums") and albums(self.bob, "list") == "There are no albums.", "the album to go")
         budget = self.ann.folder / "Store/Glimvar/stream/ann@example%2Ecom/powerBudget.plist"

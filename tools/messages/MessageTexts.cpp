@@ -42,7 +42,7 @@ const char* expiryRemark(const IMItem& item) {
 
 std::string chatTitle(const IMDChat& chat) {
     if (!chat.isGroup()) return chat.chatIdentifier;
-    if (!chat.displayName.empty()) return shownTitle(chat.displayName);
+    if (!chat.displayName.empty()) return "\"" + shownTitle(chat.displayName) + "\"";
     return chat.participants.size() > 1 ? join(chat.participants, ",") : chat.guid;
 }
 
@@ -52,7 +52,7 @@ std::string itemText(const IMItem& item) {
         case IMItem::Type::invitation: return formatText("(%s: added %s)", who, member);
         case IMItem::Type::removal: return formatText("(%s: removed %s)", who, member);
         case IMItem::Type::leaving: return formatText("(%s: left the group)", who);
-        case IMItem::Type::renaming: return formatText("(%s: named the group \"%s\")", who, item.text);
+        case IMItem::Type::renaming: return formatText("(%s: named the group \"%s\")", who, shownTitle(item.text));
         case IMItem::Type::message: break;
     }
     return who + ": " + contentOf(item);

@@ -136,7 +136,7 @@ private:
 
     void progressed(const IMItem& message, const std::vector<std::string>& leftOut) {
         hasFallenBack_ = !isSMS() && message.service == smsServiceName;
-        if (!message.isSent() && message.error != SendError::none) return refuse(whyFailed(message.error));
+        if (!message.isSent() && message.error != SendError::none) return refuse(whyFailed(message.error, leftOut));
         if (stage_ < Stage::stored) {
             stage_ = Stage::stored;
             limit_.arm(outgoing_.wait);
@@ -154,12 +154,12 @@ private:
         if (stage_ == Stage::sent && message.timeDelivered) end("Delivered.", EXIT_SUCCESS);
     }
 
-    std::string whyFailed(SendError error) const {
+    std::string whyFailed(SendError error, const std::vector<std::string>& leftOut) const {
         if (!fileFailure_.empty()) return fileFailure_ + ".";
         if (error == SendError::other) return "it has failed; `device log` says why.";
         if (error != SendError::noSuchRecipient) return sendErrorText(error) + ".";
-        const std::string who = join(chat_->participants, ", ");
-        if (chat_->participants.size() > 1) return "none of " + who + " has a Quillet account.";
+        const std::string who = join(leftOut.empty() ? chat_->participants : leftOut, ", ");
+        if (leftOut.size() > 1) return "none of " + who + " has a Quillet account.";
         if (hasFallenBack_) return who + " has no Quillet account, and is no number of the telephone network.";
         return who + (isSMS() ? " is no number of the telephone network." : " has no Quillet account.");
     }

@@ -148,12 +148,13 @@ void Outbox::askWhoIsThere(Flight& flight) {
     flight.query = std::make_unique<QDNAddressQuery>(flight.chat.participants, hub_.program.mainQueue, answered);
 }
 
-// A message fails for want of a recipient only if it has none at all.
+// A message fails for want of a recipient only if it has none at all; but in a new group an address that nobody has was
+// mistyped, and whoever takes it later would hear all.
 void Outbox::leaveOut(Flight& flight, const std::string& address) {
     std::erase(flight.due, address);
     flight.leftOut.insert(address);
     const auto isLeftOut = [&](const std::string& member) { return flight.leftOut.contains(member); };
-    if (!std::ranges::all_of(flight.chat.participants, isLeftOut)) return;
+    if (flight.chat.hasHadSuccessfulQuery && !std::ranges::all_of(flight.chat.participants, isLeftOut)) return;
     flight.due.clear();
     flight.error = SendError::noSuchRecipient;
 }
@@ -248,9 +249,10 @@ Result<void> Outbox::finish(const Flight& flight) {
         }));
         chat = TRY(hub_.store.chats.chatWithGUID(flight.chat.guid));
         if (!chat || chat->serviceName != session_.service()) return {};
-        chat->hasHadSuccessfulQuery = flight.error != SendError::noSuchRecipient;
+        if (flight.error != SendError::noSuchRecipient || !chat->isGroup())
+            chat->hasHadSuccessfulQuery = flight.error != SendError::noSuchRecipient;
         if (flight.item.isMessage()) chat->properties.erase(chatPropertyLeftOut);
-        if (flight.item.isMessage() && flight.error == SendError::none && !flight.leftOut.empty())
+        if (flight.item.isMessage() && !flight.leftOut.empty())
             chat->properties[chatPropertyLeftOut] = toArray({flight.leftOut.begin(), flight.leftOut.end()});
         return hub_.store.chats.storeChat(*chat).error();
     }));
