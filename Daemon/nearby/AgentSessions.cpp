@@ -4,7 +4,6 @@
 #include "Daemon/flicket/peers/PeerNames.h"
 #include "Daemon/flicket/peers/PeerValidation.h"
 #include "Daemon/nearby/SDNearbyAgent.h"
-#include "Daemon/status/Hashing.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "Daemon/status/SDVelmarIDTrust.h"
 #include "platform/settings/DeviceFacts.h"
@@ -25,22 +24,17 @@ std::optional<nearby::SessionHost::Account> ownAccount() {
     return nearby::SessionHost::Account{SDTrustChainForIdentity(*identity), record};
 }
 
-// Blocks. Each address is looked up alone, since an account may have those of several contacts. With one of a blocked
-// contact it is nobody's, and the one who is wanted has to have the first of his card.
+// Blocks. An account that has addresses of several contacts belongs to one of them, as it does for beaming.
 Result<std::string> contactOfAccount(const CertificateChain& chain, ByteView record, const std::string& wanted) {
     ValidatedHashes hashes;
     if (!validateRecordAndCacheIdentity(record, chain, "", hashes)) return SFStatusError(kSFStatusNotProven);
     const auto monitor = SDStatusMonitor::sharedMonitor();
-    Result<std::string> found = SFStatusError(kSFStatusNotFound);
-    for (const std::string& combined : {hashes.email, hashes.phone})
-        for (const Bytes& digest : digestsInCombinedHash(combined)) {
-            const auto contact = monitor->contactForEmailHash(toBase64(digest), "");
-            if (contact && monitor->contactIsBlocked(*contact)) return SFStatusError(kSFStatusNotFound);
-            if (contact && !found &&
-                (wanted.empty() || (contact->identifier == wanted && hasFirstAddressOf(*contact, toBase64(digest)))))
-                found = contact->identifier;
-        }
-    return found;
+    const auto contact = monitor->contactForEmailHash(hashes.email, hashes.phone);
+    if (!contact || monitor->contactIsBlocked(*contact)) return SFStatusError(kSFStatusNotFound);
+    if (!wanted.empty() &&
+        (contact->identifier != wanted || !hasFirstAddressOf(*contact, hashes.email + "," + hashes.phone)))
+        return SFStatusError(kSFStatusNotFound);
+    return contact->identifier;
 }
 
 void serveSessionRequest(SDKonduConnection& client, kondu::Call call) {

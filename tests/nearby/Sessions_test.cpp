@@ -561,13 +561,14 @@ TEST_F(SessionTest, WhatIsSentDuringATryGoesInsideAndAPlainMessageEndsTheSession
 }
 
 TEST_F(SessionTest, AContactIsProvenByItsAccountOnBothSides) {
-    const std::string annsNumber = "+14155550177";
+    const std::string annsNumber = "+14155550177", bertsNumber = "+14155550178";
     const TestAccounts accounts(world), forgers(world);
     const auto person = [&](const std::string& name, const TestAccounts& issuer, const std::string& address,
                             const std::vector<std::string>& known) -> TestDevice& {
         TestDevice& device = addConveyd(name, {}, {addAccountAgentRows});
         std::vector<std::string> phones;
         if (name == "Ann") phones = {annsNumber};
+        if (name == "Bert") phones = {bertsNumber};
         issuer.signIn(device, {.name = address, .phones = phones});
         for (const std::string& each : known)
             device.run([&] { *ContactStore().save({.identifier = each, .emailAddresses = {each + "@example.com"}}); });
@@ -602,10 +603,11 @@ TEST_F(SessionTest, AContactIsProvenByItsAccountOnBothSides) {
         {{.identifier = "bert", .emailAddresses = {other, berts}}, "failed -6754"},
         {{.identifier = "bert", .instantMessageAddresses = {berts}}, "failed -6754"},
         {{.identifier = "bert", .emailAddresses = {berts, other}}, "contact"},
+        {{.identifier = "boss", .phoneNumbers = {bertsNumber}}, "failed -6754"},  // has the same one
     };
     for (const auto& c : cases) {
         ann.run([&] { *ContactStore().save(c.card); });
-        EXPECT_EQ(open(ann, bert, "bert").events, Events{c.outcome});
+        EXPECT_EQ(open(ann, bert, c.card.identifier).events, Events{c.outcome});
     }
 
     const Contact blocked{.identifier = "caller", .phoneNumbers = {annsNumber}};
