@@ -56,7 +56,8 @@ void PeerIdentifier::endFlicketRequest(const std::string& realName) {
 
 void PeerIdentifier::treatAsGone(const SFNodeRef& node) {
     flicket_log.notice("%@ cannot be reached, treating it as gone", node->realName);
-    node->displayName = node->computerName = node->velmarID = node->emailHash = node->phoneHash = "";
+    node->displayName = node->computerName = node->velmarID = node->emailHash = node->phoneHash =
+        node->accountIdentifier = "";
     SFNodeRemoveKind(*node, kSFNodeKindMe);  // whoever answers next has to prove it anew
     probeEnded(node);
 }
@@ -115,6 +116,7 @@ void PeerIdentifier::takeAnswer(const SFNodeRef& node, const Dictionary& results
         node->velmarID = peer.velmarID;
         node->emailHash = peer.emailHash;
         node->phoneHash = peer.phoneHash;
+        node->accountIdentifier = peer.accountIdentifier;
     }
     const auto model = shortenedName(results.at(kSFOperationReceiverModelNameKey));
     node->model = model.value_or("");

@@ -6,11 +6,6 @@
 
 namespace {
 
-std::optional<SDVelmarIDVerifiedIdentity> identityOf(const SFNode& node) {
-    if (node.velmarID.empty()) return {};
-    return SDStatusMonitor::sharedMonitor()->verifiedIdentityForVelmarID(node.velmarID);
-}
-
 std::string nameWithoutMiddleName(Contact contact) {
     contact.middleName.clear();
     return contact.fullName();
@@ -25,19 +20,17 @@ bool hasFirstAddressOf(Contact contact, std::string_view provedHashes) {
 }
 
 std::optional<Contact> contactForNode(const SFNode& node) {
-    if (!identityOf(node)) return {};
+    if (node.velmarID.empty() || node.accountIdentifier.empty()) return {};
     return SDStatusMonitor::sharedMonitor()->contactForEmailHash(node.emailHash, node.phoneHash);
 }
 
 std::optional<std::string> contactsAccountForNode(const SFNode& node) {
-    const auto identity = identityOf(node);
-    return identity && contactForNode(node) ? std::optional(identity->accountIdentifier) : std::nullopt;
+    return contactForNode(node) ? std::optional(node.accountIdentifier) : std::nullopt;
 }
 
 bool personIsMe(const SFNode& node) {
-    const auto identity = identityOf(node);
-    return identity && !identity->accountIdentifier.empty() &&
-           identity->accountIdentifier == SDStatusMonitor::sharedMonitor()->myVelmarIDCommonName();
+    return !node.accountIdentifier.empty() &&
+           node.accountIdentifier == SDStatusMonitor::sharedMonitor()->myVelmarIDCommonName();
 }
 
 bool multipleNodesForSamePerson(const SFNodeList& nodes, const SFNode& node, bool& sameModel) {

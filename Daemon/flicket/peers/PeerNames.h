@@ -4,7 +4,7 @@
 
 // Whose device a node is, and what it is shown as. For the main queue.
 
-// A node has a contact only when the monitor holds a verified identity for its account identifier.
+// A node has a contact only when its certificate has proved its account.
 std::optional<Contact> contactForNode(const SFNode& node);
 std::optional<std::string> contactsAccountForNode(const SFNode& node);  // nothing where it has no contact
 bool personIsMe(const SFNode& node);

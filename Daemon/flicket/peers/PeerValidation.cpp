@@ -134,6 +134,7 @@ std::optional<std::string> validateRecordAndCacheInfoForPerson(ByteView recordDa
     node->velmarID = identity->emailOrPhone.empty() ? *info : identity->emailOrPhone;
     node->emailHash = hashes.email;
     node->phoneHash = hashes.phone;
+    node->accountIdentifier = trust.front().commonName().value_or("");
     return info;
 }
 
@@ -155,11 +156,11 @@ Subscription judgePeer(Bytes recordData, CertificateChain trust, std::string rea
         node.realName = peer->realName;
         const bool isContact =
             validateRecordAndCacheInfoForPerson(peer->record, peer->trust, &node, IdentityLookup::skipped).has_value();
-        queue->async(
-            [waiting, judged,
-             found = JudgedPeer{!peer->trust.empty(), isContact, node.velmarID, node.emailHash, node.phoneHash}] {
-                if (!waiting.expired()) judged(found);
-            });
+        queue->async([waiting, judged,
+                      found = JudgedPeer{!peer->trust.empty(), isContact, node.velmarID, node.emailHash, node.phoneHash,
+                                         node.accountIdentifier}] {
+            if (!waiting.expired()) judged(found);
+        });
     });
     return Subscription([held] {});
 }

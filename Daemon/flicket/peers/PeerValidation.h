@@ -36,7 +36,7 @@ std::optional<std::string> validateRecordAndCacheInfoForPerson(ByteView recordDa
 // later, unless the subscription has gone.
 struct JudgedPeer {
     bool hasChain = false, isContact = false;
-    std::string velmarID, emailHash, phoneHash;  // as a node gets them
+    std::string velmarID, emailHash, phoneHash, accountIdentifier;  // as a node gets them
 };
 Subscription judgePeer(Bytes recordData, CertificateChain trust, std::string realName,
                        std::function<void(const JudgedPeer&)> judged);

@@ -140,9 +140,12 @@ TEST_F(Browser, ListsOwnDevicesOneByOneUnlessTheyAreCoalesced) {
     EXPECT_EQ(listed(), (Texts{"Max/New", "Max/Old", "Max/T1"}));
     EXPECT_TRUE(owner->nodes.front()->hasKind(kSFNodeKindMe));
 
+    addReceiver("EEEEEEEEEEEE", {"Former", "D1", credentialsOf("former@example.com", {me})});
+    EXPECT_EQ(listed(), (Texts{"Max/New", "Max/Old", "Max/T1", "Max[Former]"}));
+
     phone.setPreference("CoalesceMe", true);
     post(kStatusContactsChanged);
-    EXPECT_EQ(listed(), Texts{"Max[Old,New,Pad]"});
+    EXPECT_EQ(listed(), (Texts{"Max[Former]", "Max[Old,New,Pad]"}));
 }
 
 TEST_F(Browser, FollowsChangesOfTheContacts) {

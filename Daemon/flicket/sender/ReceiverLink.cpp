@@ -92,7 +92,7 @@ bool ReceiverLink::judgeServerTrust(const CertificateChain& trust) {
 bool ReceiverLink::evaluateReceiverTrust(const CertificateChain& trust) const {
     if (person_.velmarID.empty()) return true;
     const auto chain = copyCertificateChainFromTrust(trust);
-    const auto identity = monitor_->verifiedIdentityForVelmarID(person_.velmarID);
+    const SDVelmarIDVerifiedIdentity identity{person_.accountIdentifier, person_.velmarID};
     if (chain && SDVelmarIDAuthenticateCertificateChainSync(*chain, identity)) return true;
     flicket_log.error("SDFlicketClient::receiver is not trusted");
     return false;

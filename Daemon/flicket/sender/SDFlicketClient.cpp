@@ -25,7 +25,6 @@
 namespace {
 
 constexpr ReceiverLink::Limits sendLimits{.requestTime = 120s, .failures = 10};
-constexpr int triesBeforeIdentifiedMax = 5;  // within eleven seconds
 constexpr Duration assertionReleaseDelay = 3s;
 // A receiver that serves anew, say under another name, is back by then.
 constexpr Duration absenceMax = 5s;
@@ -146,7 +145,7 @@ void SDFlicketClient::storeReceiverProperties() {
     };
     store(kSFOperationReceiverIDKey, person_.serviceName);
     store(kSFOperationReceiverComputerNameKey, person_.computerName);
-    const bool verified = !person_.velmarID.empty() && monitor_->verifiedIdentityForVelmarID(person_.velmarID);
+    const bool verified = !person_.velmarID.empty() && !person_.accountIdentifier.empty();
     properties_[kSFOperationVerifiableIdentityKey] = verified;
     if (!verified) return;
     store(kSFOperationReceiverLastNameKey, person_.lastName);
@@ -255,9 +254,6 @@ void SDFlicketClient::didFail(const Error& error) {
         SDServerBrowser::sharedBrowser()->connectionRefused(person_);
     if (error.is(urlErrorDomain, urlError::cannotConnect)) return link_->retry(error);
     if (!error.is(urlErrorDomain, urlError::serverCertificateUntrusted)) return fail(error);
-    // A daemon that has just started does not know the user's contacts until its browser has met them.
-    if (!monitor_->verifiedIdentityForVelmarID(person_.velmarID) && ++triesBeforeIdentified_ < triesBeforeIdentifiedMax)
-        return link_->retry(error);
     fail(sharingOperationError(kSFOperationErrorAuthenticationFailed,
                                person_.secondaryName.empty() ? person_.displayName : person_.secondaryName));
 }

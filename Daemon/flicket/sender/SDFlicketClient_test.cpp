@@ -320,6 +320,7 @@ TEST_F(Client, AContactMustShowTheCertificateOfItsAccount) {
 
     for (auto* impostor : {&addScripted("Anonymous"), &addScripted("Other", plainFlags, "bo@example.com")}) {
         impostor->node.velmarID = ann.velmarID;
+        impostor->node.accountIdentifier = ann.accountIdentifier;
         send(impostor->node, {link});
         EXPECT_EQ(events() + " " + errorText(), "11 10 -3");
         EXPECT_EQ(impostor->count("/Ask"), 0u);
