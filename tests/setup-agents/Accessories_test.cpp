@@ -264,9 +264,6 @@ TEST_F(Accessories, ATagRaisesTheActivationCardOnlyWithAnAccountAndAtAGoodMoment
     EXPECT_EQ(tap("code"), 0u);
     EXPECT_TRUE(log.contains("-6709"));
     phone.device.setFact(facts::displayLayout, {});
-    phone.device.setFact(facts::uiLocked, true);
-    EXPECT_EQ(tap("code"), 0u);
-    phone.device.setFact(facts::uiLocked, false);
 
     EXPECT_EQ(tap("code"), 1u);
     EXPECT_EQ(tap("other"), 1u);

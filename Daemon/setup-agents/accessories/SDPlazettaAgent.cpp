@@ -3,7 +3,6 @@
 #include "Daemon/core/ClientAssertions.h"
 #include "Daemon/setup-agents/CardGate.h"
 #include "platform/notices/DistributedCenter.h"
-#include "platform/plinthos/PlinthosServices.h"
 #include "platform/queues/Program.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/Queues.h"
@@ -93,8 +92,6 @@ Error SDPlazettaAgent::startUIWithPhysicalCard(const std::optional<WalletPhysica
             return statusError(kSFStatusParameter, formatText("Physical card has invalid state %@",
                                                               WalletPhysicalCardStateToString(state)));
     }
-    // Whoever has stolen the card may have the phone too.
-    if (PLSGetScreenLockStatus().locked) return statusError(kSFStatusWrongState);
     if (const Error refusal = cardRefusal(cardMask::paymentCard, slot_.showing())) return refusal;
 
     plazettaLog.info("Starting the card UI for the card %@", card ? card->identifier : "(none)");
