@@ -1,5 +1,7 @@
 #include "platform/urls/Urls.h"
 
+#include <algorithm>
+
 #include "platform/values/Bytes.h"
 #include "platform/values/Text.h"
 
@@ -50,7 +52,9 @@ std::string simplifiedDisplayString(std::string_view url) {
     shown = shown.substr(0, shown.find_first_of("?#"));
     if (shown.starts_with(usualHostPrefix)) shown.remove_prefix(usualHostPrefix.size());
     if (shown.ends_with('/')) shown.remove_suffix(1);
-    return std::string(shown.empty() ? url : shown);
+    std::string text(shown.empty() ? url : shown);
+    std::ranges::replace(text, '\\', '/');  // as a browser does
+    return text;
 }
 
 std::string fileURLForPath(const Path& path) { return "file://" + percentEscaped(path.native(), "/"); }

@@ -9,7 +9,7 @@ TEST(Urls, NamesTheHostThatABrowserWouldVisit) {
         {"https://www.example.com/", "https", "www.example.com", "example.com"},
         {"HTTP://Example.com:80/a/b?q=1#f", "http", "example.com", "Example.com:80/a/b"},
         {"https://bank.example:pw@evil.example/x", "https", "evil.example", "evil.example/x"},
-        {"https://evil.example\\@bank.example", "https", "evil.example", "evil.example\\@bank.example"},
+        {"https://evil.example\\@bank.example", "https", "evil.example", "evil.example/@bank.example"},
         {"http://[::1]:8/", "http", "[::1]", "[::1]:8"},
         {"mailto:a@example.com", "mailto", "", "mailto:a@example.com"},
         {"--option=http://x", "", "", "--option=http://x"},

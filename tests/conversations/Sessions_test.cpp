@@ -649,8 +649,6 @@ TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
     forge({.kind = deletion, .time = INT64_MAX, .command = {{"message", Array{"hers"}}}});
     forge({item, IMItem{.guid = "hers", .text = "replaced"}.encode()});
     forge({item, IMItem{.guid = "a", .itemType = IMItem::Type::renaming, .text = "Mine"}.encode(), group});
-    for (const char* name : {"Hikers@hom\u0435", "+49 30 123456", "bob@home, hikers@home"})
-        forge({item, IMItem{.guid = "g"}.encode(), Letter::Group{"chatNew", "id", name, group.members}});
     forge({item, IMItem{.guid = "b", .text = std::string(messageTextSizeMax + 1, 'x')}.encode()});
     for (const char* guid : {"c\n", "c;id", "c d", "--chat", bobsAddress}) forge({item, IMItem{.guid = guid}.encode()});
     for (const auto& [room, member] : {std::pair("chatNew;id", bobsAddress), {"chatNew", "but not Eve"}})
@@ -665,6 +663,13 @@ TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
     EXPECT_EQ(taken.handle, "eve@example.com");
     EXPECT_EQ(taken.flags, messageFlag::finished | messageFlag::audio);
     EXPECT_EQ(std::pair(taken.time, taken.timeRead), std::pair(nanoseconds(world.engine.wallTime()), MessageTime{0}));
+
+    for (const auto& [name, shown] : {std::pair("Hikers@hom\u0435", ""), {"+49 30 123456", ""}, {"Hikers", "Hikers"}}) {
+        const std::string room = "chat" + std::to_string(std::string_view(name).size());
+        forge({item, IMItem{.guid = room}.encode(), Letter::Group{room, "id", name, group.members}});
+        EXPECT_NE(stored(ann, room), IMItem());
+        EXPECT_EQ(chatOn(ann, "Quillet/43/" + room).displayName, shown);
+    }
 }
 
 TEST_F(Sessions, WhoSharesAnAddressWithTheUserIsNoDeviceOfHis) {

@@ -170,6 +170,17 @@ class Conversations(unittest.TestCase):
         told = request(bob, "requestPendingVCInvites", options=("--capabilities", 1 << 16, "--wait", 0))
         self.assertRegex(told, f'receivedInvitationFrom.*"call-1","{ANN}"')
 
+    def test_who_takes_another_address_is_not_answered_at_the_former_one(self):
+        ann, bob, _ = self.add("Ann", ANN), self.add("Bob", BOB), self.add("Carl", CARL)
+        self.send(ann, f"{BOB},{CARL}", "before")
+        (guid,), = query(ann, "select GUID from chat")
+        ann.tool("set", "account", "new@example.com")
+        wait_for(lambda: "new@example.com: logged in" in ann.run("messages", "status").stdout)
+        self.assertIn(f"its members know you as {ANN}", ann.run("messages", "send", guid, "lost", check=False).stderr)
+        self.send(ann, f"{BOB},{CARL}", "after")
+        wait_for(lambda: texts(bob) == ["before", "after"])
+        self.assertEqual(len(query(bob, "select 1 from chat")), 2)
+
     def test_what_waits_goes_by_itself_and_jobs_outlast_a_restart(self):
         ann, bob = self.add("Ann", ANN), self.add("Bob", BOB)
         refused = ann.run("messages", "send", "nobody@example.com", "hello", "--wait", 50, check=False)

@@ -93,6 +93,9 @@ private:
         if (addresses.empty()) {
             const ListedChat named = TRY(theChatMeantBy(outgoing_.to, information)).front();
             if (named.hasLeft()) return cli::refusal("you have left " + outgoing_.to + ".");
+            if (!knowsOwnAddress(named))
+                return cli::refusal("its members know you as " + named.lastAddressedHandle +
+                                    ", and would answer there.");
             if (!Facts().wasUnlockedSinceBoot()) return cli::refusal("unlock the device first, or name the addresses.");
             return named;
         }
@@ -101,10 +104,15 @@ private:
                 return cli::refusal(checked.error().text + ".");
         if (addresses.size() == 1) return IMDChat{.chatIdentifier = addresses.front(), .participants = addresses};
         for (const ListedChat& group : chatsCalled(outgoing_.to, information))
-            if (group.properties.get(chatPropertyIsAsMade, false)) return group;
+            if (group.properties.get(chatPropertyIsAsMade, false) && knowsOwnAddress(group)) return group;
         return IMDChat{.chatIdentifier = "chat" + lowerAscii(Device::current().random.uuid().text()),
                        .style = groupChatStyle,
                        .participants = addresses};
+    }
+
+    // The others answer to the address that they know, which may be somebody else's by now.
+    bool knowsOwnAddress(const IMDChat& group) const {
+        return !group.isGroup() || std::ranges::count(account_.addresses, group.lastAddressedHandle) > 0;
     }
 
     void heard(const std::string& name, const Array& arguments) override {

@@ -42,7 +42,11 @@ Result<ReceivedItems::Item> ReceivedItems::announcedItem(const Value& file, std:
     const bool isFolder = information.get(
         kSFOperationFileIsDirectoryKey, types::conformsTo(information.get(kSFOperationFileTypeKey, ""), types::folder));
     return Item{
-        information, *path, *name, *name,
+        information,
+        *path,
+        *name,
+        *name,
+        isFolder,
         isFolder && placeholders == Placeholders::asAnnounced ? PlaceholderKind::folder : PlaceholderKind::file};
 }
 
@@ -64,8 +68,9 @@ Result<void> ReceivedItems::createPlaceholderFiles(const Array& files, Placehold
 }
 
 Result<void> ReceivedItems::claimName(Item& item) {
-    // Without leading dots: what is hidden may be what other programs read or run by themselves.
-    const std::string visible = item.announcedName.substr(item.announcedName.find_first_not_of('.'));
+    // Without leading dots, since what is hidden may be what other programs read or run by themselves, and without
+    // dashes, since `rm *` would take the name for an option.
+    const std::string visible = item.announcedName.substr(item.announcedName.find_first_not_of(".-"));
     std::string& name = lastNameTried_.try_emplace(item.announcedName, visible).first->second;
     for (;; name = ++numberedNames_ < numberedNamesMax
                        ? SDGenerateUniqueFileName(name)
@@ -126,9 +131,11 @@ Result<std::vector<Path>> ReceivedItems::moveFilesToDestination(const Path& temp
     for (const Item& item : items_) {
         if (item.arrivedAs == ArchiveEntry::Type::folder && !liesInAnother(item))
             TRY(removeLinks(tempFolder / item.path, item.name));
-        if (item.arrivedAs != ArchiveEntry::Type::symbolicLink) continue;
-        flicket_log.error("SDFlicketFileZipper::moveFilesToDestination \"%s\" is a symbolic link", item.name);
-        return notAsAnnouncedError(shownFileName(item.name) + " is a symbolic link");
+        const bool isLink = item.arrivedAs == ArchiveEntry::Type::symbolicLink;
+        if (!isLink && (item.arrivedAs != ArchiveEntry::Type::folder || item.announcedAsFolder)) continue;
+        const std::string difference = isLink ? " is a symbolic link" : " is a folder";
+        flicket_log.error("SDFlicketFileZipper::moveFilesToDestination \"%s\"%{public}s", item.name, difference);
+        return notAsAnnouncedError(shownFileName(item.name) + difference);
     }
     std::vector<Path> targets;
     for (Item& item : items_) {

@@ -28,7 +28,7 @@ public:
     SFLeftOutItems missingItems() const;  // also the links that were not kept
 
     // Answers where the items that arrived now lie, in the announced order. Fails before it has moved any when one is a
-    // symbolic link.
+    // symbolic link, or a folder although it was announced as a file.
     Result<std::vector<Path>> moveFilesToDestination(const Path& tempFolder);
 
 private:
@@ -36,6 +36,7 @@ private:
         Dictionary information;
         std::string path;  // as announced; once it has arrived, as the archive spells it
         std::string announcedName, name;
+        bool announcedAsFolder;
         PlaceholderKind kind;
         bool hasPlaceholder = false;
         std::optional<ArchiveEntry::Type> arrivedAs;

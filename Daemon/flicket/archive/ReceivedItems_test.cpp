@@ -36,7 +36,7 @@ TEST_F(Received, AnItemReplacesItsPlaceholderOfEitherKind) {
     for (const auto kind : {ReceivedItems::Placeholders::asAnnounced, ReceivedItems::Placeholders::allFiles}) {
         placeholders = kind;
         for (const Tree& item : {Tree{{"x", "file"}}, Tree{{"x", "/"}, {"x/y", "inside"}}}) {
-            for (const bool announcedAsFolder : {false, true}) {
+            for (const bool announcedAsFolder : {item.size() > 1, true}) {
                 writeTree(extracted.path(), item);
                 EXPECT_EQ(*receive(announcedAsFolder, extracted.path()), std::vector{destination.path() / "x"});
                 EXPECT_EQ(readTree(destination.path()), item);

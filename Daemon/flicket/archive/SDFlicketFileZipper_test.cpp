@@ -170,13 +170,14 @@ TEST_F(Zipper, TakenNamesAreCountedOnAndOnlyAnnouncedItemsArrive) {
 
 TEST_F(Zipper, WhatArrivesIsNeitherHiddenNorReadyToRun) {
     writeTree(destination, {{"profile", "mine"}});
-    writeTree(source.path(), {{".profile", "run me"}, {"..config/.inside", ""}});
+    writeTree(source.path(), {{".profile", "run me"}, {"..config/.inside", ""}, {"-rf", ""}});
     permissions(source.path() / ".profile", std::filesystem::perms::owner_all);
-    const Side& sender = send({".profile", "..config"});
-    receive({file(".profile"), folder("..config")}, sender.stream);
+    const Side& sender = send({".profile", "..config", "-rf"});
+    receive({file(".profile"), folder("..config"), file("-rf")}, sender.stream);
     world.advance(2s);
-    EXPECT_EQ(readTree(destination),
-              (Tree{{"config", "/"}, {"config/.inside", ""}, {"profile", "mine"}, {"profile 2", "run me"}}));
+    EXPECT_EQ(
+        readTree(destination),
+        (Tree{{"config", "/"}, {"config/.inside", ""}, {"profile", "mine"}, {"profile 2", "run me"}, {"rf", ""}}));
     EXPECT_NE(access((destination / "profile 2").c_str(), X_OK), 0);
 }
 
@@ -235,7 +236,7 @@ TEST_F(Zipper, WhatIsNotAsItWasAnnouncedIsNotKept) {
         std::int64_t announcedBytes;
         std::string difference;  // nothing: it is taken
     } cases[] = {
-        {file("x"), cpioEntry("x/y", "data"), 0, ""},
+        {file("x"), cpioEntry("x/y", "data"), 0, "x is a folder."},
         {folder("x"), cpioEntry("x", "data"), 0, ""},
         {file("x"), cpioEntry("x", "/etc/passwd", S_IFLNK), 0, "x is a symbolic link."},
         {file("x"), cpioEntry("x", std::string(1'100'000, 'x')), 1'000'000, ""},

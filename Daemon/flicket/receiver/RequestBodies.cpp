@@ -56,9 +56,7 @@ void makeTrueToItsName(Dictionary& file) {
     file[kSFOperationFileIsDirectoryKey] = isFolder;
     const Path name = file.get(kSFOperationFileNameKey, "");
     const std::string named = types::forItem(name, isFolder);
-    const bool nameTellsNothing = !isFolder && !name.has_extension() && !types::conformsTo(told, types::directory);
-    if (types::isDeclared(told) && !types::conformsTo(named, told) && !nameTellsNothing)
-        file[kSFOperationFileTypeKey] = named;
+    if (types::isDeclared(told) && !types::conformsTo(named, told)) file[kSFOperationFileTypeKey] = named;
 }
 
 // Without a word in the log, since one body can hold many thousands.

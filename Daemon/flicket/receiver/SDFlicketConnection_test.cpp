@@ -317,7 +317,7 @@ TEST_F(Connection, ATypeThatTheNameBeliesIsNotBelieved) {
         {"a.sh", "image.jpeg", false, "text.shell-script"},
         {"a.unknown", "image.jpeg", false, "base.data"},
         {"a", "base.folder", true, "base.folder"},
-        {"a", "image.jpeg", false, "image.jpeg"},
+        {"GNUmakefile", "image.jpeg", false, "base.data"},
         {"a", "com.velmar.codeyard-item", false, "base.data"},
         {"a.jpg", "image.jpeg", true, "base.folder"},
         {"a", "com.example.own", false, "com.example.own"},

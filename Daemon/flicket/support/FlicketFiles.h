@@ -4,7 +4,7 @@
 
 // The file-system helpers of beaming. For any queue of the program.
 
-// Whether the text is one path component, and not only dots.
+// Whether the text is one path component, and not only dots and dashes.
 bool isPlainName(std::string_view name);
 
 // The folder in Downloads in which each incoming transfer has one of its own.

@@ -31,8 +31,8 @@ bool isProperMember(std::string_view address) { return static_cast<bool>(ether::
 
 // Whoever typed an address as a group's name would write to that address. One may also only look like it.
 bool isProperDisplayName(std::string_view name) {
-    return name.size() <= displayNameSizeMax && isUtf8(name) && name.find('@') == name.npos &&
-           !std::ranges::all_of(split(name, ','), isProperMember);
+    const bool isNumber = !name.empty() && name.find_first_not_of("0123456789 +-/.,()") == name.npos;
+    return name.size() <= displayNameSizeMax && isUtf8(name) && name.find('@') == name.npos && !isNumber;
 }
 
 std::optional<IMItem> contentOf(const IMItem& item) {

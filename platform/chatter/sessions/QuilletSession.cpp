@@ -215,11 +215,10 @@ std::optional<IMDChat> QuilletSession::chatSeenBySender(const Letter& letter, co
 
     const Letter::Group& group = *letter.group;
     if (!isProperGUID(identifier) || (!group.groupID.empty() && !isProperGUID(group.groupID)) ||
-        !isProperDisplayName(group.displayName) || group.members.size() > groupMembersMax ||
-        !std::ranges::all_of(group.members, isProperMember))
+        group.members.size() > groupMembersMax || !std::ranges::all_of(group.members, isProperMember))
         return std::nullopt;
     chat.groupID = group.groupID;
-    chat.displayName = group.displayName;
+    if (isProperDisplayName(group.displayName)) chat.displayName = group.displayName;
     const std::vector<std::string> own = addresses();
     for (const std::string& named : group.members)
         if (const std::string member = plainHandle(named);
