@@ -121,7 +121,9 @@ TEST_F(PasswordPicker, ListsWhatIsSavedForTheAskerFirst) {
         const char *says, *first;
         bool isChosen = true;
     } cases[] = {
-        {{{"urlStr", "https://tv.films.example"}}, "for tv.films.example", "ada (https://www.Films.example/in)"},
+        {{{"urlStr", "https://films.example/tv"}}, "for films.example", "ada (https://www.Films.example/in)"},
+        {{{"urlStr", "https://eve.films.example"}}, "for eve.films.example", "Abe (bank.example)", false},
+        {{{"urlStr", "http://films.example"}}, "for films.example", "Abe (bank.example)", false},
         {{{"bundleID", "com.example.films"}, {"localizedAppName", "Films"}}, "“Films”", "Abe (bank.example)", false},
         {{{"urlStr", "https://shop.example"},
           {"localizedAppName", "Films” asks for films.example"},

@@ -37,11 +37,11 @@ std::string hostOfSite(std::string_view site) {
     return host.starts_with("www.") ? host.substr(4) : host;
 }
 
-// What is saved for a domain is also for the hosts below it. Only the site counts that the user reads on the page: the
-// asker could name any other.
+// Only the site counts that the user reads on the page: the asker could name any other. A host below it may be somebody
+// else's, and so may whoever answers without encryption.
 bool isSavedFor(const SavedPassword& saved, const SFAutoFillContext& asker) {
-    const std::string domain = "." + hostOfSite(saved.site);
-    return domain.size() > 1 && ("." + hostOfURL(asker.urlString.value_or(""))).ends_with(domain);
+    const std::string url = lowerAscii(asker.urlString.value_or("")), host = hostOfSite(saved.site);
+    return !host.empty() && url.starts_with("https://") && hostOfSite(url) == host;
 }
 
 // Beside the site an app's name could say that it is another.
