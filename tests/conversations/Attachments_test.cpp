@@ -86,6 +86,24 @@ TEST_F(Attachments, WithoutTheStorageAFileWaitsAndSoDoesWhatFollowsIt) {
     EXPECT_FALSE(hasStandingJob(bob));
 }
 
+TEST_F(Attachments, AFileThatWaitsDoesNotGoToWhoWasRemovedMeanwhile) {
+    const char* carlsAddress = "carl@example.com";
+    const TestDevice& carl = addPhone("Carl", carlsAddress);
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    cut(ann, ether::ServiceID::storage);
+    attach(app(ann), "of photo", "content");
+    app(ann).post(sendRequest, sendArguments(ann, "chatLunch", {.text = "photo", .fileTransferGUIDs = {"of photo"}}));
+    world.advance(10s);
+    app(annsOther).request("removePersonInfo:chatID:identifier:style:account:",
+                           {Dictionary{{"ID", carlsAddress}}, {}, "chatLunch", groupChatStyle, accountOf(annsOther)});
+    world.advance(10s);
+    joinAll();
+    world.advance(2min);
+    EXPECT_THAT(textsOn(bob), ElementsAre("all", "photo"));
+    EXPECT_THAT(textsOn(carl), ElementsAre("all"));
+}
+
 TEST_F(Attachments, AStorageThatCannotBeReadForAMomentCostsNoFile) {
     sendFile("1", "content");
     world.advance(1min);

@@ -176,9 +176,13 @@ void Outbox::pack(Flight& flight) {
     if (flight.packing) return;
     flight.packing = session_.pack(flight.item, [this, &flight](Parcels parcels, SendError error) {
         flight.packing.reset();
-        // That may have taken long: the message may have been deleted, have failed, or have gone another way.
+        // That may have taken long: the message may have been deleted, have failed, or have gone another way, and
+        // members may have been removed.
         const auto now = hub_.store.messages.itemWithGUID(flight.item.guid);
-        if (!succeeded(now)) return packingRetry_.failed();
+        const auto chat = hub_.store.messages.chatForMessageGUID(flight.item.guid);
+        if (!succeeded(now) || !succeeded(chat)) return packingRetry_.failed();
+        const std::vector<std::string> members = session_.addressesFor(flight.item, chat->value_or(flight.chat));
+        std::erase_if(flight.due, [&](const std::string& each) { return !std::ranges::count(members, each); });
         const std::string chatGUID = flight.chat.guid;
         if (!*now || !(*now)->isUnsent() || (*now)->service != flight.item.service) {
             lanes_.at(chatGUID).flight.reset();
