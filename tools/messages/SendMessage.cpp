@@ -95,7 +95,7 @@ private:
             if (named.hasLeft()) return cli::refusal("you have left " + outgoing_.to + ".");
             if (!knowsOwnAddress(named))
                 return cli::refusal("its members know you as " + named.lastAddressedHandle +
-                                    ", and would answer there.");
+                                    ", and would answer there. Write to their addresses instead.");
             if (!Facts().wasUnlockedSinceBoot()) return cli::refusal("unlock the device first, or name the addresses.");
             return named;
         }
