@@ -86,22 +86,25 @@ TEST_F(Attachments, WithoutTheStorageAFileWaitsAndSoDoesWhatFollowsIt) {
     EXPECT_FALSE(hasStandingJob(bob));
 }
 
-TEST_F(Attachments, AFileThatWaitsDoesNotGoToWhoWasRemovedMeanwhile) {
+TEST_F(Attachments, AFileThatWaitsDoesNotGoToWhoWasRemovedMeanwhileNorHoldsUpTheRemoval) {
     const char* carlsAddress = "carl@example.com";
     const TestDevice& carl = addPhone("Carl", carlsAddress);
-    join(ann, "chatLunch", {bobsAddress, carlsAddress});
-    say(ann, "chatLunch", "all");
-    cut(ann, ether::ServiceID::storage);
-    attach(app(ann), "of photo", "content");
-    app(ann).post(sendRequest, sendArguments(ann, "chatLunch", {.text = "photo", .fileTransferGUIDs = {"of photo"}}));
-    world.advance(10s);
-    app(annsOther).request("removePersonInfo:chatID:identifier:style:account:",
-                           {Dictionary{{"ID", carlsAddress}}, {}, "chatLunch", groupChatStyle, accountOf(annsOther)});
-    world.advance(10s);
-    joinAll();
-    world.advance(2min);
-    EXPECT_THAT(textsOn(bob), ElementsAre("all", "photo"));
-    EXPECT_THAT(textsOn(carl), ElementsAre("all"));
+    for (const auto& [remover, room] : {std::pair(&annsOther, "chatLunch"), {&ann, "chatDinner"}}) {
+        const std::string file = std::string("file for ") + room, later = std::string("later in ") + room;
+        join(ann, room, {bobsAddress, carlsAddress});
+        say(ann, room, room);
+        cut(ann, ether::ServiceID::storage);
+        attach(app(ann), guidOf(file), "content");
+        app(ann).post(sendRequest, sendArguments(ann, room, {.text = file, .fileTransferGUIDs = {guidOf(file)}}));
+        world.advance(10s);
+        app(*remover).request("removePersonInfo:chatID:identifier:style:account:",
+                              {Dictionary{{"ID", carlsAddress}}, {}, room, groupChatStyle, accountOf(*remover)});
+        say(bob, room, later);
+        joinAll();
+        world.advance(2min);
+        EXPECT_EQ(textsOn(bob).back(), file);
+        EXPECT_EQ(textsOn(carl).back(), room);
+    }
 }
 
 TEST_F(Attachments, AStorageThatCannotBeReadForAMomentCostsNoFile) {

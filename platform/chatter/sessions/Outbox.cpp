@@ -31,6 +31,9 @@ bool hasStoppedFile(const IMItem& message, IMDFileTransferCenter& transfers) {
     });
 }
 
+// Changes of a group wait for no file.
+std::string laneFor(const IMItem& item, const IMDChat& chat) { return chat.guid + (item.isMessage() ? "" : "\n"); }
+
 }  // namespace
 
 Outbox::Posting Outbox::Posting::withIdentifier(std::string_view identifier) {
@@ -46,8 +49,9 @@ Outbox::Outbox(Chatterhub& hub, MessageSession& session)
 
 void Outbox::add(const IMItem& stored, const IMDChat& chat) {
     if (!loaded_) return proceed();
-    lanes_[chat.guid].waiting.push_back(stored.guid);
-    advance(chat.guid);
+    const std::string lane = laneFor(stored, chat);
+    lanes_[lane].waiting.push_back(stored.guid);
+    advance(lane);
 }
 
 Result<void> Outbox::load() {
@@ -57,7 +61,7 @@ Result<void> Outbox::load() {
                             session_.account.service.usesSIM();
         if (item.service != session_.service() || !isOurs) continue;
         if (const auto chat = TRY(hub_.store.messages.chatForMessageGUID(item.guid)))
-            lanes_[chat->guid].waiting.push_back(item.guid);
+            lanes_[laneFor(item, *chat)].waiting.push_back(item.guid);
     }
     loaded_ = true;
     return {};

@@ -73,7 +73,7 @@ private:
     Chatterhub& hub_;
     MessageSession& session_;
     bool loaded_ = false;
-    std::map<std::string, Lane> lanes_;  // by the chat's GUID
+    std::map<std::string, Lane> lanes_;  // by the chat's GUID; its changes have their own
     Timer retry_;
     Backoff packingRetry_;
 };
