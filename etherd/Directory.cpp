@@ -68,7 +68,8 @@ Result<void> Directory::load() {
         *known = resident;
         known->number = number == resident.info.phoneNumber ? number : "";
     }
-    grantFreeNumbers();
+    for (Resident& resident : layout_.residents)
+        if (resident.running && mayHaveItsNumber(resident)) resident.number = resident.info.phoneNumber;
     return {};
 }
 
@@ -144,25 +145,18 @@ Result<void> Directory::describe(const Hello& hello) {
     if (resident.running && resident.info == hello.device) return {};
     resident.running = true;
     resident.info = hello.device;
-    if (resident.number != resident.info.phoneNumber || !mayHaveItsNumber(resident)) resident.number.clear();
-    grantFreeNumbers();
+    resident.number = mayHaveItsNumber(resident) ? resident.info.phoneNumber : "";
     commit();
     return {};
 }
 
-// A number stays with its holder, also while that is off, until he gives it up or is forgotten. His other devices may
-// have it too.
+// A number stays with its holder, also while that is off, until he gives it up or is forgotten. Then it goes to whoever
+// says next that it is his: nobody waits in line for it. His other devices may have it too.
 bool Directory::mayHaveItsNumber(const Resident& claimant) const {
     return std::ranges::none_of(layout_.residents, [&](const Resident& other) {
         return &other != &claimant && other.number == claimant.info.phoneNumber &&
                !other.info.sharesAccountWith(claimant.info);
     });
-}
-
-void Directory::grantFreeNumbers() {
-    for (Resident& resident : layout_.residents)
-        if (resident.running && resident.number.empty() && mayHaveItsNumber(resident))
-            resident.number = resident.info.phoneNumber;
 }
 
 void Directory::leave(const DeviceID& device) {
@@ -172,7 +166,6 @@ void Directory::leave(const DeviceID& device) {
     resident.running = false;
     if (resident.info.isThing) {
         removeFrom(layout_, device);
-        grantFreeNumbers();
         handlers_.forgotten(device);
     }
     commit();
@@ -245,7 +238,6 @@ Result<void> Directory::forget(const DeviceID& device) {
             if (forgotten_.size() >= residentsMax) forgotten_.erase(forgotten_.begin());
             forgotten_.push_back(device);
             removeFrom(layout_, device);
-            grantFreeNumbers();
         },
         device);
 }

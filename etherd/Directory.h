@@ -51,7 +51,6 @@ private:
     Result<void> checkKnown(const ether::DeviceID& first, const ether::DeviceID& second) const;
     Result<void> checkRoom() const;
     bool mayHaveItsNumber(const ether::Resident& claimant) const;
-    void grantFreeNumbers();  // to running devices that claim one
 
     const Handlers handlers_;
     const ether::Storage& storage_;

@@ -86,8 +86,12 @@ TEST_F(Telephone, ANumberStaysWithItsHolderUntilHeGivesItUpOrWithHisOtherPhone) 
     newPhone.setFact(facts::airplaneMode, true);
     ASSERT_TRUE(ann.send("third", {"+15550101"}));
     newPhone.setFact(facts::phoneNumber, "+15550102");
+    ann.take(report);
     ASSERT_TRUE(ann.send("fourth", {"+15550101"}));
-    EXPECT_EQ(claimant.take(message), Texts{"fourth"});
+    EXPECT_EQ(ann.take(report), Texts{"unknown destination"}) << "a claim that was refused waits for nothing";
+    bobsPhone.setFact(facts::phoneNumber, "+15550101");
+    ASSERT_TRUE(ann.send("fifth", {"+15550101"}));
+    EXPECT_EQ(bob.take(message), Texts{"fifth"});
     newPhone.setFact(facts::airplaneMode, false);
     EXPECT_EQ(successor.take(message), Texts{"third"});
 }
