@@ -39,8 +39,10 @@ Result<void> Visit::show(const std::string& GUID, ether::albums::Answer& answer)
         const Standing& standing = *TRY(standingIn(record->container));
         Item& object = record->object;
         object.isMine = object.kind == Kind::access ? holds(*record) : record->author == asker_.account;
-        const bool isPartOfInvitation = object.kind == Kind::album || (object.kind == Kind::access && object.isMine);
-        if (standing.isMember() || (standing.relationship && isPartOfInvitation)) {
+        const bool isForAsker = object.kind == Kind::access  ? standing.isOwner() || object.isMine
+                                : object.kind == Kind::album ? standing.relationship.has_value()
+                                                             : standing.isMember();
+        if (isForAsker) {
             if (object.kind == Kind::album) object.relationshipState = *standing.relationship;
             answer.objects.push_back(std::move(object));
             return {};

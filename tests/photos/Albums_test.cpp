@@ -59,6 +59,8 @@ TEST_F(Albums, EachMayDoOnlyWhatIsHis) {
     EXPECT_TRUE(ann.ask(kMSGAModelSetMultipleContributorsEnabledFn, on));
     const std::string his = bob.addPhoto(album), remark = bob.comment(his);
     EXPECT_EQ(annsTablet.published(Realm::albums), bob.published(Realm::albums));
+    const std::string another = ann.invite(album, "carl@example.com");
+    EXPECT_TRUE(annsTablet.find(another) && !bob.find(another)) << "a guest's address is only the owner's to know";
     EXPECT_EQ(*ann.ask(kMSGAModelIsAssetCollectionMarkedAsViewedFn, {{kMSGAAssetCollectionGUIDKey, his}}), Value(true));
     const Path copy = ann.find(his)->assets[0].path;
     *ann.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, his}});
