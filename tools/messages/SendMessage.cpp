@@ -112,7 +112,7 @@ private:
 
     // The others answer to the address that they know, which may be somebody else's by now.
     bool knowsOwnAddress(const IMDChat& group) const {
-        return !group.isGroup() || std::ranges::count(account_.addresses, group.lastAddressedHandle) > 0;
+        return isSMS() || !group.isGroup() || std::ranges::count(account_.addresses, group.lastAddressedHandle) > 0;
     }
 
     void heard(const std::string& name, const Array& arguments) override {
