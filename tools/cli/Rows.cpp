@@ -7,6 +7,7 @@
 
 std::vector<std::string> rowsOf(std::string_view line, std::size_t columns) {
     constexpr std::u32string_view indent = U"    ";
+    if (columns == 0) columns = 80;  // a terminal that doesn't tell
     std::vector<std::string> rows;
     std::u32string rest = toCodePoints(withoutControlCharacters(line));
     for (std::size_t next = 0, used = 0; next < rest.size(); ++next) {
@@ -24,6 +25,6 @@ std::vector<std::string> rowsOf(std::string_view line, std::size_t columns) {
 
 std::vector<std::string> rowsOf(std::string_view line) {
     winsize size{};
-    const bool isTerminal = ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col > 0;
+    const bool isTerminal = ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0;
     return isTerminal ? rowsOf(line, size.ws_col) : std::vector{std::string(line)};
 }

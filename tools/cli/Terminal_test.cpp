@@ -52,6 +52,7 @@ TEST(Rows, WhatWrapsIsIndentedWhateverFillsTheRowBefore) {
         {"\u5B57\u5B57\u5B57\u5B57\u5B57bob", {"\u5B57\u5B57\u5B57\u5B57\u5B57", "    bob"}},
     };
     for (const auto& c : cases) EXPECT_EQ(rowsOf(c.line, 10), c.rows) << c.line;
+    EXPECT_EQ(rowsOf(std::string(81, 'x'), 0).size(), 2u);
 }
 
 }  // namespace
