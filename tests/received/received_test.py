@@ -70,14 +70,14 @@ class Files(Beamers):
         (self.library / "Photos").unlink()
         wait_for(is_listening)
         with Sender() as sender:
-            announced = {"FileName": "plain", "FileType": "image.jpeg", "FileQuelbPath": "./plain"}
+            announced = {"FileName": "plain.jpg", "FileType": "image.jpeg", "FileQuelbPath": "./plain.jpg"}
             sender.post("Ask", plistlib.dumps({"SenderID": "abcdef012345", "SenderComputerName": "Tester",
                                                "Items": [], "Files": [announced]}))
-            sender.post("Upload", cpio({"plain": b"photo"}), headers=["Connection: close"])
+            sender.post("Upload", cpio({"plain.jpg": b"photo"}), headers=["Connection: close"])
             self.assertEqual(sender.statuses(), [200, 200])
         self.receiver.wait_for_output("Added to Framehall")
-        self.assertEqual(names_in(self.library, "Photos/*/*"), ["plain"])
-        self.assert_saved(self.sofa, [*files, self.write("plain", "photo")])
+        self.assertEqual(names_in(self.library, "Photos/*/*"), ["plain.jpg"])
+        self.assert_saved(self.sofa, [*files, self.write("plain.jpg", "photo")])
 
     def test_a_kill_during_an_import_leaves_every_photo_and_only_whole_assets(self):
         photos = [self.write(f"{number}.jpg", os.urandom(2000)) for number in range(300)]
