@@ -131,16 +131,18 @@ public:
         return run("UPDATE activity SET data = ?3 WHERE scope = ?1 AND serial = ?2", {activity.serial, pack(activity)});
     }
 
-    // Of photos that the service surely does not have: the one with that GUID, or all. Answers those of their files
-    // that have been uploaded.
+    // Of photos that the service surely does not have, and of invitations: the one with that GUID, those of the album
+    // with it, or all photos. Answers those of their files that have been uploaded.
     Result<std::vector<MSAsset>> takeBack(const std::string& GUID) {
         std::vector<Activity> futile;
         TRY(eachActivity([&](Activity activity) -> Result<bool> {
             const Item& object = activity.deed.object;
-            const bool isMeant = object.kind == Kind::collection && (GUID.empty() || object.GUID == GUID);
+            const bool isMeant = GUID.empty() || object.GUID == GUID || object.albumGUID == GUID;
             const auto isMissing = [](const MSAsset& asset) { return asset.receipt.url.empty(); };
-            if (activity.deed.verb == Deed::Verb::add && isMeant &&
-                (activity.refusedAt || std::ranges::any_of(object.assets, isMissing)))
+            const bool isUnsentPhoto = object.kind == Kind::collection &&
+                                       (activity.refusedAt || std::ranges::any_of(object.assets, isMissing));
+            const bool isInvitation = object.kind == Kind::access && !GUID.empty();
+            if (activity.deed.verb == Deed::Verb::add && isMeant && (isUnsentPhoto || isInvitation))
                 futile.push_back(std::move(activity));
             return true;
         }));
@@ -300,6 +302,9 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
     return change([&](Tables& tables) -> Result<void> {
         for (Deed deed : deeds) {
             const std::string& GUID = deed.object.GUID;
+            // Who is removed must not see what has waited until then.
+            const std::optional<Item> removed = deed.verb == Deed::Verb::remove ? TRY(tables.find(GUID)) : std::nullopt;
+            const bool goesFirst = removed && removed->kind == Kind::access;
             if (deed.verb == Deed::Verb::remove || deed.verb == Deed::Verb::clearStream)
                 deed.object.assets = TRY(tables.takeBack(GUID));
             if (deed.verb == Deed::Verb::add) {
@@ -309,8 +314,10 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
                 TRY(tables.put(deed.object, Tables::Source::user));
             }
             TRY(tables.setError(GUID, {}));
-            TRY(tables.run("INSERT INTO activity (scope, GUID, verb, data) VALUES (?1, ?2, ?3, ?4)",
-                           {GUID, static_cast<int>(deed.verb), pack(Activity{.deed = deed})}));
+            TRY(
+                tables.run("INSERT INTO activity (scope, GUID, verb, data, serial) VALUES (?1, ?2, ?3, ?4, "
+                           "CASE WHEN ?5 THEN (SELECT min(min(serial), 0) - 1 FROM activity) END)",
+                           {GUID, static_cast<int>(deed.verb), pack(Activity{.deed = deed}), goesFirst}));
         }
         return {};
     });

@@ -9,6 +9,7 @@
 #include "platform/queues/FreeSpace.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/settings/AccountFacts.h"
+#include "platform/settings/RadioFacts.h"
 #include "platform/urls/Urls.h"
 #include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/photos/PhotoWorld.h"
@@ -315,6 +316,31 @@ TEST_F(Albums, ARequestWhoseAnswerWasLostUndoesNothingThatCameAfterIt) {
     disk->space = INT64_MAX;
     world.advance(25h);
     EXPECT_EQ(ann.published(Realm::stream), std::vector{later + " " + later});
+}
+
+TEST_F(Albums, WhoIsRemovedWhileAllWaitsSeesNothingOfIt) {
+    const std::string another = ann.createAlbum();
+    const std::string bobsEntry = ann.withClient(
+        [&](Client& client) { return client.model(Realm::albums).GUIDsIn(album, Item::Kind::access)[0]; });
+    ann.device.setFact(facts::wifi, false);
+    const std::string late = ann.addPhoto(album), invitation = ann.invite(another, "bob@example.com"),
+                      deleted = ann.createAlbum();
+    ann.invite(deleted, "bob@example.com");
+    *ann.ask(kMSGAModelDeleteAlbumWithGUIDFn, {{kMSGAAlbumGUIDKey, deleted}});
+    for (const std::string& entry : {bobsEntry, invitation})
+        *ann.ask(kMSGAModelRemoveAccessControlEntryWithGUIDFn, {{kMSGASharingRelationshipGUIDKey, entry}});
+    ann.callStream([](MSDaemonProtocols&) { *Facts().set(facts::wifi, true); });
+    bool hasSeen = false;
+    int turns = 0;
+    EXPECT_TRUE(stepUntil([&] {
+        const Model model = Client().model(Realm::albums);
+        hasSeen = hasSeen || model.find(late) || model.find(another) || model.find(deleted);
+        return storedFiles() == 2 && ++turns == 300;
+    }));
+    EXPECT_FALSE(hasSeen);
+    EXPECT_FALSE(bob.find(album));
+    EXPECT_EQ(annsTablet.published(Realm::albums), ann.published(Realm::albums));
+    EXPECT_TRUE(annsTablet.find(late));
 }
 
 TEST_F(Albums, AnnouncementsCountOnlyFromTheOwner) {
