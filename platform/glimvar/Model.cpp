@@ -314,10 +314,10 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
                 TRY(tables.put(deed.object, Tables::Source::user));
             }
             TRY(tables.setError(GUID, {}));
-            TRY(
-                tables.run("INSERT INTO activity (scope, GUID, verb, data, serial) VALUES (?1, ?2, ?3, ?4, "
-                           "CASE WHEN ?5 THEN (SELECT min(min(serial), 0) - 1 FROM activity) END)",
-                           {GUID, static_cast<int>(deed.verb), pack(Activity{.deed = deed}), goesFirst}));
+            const char* insertion =
+                "INSERT INTO activity (scope, GUID, verb, data, serial) VALUES (?1, ?2, ?3, ?4, "
+                "CASE WHEN ?5 THEN (SELECT min(min(serial), 0) - 1 FROM activity) END)";
+            TRY(tables.run(insertion, {GUID, static_cast<int>(deed.verb), pack(Activity{.deed = deed}), goesFirst}));
         }
         return {};
     });

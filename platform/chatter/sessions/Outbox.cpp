@@ -99,16 +99,16 @@ void Outbox::withdraw(const IMItem& stored) {
 
 void Outbox::withdrawDeleted() {
     for (auto next = lanes_.begin(); next != lanes_.end();) {
-        auto& [chatGUID, lane] = *next++;
+        auto& [name, lane] = *next++;
         if (!lane.flight || !hub_.store.messages.wasDeleted(lane.flight->item.guid).valueOr(false)) continue;
         session_.withdrawPosted(lane.flight->item.guid);
         lane.flight.reset();
-        advance(std::string(chatGUID));
+        advance(std::string(name));
     }
 }
 
-void Outbox::advance(const std::string& chatGUID) {
-    Lane& lane = lanes_.at(chatGUID);
+void Outbox::advance(const std::string& name) {
+    Lane& lane = lanes_.at(name);
     while (lane.flight || !lane.waiting.empty()) {
         if (!lane.flight) {
             if (session_.loginStatus() != LoginStatus::loggedIn) return;
@@ -120,7 +120,7 @@ void Outbox::advance(const std::string& chatGUID) {
         if (!finish(*lane.flight)) return tryAgainLater();
         lane.flight.reset();
     }
-    lanes_.erase(chatGUID);
+    lanes_.erase(name);
 }
 
 Result<void> Outbox::begin(Lane& lane) {
@@ -147,7 +147,7 @@ void Outbox::askWhoIsThere(Flight& flight) {
             if (known && !std::ranges::count(*known, address)) leaveOut(flight, address);
         flight.query.reset();
         postDue(flight);
-        advance(std::string(flight.chat.guid));
+        advance(laneFor(flight.item, flight.chat));
     };
     flight.query = std::make_unique<QDNAddressQuery>(flight.chat.participants, hub_.program.mainQueue, answered);
 }
@@ -187,9 +187,9 @@ void Outbox::pack(Flight& flight) {
         if (!succeeded(now) || !succeeded(chat)) return packingRetry_.failed();
         const std::vector<std::string> members = session_.addressesFor(flight.item, chat->value_or(flight.chat));
         std::erase_if(flight.due, [&](const std::string& each) { return !std::ranges::count(members, each); });
-        const std::string chatGUID = flight.chat.guid;
+        const std::string lane = laneFor(flight.item, flight.chat);
         if (!*now || !(*now)->isUnsent() || (*now)->service != flight.item.service) {
-            lanes_.at(chatGUID).flight.reset();
+            lanes_.at(lane).flight.reset();
         } else if (error != SendError::none) {
             flight.due.clear();
             flight.error = error;
@@ -200,7 +200,7 @@ void Outbox::pack(Flight& flight) {
             flight.parcels = std::move(parcels);
             postDue(flight);
         }
-        advance(chatGUID);
+        advance(lane);
     });
 }
 
@@ -241,7 +241,7 @@ bool Outbox::waitsForRoute(Flight& flight) {
         std::exchange(flight.mayFallBack, false) && !hasStoppedFile(flight.item, hub_.transfers))
         flight.routing = hub_.relaymoor.askForRoute(flight.item, flight.chat, flight.error, [this, &flight] {
             flight.routing.reset();
-            advance(std::string(flight.chat.guid));
+            advance(laneFor(flight.item, flight.chat));
         });
     return flight.routing != nullptr;
 }
@@ -257,8 +257,8 @@ Result<void> Outbox::finish(const Flight& flight) {
         }));
         chat = TRY(hub_.store.chats.chatWithGUID(flight.chat.guid));
         if (!chat || chat->serviceName != session_.service()) return {};
-        if (flight.error != SendError::noSuchRecipient || !chat->isGroup())
-            chat->hasHadSuccessfulQuery = flight.error != SendError::noSuchRecipient;
+        chat->hasHadSuccessfulQuery =
+            flight.error != SendError::noSuchRecipient || (chat->isGroup() && chat->hasHadSuccessfulQuery);
         if (flight.item.isMessage()) chat->properties.erase(chatPropertyLeftOut);
         if (flight.item.isMessage() && !flight.leftOut.empty())
             chat->properties[chatPropertyLeftOut] = toArray({flight.leftOut.begin(), flight.leftOut.end()});

@@ -58,7 +58,7 @@ private:
 
     Result<void> load();
     std::map<std::string, Lane>::iterator laneWithFlightOf(const std::string& guid);
-    void advance(const std::string& chatGUID);
+    void advance(const std::string& name);
     Result<void> begin(Lane& lane);
     void askWhoIsThere(Flight& flight);
     void leaveOut(Flight& flight, const std::string& address);
@@ -73,7 +73,7 @@ private:
     Chatterhub& hub_;
     MessageSession& session_;
     bool loaded_ = false;
-    std::map<std::string, Lane> lanes_;  // by the chat's GUID; its changes have their own
+    std::map<std::string, Lane> lanes_;  // by the chat's GUID; a group's changes have a lane of their own
     Timer retry_;
     Backoff packingRetry_;
 };
