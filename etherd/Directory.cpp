@@ -69,7 +69,8 @@ Result<void> Directory::load() {
         known->number = number == resident.info.phoneNumber ? number : "";
     }
     for (Resident& resident : layout_.residents)
-        if (resident.running && mayHaveItsNumber(resident)) resident.number = resident.info.phoneNumber;
+        if (resident.running && !layout_.holderOf(resident.info.phoneNumber))
+            resident.number = resident.info.phoneNumber;
     return {};
 }
 
@@ -143,20 +144,26 @@ Result<void> Directory::describe(const Hello& hello) {
     TRY(checkSize(hello.device));
     Resident& resident = *find(hello.device.id);
     if (resident.running && resident.info == hello.device) return {};
+    const Resident before = resident;
     resident.running = true;
     resident.info = hello.device;
-    resident.number = mayHaveItsNumber(resident) ? resident.info.phoneNumber : "";
+    if (before.number != resident.info.phoneNumber) {
+        resident.number = layout_.holderOf(resident.info.phoneNumber) ? "" : resident.info.phoneNumber;
+        passNumberOn(before);
+    }
     commit();
     return {};
 }
 
-// A number stays with its holder, also while that is off, until he gives it up or is forgotten. Then it goes to whoever
-// says next that it is his: nobody waits in line for it. His other devices may have it too.
-bool Directory::mayHaveItsNumber(const Resident& claimant) const {
-    return std::ranges::none_of(layout_.residents, [&](const Resident& other) {
-        return &other != &claimant && other.number == claimant.info.phoneNumber &&
-               !other.info.sharesAccountWith(claimant.info);
-    });
+// A number stays with its holder, also while that is off, until he gives it up or is forgotten. Then the newest of his
+// other devices has it that has said it is theirs; or else whoever says so next, since no stranger waits in line for
+// it.
+void Directory::passNumberOn(const Resident& former) {
+    const auto isHeir = [&](const Resident& other) {
+        return other.info.phoneNumber == former.number && other.info.sharesAccountWith(former.info);
+    };
+    const auto heir = std::ranges::find_if(layout_.residents.rbegin(), layout_.residents.rend(), isHeir);
+    if (heir != layout_.residents.rend()) heir->number = former.number;
 }
 
 void Directory::leave(const DeviceID& device) {
@@ -237,7 +244,9 @@ Result<void> Directory::forget(const DeviceID& device) {
         [&] {
             if (forgotten_.size() >= residentsMax) forgotten_.erase(forgotten_.begin());
             forgotten_.push_back(device);
+            const Resident former = *find(device);
             removeFrom(layout_, device);
+            passNumberOn(former);
         },
         device);
 }

@@ -50,7 +50,7 @@ private:
     ether::Resident* find(const ether::DeviceID& device);
     Result<void> checkKnown(const ether::DeviceID& first, const ether::DeviceID& second) const;
     Result<void> checkRoom() const;
-    bool mayHaveItsNumber(const ether::Resident& claimant) const;
+    void passNumberOn(const ether::Resident& former);
 
     const Handlers handlers_;
     const ether::Storage& storage_;

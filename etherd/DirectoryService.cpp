@@ -34,10 +34,12 @@ void DirectoryService::layoutChanged() {
 void DirectoryService::tell(Watcher& watcher) const {
     const ether::Layout& layout = directory_.layout();
     const DeviceID& self = watcher.caller->device;
-    directory::Peers now{.online = layout.isOnline(self, ServiceID::line)};
+    const ether::Resident& own = *layout.find(self);
+    directory::Peers now{.online = layout.isOnline(self, ServiceID::line),
+                         .lacksNumber = own.number != own.info.phoneNumber};
     for (const ether::Resident& resident : layout.residents) {
         const DeviceID& other = resident.info.id;
-        if (other != self && (layout.areOwn(self, other) || layout.find(self)->listsAsPaired(other)))
+        if (other != self && (layout.areOwn(self, other) || own.listsAsPaired(other)))
             now.peers.push_back({resident.info, layout.areNear(self, other, ServiceID::line),
                                  layout.areLocal(self, other, ServiceID::line)});
     }

@@ -35,12 +35,14 @@ struct Peers {
     std::vector<Peer> peers;
     std::vector<DeviceID> unknown;  // remembered ones that the directory has never heard of
     bool online = false;            // of the device that watches
+    bool lacksNumber = false;       // that device was refused its phone number: another one had it
 
     bool operator==(const Peers&) const = default;
     static void fields(auto& peers, auto field) {
         field("peers", peers.peers);
         field("unknown", peers.unknown);
         field("online", peers.online);
+        field("lacks-number", peers.lacksNumber);
     }
 };
 

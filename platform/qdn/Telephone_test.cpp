@@ -57,7 +57,7 @@ TEST_F(Telephone, WaitsForBothSidesAndOutlastsASignOut) {
     EXPECT_EQ(bob.take(message), Texts{"hello"});
 }
 
-TEST_F(Telephone, ANumberStaysWithItsHolderUntilHeGivesItUpOrWithHisOtherPhone) {
+TEST_F(Telephone, ANumberStaysWithItsHolderAndThenGoesToHisOtherPhoneAndNobodyElse) {
     TestDevice& evesPhone = addPhone("Eve", "+15550101");
     TestCorrespondent claimant(evesPhone, topics);
     ASSERT_TRUE(claimant.send("it's me", {"+15550100"}));
@@ -72,28 +72,37 @@ TEST_F(Telephone, ANumberStaysWithItsHolderUntilHeGivesItUpOrWithHisOtherPhone) 
     bobsPhone.reboot();
     EXPECT_EQ(bob.take(message), Texts{"first"});
 
-    bobsPhone.setFact(facts::accountName, "bob@example.com");
+    // Not even to one on his account, which may be stolen.
     TestDevice& newPhone = addPhone("New", "");
     TestCorrespondent successor(newPhone, topics);
-    newPhone.setFact(facts::accountName, "bob@example.com");
+    for (TestDevice* phone : {&bobsPhone, &newPhone}) phone->setFact(facts::accountName, "bob@example.com");
     newPhone.setFact(facts::phoneNumber, "+15550101");
-    bobsPhone.setFact(facts::accountName, "buyer@example.com");
-    ASSERT_TRUE(ann.send("second", {"+15550101"}));
-    EXPECT_EQ(successor.take(message), Texts{"second"});
-    EXPECT_EQ(bob.take(message), Texts{});
+    for (const char* account : {"bob@example.com", "bob2@example.com", "bob@example.com"}) {
+        bobsPhone.setFact(facts::accountName, account);
+        ASSERT_TRUE(ann.send(account, {"+15550101"}));
+        EXPECT_EQ(bob.take(message), Texts{account});
+        EXPECT_EQ(successor.take(message), Texts{});
+    }
 
     bobsPhone.setFact(facts::phoneNumber, "");
     newPhone.setFact(facts::airplaneMode, true);
-    ASSERT_TRUE(ann.send("third", {"+15550101"}));
+    for (const char* number : {"", "+15550101"}) evesPhone.setFact(facts::phoneNumber, number);
+    ASSERT_TRUE(ann.send("second", {"+15550101"}));
     newPhone.setFact(facts::phoneNumber, "+15550102");
     ann.take(report);
-    ASSERT_TRUE(ann.send("fourth", {"+15550101"}));
+    ASSERT_TRUE(ann.send("third", {"+15550101"}));
     EXPECT_EQ(ann.take(report), Texts{"unknown destination"}) << "a claim that was refused waits for nothing";
     bobsPhone.setFact(facts::phoneNumber, "+15550101");
-    ASSERT_TRUE(ann.send("fifth", {"+15550101"}));
-    EXPECT_EQ(bob.take(message), Texts{"fifth"});
+    ASSERT_TRUE(ann.send("fourth", {"+15550101"}));
+    EXPECT_EQ(bob.take(message), Texts{"fourth"});
     newPhone.setFact(facts::airplaneMode, false);
-    EXPECT_EQ(successor.take(message), Texts{"third"});
+    EXPECT_EQ(successor.take(message), Texts{"second"});
+
+    newPhone.setFact(facts::phoneNumber, "+15550101");
+    bobsPhone.stop();
+    forget(bobsPhone);
+    ASSERT_TRUE(ann.send("fifth", {"+15550101"}));
+    EXPECT_EQ(successor.take(message), Texts{"fifth"});
 }
 
 TEST_F(Telephone, NobodyGetsANumberBySpellingItOtherwise) {

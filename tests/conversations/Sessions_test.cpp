@@ -212,6 +212,19 @@ TEST_F(Sessions, ASIMThatWasLockedForAMomentKeepsItsSettings) {
     EXPECT_EQ(textsOn(ann), Texts{"blocked"});
 }
 
+TEST_F(Sessions, APhoneWhoseNumberIsAnothersSaysSoAndSendsNoSMSUntilItHasIt) {
+    app(annsOther);
+    annsOther.setFact(facts::simStatus, "ready");
+    annsOther.setFact(facts::phoneNumber, annsNumber);
+    const auto told = app(annsOther).take("account:loginStatusChanged:message:reason:properties:");
+    ASSERT_FALSE(told.empty());
+    EXPECT_EQ(told.back()[2], Value("another phone had this number when it was set here"));
+    say(annsOther, bobsNumber, "by SMS", smsServiceName);
+    EXPECT_EQ(textsOn(bob), Texts{});
+    ann.setFact(facts::phoneNumber, "");
+    EXPECT_EQ(textsOn(bob), Texts{"by SMS"});
+}
+
 TEST_F(Sessions, WhatWasGivenUpWhileItWaitedForItsTurnIsNotSent) {
     say(ann, bobsAddress, "0");  // later ones need not ask whether Bob exists
     cut(ann, ether::ServiceID::storage);
