@@ -139,7 +139,7 @@ class Tools(unittest.TestCase):
                                   done.stdout + done.stderr)
             self.assertEqual(os.listdir(home), [])
 
-    def test_a_terminal_gets_no_control_characters(self):
+    def test_a_terminal_gets_no_control_characters_and_no_long_lines(self):
         evil = "\x1b]0;title\x07\x9b31mred\n\x7f"
         self.device.tool("set", "name", evil)
         self.device.tool("contacts", "set", "eve", "--name", evil)
@@ -160,6 +160,7 @@ class Tools(unittest.TestCase):
                         shown += block
                 tool.finish()
                 self.assertNotRegex(shown.decode().replace("\r\n", "\n"), "[^\n\t -~\xa0-\uffff]")
+                self.assertLessEqual(max(map(len, shown.decode().splitlines())), 80)
                 self.assertLess(len(shown), 20000)
                 self.assertNotEqual(shown, b"")
 

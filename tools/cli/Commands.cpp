@@ -1,6 +1,5 @@
 #include "tools/cli/Commands.h"
 
-#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,6 +13,7 @@
 #include "platform/values/Files.h"
 #include "platform/values/Spelling.h"
 #include "platform/values/Text.h"
+#include "tools/cli/Rows.h"
 
 namespace cli {
 namespace {
@@ -71,8 +71,8 @@ Result<void> takeDevice(Arguments& arguments) {
 }
 
 std::size_t screenWidth() {
-    winsize size{};
-    return ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col >= 40 ? size.ws_col : 100;
+    const std::size_t columns = terminalColumns(stdout);
+    return columns >= 40 ? columns : 100;
 }
 
 // Breaks it between words, with so many blanks before each further line. The first line has `used` letters already.
@@ -94,10 +94,7 @@ std::string wrapped(std::string_view text, std::size_t indentation, std::size_t 
     return lines;
 }
 
-void printExactly(std::string_view text) {
-    std::fwrite(text.data(), 1, text.size(), stdout);
-    std::fputc('\n', stdout);
-}
+void printExactly(std::string_view text) { writeInRows(std::string(text) + "\n", stdout); }
 
 std::string wrappedLines(std::string_view text) {
     Arguments lines = split(text, '\n');
@@ -165,7 +162,7 @@ void printLines(std::string_view text) {
 
 void printValue(std::string_view text) { isatty(STDOUT_FILENO) ? printLines(text) : printExactly(text); }
 
-void printError(std::string_view line) { (void)writeAll(STDERR_FILENO, asBytes(errorLine(line))); }
+void printError(std::string_view line) { writeInRows(errorLine(line), stderr); }
 
 std::string errorLine(std::string_view text) {
     constexpr std::size_t lettersMax = 2000, lettersLeft = 500;

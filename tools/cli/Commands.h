@@ -37,7 +37,7 @@ std::string localTime(Date date, const char* format = "%Y-%m-%d %H:%M:%S");
 void printLine(std::string_view text);
 void printLines(std::string_view text);  // a text with several
 void printList(const std::vector<std::string>& lines, std::string_view textForNone);
-// What a script may want to the byte: only a terminal gets it without control characters.
+// What a script may want to the byte: only a terminal gets it as printLine() has it.
 void printValue(std::string_view text);
 
 // On standard error, as errorLine().

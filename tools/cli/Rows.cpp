@@ -1,30 +1,40 @@
 #include "tools/cli/Rows.h"
 
 #include <sys/ioctl.h>
-#include <unistd.h>
 
 #include "platform/values/Text.h"
 
-std::vector<std::string> rowsOf(std::string_view line, std::size_t columns) {
-    constexpr std::u32string_view indent = U"    ";
-    if (columns == 0) columns = 80;  // a terminal that doesn't tell
-    std::vector<std::string> rows;
-    std::u32string rest = toCodePoints(withoutControlCharacters(line));
-    for (std::size_t next = 0, used = 0; next < rest.size(); ++next) {
-        used += rest[next] < 0x80 ? 1 : 2;  // it may be a wide one
-        if (used <= columns || next <= indent.size()) continue;
-        const std::size_t blank = rest.rfind(U' ', next), end = blank > indent.size() && blank < next ? blank : next;
-        rows.push_back(toUtf8(rest.substr(0, end)));
-        rest.replace(0, end, indent);
-        next = indent.size() - 1;
-        used = indent.size();
-    }
-    rows.push_back(toUtf8(rest));
-    return rows;
+void writeInRows(std::string_view text, std::FILE* output) {
+    const std::size_t columns = terminalColumns(output);
+    const std::string rows = columns > 0 ? inRows(text, columns) : std::string(text);
+    std::fwrite(rows.data(), 1, rows.size(), output);
 }
 
-std::vector<std::string> rowsOf(std::string_view line) {
+std::size_t terminalColumns(std::FILE* output) {
     winsize size{};
-    const bool isTerminal = ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0;
-    return isTerminal ? rowsOf(line, size.ws_col) : std::vector{std::string(line)};
+    if (ioctl(fileno(output), TIOCGWINSZ, &size) != 0) return 0;
+    return size.ws_col > 0 ? size.ws_col : 80;  // not every terminal tells
+}
+
+std::string inRows(std::string_view text, std::size_t columns) {
+    constexpr std::u32string_view indentation = U"\n    ";
+    constexpr std::size_t indented = indentation.size() - 1, tabMax = 8;
+    std::u32string rows;
+    std::size_t used = 0, blank = 0, usedBeforeBlank = 0;  // in this row; it breaks at its last blank, if it has one
+    for (const char32_t letter : toCodePoints(text)) {
+        const std::size_t width = letter == U'\n' ? 0 : letter == U'\t' ? tabMax : letter < 0x80 ? 1 : 2;  // at most
+        if (letter == U' ' && used > indented) {
+            blank = rows.size();
+            usedBeforeBlank = used;
+        }
+        while (used > indented && used + width > columns) {
+            rows.insert(blank > 0 ? blank : rows.size(), indentation);
+            used = indented + (blank > 0 ? used - usedBeforeBlank : 0);
+            blank = 0;
+        }
+        rows += letter;
+        used += width;
+        if (letter == U'\n') used = blank = 0;
+    }
+    return toUtf8(rows);
 }

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <cstdio>
 #include <string>
 #include <string_view>
-#include <vector>
 
-// A line with somebody else's text as rows of that many columns, by default those of the terminal on the standard
-// output; whole elsewhere. All but the first are indented, so that no text makes a line that looks like one of ours.
-std::vector<std::string> rowsOf(std::string_view line, std::size_t columns);
-std::vector<std::string> rowsOf(std::string_view line);
+// In a terminal, what doesn't fit into a line goes on in indented rows, so that nobody's text makes a row that looks
+// like one of ours.
+void writeInRows(std::string_view text, std::FILE* output);
+
+std::string inRows(std::string_view text, std::size_t columns);
+std::size_t terminalColumns(std::FILE* output);  // 0: it is no terminal

@@ -7,6 +7,7 @@
 
 #include "platform/queues/Signals.h"
 #include "platform/values/Files.h"
+#include "tools/cli/Rows.h"
 
 namespace {
 
@@ -35,7 +36,7 @@ void StandardTerminal::dropTypedInput() { tcflush(STDIN_FILENO, TCIFLUSH); }
 
 void StandardTerminal::write(std::string_view text) {
     if (outputLost_) return;
-    std::fwrite(text.data(), 1, text.size(), stdout);
+    writeInRows(text, stdout);
     if (std::fflush(stdout) == 0) return;
     outputLost_ = true;
     // A reader that has seen enough need not be told.
@@ -44,7 +45,7 @@ void StandardTerminal::write(std::string_view text) {
     Program::current().shared<Signals>()->raise(SIGHUP);
 }
 
-void StandardTerminal::writeError(std::string_view text) { (void)writeAll(STDERR_FILENO, asBytes(text)); }
+void StandardTerminal::writeError(std::string_view text) { writeInRows(text, stderr); }
 
 // The input may be a plain file, which the engine cannot watch.
 void StandardTerminal::readLine(Answer done) {

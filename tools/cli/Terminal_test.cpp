@@ -43,16 +43,14 @@ TEST(Terminal, AnAnswerToAQuestionThatHasJustGoneAnswersNoOther) {
 
 TEST(Rows, WhatWrapsIsIndentedWhateverFillsTheRowBefore) {
     const struct {
-        std::string_view line;
-        std::vector<std::string> rows;
+        std::string_view line, rows;
     } cases[] = {
-        {"0123456789", {"0123456789"}},
-        {"eve: hi   bob: lie", {"eve: hi  ", "     bob:", "     lie"}},
-        {"0123456789bob:lie", {"0123456789", "    bob:li", "    e"}},
-        {"\u5B57\u5B57\u5B57\u5B57\u5B57bob", {"\u5B57\u5B57\u5B57\u5B57\u5B57", "    bob"}},
+        {"01234567\n0123456789", "01234567\n0123456789"},
+        {"eve: hi   bob: lie", "eve: hi  \n     bob:\n     lie"},
+        {"0123456789bob:lie", "0123456789\n    bob:li\n    e"},
+        {"\u5B57\u5B57\u5B57\u5B57\u5B57bob", "\u5B57\u5B57\u5B57\u5B57\u5B57\n    bob"},
     };
-    for (const auto& c : cases) EXPECT_EQ(rowsOf(c.line, 10), c.rows) << c.line;
-    EXPECT_EQ(rowsOf(std::string(81, 'x'), 0).size(), 2u);
+    for (const auto& c : cases) EXPECT_EQ(inRows(c.line, 10), c.rows);
 }
 
 }  // namespace

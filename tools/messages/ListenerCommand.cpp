@@ -2,7 +2,6 @@
 
 #include "platform/queues/Device.h"
 #include "tools/cli/News.h"
-#include "tools/cli/Rows.h"
 
 namespace {
 constexpr const char* toolIdentifier = "com.velmar.messages";
@@ -38,9 +37,7 @@ void ListenerCommand::ask(std::string request, Array arguments, Task served) {
     });
 }
 
-void ListenerCommand::print(std::string_view line) {
-    for (const std::string& row : rowsOf(line)) Terminal::current()->print(row);
-}
+void ListenerCommand::print(std::string_view line) { Terminal::current()->print(line); }
 
 void ListenerCommand::end(int status) { Program::current().exit(status); }
 

@@ -135,7 +135,7 @@ private:
             if (transfer.state == IMFileTransfer::State::failed) fileFailure_ = attachmentText(transfer);
             if (transfer.state == IMFileTransfer::State::transferring) return;  // only a further attempt
         } else if (name.ends_with("averageTransferRate:") && Terminal::current()->showsStatus()) {
-            Terminal::current()->printStatus(formatText("Sending %s: %s", file,
+            Terminal::current()->printStatus(formatText("Sending %s: %s", shownTitle(file),
                                                         percentText(arguments.at(1).to<std::int64_t>().value_or(0),
                                                                     arguments.at(2).to<std::int64_t>().value_or(0))));
         }
