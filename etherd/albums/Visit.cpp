@@ -151,11 +151,12 @@ Result<void> Visit::placeInAlbum(Record& record, const Deed& deed) {
 
 Result<void> Visit::remove(const std::string& GUID) {
     std::optional<Record> record = TRY(records_.find(GUID));
-    if (!record || record->isDeleted) return {};
+    if (!record) return notThere("photo or comment");
+    if (record->isDeleted) return {};
     const Standing& standing = *TRY(standingIn(record->container));
-    if (!standing.relationship) return {};
-    if (standing.isOwner() || (standing.isMember() && record->author == asker_.account))
-        return erase(*std::move(record));
+    // An author may also after he has left.
+    if (standing.isOwner() || record->author == asker_.account) return erase(*std::move(record));
+    if (!standing.relationship) return notThere("photo or comment");
     return forbidden(record->object.kind == Kind::album    ? "only its owner deletes an album"
                      : record->object.kind == Kind::access ? "only the album's owner removes people"
                                                            : "only its author or the album's owner deletes that");

@@ -72,6 +72,11 @@ void MSAlbumConveyDaemon::deleteObjects(Kind kind, Texts GUIDs, Text personID) {
     (void)enqueue(personID, std::move(deeds));
 }
 
+void MSAlbumConveyDaemon::deleteLeftBehind(Text GUID, Text personID, Finished completion) {
+    performAtOnce(personID, {Deed::Verb::remove, {.GUID = GUID}},
+                  [completion](const auto& answer) { completion(answer.error); });
+}
+
 void MSAlbumConveyDaemon::markAsSpamInvitationWithToken(Text token, Text personID) {
     (void)enqueue(personID, {{.verb = Deed::Verb::markAsSpam, .tokenDigest = digestOfToken(token)}});
 }

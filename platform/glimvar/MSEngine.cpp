@@ -204,7 +204,7 @@ Result<void> MSEngine::enqueue(const std::string& personID, std::vector<Deed> de
         return error;
     }
     const Subscription busy = holdBusy();
-    if (errand_ && errand_->wasTakenBack()) giveUpErrand();
+    if (errand_ && errand_->wasOvertaken(now())) giveUpErrand();
     retryOutstandingActivities();
     return {};
 }

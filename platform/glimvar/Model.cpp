@@ -305,7 +305,8 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
             // Who is removed must not see what has waited until then.
             const std::optional<Item> removed = deed.verb == Deed::Verb::remove ? TRY(tables.find(GUID)) : std::nullopt;
             const bool goesFirst = removed && removed->kind == Kind::access;
-            if (deed.verb == Deed::Verb::remove || deed.verb == Deed::Verb::clearStream)
+            if (deed.verb == Deed::Verb::remove || deed.verb == Deed::Verb::leave ||
+                deed.verb == Deed::Verb::clearStream)
                 deed.object.assets = TRY(tables.takeBack(GUID));
             if (deed.verb == Deed::Verb::add) {
                 const std::optional<Item> known = TRY(tables.find(GUID));
@@ -371,11 +372,6 @@ std::vector<Item> Model::refusedItems() const {
     });
 }
 
-bool Model::hasActivity(std::int64_t serial) const {
-    return query<std::size_t>(
-               [&](Tables& tables) { return tables.count("activity WHERE scope = ?1 AND serial = ?2", {serial}); }) > 0;
-}
-
 Result<void> Model::tryAgain(Date now) const {
     std::vector<Activity> waiting = activitiesThatWait(now);
     std::erase_if(waiting, [now](const Activity& activity) {
@@ -402,7 +398,11 @@ Result<void> Model::update(const Activity& activity) const {
 Result<void> Model::settle(const Activity& activity, const ether::albums::Answer& answer) const {
     return change([&](Tables& tables) -> Result<void> {
         TRY(tables.run("DELETE FROM activity WHERE scope = ?1 AND serial = ?2", {activity.serial}));
-        TRY(tables.setError(activity.deed.object.GUID, answer.error));
+        const std::string& GUID = activity.deed.object.GUID;
+        // What the service has refused to add, or no longer shows him.
+        if (activity.deed.verb == Deed::Verb::remove && answer.error.is(posix::domain, posix::noSuchFile))
+            return tables.drop(GUID);
+        TRY(tables.setError(GUID, answer.error));
         return tables.take(answer);
     });
 }

@@ -343,6 +343,46 @@ TEST_F(Albums, WhoIsRemovedWhileAllWaitsSeesNothingOfIt) {
     EXPECT_TRUE(annsTablet.find(late));
 }
 
+TEST_F(Albums, NoFilmHoldsUpAGuestsRemoval) {
+    for (PhotoDevice* author : {&ann, &bob}) {
+        const std::string shared = shareAlbum();
+        const std::string bobsEntry = ann.withClient(
+            [&](Client& client) { return client.model(Realm::albums).GUIDsIn(shared, Item::Kind::access)[0]; });
+        *ann.ask(kMSGAModelSetMultipleContributorsEnabledFn, {{kMSGAAlbumGUIDKey, shared}, {kMSGAEnabledKey, true}});
+        const Item film = author->newPhoto();
+        *replaceFile(film.assets[0].path, Bytes(10'000'000));
+        const Dictionary adding{{kMSGAAlbumGUIDKey, shared},
+                                {kMSGAAssetCollectionsKey, Array{Value(recordFields::encode(film))}}};
+        author->app.run([&] { *Client().result(kMSGAModelAddAssetCollectionsFn, adding); });
+        const Path incoming = ann.app.run([] { return folderOf(Realm::albums, "ann@example.com") / "incoming"; });
+        ASSERT_TRUE(stepUntil([&] { return author == &ann ? storedFiles() == 2 : exists(incoming); }));
+        ann.app.run([&] {
+            const Dictionary removed{{kMSGASharingRelationshipGUIDKey, bobsEntry}};
+            *Client().result(kMSGAModelRemoveAccessControlEntryWithGUIDFn, removed);
+        });
+        while (!std::ranges::count(askService(bob, {}).gone, shared)) continue;
+        const Item still = *ann.find(film.GUID);
+        EXPECT_TRUE(author == &ann ? !still.isPublished : still.assets[0].path.empty());
+        EXPECT_TRUE(annsTablet.find(film.GUID));
+    }
+}
+
+TEST_F(Albums, AnAuthorDeletesWhatIsHisAlsoAfterHeHasLeft) {
+    *ann.ask(kMSGAModelSetMultipleContributorsEnabledFn, {{kMSGAAlbumGUIDKey, album}, {kMSGAEnabledKey, true}});
+    const std::string his = bob.addPhoto(album), remark = bob.comment(photo);
+    *bob.ask(kMSGAModelUnsubscribeFromAlbumWithGUIDFn, inAlbum);
+    for (const std::string& GUID : {his, remark}) {
+        EXPECT_TRUE(ann.find(GUID));
+        EXPECT_TRUE(bob.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, GUID}}));
+        EXPECT_FALSE(ann.find(GUID));
+    }
+    for (const std::string& GUID : {photo, std::string("mistyped")})
+        EXPECT_EQ(
+            bob.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, GUID}}).error().text,
+            "there is no such photo or comment");
+    EXPECT_TRUE(ann.find(photo));
+}
+
 TEST_F(Albums, AnnouncementsCountOnlyFromTheOwner) {
     TestDevice& evesPhone = addDevice("Eve", {"phone", "eve@example.com"});
     TestCorrespondent eve(evesPhone, {announcementTopic});

@@ -72,8 +72,13 @@ class Photos(unittest.TestCase):
                          "Nobody has +4917012345678 yet. Whoever takes that address can accept.")
         self.assertCountEqual(albums(self.ann, "show", "Trip").splitlines()[:2],
                               ["bob@example.com shares it.", "+4917012345678 is invited."])
+        albums(self.ann, "contributors", "Trip", "on")
+        his = albums(self.bob, "add", albums(self.ann, "list").split()[-1], self.picture())
         self.assertEqual(albums(self.ann, "uninvite", "Trip", "bob@example.com"), "+4917012345678 is still invited.")
         wait_for(lambda: not files(self.bob, "Store/Glimvar/albums") and albums(self.bob, "list") == "There are no albums.", "the album to go")
+        self.assert_refused(self.bob, "there is no such photo or comment", "remove", his[::-1])
+        albums(self.bob, "remove", his)
+        self.assertNotIn(his, albums(self.ann, "show", "Trip"))
         budget = self.ann.folder / "Store/Glimvar/stream/ann@example%2Ecom/powerBudget.plist"
         self.ann.tool("push", "com.velmar.glimvar.subscription.push", json.dumps({"r": "ann@example.com"}))
         wait_for(lambda: budget.exists() and plistlib.loads(budget.read_bytes())["push"] > time.time(), "time after a push")
