@@ -223,6 +223,9 @@ TEST_F(Albums, AFileWithoutRoomHoldsUpNoSmallerOne) {
     ASSERT_EQ(waiting.size(), 1u);
     EXPECT_EQ(waiting[0].assetCollectionGUID, film.GUID);
 
+    disk->space = 0;  // as a guest can bring about
+    EXPECT_TRUE(bob.find(bob.comment(small))->isPublished);
+
     disk->space = 100;
     world.advance(25h);
     EXPECT_TRUE(has(film.GUID));
@@ -308,7 +311,7 @@ TEST_F(Albums, ARequestWhoseAnswerWasLostUndoesNothingThatCameAfterIt) {
     ann.device.publishInEachProgram<DiskTrouble>(disk);
     ann.callStream([](MSDaemonProtocols& lumend) { lumend.resetServerStateForPersonID(signedInPersonID()); });
     ASSERT_TRUE(stepUntil([&] { return storedFiles() == 1; }));
-    disk->space = 0;  // holds the next life back
+    disk->space = -freeSpaceReserve;  // holds the next life back
     ann.lumend.kill();
     ASSERT_EQ(ann.withClient([](Client& client) { return client.model(Realm::stream).activityCount(); }), 1u);
 

@@ -131,7 +131,7 @@ TEST_F(Life, WhatAnAcceptedAlbumHoldsComesThoughWorkStopsRightAfterTheAnswer) {
     const Model model = bob.app.run([] { return Client().model(Realm::albums); });
     *bob.app.run([&] { return Client().result(kMSGAModelSubscribeToAlbumWithGUIDFn, {{kMSGAAlbumGUIDKey, album}}); });
     ASSERT_TRUE(stepUntil([&] { return !model.hasEnqueuedActivities(); }));
-    disk->space = 0;
+    disk->space = -freeSpaceReserve;
     world.advance(1h);
     ASSERT_FALSE(bob.find(photo));
     disk->space = INT64_MAX;
@@ -371,7 +371,7 @@ TEST_F(Life, TheAlbumsSayEveryThreeSecondsThatTheyAreBusy) {
 }
 
 TEST_F(Life, WorkWaitsForSpaceAndNeverGoesOutUnderAnotherAccount) {
-    const auto disk = std::make_shared<DiskTrouble>();
+    const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{-freeSpaceReserve});
     ann.device.publishInEachProgram<DiskTrouble>(disk);
     const std::string album = ann.createAlbum();
     EXPECT_EQ(*ann.ask(kMSGAModelActivityIsThrottledByLackOfDiskSpaceFn), Value(1));
@@ -493,7 +493,7 @@ TEST_F(Life, AJobThatWouldComeTooEarlyIsReplaced) {
     ann.device.setFact(facts::wifi, false);
     ann.createAlbum();
     world.advance(1min);
-    disk->space = 0;
+    disk->space = -freeSpaceReserve;
     *ann.ask(kMSGAIsInRetryStateFn);
     world.advance(1min);
     const int starts = ann.lumend.starts();
