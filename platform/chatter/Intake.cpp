@@ -37,7 +37,9 @@ void applyGroupChange(const IMItem& change, IMDChat& chat, const IMDChat& seenBy
 Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat& seenBySender) {
     IMDChat chat = TRY(hub_.store.chats.chatWithGUID(seenBySender.guid)).value_or(seenBySender);
     const bool isFromMember = item.isFromMe() || chat.hasParticipant(item.handle);
-    if (!item.isMessage() && !(isFromMember && chat.isGroup())) return std::nullopt;
+    // Only the real store knows who is a member. It judges once this one's rows are moved there.
+    const bool mayBeAChange = chat.isGroup() && (isFromMember || TRY(hub_.store.file.isUnprotected()));
+    if (!item.isMessage() && !mayBeAChange) return std::nullopt;
     if (!isFromMember) return chat;  // a newcomer's message may overtake the invitation
 
     const IMDServiceSession* session = hub_.accounts.sessionForAccount(item.accountID);

@@ -131,7 +131,9 @@ std::optional<std::string> internationalDigits(std::string_view dialled, const D
             national = national.substr(std::min(national.find_first_not_of('0'), national.size()));
         if (!there.mobilePrefix.empty() && national.size() == 11 && national.starts_with(there.mobilePrefix))
             national.remove_prefix(1);
-        return std::string(there.callingCode).append(national);
+        // Until nothing more goes, or a number would have a second spelling.
+        const std::string digits = std::string(there.callingCode).append(national);
+        return digits == dialled ? digits : internationalDigits("+" + digits, plan);
     }
     if (plan.callingCode.empty()) return {};
     dialled = withoutTrunkPrefix(dialled, plan);

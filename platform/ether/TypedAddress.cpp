@@ -10,11 +10,11 @@ namespace ether {
 
 namespace {
 
-// With single dots between. At a word's ends the mark would look like one beside the address.
-bool areWords(std::string_view text, std::string_view letters, char mark) {
+// With single dots between. At a word's ends a hyphen would look like one beside the address.
+bool areWords(std::string_view text, std::string_view letters) {
     return std::ranges::all_of(split(text, '.'), [&](const std::string& word) {
-        return !word.empty() && word.find_first_not_of(letters) == word.npos && word.front() != mark &&
-               word.back() != mark;
+        return !word.empty() && word.find_first_not_of(letters) == word.npos && word.front() != '-' &&
+               word.back() != '-';
     });
 }
 
@@ -27,11 +27,12 @@ std::string addressFromTyped(std::string_view typed, std::string_view country) {
 }
 
 Result<std::string> accountAddress(std::string_view typed) {
-    constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz0123456789-_+'";
+    // No apostrophe: of an address that is pasted, a shell would make another.
+    constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz0123456789-_+";
     const std::string address = plainAddress(typed);
     const std::size_t at = address.find('@');
-    const bool isEmail = at != address.npos && areWords(address.substr(0, at), letters, '\'') &&
-                         areWords(address.substr(at + 1), letters.substr(0, letters.find('_')), '-');
+    const bool isEmail = at != address.npos && areWords(address.substr(0, at), letters) &&
+                         areWords(address.substr(at + 1), letters.substr(0, letters.find('_')));
     if (isEmail) return address;
     // In one spelling only, or it would have two holders.
     if (const auto digits = SDCanonicalizePhoneNumber(address, ""); digits && address.starts_with('+'))

@@ -104,6 +104,23 @@ TEST_F(FirstUnlock, AnEarlierNameOfAGroupThatCameMeanwhileDoesNotReplaceTheLast)
     EXPECT_EQ(chatOn(ann, lunch).displayName, "Later");
 }
 
+TEST_F(FirstUnlock, NoLetterKeepsARemovalOutThatComesBeforeIt) {
+    constexpr const char* eves = "eve@example.com";
+    TestDevice& eve = addPhone("Eve", eves);
+    join(bob, "chatLunch", {annsAddress, eves});
+    say(bob, "chatLunch", "all");
+    startLocked();
+    const std::string lunch = "Quillet/43/chatLunch";
+    IMDChat claimed = chatOn(eve, lunch);
+    claimed.participants = {annsAddress};
+    inDaemon(eve, [&](IMDaemon& daemon) { EXPECT_TRUE(daemon.hub.chats.save(claimed)); });
+    say(eve, "chatLunch", "hi");
+    app(bob).request("removePersonInfo:chatID:identifier:style:account:",
+                     {Dictionary{{"ID", eves}}, {}, "chatLunch", groupChatStyle, accountOf(bob)});
+    unlock();
+    EXPECT_EQ(chatOn(ann, lunch).participants, Texts{bobsAddress});
+}
+
 TEST_F(FirstUnlock, NothingGoesToAGroupThatIsKnownFromALetterAlone) {
     addPhone("Eve", "eve@example.com");
     join(bob, "chatLunch", {annsAddress, "eve@example.com"});

@@ -343,6 +343,42 @@ TEST_F(Sessions, AMemberHidesNoChangeOfAGroupAndChoosesNoAddressOfOthers) {
     EXPECT_EQ(chatOn(ann, lunch).lastAddressedHandle, annsAddress);
 }
 
+TEST_F(Sessions, ARemovalGoesHoweverLongItHasWaitedAndAlsoIfItsLineWasToBeDeleted) {
+    addPhone("Carl", carlsAddress);
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    ann.setFact(facts::wifi, false);
+    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", carlsAddress}}});
+    app(ann).request("deleteMessageWithGUIDs:queryID:", {Array{itemsOn(ann).back().guid}, {}});
+    world.advance(1h);
+    ann.setFact(facts::wifi, true);
+    world.advance(1min);
+    for (const TestDevice* device : {&ann, &annsOther, &bob})
+        EXPECT_FALSE(chatOn(*device, lunch).hasParticipant(carlsAddress)) << device->name;
+}
+
+TEST_F(Sessions, WhoeverHasAnotherAddressThanAGroupKnowsNeitherWritesNorChangesAnythingThere) {
+    addPhone("Carl", carlsAddress);
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    ann.setFact(facts::accountName, "new@example.com");
+    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", carlsAddress}}});
+    say(ann, "chatLunch", "lost");
+    EXPECT_EQ(textsOn(bob), Texts{"all"});
+    EXPECT_TRUE(chatOn(ann, lunch).hasParticipant(carlsAddress)) << "the others still have him";
+    EXPECT_EQ(chatOn(ann, lunch).lastAddressedHandle, annsAddress);
+}
+
+TEST_F(Sessions, ANewGroupThatBeginsWithoutANetworkWaitsToLearnWhetherAllExist) {
+    join(ann, "chatLunch", {bobsAddress, "mistyped@example.com"});
+    cut(ann);
+    say(ann, "chatLunch", "to somebody");
+    joinAll();
+    world.advance(2min);
+    EXPECT_EQ(stored(ann, "to somebody").error, SendError::noSuchRecipient);
+    EXPECT_EQ(textsOn(bob), Texts{});
+}
+
 TEST_F(Sessions, AMessageReachesNobodyWhoJoinsOrLeavesWhileItWaits) {
     TestDevice &carl = addPhone("Carl", carlsAddress), &dora = addPhone("Dora", "dora@example.com");
     join(ann, "chatLunch", {bobsAddress, carlsAddress});
@@ -356,6 +392,15 @@ TEST_F(Sessions, AMessageReachesNobodyWhoJoinsOrLeavesWhileItWaits) {
     EXPECT_EQ(textsOn(bob), Texts{"for Bob and Carl"});
     EXPECT_EQ(textsOn(carl), Texts());
     EXPECT_EQ(textsOn(dora), Texts());
+
+    for (const char* member : {bobsAddress, "dora@example.com"})
+        changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", member}}});
+    ann.setFact(facts::wifi, false);
+    say(ann, "chatLunch", "for nobody");
+    changeGroup(ann, "invitePersonInfo:withMessage:toChatID", {Dictionary{{"ID", carlsAddress}}, {}});
+    ann.setFact(facts::wifi, true);
+    world.advance(1min);
+    EXPECT_EQ(textsOn(carl), Texts());
 }
 
 TEST_F(Sessions, TheLastNameOfAGroupHoldsForAllHoweverLateTheOthersCome) {

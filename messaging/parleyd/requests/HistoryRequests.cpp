@@ -204,10 +204,16 @@ void loadAttachments(Request& request, const Texts& ids, ChatStyle style, const 
     request.caller().send("attachmentQuery:chatID:services:finishedWithResult:", queryID, chatID, services, result);
 }
 
-void deleteMessagesWithGUIDs(Request& request, const Texts& guids, const Echo& queryID) {
-    history_log.info("Request from %{public}@ to delete messages with guids: %@", request.listenerID, listed(guids));
-    if (guids.empty()) return;
+void deleteMessagesWithGUIDs(Request& request, const Texts& named, const Echo& queryID) {
+    history_log.info("Request from %{public}@ to delete messages with guids: %@", request.listenerID, listed(named));
     IMDMessageStore& store = request.hub.store.messages;
+    // A change of a group may still be on its way to others, or to the user's other devices.
+    Texts guids = named;
+    std::erase_if(guids, [&](const std::string& guid) {
+        const std::optional<IMItem> item = orEmpty(store.itemWithGUID(guid));
+        return item && !item->isMessage();
+    });
+    if (guids.empty()) return;
     const auto known = store.chatForMessageGUID(guids.front());
     if (!succeeded(known)) return;  // without it the user's other devices would keep them
     const IMDChat chat = known->value_or(IMDChat());

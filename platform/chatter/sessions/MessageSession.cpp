@@ -115,6 +115,9 @@ void MessageSession::submit(IMItem item, IMDChat chat) {
         hub_.store.file.isUnprotected().valueOr(true))
         return refuse(item, chat, "who is in that group is known once the device was unlocked");
 
+    if (chat.isGroup() && !chat.lastAddressedHandle.empty() && !isOwnAddress(chat.lastAddressedHandle))
+        return refuse(item, chat, "its members know the user by another address");
+
     chat.accountID = item.accountID = account.accountID;
     chat.lastAddressedHandle = ownAddressIn(chat);
     item.service = service();

@@ -129,7 +129,8 @@ Result<void> Outbox::begin(Lane& lane) {
     lane.waiting.pop_front();
     if (!item || !chat || !item->isUnsent() || item->service != session_.service()) return {};
     const std::vector<std::string> to = textsIn(item->association.at("to"));
-    if (!to.empty()) std::erase_if(chat->participants, [&](const auto& each) { return !std::ranges::count(to, each); });
+    if (item->association.contains("to"))
+        std::erase_if(chat->participants, [&](const auto& each) { return !std::ranges::count(to, each); });
 
     Flight& flight = lane.flight.emplace(Flight{*item, *chat, session_.addressesFor(*item, *chat)});
     if (flight.due.empty()) flight.error = SendError::noSuchRecipient;
@@ -143,6 +144,12 @@ Result<void> Outbox::begin(Lane& lane) {
 
 void Outbox::askWhoIsThere(Flight& flight) {
     const auto answered = [this, &flight](const Result<std::vector<std::string>>& known) {
+        if (!known && flight.chat.isGroup() && !flight.chat.hasHadSuccessfulQuery) {
+            Lane& lane = lanes_.at(laneFor(flight.item, flight.chat));
+            lane.waiting.push_front(flight.item.guid);
+            lane.flight.reset();
+            return tryAgainLater();
+        }
         for (const std::string& address : flight.chat.participants)
             if (known && !std::ranges::count(*known, address)) leaveOut(flight, address);
         flight.query.reset();
