@@ -6,6 +6,7 @@
 
 #include "platform/chatter/sessions/Letter.h"
 #include "platform/contacts/ContactStore.h"
+#include "platform/crypto/Digest.h"
 #include "platform/qdn/Topics.h"
 #include "platform/queues/FreeSpace.h"
 #include "platform/settings/AccountFacts.h"
@@ -119,6 +120,13 @@ TEST_F(Sessions, AStrangersMessageKeepsNoOtherOutThatHasItsGUID) {
     for (const auto& [from, text] : {std::pair(&ann, "Ann's"), {&carl, "Carl's"}, {&carl, "again"}})
         app(*from).request(sendRequest, sendArguments(*from, bobsAddress, {.guid = "G", .text = text}));
     EXPECT_EQ(textsOn(bob), (Texts{"Ann's", "Carl's"}));
+
+    say(carl, bobsAddress, "H");
+    Uuid next;  // the one that Ann's message would get
+    std::ranges::copy_n(sha256(std::string("H\n") + annsAddress).begin(), next.bytes.size(), next.bytes.begin());
+    say(carl, bobsAddress, next.text());
+    app(ann).request(sendRequest, sendArguments(ann, bobsAddress, {.guid = "H", .text = "Ann's too"}));
+    EXPECT_EQ(textsOn(bob).back(), "Ann's too");
 }
 
 TEST_F(Sessions, WhatCannotBeSentFailsWithItsErrorAndReachesNobody) {
@@ -391,6 +399,11 @@ TEST_F(Sessions, AMessageReachesNobodyWhoJoinsOrLeavesWhileItWaits) {
     world.advance(1min);
     EXPECT_EQ(textsOn(bob), Texts{"for Bob and Carl"});
     EXPECT_EQ(textsOn(carl), Texts());
+    EXPECT_EQ(textsOn(dora), Texts());
+    app(ann).request(sendRequest, sendArguments(ann, "chatLunch",
+                                                {.text = "for those whom Ann has seen",
+                                                 .association = {{"to", Array{bobsAddress}}}}));
+    EXPECT_EQ(textsOn(bob).size(), 2u);
     EXPECT_EQ(textsOn(dora), Texts());
 
     for (const char* member : {bobsAddress, "dora@example.com"})

@@ -63,11 +63,13 @@ private:
         for (std::size_t index = 0; index < transfers_.size(); ++index)
             ask("fileTransfer:createdWithProperties:",
                 {transfers_[index], Dictionary{{"path", outgoing_.files[index].native()}}});
-        const IMItem message{.guid = guid_,
-                             .text = outgoing_.text,
-                             .flags = messageFlag::finished | messageFlag::fromMe,
-                             .quilletOnlyMarker = outgoing_.expires ? IMItem::expiringMarker : 0,
-                             .fileTransferGUIDs = transfers_};
+        IMItem message{.guid = guid_,
+                       .text = outgoing_.text,
+                       .flags = messageFlag::finished | messageFlag::fromMe,
+                       .quilletOnlyMarker = outgoing_.expires ? IMItem::expiringMarker : 0,
+                       .fileTransferGUIDs = transfers_};
+        // Who joins while the files are copied gets nothing.
+        if (!chat.guid.empty() && chat.isGroup()) message.association["to"] = toArray(chat.participants);
         ask("sendMessage:toChatID:identifier:style:account:",
             {archive(message), {}, chat.chatIdentifier, chat.style, account_.accountID}, [this] {
                 if (stage_ < Stage::stored) refuse("the message could not be stored; `device log` says why.");

@@ -106,6 +106,7 @@ void MessageSession::sendMessage(IMItem message, const std::string& identifier, 
         if (!hub_.transfers.transferForGUID(transfer))
             return refuse(message, chat, "an attachment is unknown", SendError::attachment);
     content->fileTransferGUIDs = message.fileTransferGUIDs;
+    if (message.association.contains("to")) content->association["to"] = message.association.at("to");
     submit(std::move(*content), chat);
 }
 
@@ -125,8 +126,9 @@ void MessageSession::submit(IMItem item, IMDChat chat) {
     item.handle = chat.isGroup() ? "" : chat.chatIdentifier;
     item.flags |= messageFlag::finished | messageFlag::fromMe;
     item.time = hub_.currentServerTime();
-    // It goes to nobody who joins while it waits.
-    if (chat.isGroup() && item.isMessage()) item.association["to"] = toArray(chat.participants);
+    // It goes to nobody who joins while it waits, or who has joined since its app looked.
+    if (chat.isGroup() && item.isMessage() && !item.association.contains("to"))
+        item.association["to"] = toArray(chat.participants);
 
     if (const Result<void> held = hub_.unsent.hold(); !held) return refuse(item, chat, held.error().description());
     const Result<IMItem> stored = hub_.store.messages.addNewItem(item, chat);

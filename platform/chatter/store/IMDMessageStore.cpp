@@ -96,13 +96,16 @@ Result<bool> IMDMessageStore::wasDeleted(const std::string& guid) {
 }
 
 Result<std::string> IMDMessageStore::guidFor(const IMItem& received) {
-    const std::optional<IMItem> known = TRY(itemWithGUID(received.guid));
-    const bool isByAnother = known && !known->isFromMe() && (received.isFromMe() || known->handle != received.handle);
-    if (!isByAnother) return received.guid;
-    Uuid own;
-    std::ranges::copy_n(sha256(received.guid + "\n" + (received.isFromMe() ? "" : received.handle)).begin(),
-                        own.bytes.size(), own.bytes.begin());
-    return own.text();
+    const std::string sender = received.isFromMe() ? "" : received.handle;
+    std::string guid = received.guid;
+    while (const std::optional<IMItem> known = TRY(itemWithGUID(guid))) {
+        const bool isByAnother = !known->isFromMe() && (received.isFromMe() || known->handle != received.handle);
+        if (!isByAnother) break;
+        Uuid own;
+        std::ranges::copy_n(sha256(guid + "\n" + sender).begin(), own.bytes.size(), own.bytes.begin());
+        guid = own.text();
+    }
+    return guid;
 }
 
 Result<std::vector<IMDChat>> IMDMessageStore::chatsForMessageGUID(const std::string& guid) {
