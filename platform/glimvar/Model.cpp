@@ -131,19 +131,14 @@ public:
         return run("UPDATE activity SET data = ?3 WHERE scope = ?1 AND serial = ?2", {activity.serial, pack(activity)});
     }
 
-    // Of photos that the service surely does not have, and of invitations: the one with that GUID, those of the album
-    // with it, or all photos. Answers those of their files that have been uploaded.
+    // What waits to be added: the object with that GUID, those of the album with it, or all. Answers those of their
+    // files that have been uploaded.
     Result<std::vector<MSAsset>> takeBack(const std::string& GUID) {
         std::vector<Activity> futile;
         TRY(eachActivity([&](Activity activity) -> Result<bool> {
             const Item& object = activity.deed.object;
             const bool isMeant = GUID.empty() || object.GUID == GUID || object.albumGUID == GUID;
-            const auto isMissing = [](const MSAsset& asset) { return asset.receipt.url.empty(); };
-            const bool isUnsentPhoto = object.kind == Kind::collection &&
-                                       (activity.refusedAt || std::ranges::any_of(object.assets, isMissing));
-            const bool isInvitation = object.kind == Kind::access && !GUID.empty();
-            if (activity.deed.verb == Deed::Verb::add && isMeant && (isUnsentPhoto || isInvitation))
-                futile.push_back(std::move(activity));
+            if (activity.deed.verb == Deed::Verb::add && isMeant) futile.push_back(std::move(activity));
             return true;
         }));
         std::vector<MSAsset> uploaded;

@@ -327,7 +327,9 @@ TEST_F(Albums, WhoIsRemovedWhileAllWaitsSeesNothingOfIt) {
         [&](Client& client) { return client.model(Realm::albums).GUIDsIn(album, Item::Kind::access)[0]; });
     ann.device.setFact(facts::wifi, false);
     const std::string late = ann.addPhoto(album), invitation = ann.invite(another, "bob@example.com"),
-                      deleted = ann.createAlbum();
+                      deleted = ann.createAlbum(), remark = ann.comment(photo);
+    *ann.ask(kMSGAModelDeleteCommentWithGUIDFn, {{kMSGACommentGUIDKey, remark}});
+    EXPECT_FALSE(ann.find(remark));
     ann.invite(deleted, "bob@example.com");
     *ann.ask(kMSGAModelDeleteAlbumWithGUIDFn, {{kMSGAAlbumGUIDKey, deleted}});
     for (const std::string& entry : {bobsEntry, invitation})
