@@ -43,9 +43,11 @@ Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat
     if (!isFromMember) return chat;  // a newcomer's message may overtake the invitation
 
     const IMDServiceSession* session = hub_.accounts.sessionForAccount(item.accountID);
-    const bool isOvertaken =
-        item.itemType == IMItem::Type::renaming && TRY(hub_.store.messages.hasLaterName(chat, item));
-    if (!isOvertaken)
+    // The name would stand in a friend's next notification.
+    const bool isBlocked = !item.isFromMe() && hub_.blocked.blocksAddress(item.handle);
+    const bool keepsName =
+        item.itemType == IMItem::Type::renaming && (isBlocked || TRY(hub_.store.messages.hasLaterName(chat, item)));
+    if (!keepsName)
         applyGroupChange(item, chat, seenBySender,
                          [&](std::string_view address) { return session && session->isOwnAddress(address); });
     if (!item.has(messageFlag::simulated)) {

@@ -493,6 +493,8 @@ TEST_F(Sessions, WhatComesFromABlockedAddressIsFilteredAndWakesNobody) {
     EXPECT_TRUE(chatOn(bob, "Quillet/43/chatOfTwo").isFiltered);
     EXPECT_FALSE(chatOn(bob, "Quillet/43/chatOfThree").isFiltered);
     app(bob).request("markReadForMessageGUID:", {guidOf(std::string("blocked ") + bobsAddress)});
+    app(ann).request("chat:updateDisplayName:", {"Quillet/43/chatOfThree", "Answer me!"});
+    EXPECT_EQ(chatOn(bob, "Quillet/43/chatOfThree").displayName, "");
     app(bob).leave();
     EXPECT_TRUE(stored(bob, std::string("blocked ") + bobsAddress).timeRead);
     EXPECT_FALSE(stored(ann, std::string("blocked ") + bobsAddress).timeRead);
@@ -547,6 +549,8 @@ TEST_F(Sessions, AGroupThatCouldNotBeBlockedAsJunkCountsAsNotReported) {
     EXPECT_TRUE(chatOn(ann, lunch).wasReportedAsJunk);
     say(bob, "chatLunch", "more");
     EXPECT_TRUE(chatOn(ann, lunch).isFiltered);
+    app(ann).request("markReadForMessageGUID:", {"more"});
+    EXPECT_FALSE(stored(bob, "more").timeRead);
 
     app(bob).request(
         "joinChatID:handleInfo:identifier:style:groupID:lastAddressedHandle:lastAddressedSIMID:joinProperties:account:",

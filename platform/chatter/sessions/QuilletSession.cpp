@@ -142,7 +142,7 @@ void QuilletSession::sendReceipt(Receipt receipt, const IMItem& named) {
 
     const Letter letter = receiptLetter(receipt, message->guid, hub_.currentServerTime());
     postToOwnDevices(letter);
-    if (message->isFromMe() && receipt != Receipt::saved) return;
+    if ((message->isFromMe() && receipt != Receipt::saved) || chat->wasReportedAsJunk) return;
     (void)hub_.blocked.readContacts();
     for (const std::string& member : chat->participants)
         if (!isOwnAddress(member) && !hub_.blocked.blocksAddress(member))
