@@ -123,6 +123,7 @@ void MessageService::submit(Caller& sender, messages::Submit submitted) {
 
     const double timeout = submitted.timeoutSeconds > 0 ? std::min(submitted.timeoutSeconds, QDNMaxMessageTimeout) : 0;
     Letter letter{std::move(submitted.envelope)};
+    for (std::string* address : {&letter.fromAddress, &letter.toAddress}) *address = ether::plainAddress(*address);
     letter.from = sender.device;
     letter.deadline = now().plusSeconds(timeout - std::min(timeout / 10, reportsWaySeconds));
     letter.owesReport = true;

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
 #include "platform/ether/Client.h"
+#include "platform/ether/CourierMessages.h"
 #include "platform/ether/ProgramLine.h"
 #include "platform/qdn/Topics.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/RadioFacts.h"
+#include "platform/values/Binary.h"
 #include "tests/neighbourhood/TestCorrespondent.h"
 #include "tests/neighbourhood/TestNeighbourhood.h"
 
@@ -105,18 +107,38 @@ TEST_F(Telephone, ANumberStaysWithItsHolderAndThenGoesToHisOtherPhoneAndNobodyEl
     EXPECT_EQ(successor.take(message), Texts{"fifth"});
 }
 
-TEST_F(Telephone, NobodyGetsANumberBySpellingItOtherwise) {
+TEST_F(Telephone, NobodyPassesForAnotherBySpellingHisNumberOrAddressOtherwise) {
+    annsPhone.setFact(facts::accountName, "ann@example.com");
+    annsPhone.setFact(facts::wifi, true);
+    TestCorrespondent anns(annsPhone);
     TestProgram& thing = world.addDevice("host").client();
     const auto& line = thing.keep(thing.run([&] {
         Program::current().publish<Ether>(ether.entrance());
         Program::current().publish<ether::ProgramLine>(
-            ether::thingLine({.id = "Eve", .phoneNumber = "+1 (555) 0101", .simReady = true}));
+            ether::thingLine({.id = "Eve",
+                              .account = "eve@example.com",
+                              .addresses = {"eve@example.com", "ann@example.com"},
+                              .phoneNumber = "+1 (555) 0101",
+                              .simReady = true}));
         return std::make_shared<ether::Client>(ether::ServiceID::messages, Program::current().mainQueue,
                                                ether::Client::Handlers());
     }));
     world.settle();
     EXPECT_TRUE(line->connected());
     EXPECT_EQ(layout().find("Eve")->number, "");
+
+    // From Ann's own address to itself would be from another device of hers.
+    for (const char* from : {"eve@example.com", "ann@example.com", "ANN@example.com"})
+        thing.run([&] {
+            line->send(ether::messages::Submit{{.key = from,
+                                                .fromAddress = from,
+                                                .toAddress = "ann@example.com",
+                                                .topic = TestCorrespondent::openTopic,
+                                                .isDictionary = true},
+                                               60,
+                                               binary::encode(Dictionary{{"text", from}})});
+        });
+    EXPECT_EQ(anns.take(message).size(), 1u);
 }
 
 }  // namespace

@@ -303,6 +303,16 @@ TEST_F(Sessions, AnAnswerComesFromTheAddressThatWasWrittenTo) {
     EXPECT_EQ(stored(ann, "from it").handle, bobsNumber);
     EXPECT_TRUE(stored(annsOther, "to his number").isFromMe()) << "though that device does not know her number";
     EXPECT_EQ(stored(annsOther, "without Wi-Fi"), IMItem());
+
+    TestCorrespondent buyer(addDevice("Buyer", {.account = "buyer@example.com"}), {std::string(qdn::quilletTopic)});
+    const Letter question{.kind = Letter::Kind::item, .item = IMItem{.guid = "price", .text = "How much?"}.encode()};
+    ASSERT_TRUE(buyer.program.run(
+        [&] { return buyer.service().sendMessage(recordFields::encode(question), {annsNumber}, 0); }));
+    world.settle();
+    ann.setFact(facts::accountPhones, Array());
+    app(ann).request("markReadForMessageGUID:", {"price"});
+    EXPECT_TRUE(stored(ann, "price").timeRead);
+    EXPECT_EQ(buyer.take(TestCorrespondent::Event::Kind::message).size(), 0u) << "it would name her other address";
 }
 
 TEST_F(Sessions, AGroupIsRenamedGainsAndLosesMembers) {
@@ -764,6 +774,19 @@ TEST_F(Sessions, WhoSharesAnAddressWithTheUserIsNoDeviceOfHis) {
         }));
         world.settle();
     }
+    // Nor by one that is the name of the user's account, written to another.
+    TestDevice& hannas = addPhone("Hanna", "+14155550177");
+    hannas.setFact(facts::accountEmails, Array{"hanna@example.com"});
+    evesPhone.setFact(facts::accountPhones, Array{"+14155550177"});
+    app(hannas);
+    const Letter copy{Letter::Kind::item, IMItem{.guid = "forged"}.encode(), {}, bobsAddress, "+14155550177"};
+    ASSERT_TRUE(eve.program.run([&] {
+        return eve.service().sendMessage(recordFields::encode(copy), {"hanna@example.com"}, 0,
+                                         {{QDNSendMessageOptionFromIDKey, "+14155550177"}});
+    }));
+    world.settle();
+    EXPECT_EQ(textsOn(hannas), Texts{});
+
     evesPhone.setFact(facts::accountEmails, Array{annsAddress});
     const std::size_t before = eve.events().size();
     say(ann, bobsAddress, "more");

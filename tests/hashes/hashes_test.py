@@ -86,7 +86,8 @@ class ContactsCommand(unittest.TestCase):
             phone.tool("contacts", "set", "b", "--name", "Bob", "--phone", "+1 (415) 555-0123", "--blocked")
             phone.tool("contacts", "set", "b", "--unblocked")
             phone.tool("contacts", "me", "b")
-            for arguments in (["set", "a,b"], ["set", "a", "--email"], ["set", "--blocked"], ["remove", "c"], ["me", "c"]):
+            for arguments in (["set", "a,b"], ["set", "a", "--email"], ["set", "--blocked"], ["remove", "c"], ["me", "c"],
+                              ["set", "eve@example.com", "--blocked"], ["remove", "a"]):
                 self.assertGreater(phone.run("device", "contacts", *arguments, check=False).returncode, 0, arguments)
             self.assertEqual(phone.tool("contacts", "list").splitlines(),
                              ["a\tAda M Love\t1@x, 2@x\tblocked", "b\tBob\t+14155550123\tme"])

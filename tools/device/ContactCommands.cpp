@@ -85,6 +85,10 @@ Result<void> contactsSetCommand(const Path&, Arguments arguments) {
     else if (takeFlag(arguments, "--unblocked"))
         blocked = false;
     arguments = TRY(cli::operands(arguments, 1));
+    if (blocked && contact.emailAddresses.empty() && contact.phoneNumbers.empty() &&
+        contact.instantMessageAddresses.empty())
+        return posixError(posix::invalidArgument,
+                          "without an address this would block nobody; add --email ADDRESS or --phone NUMBER");
     for (const auto& values : {contact.emailAddresses, contact.phoneNumbers})
         for (const std::string& value : values)  // what nobody can have as his address would block nobody
             if (blocked) TRY(ether::accountAddress(value));
@@ -96,6 +100,10 @@ Result<void> contactsRemoveCommand(const Path&, Arguments arguments) {
     ContactStore store;
     if (!TRY(store.contact(arguments.front())))
         return posixError(posix::noSuchFile, "there is no contact " + arguments.front());
+    if (TRY(blockedIdentifiers(store)).contains(arguments.front()))
+        return posixError(posix::notPermitted, arguments.front() +
+                                                   " is blocked, which would end; \"device contacts set " +
+                                                   arguments.front() + " --unblocked\" first");
     return store.remove(arguments.front());
 }
 

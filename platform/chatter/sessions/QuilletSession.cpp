@@ -143,6 +143,7 @@ void QuilletSession::sendReceipt(Receipt receipt, const IMItem& named) {
     const Letter letter = receiptLetter(receipt, message->guid, hub_.currentServerTime());
     postToOwnDevices(letter);
     if ((message->isFromMe() && receipt != Receipt::saved) || chat->wasReportedAsJunk) return;
+    if (!isOwnAddress(chat->lastAddressedHandle)) return;  // they would learn of another
     (void)hub_.blocked.readContacts();
     for (const std::string& member : chat->participants)
         if (!isOwnAddress(member) && !hub_.blocked.blocksAddress(member))
@@ -156,8 +157,10 @@ void QuilletSession::sendDeleteCommand(const Dictionary& command, const std::str
 }
 
 Result<void> QuilletSession::take(const Incoming& incoming) {
-    // The user's own devices write under that one. Of the others he may share some, such as a household's number.
-    if (isOwnAddress(incoming.from) && incoming.from != sharedAddress()) return dropAsMalformed(incoming);
+    // The user's own devices write from that one to itself, which the neighbourhood lets nobody else do. Any address he
+    // may share, such as a household's number.
+    if (isOwnAddress(incoming.from) && (incoming.from != sharedAddress() || incoming.to != sharedAddress()))
+        return dropAsMalformed(incoming);
     auto letter = recordFields::decode<Letter>(incoming.message);
     letter.time = std::min(letter.time, nanoseconds(incoming.takenAt));
     if (letter.kind == Letter::Kind::item) return takeItem(letter, incoming);
