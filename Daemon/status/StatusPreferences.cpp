@@ -25,7 +25,7 @@ constexpr Switch switches[] = {
     {"DisableCompression", false},
     {"DisableFlicketAdvertising", false},
     {"DisableKinvale", false},
-    {"DisablePipelining", false},
+    {"DisablePipelining", true},
     {"EnableABImages", true},
     {"EnableBugs", false},
     {"EnableBlockZip", true},

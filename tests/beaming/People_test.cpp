@@ -20,7 +20,7 @@ constexpr std::string_view contactsOnly = kSFOperationDiscoverableModeContactsOn
 const Person ann{"ann@example.com"}, bert{"bert@example.com"}, mallory{"mallory@example.com"};
 const Contact annsCard{.identifier = "a", .givenName = "Ann", .familyName = "Lee", .emailAddresses = {ann.name}};
 const Contact bertsCard{.identifier = "b", .givenName = "Bert", .familyName = "Roe", .emailAddresses = {bert.name}};
-const std::string sent = "11 3 6 5 9", refused = "11 3 4";
+const std::string sent = "11 3 6 5 7 9", refused = "11 3 4";
 const Items note{{{"note.txt", "Milk and bread"}}};
 
 // An account agent that shows whatever it was given.

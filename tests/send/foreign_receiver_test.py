@@ -90,7 +90,7 @@ class ForeignReceiver(unittest.TestCase):
         stored = []
         for upload in self.modern.received("/Upload"):
             self.assertEqual(upload.headers["Content-Type"], "application/x-blockzip")
-            self.assertNotIn("Expect", upload.headers)
+            self.assertIn("Expect", upload.headers)  # so nothing was sent before the answer
             blocks, flags = zip(*blockzip_blocks(upload.body))
             subprocess.run(["cpio", "-id", "--quiet"], input=b"".join(blocks), cwd=copy, check=True)
             stored.append(flags)

@@ -36,7 +36,7 @@ class PeerToPeer(BeamingTest):
         folder = mixed_folder(desk)
         sender = desk.spawn("beam", "send", folder)
         receiver.wait_for_output(f"Desk wants to send you {folder.name} (folder, 4.3 MB). Accept? [y/n]")
-        sofa.wait_for_log("Flicket received upload request")  # pipelined: it has not waited for the answer
+        self.assertNotIn("Flicket received upload request", sofa.log())  # nothing leaves before the answer
         self.assertFalse((sofa.folder / "Downloads" / folder.name).exists())
         receiver.type("y\n")
         self.assert_ends(sender, 0, f"^Done. Sofa has {folder.name} ")

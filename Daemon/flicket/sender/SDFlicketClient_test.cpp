@@ -96,9 +96,13 @@ TEST_F(Client, FilesAreOfferedAndThenUploadedOnTheSameConnection) {
     EXPECT_EQ(peopleInTransfer(), 0u);
 }
 
-TEST_F(Client, APipelinedUploadDoesNotWaitForTheAnswer) {
+TEST_F(Client, OnlyAPipelinedUploadDoesNotWaitForTheAnswer) {
     auto& sofa = addScripted("Sofa", pipeliningFlags);
     sofa.answers["/Ask"].held = true;
+    send(sofa.node, {makeFile("a")});
+    EXPECT_EQ(sofa.count("/Upload"), 0u) << "who does not accept gets nothing";
+
+    phone.setPreference("DisablePipelining", false);
     send(sofa.node, {makeFile("a", "0123456789")});
     EXPECT_EQ(events(), "11 3");
     EXPECT_FALSE(sofa.request("/Upload").headers.expectsContinue());
@@ -183,6 +187,7 @@ TEST_F(Client, EachStatusHasItsEnd) {
         {"/Upload", 417, "10", "-2"},
         {"/Upload", 500, "10", "-1 POSIX 32"},
     };
+    phone.setPreference("DisablePipelining", false);
     for (const int flags : {plainFlags, pipeliningFlags}) {
         auto& sofa = addScripted("Sofa" + std::to_string(flags), flags);
         const auto usual = sofa.answers;
@@ -251,6 +256,7 @@ TEST_F(Client, AQuestionThatNobodyWouldReadIsNotAskedAndTheReasonIsTold) {
 }
 
 TEST_F(Client, NobodyIsAskedAgainOnceTheArchiveIsOnItsWay) {
+    phone.setPreference("DisablePipelining", false);
     auto& sofa = addScripted("Sofa", pipeliningFlags);
     sofa.answers["/Ask"].body = *plist::write(Array());
     send(sofa.node, {makeFile("a")});
