@@ -131,13 +131,14 @@ public:
         return run("UPDATE activity SET data = ?3 WHERE scope = ?1 AND serial = ?2", {activity.serial, pack(activity)});
     }
 
-    // What waits to be added: the object with that GUID, those of the album with it, or all. Answers those of their
+    // What waits to be added: the object with that GUID, those in or on it, or all. Answers those of their
     // files that have been uploaded.
     Result<std::vector<MSAsset>> takeBack(const std::string& GUID) {
         std::vector<Activity> futile;
         TRY(eachActivity([&](Activity activity) -> Result<bool> {
             const Item& object = activity.deed.object;
-            const bool isMeant = GUID.empty() || object.GUID == GUID || object.albumGUID == GUID;
+            const bool isMeant =
+                GUID.empty() || object.GUID == GUID || object.albumGUID == GUID || object.assetCollectionGUID == GUID;
             if (activity.deed.verb == Deed::Verb::add && isMeant) futile.push_back(std::move(activity));
             return true;
         }));
@@ -297,9 +298,8 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
     return change([&](Tables& tables) -> Result<void> {
         for (Deed deed : deeds) {
             const std::string& GUID = deed.object.GUID;
-            // Who is removed must not see what has waited until then.
-            const std::optional<Item> removed = deed.verb == Deed::Verb::remove ? TRY(tables.find(GUID)) : std::nullopt;
-            const bool goesFirst = removed && removed->kind == Kind::access;
+            // Nobody is to see meanwhile what goes, nor a removed guest what has waited until then.
+            const bool goesFirst = deed.verb == Deed::Verb::remove;
             if (deed.verb == Deed::Verb::remove || deed.verb == Deed::Verb::leave ||
                 deed.verb == Deed::Verb::clearStream)
                 deed.object.assets = TRY(tables.takeBack(GUID));

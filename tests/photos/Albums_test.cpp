@@ -348,6 +348,17 @@ TEST_F(Albums, WhoIsRemovedWhileAllWaitsSeesNothingOfIt) {
     EXPECT_TRUE(annsTablet.find(late));
 }
 
+TEST_F(Albums, ARemovalGoesBeforeAllThatWaitsAndLeavesNoCommentBehind) {
+    const std::string unwanted = ann.addPhoto(album);
+    ann.device.setFact(facts::wifi, false);
+    ann.comment(unwanted);
+    ann.addPhoto(album);
+    *ann.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, unwanted}});
+    const Model model = ann.withClient([](Client& client) { return client.model(Realm::albums); });
+    EXPECT_EQ(model.nextActivity(world.engine.wallTime())->deed.object.GUID, unwanted);
+    EXPECT_EQ(model.activityCount(), 2u);
+}
+
 TEST_F(Albums, NoFilmHoldsUpAGuestsRemoval) {
     for (PhotoDevice* author : {&ann, &bob}) {
         const std::string shared = shareAlbum();
