@@ -231,6 +231,12 @@ TEST_F(Sessions, APhoneWhoseNumberIsAnothersSaysSoAndSendsNoSMSUntilItHasIt) {
     EXPECT_EQ(textsOn(bob), Texts{});
     ann.setFact(facts::phoneNumber, "");
     EXPECT_EQ(textsOn(bob), Texts{"by SMS"});
+
+    annsOther.setFact(facts::airplaneMode, true);
+    say(annsOther, bobsNumber, "from the old number", smsServiceName);
+    annsOther.setFact(facts::phoneNumber, "+14155550103");
+    annsOther.setFact(facts::airplaneMode, false);
+    EXPECT_EQ(textsOn(bob), Texts{"by SMS"});
 }
 
 TEST_F(Sessions, WhatWasGivenUpWhileItWaitedForItsTurnIsNotSent) {

@@ -57,8 +57,7 @@ void Outbox::add(const IMItem& stored, const IMDChat& chat) {
 Result<void> Outbox::load() {
     lanes_.clear();
     for (const IMItem& item : TRY(hub_.store.messages.unsentMessages())) {
-        const bool isOurs = item.accountID == session_.account.accountID || item.accountID.empty() ||
-                            session_.account.service.usesSIM();
+        const bool isOurs = item.accountID == session_.account.accountID || item.accountID.empty();
         if (item.service != session_.service() || !isOurs) continue;
         if (const auto chat = TRY(hub_.store.messages.chatForMessageGUID(item.guid)))
             lanes_[laneFor(item, *chat)].waiting.push_back(item.guid);
