@@ -303,6 +303,9 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
             if (deed.verb == Deed::Verb::remove || deed.verb == Deed::Verb::leave ||
                 deed.verb == Deed::Verb::clearStream)
                 deed.object.assets = TRY(tables.takeBack(GUID));
+            if (deed.verb == Deed::Verb::rename)
+                TRY(tables.run("DELETE FROM activity WHERE scope = ?1 AND GUID = ?2 AND verb = ?3",
+                               {GUID, static_cast<int>(deed.verb)}));
             if (deed.verb == Deed::Verb::add) {
                 const std::optional<Item> known = TRY(tables.find(GUID));
                 if (known && (known->isPublished || known->state == Item::State::waiting)) continue;

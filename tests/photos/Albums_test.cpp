@@ -354,9 +354,11 @@ TEST_F(Albums, ARemovalGoesBeforeAllThatWaitsAndLeavesNoCommentBehind) {
     ann.comment(unwanted);
     ann.addPhoto(album);
     *ann.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, unwanted}});
+    for (const char* name : {"Mistyped", "Trip"})
+        *ann.ask(kMSGAModelModifyAlbumMetadataFn, {{kMSGAAlbumKey, Dictionary{{"GUID", album}, {"name", name}}}});
     const Model model = ann.withClient([](Client& client) { return client.model(Realm::albums); });
     EXPECT_EQ(model.nextActivity(world.engine.wallTime())->deed.object.GUID, unwanted);
-    EXPECT_EQ(model.activityCount(), 2u);
+    EXPECT_EQ(model.activityCount(), 3u) << "the removal, the photo, and one name";
 }
 
 TEST_F(Albums, NoFilmHoldsUpAGuestsRemoval) {
