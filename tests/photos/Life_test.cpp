@@ -487,6 +487,18 @@ TEST_F(Life, ADamagedStoreIsNotTriedAgainEachMinute) {
     EXPECT_FALSE(ann.lumend.running());
 }
 
+TEST_F(Life, WhatOneDidInAnAlbumWaitsForNoBattery) {
+    ann.device.setFact(facts::externalPower, false);
+    ann.device.setFact(facts::batteryLevel, 5);
+    ann.device.setFact(facts::wifi, false);
+    const std::string album = ann.createAlbum();
+    world.advance(1min);
+    ASSERT_FALSE(ann.lumend.running());
+    ann.device.setFact(facts::wifi, true);
+    world.advance(1min);
+    EXPECT_TRUE(annsTablet.find(album));
+}
+
 TEST_F(Life, AJobThatWouldComeTooEarlyIsReplaced) {
     const auto disk = std::make_shared<DiskTrouble>(DiskTrouble{INT64_MAX});
     ann.device.publishInEachProgram<DiskTrouble>(disk);
