@@ -18,9 +18,9 @@ void applyGroupChange(const IMItem& change, IMDChat& chat, const IMDChat& seenBy
         case IMItem::Type::invitation:
             if (isUser && chat.hasLeft()) {
                 chat.properties.erase(chatPropertyHasLeft);
-                chat.participants = seenBySender.participants;
+                // Whoever has joined meanwhile is unknown, and may be the sender's invention.
+                std::erase_if(chat.participants, [&](const auto& each) { return !seenBySender.hasParticipant(each); });
                 chat.displayName = seenBySender.displayName;
-                chat.lastAddressedHandle = seenBySender.lastAddressedHandle;
             } else if (!isUser && !member.empty() && !chat.hasParticipant(member) &&
                        chat.participants.size() + 1 < groupMembersMax) {
                 chat.participants.push_back(member);

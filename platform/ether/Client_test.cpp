@@ -71,6 +71,7 @@ TEST(AccountAddress, IsAnEmailAddressOrANumberWithItsCountrysCode) {
                                                          {"-ann@example.com", ""},
                                                          {"ann-lee@my-example.com", "ann-lee@my-example.com"}};
     for (const auto& [typed, want] : cases) EXPECT_EQ(ether::accountAddress(typed).valueOr(""), want) << typed;
+    EXPECT_FALSE(ether::accountAddress(std::string(243, 'a') + "@example.com"));
 }
 
 TEST_F(Clients, NobodyIsReachedByAnyOtherText) {

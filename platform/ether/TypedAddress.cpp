@@ -29,9 +29,11 @@ std::string addressFromTyped(std::string_view typed, std::string_view country) {
 Result<std::string> accountAddress(std::string_view typed) {
     // No apostrophe: of an address that is pasted, a shell would make another.
     constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz0123456789-_+";
+    constexpr std::size_t emailSizeMax = 254;
     const std::string address = plainAddress(typed);
     const std::size_t at = address.find('@');
-    const bool isEmail = at != address.npos && areWords(address.substr(0, at), letters) &&
+    const bool isEmail = at != address.npos && address.size() <= emailSizeMax &&
+                         areWords(address.substr(0, at), letters) &&
                          areWords(address.substr(at + 1), letters.substr(0, letters.find('_')));
     if (isEmail) return address;
     // In one spelling only, or it would have two holders.

@@ -365,6 +365,38 @@ TEST_F(Sessions, AMemberHidesNoChangeOfAGroupAndChoosesNoAddressOfOthers) {
     EXPECT_TRUE(chatOn(ann, lunch).hasParticipant(carlsAddress));
     EXPECT_FALSE(chatOn(ann, lunch).properties.contains(chatPropertyIsAsMade));
     EXPECT_EQ(chatOn(ann, lunch).lastAddressedHandle, annsAddress);
+
+    // Nor by removing her for a moment.
+    for (const auto type : {IMItem::Type::removal, IMItem::Type::invitation}) {
+        const IMItem ofHer{
+            .guid = "ann" + std::to_string(int(type)), .itemType = type, .association = {{"member", annsAddress}}};
+        const Letter::Group his{"chatLunch", "id", "", {"eve@example.com", bobsAddress, annsNumber, "+14155550166"}};
+        ASSERT_TRUE(eve.program.run([&] {
+            return eve.service().sendMessage(
+                recordFields::encode(Letter{.kind = Letter::Kind::item, .item = ofHer.encode(), .group = his}),
+                {annsNumber}, 0);
+        }));
+        world.settle();
+        EXPECT_EQ(chatOn(ann, lunch).hasLeft(), type == IMItem::Type::removal);
+    }
+    EXPECT_EQ(chatOn(ann, lunch).participants, (Texts{bobsAddress, "eve@example.com"}));
+    EXPECT_EQ(chatOn(ann, lunch).lastAddressedHandle, annsAddress);
+}
+
+TEST_F(Sessions, WhatSomebodyWritesToAGroupWhoWouldNotGetTheAnswersStandsInTheChatWithHim) {
+    TestCorrespondent eve(addDevice("Eve", {.account = "eve@example.com"}), {std::string(qdn::quilletTopic)});
+    const auto found = [&](const std::string& to, const Texts& members) {
+        const Letter letter{.kind = Letter::Kind::item,
+                            .item = IMItem{.guid = "to-" + guidOf(to)}.encode(),
+                            .group = Letter::Group{"chatLunch", "id", "Ann and Bob", members}};
+        ASSERT_TRUE(eve.program.run([&] { return eve.service().sendMessage(recordFields::encode(letter), {to}, 0); }));
+        world.settle();
+    };
+    found(annsAddress, {"eve@example.com", annsAddress});
+    found(bobsAddress, {"eve@example.com", annsAddress, bobsAddress});
+    say(bob, "chatLunch", "the code");
+    const auto chat = Chatterstore(ann.device).messages.chatForMessageGUID(guidOf("the code"));
+    EXPECT_EQ((*chat)->guid, annsChatWithBob);
 }
 
 TEST_F(Sessions, ARemovalGoesHoweverLongItHasWaitedAndAlsoIfItsLineWasToBeDeleted) {

@@ -233,13 +233,19 @@ std::optional<IMDChat> QuilletSession::chatSeenBySender(const Letter& letter, co
 
 Result<void> QuilletSession::takeItem(const Letter& letter, const Incoming& incoming) {
     std::optional<IMItem> content = contentOf(*IMItem::decode(letter.item));
-    const std::optional<IMDChat> chat = chatSeenBySender(letter, incoming);
+    std::optional<IMDChat> chat = chatSeenBySender(letter, incoming);
     if (!content || !chat || !areProper(letter.parcels)) return dropAsMalformed(incoming);
     if (isOwnAddress(incoming.from)) {
         content->flags |= messageFlag::fromMe | messageFlag::sent | messageFlag::fromOtherDevice;
         content->handle = chat->isGroup() ? "" : chat->chatIdentifier;
     } else {
         content->handle = incoming.from;
+        // Whoever is not in the user's own list of a group would not get the answers. Only the real store has that
+        // list.
+        const std::optional<IMDChat> known = TRY(hub_.store.chats.chatWithGUID(chat->guid));
+        if (content->isMessage() && known && !known->hasParticipant(incoming.from) &&
+            !TRY(hub_.store.file.isUnprotected()))
+            chat = newChat(incoming.from, oneToOneChatStyle, incoming.to);
     }
     return admit(std::move(*content), *chat, letter.parcels, incoming.takenAt);
 }
