@@ -79,9 +79,18 @@ class Photos(unittest.TestCase):
         self.assert_refused(self.bob, "there is no such photo or comment", "remove", his[::-1])
         albums(self.bob, "remove", his)
         self.assertNotIn(his, albums(self.ann, "show", "Trip"))
+        self.who_is_uninvited_last_is_no_guest()
         budget = self.ann.folder / "Store/Glimvar/stream/ann@example%2Ecom/powerBudget.plist"
         self.ann.tool("push", "com.velmar.glimvar.subscription.push", json.dumps({"r": "ann@example.com"}))
         wait_for(lambda: budget.exists() and plistlib.loads(budget.read_bytes())["push"] > time.time(), "time after a push")
+
+    def who_is_uninvited_last_is_no_guest(self):
+        self.ann.set_fact("wifi", False)
+        for command in "uninvite", "invite", "uninvite":
+            self.assert_refused(self.ann, "Queued", command, "Trip", "+4917012345678")
+        self.ann.set_fact("wifi", True)
+        wait_for(lambda: "Albums: nothing waits." in albums(self.ann, "status"), "the changes")
+        self.assertNotIn("invited", albums(self.ann, "show", "Trip"))
 
     def rights_and_the_budget(self):
         """Answers the picture that it leaves in the album."""
