@@ -303,9 +303,15 @@ Result<void> Model::enqueue(const std::vector<Deed>& deeds) const {
             if (deed.verb == Deed::Verb::remove || deed.verb == Deed::Verb::leave ||
                 deed.verb == Deed::Verb::clearStream)
                 deed.object.assets = TRY(tables.takeBack(GUID));
-            if (deed.verb == Deed::Verb::rename)
+            if (deed.verb == Deed::Verb::rename) {
                 TRY(tables.run("DELETE FROM activity WHERE scope = ?1 AND GUID = ?2 AND verb = ?3",
                                {GUID, static_cast<int>(deed.verb)}));
+                // The user goes on by the new name, and may give the old one to another album.
+                if (std::optional<Item> album = TRY(tables.find(GUID)); album && album->isMine) {
+                    album->name = deed.object.name;
+                    TRY(tables.run("UPDATE object SET data = ?3 WHERE scope = ?1 AND GUID = ?2", {GUID, pack(*album)}));
+                }
+            }
             if (deed.verb == Deed::Verb::add) {
                 const std::optional<Item> known = TRY(tables.find(GUID));
                 if (known && (known->isPublished || known->state == Item::State::waiting)) continue;

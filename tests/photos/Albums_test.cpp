@@ -348,17 +348,18 @@ TEST_F(Albums, WhoIsRemovedWhileAllWaitsSeesNothingOfIt) {
     EXPECT_TRUE(annsTablet.find(late));
 }
 
-TEST_F(Albums, ARemovalGoesBeforeAllThatWaitsAndLeavesNoCommentBehind) {
+TEST_F(Albums, OfWhatWaitsRemovalsGoFirstAndOneNameAlone) {
     const std::string unwanted = ann.addPhoto(album);
     ann.device.setFact(facts::wifi, false);
     ann.comment(unwanted);
     ann.addPhoto(album);
     *ann.ask(kMSGAModelDeleteAssetCollectionWithGUIDFn, {{kMSGAAssetCollectionGUIDKey, unwanted}});
-    for (const char* name : {"Mistyped", "Trip"})
+    for (const char* name : {"Mistyped", "Trip 2"})
         *ann.ask(kMSGAModelModifyAlbumMetadataFn, {{kMSGAAlbumKey, Dictionary{{"GUID", album}, {"name", name}}}});
     const Model model = ann.withClient([](Client& client) { return client.model(Realm::albums); });
     EXPECT_EQ(model.nextActivity(world.engine.wallTime())->deed.object.GUID, unwanted);
     EXPECT_EQ(model.activityCount(), 3u) << "the removal, the photo, and one name";
+    EXPECT_EQ(ann.find(album)->name, "Trip 2") << "by which she goes on";
 }
 
 TEST_F(Albums, NoFilmHoldsUpAGuestsRemoval) {
