@@ -176,6 +176,7 @@ Result<void> StorageService::beginFetch(Caller& caller, const Receipt& receipt) 
 
 Result<void> StorageService::sendPieces(Passing& fetch) {
     using namespace ether::storage;
+    TRY(check(fetch.receipt));  // it may have been removed meanwhile
     for (; fetch.moved < fetch.receipt.size && fetch.unanswered < unansweredPiecesMax; ++fetch.unanswered) {
         const Piece piece = TRY(Piece::read(fetch.file.get(), fetch.moved, fetch.receipt.size));
         fetch.moved += piece.data.size();
