@@ -29,6 +29,10 @@ SDActivityAdvertiser::SDActivityAdvertiser(std::shared_ptr<SDActivityEncryptionM
       goodbyeTimer_(SFMainQueue(), [this] { goodbyeTimeoutFired(); }),
       assertion_("Kinhop", kinhop_log) {
     observe(kStatusResetStateRequested, [this] { stop(); });
+    observe(kStatusVelmarIDChanged, [this] {  // what is open was offered to the devices of one account
+        const std::optional<std::string> now = velmarID();
+        if (now && std::exchange(account_, now).value_or(*now) != *now) stop();
+    });
     observe(kStatusSystemWillSleep, [this] {
         kinhop_log.notice("Stopping for user %d on sleep", getuid());
         stop();

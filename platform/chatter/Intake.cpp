@@ -40,14 +40,13 @@ Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat
     // Only the real store knows who is a member. It judges once this one's rows are moved there.
     const bool mayBeAChange = chat.isGroup() && (isFromMember || TRY(hub_.store.file.isUnprotected()));
     if (!item.isMessage() && !mayBeAChange) return std::nullopt;
-    if (!isFromMember) return chat;  // a newcomer's message may overtake the invitation
+    const bool isRenaming = item.itemType == IMItem::Type::renaming;
+    // The name would stand in a friend's next notification.
+    if (isRenaming && !item.isFromMe() && hub_.blocked.blocksAddress(item.handle)) return std::nullopt;
+    if (!isFromMember) return chat;
 
     const IMDServiceSession* session = hub_.accounts.sessionForAccount(item.accountID);
-    // The name would stand in a friend's next notification.
-    const bool isBlocked = !item.isFromMe() && hub_.blocked.blocksAddress(item.handle);
-    const bool keepsName =
-        item.itemType == IMItem::Type::renaming && (isBlocked || TRY(hub_.store.messages.hasLaterName(chat, item)));
-    if (!keepsName)
+    if (!isRenaming || !TRY(hub_.store.messages.hasLaterName(chat, item)))
         applyGroupChange(item, chat, seenBySender,
                          [&](std::string_view address) { return session && session->isOwnAddress(address); });
     if (!item.has(messageFlag::simulated)) {

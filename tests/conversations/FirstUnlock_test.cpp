@@ -102,6 +102,12 @@ TEST_F(FirstUnlock, AnEarlierNameOfAGroupThatCameMeanwhileDoesNotReplaceTheLast)
     world.advance(5s);
     unlock();
     EXPECT_EQ(chatOn(ann, lunch).displayName, "Later");
+
+    app(ann).request("setBlockList:account:", {Array{bobsAddress}, accountOf(ann)});
+    startLocked();
+    app(bob).request("chat:updateDisplayName:", {lunch, "Answer me!"});
+    unlock();
+    EXPECT_EQ(chatOn(ann, lunch).displayName, "Later");
 }
 
 TEST_F(FirstUnlock, NoLetterKeepsARemovalOutThatComesBeforeIt) {

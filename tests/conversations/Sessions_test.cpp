@@ -402,6 +402,8 @@ TEST_F(Sessions, WhatSomebodyWritesToAGroupWhoWouldNotGetTheAnswersStandsInTheCh
 TEST_F(Sessions, ARemovalGoesHoweverLongItHasWaitedAndAlsoIfItsLineWasToBeDeleted) {
     addPhone("Carl", carlsAddress);
     join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", "mistyped@example.com"}}});
+    EXPECT_EQ(itemsOn(ann).size(), 0u);
     say(ann, "chatLunch", "all");
     ann.setFact(facts::wifi, false);
     changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", carlsAddress}}});
@@ -432,6 +434,17 @@ TEST_F(Sessions, ANewGroupThatBeginsWithoutANetworkWaitsToLearnWhetherAllExist) 
     joinAll();
     world.advance(2min);
     EXPECT_EQ(stored(ann, "to somebody").error, SendError::noSuchRecipient);
+    EXPECT_EQ(textsOn(bob), Texts{});
+}
+
+TEST_F(Sessions, ANoteToTheUsersOwnAddressGoesToNobodyWhoHasThatWhenItGoes) {
+    ann.setFact(facts::accountEmails, Array{"alias@example.com"});
+    ann.setFact(facts::wifi, false);
+    say(ann, "alias@example.com", "note");
+    ann.setFact(facts::accountEmails, Array());
+    bob.setFact(facts::accountEmails, Array{"alias@example.com"});
+    ann.setFact(facts::wifi, true);
+    EXPECT_EQ(textsOn(annsOther), Texts{"note"});
     EXPECT_EQ(textsOn(bob), Texts{});
 }
 

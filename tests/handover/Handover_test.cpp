@@ -236,6 +236,17 @@ TEST_F(Handover, AnOfferIsSealedAnewWhenTheLastDeviceHasLeftAndComesBack) {
     EXPECT_EQ(scanner.lastHeardOf(phone), "recipe");
 }
 
+TEST_F(Handover, AnOfferIsNotForTheDevicesOfAnotherAccount) {
+    app.offer("recipe");
+    for (const char* account : {"", "work@example.com"})
+        for (TestDevice* device : {&phone, &desk}) device->setFact(facts::accountName, account);
+    ScanningApp scanner(desk);
+    world.advance(10s);
+    EXPECT_EQ(scanner.lastHeardOf(phone), "");
+    app.offer("letter");
+    EXPECT_EQ(scanner.lastHeardOf(phone), "letter");
+}
+
 TEST_F(Handover, SleepBluetoothAndManagementStopIt) {
     ScanningApp scanner(desk);
     app.offer("recipe");

@@ -129,6 +129,7 @@ void MessageSession::submit(IMItem item, IMDChat chat) {
     // It goes to nobody who joins while it waits, or who has joined since its app looked.
     if (chat.isGroup() && item.isMessage() && !item.association.contains("to"))
         item.association["to"] = toArray(chat.participants);
+    if (isOwnAddress(chat.chatIdentifier)) item.association["to"] = Array();  // for the user's own devices alone
 
     if (const Result<void> held = hub_.unsent.hold(); !held) return refuse(item, chat, held.error().description());
     const Result<IMItem> stored = hub_.store.messages.addNewItem(item, chat);

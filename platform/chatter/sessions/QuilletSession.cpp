@@ -86,7 +86,7 @@ bool QuilletSession::changeGroup(IMItem change, const std::string& identifier, C
         const IMDChat before = *chat;
         content->flags |= messageFlag::fromMe;
         applyGroupChange(*content, *chat, before, [this](std::string_view address) { return isOwnAddress(address); });
-        if (*chat != before || change.itemType == IMItem::Type::renaming) {
+        if (chat->participants != before.participants || chat->hasLeft() || change.itemType == IMItem::Type::renaming) {
             submit(std::move(*content), std::move(*chat));
             return true;
         }
