@@ -100,10 +100,14 @@ TEST_F(Attachments, AFileThatWaitsDoesNotGoToWhoWasRemovedMeanwhileNorHoldsUpThe
         app(*remover).request("removePersonInfo:chatID:identifier:style:account:",
                               {Dictionary{{"ID", carlsAddress}}, {}, room, groupChatStyle, accountOf(*remover)});
         say(bob, room, later);
+        const std::string group = std::string("Quillet/43/") + room;
+        app(bob).request("removeChat:", {group});
         joinAll();
         world.advance(2min);
         EXPECT_EQ(textsOn(bob).back(), file);
         EXPECT_EQ(textsOn(carl).back(), room);
+        EXPECT_EQ(stored(ann, file).association.at("to"), Value(Array{bobsAddress}));
+        EXPECT_EQ(chatOn(bob, group).participants, Texts{annsAddress}) << "who takes the list over from that letter";
     }
 }
 

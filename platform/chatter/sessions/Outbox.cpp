@@ -191,7 +191,9 @@ void Outbox::pack(Flight& flight) {
         const auto now = hub_.store.messages.itemWithGUID(flight.item.guid);
         const auto chat = hub_.store.messages.chatForMessageGUID(flight.item.guid);
         if (!succeeded(now) || !succeeded(chat)) return packingRetry_.failed();
-        const std::vector<std::string> members = session_.addressesFor(flight.item, chat->value_or(flight.chat));
+        std::erase_if(flight.chat.participants,
+                      [&](const std::string& each) { return *chat && !(*chat)->hasParticipant(each); });
+        const std::vector<std::string> members = session_.addressesFor(flight.item, flight.chat);
         std::erase_if(flight.due, [&](const std::string& each) { return !std::ranges::count(members, each); });
         const std::string lane = laneFor(flight.item, flight.chat);
         if (!*now || !(*now)->isUnsent() || (*now)->service != flight.item.service) {
@@ -259,6 +261,7 @@ Result<void> Outbox::finish(const Flight& flight) {
         item = TRY(hub_.store.messages.changeItem(flight.item.guid, [&](IMItem& stored) {
             if (flight.error == SendError::none) stored.flags |= messageFlag::sent;
             stored.error = stored.isSent() ? SendError::none : flight.error;
+            if (stored.association.contains("to")) stored.association["to"] = toArray(flight.chat.participants);
             stored.beginExpiringIfDue();
         }));
         chat = TRY(hub_.store.chats.chatWithGUID(flight.chat.guid));
