@@ -301,6 +301,8 @@ TEST_F(Fallback, NeitherAGroupOfTwoNorTheUsersOwnNumberGetsSMS) {
     bob.setFact(facts::accountPhones, Array());
     say(ann, "chatOfBoth", "to a group");
     say(ann, annsNumber, "to herself");
+    ann.setFact(facts::accountPhones, Array{"+14155550103"});
+    ann.setFact(facts::phoneNumber, "+14155550103");
     world.advance(6min);
     EXPECT_EQ(errorsToldOf("to a group"), std::vector{SendError::noSuchRecipient});
     for (const char* guid : {"to a group", "to herself"}) EXPECT_EQ(stored(ann, guid).service, "Quillet") << guid;
