@@ -448,6 +448,20 @@ TEST_F(Sessions, ANoteToTheUsersOwnAddressGoesToNobodyWhoHasThatWhenItGoes) {
     EXPECT_EQ(textsOn(bob), Texts{});
 }
 
+TEST_F(Sessions, WhatWaitsForTheNetworkDoesNotGoToWhomTheUserRemoves) {
+    const TestDevice& carl = addPhone("Carl", carlsAddress);
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    cut(ann);
+    say(ann, "chatLunch", "secret");
+    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", carlsAddress}}});
+    joinAll();
+    world.advance(2min);
+    EXPECT_EQ(textsOn(carl), Texts{"all"});
+    EXPECT_EQ(textsOn(bob), (Texts{"all", "secret"}));
+    EXPECT_TRUE(stored(ann, "secret").isSent());
+}
+
 TEST_F(Sessions, AMessageReachesNobodyWhoJoinsOrLeavesWhileItWaits) {
     TestDevice &carl = addPhone("Carl", carlsAddress), &dora = addPhone("Dora", "dora@example.com");
     join(ann, "chatLunch", {bobsAddress, carlsAddress});

@@ -100,10 +100,20 @@ void Outbox::withdrawDeleted() {
     for (auto next = lanes_.begin(); next != lanes_.end();) {
         auto& [name, lane] = *next++;
         if (!lane.flight || !hub_.store.messages.wasDeleted(lane.flight->item.guid).valueOr(false)) continue;
-        session_.withdrawPosted(lane.flight->item.guid);
+        session_.withdrawPosted(Posting{lane.flight->item.guid}.identifier());
         lane.flight.reset();
         advance(std::string(name));
     }
+}
+
+void Outbox::withdrawFrom(const std::string& member, const IMDChat& group) {
+    const auto lane = lanes_.find(group.guid);
+    if (lane == lanes_.end() || !lane->second.flight) return;
+    Flight& flight = *lane->second.flight;
+    std::erase(flight.chat.participants, member);
+    std::erase(flight.due, member);
+    if (flight.unreported.erase(member)) session_.withdrawPosted(Posting{flight.item.guid, member}.identifier());
+    advance(group.guid);
 }
 
 void Outbox::advance(const std::string& name) {

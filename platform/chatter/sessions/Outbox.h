@@ -26,6 +26,7 @@ public:
     void reload();
     void withdraw(const IMItem& stored);
     void withdrawDeleted();
+    void withdrawFrom(const std::string& member, const IMDChat& group);  // whom the user has removed
 
     // A message for one address, as QDN knows it. Whoever gets it twice takes it once.
     struct Posting {

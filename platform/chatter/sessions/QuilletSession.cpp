@@ -87,6 +87,8 @@ bool QuilletSession::changeGroup(IMItem change, const std::string& identifier, C
         content->flags |= messageFlag::fromMe;
         applyGroupChange(*content, *chat, before, [this](std::string_view address) { return isOwnAddress(address); });
         if (chat->participants != before.participants || chat->hasLeft() || change.itemType == IMItem::Type::renaming) {
+            if (change.itemType == IMItem::Type::removal)
+                outbox_.withdrawFrom(content->association.get("member", ""), *chat);
             submit(std::move(*content), std::move(*chat));
             return true;
         }
