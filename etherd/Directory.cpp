@@ -147,6 +147,9 @@ Result<void> Directory::describe(const Hello& hello) {
     const Resident before = resident;
     resident.running = true;
     resident.info = hello.device;
+    if (!resident.info.account.empty())
+        std::tie(resident.lastAccount, resident.lastAccountID) =
+            std::tie(resident.info.account, resident.info.accountID);
     if (before.number != resident.info.phoneNumber) {
         resident.number = layout_.holderOf(resident.info.phoneNumber) ? "" : resident.info.phoneNumber;
         passNumberOn(before);
@@ -160,7 +163,8 @@ Result<void> Directory::describe(const Hello& hello) {
 // it.
 void Directory::passNumberOn(const Resident& former) {
     const auto isHeir = [&](const Resident& other) {
-        return other.info.phoneNumber == former.number && other.info.sharesAccountWith(former.info);
+        return other.info.phoneNumber == former.number &&
+               other.info.sharesAccountWith({.account = former.lastAccount, .accountID = former.lastAccountID});
     };
     const auto heir = std::ranges::find_if(layout_.residents.rbegin(), layout_.residents.rend(), isHeir);
     if (heir != layout_.residents.rend()) heir->number = former.number;

@@ -15,7 +15,7 @@ class Directory {
 public:
     // So that the whole layout fits one answer, with residentsMax.
     static constexpr std::size_t pairingsMax = 32, descriptionSizeMax = 4096;
-    static constexpr std::size_t distancesAndCutsMax = 4096;
+    static constexpr std::size_t distancesAndCutsMax = 1024;
 
     struct Handlers {
         Task changed;

@@ -123,6 +123,7 @@ TEST(DirectoryBounds, AFullNeighbourhoodFitsOneAnswer) {
     const ether::DeviceID id(ether::deviceIDSizeMax, 'x');
     ether::Resident resident{{.name = std::string(Directory::descriptionSizeMax, 'x')},
                              std::vector<ether::Pairing>(Directory::pairingsMax, {id, id})};
+    resident.lastAccountID = resident.info.name;
     ether::directory::Answer answer;
     answer.layout.residents.assign(ether::residentsMax, resident);
     answer.layout.distances.assign(Directory::distancesAndCutsMax, {id, id, 1});

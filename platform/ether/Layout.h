@@ -22,6 +22,7 @@ struct Resident {
     std::vector<Pairing> pairings;
     bool running = false;  // one of its programs has a line
     std::string number;    // its number in the telephone network: the one that it claims, unless that was refused
+    std::string lastAccount, lastAccountID;  // that it was signed in to
 
     bool listsAsPaired(const DeviceID& peer) const;
 
@@ -30,6 +31,8 @@ struct Resident {
         field("pairings", resident.pairings);
         field("running", resident.running);
         field("number", resident.number);
+        field("last-account", resident.lastAccount);
+        field("last-account-id", resident.lastAccountID);
     }
 };
 

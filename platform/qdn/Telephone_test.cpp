@@ -101,6 +101,7 @@ TEST_F(Telephone, ANumberStaysWithItsHolderAndThenGoesToHisOtherPhoneAndNobodyEl
     EXPECT_EQ(successor.take(message), Texts{"second"});
 
     newPhone.setFact(facts::phoneNumber, "+15550101");
+    bobsPhone.setFact(facts::accountName, "");  // as before one gives it away
     bobsPhone.stop();
     forget(bobsPhone);
     ASSERT_TRUE(ann.send("fifth", {"+15550101"}));
