@@ -66,6 +66,8 @@ TEST(AccountAddress, IsAnEmailAddressOrANumberWithItsCountrysCode) {
                                                          {"mailto:ann@example.com", ""},
                                                          {"ann@example.com.", ""},
                                                          {"a'n'n@example.com", ""},
+                                                         {"'ann@example.com", ""},
+                                                         {"ann.o'brien@example.com", "ann.o'brien@example.com"},
                                                          {"ann@example.com-", ""},
                                                          {"ann@-example.com", ""},
                                                          {"-ann@example.com", ""},

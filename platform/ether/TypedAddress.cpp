@@ -10,11 +10,11 @@ namespace ether {
 
 namespace {
 
-// With single dots between. At a word's ends a hyphen would look like one beside the address.
+// With single dots between. At a word's ends a hyphen or an apostrophe would look like one beside the address.
 bool areWords(std::string_view text, std::string_view letters) {
     return std::ranges::all_of(split(text, '.'), [&](const std::string& word) {
-        return !word.empty() && word.find_first_not_of(letters) == word.npos && word.front() != '-' &&
-               word.back() != '-';
+        return !word.empty() && word.find_first_not_of(letters) == word.npos && word.find_first_of("-'") != 0 &&
+               word.find_last_of("-'") + 1 != word.size();
     });
 }
 
@@ -27,13 +27,13 @@ std::string addressFromTyped(std::string_view typed, std::string_view country) {
 }
 
 Result<std::string> accountAddress(std::string_view typed) {
-    // No apostrophe: of an address that is pasted, a shell would make another.
-    constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz0123456789-_+";
+    constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz0123456789-_+'";
     constexpr std::size_t emailSizeMax = 254;
     const std::string address = plainAddress(typed);
     const std::size_t at = address.find('@');
+    // Of a pasted address with two apostrophes a shell would make another one.
     const bool isEmail = at != address.npos && address.size() <= emailSizeMax &&
-                         areWords(address.substr(0, at), letters) &&
+                         std::ranges::count(address, '\'') < 2 && areWords(address.substr(0, at), letters) &&
                          areWords(address.substr(at + 1), letters.substr(0, letters.find('_')));
     if (isEmail) return address;
     // In one spelling only, or it would have two holders.
