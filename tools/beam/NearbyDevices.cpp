@@ -4,6 +4,7 @@
 #include "platform/queues/Device.h"
 #include "platform/values/Text.h"
 #include "tools/beam/Texts.h"
+#include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
 
 namespace {
@@ -36,7 +37,7 @@ bool isStranger(const SFNode& node) {
 }
 
 std::string deviceText(const SFNode& node) {
-    const std::string name = shownTitle(node.displayName);
+    const std::string name = cli::plainName(shownTitle(node.displayName));
     if (isStranger(node)) return name + " (" + std::string(strangerStanding) + ")";
     return node.secondaryName.empty() ? name : name + " (" + shownTitle(node.secondaryName) + ")";
 }

@@ -9,6 +9,7 @@
 #include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
 #include "tools/beam/Texts.h"
+#include "tools/cli/Commands.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/OperationKeys.h"
 #include "vuvidir/SFSharablePassword.h"
@@ -33,7 +34,8 @@ std::vector<std::string> listing(std::string lead, const std::vector<std::string
     std::vector<std::string> lines{std::move(lead)};
     for (const std::string& url : urls) {
         const auto path = pathOfFileURL(url);
-        lines.push_back("  " + (path ? pathText(*path, home) : url.substr(0, linkLengthMax)));
+        lines.push_back("  " +
+                        (path ? cli::shellPath(pathText(*path, home)) : cli::shellLink(url.substr(0, linkLengthMax))));
     }
     if (urls.size() == 1) return {lines[0] + lines[1].substr(1)};
     return lines;

@@ -94,6 +94,8 @@ std::string wrapped(std::string_view text, std::size_t indentation, std::size_t 
     return lines;
 }
 
+std::string inSingleQuotes(std::string_view text) { return "'" + join(split(text, '\''), "'\\''") + "'"; }
+
 void printExactly(std::string_view text) { writeInRows(std::string(text) + "\n", stdout); }
 
 std::string wrappedLines(std::string_view text) {
@@ -149,6 +151,27 @@ std::string localTime(Date date, const char* format) {
     char text[80];
     return {text, std::strftime(text, sizeof text, format, &local)};
 }
+
+std::string plainName(std::string_view name) {
+    std::string plain(name);
+    for (std::size_t next; (next = plain.find_first_of("$`\\\";|<>")) != plain.npos;) plain[next] = '_';
+    return plain;
+}
+
+std::string shellWord(std::string_view text, std::string_view usualQuote) {
+    const bool isPlain = text.find('&') == text.npos && plainName(text) == text;
+    return isPlain ? std::string(usualQuote).append(text).append(usualQuote) : inSingleQuotes(text);
+}
+
+std::string shellPath(std::string_view path) {
+    if (!isatty(STDOUT_FILENO)) return std::string(path);
+    std::vector<std::string> names = split(path, '/');
+    for (std::string& name : names)
+        if (shellWord(name) != name || name.find_first_of(" '()*?!#[]{}") != name.npos) name = inSingleQuotes(name);
+    return join(names, "/");
+}
+
+std::string shellLink(std::string_view link) { return isatty(STDOUT_FILENO) ? shellWord(link) : std::string(link); }
 
 void printLine(std::string_view text) {
     std::vector<std::string> cells = split(text, '\t');

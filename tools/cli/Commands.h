@@ -33,6 +33,14 @@ std::string column(std::string text, std::size_t width);  // with blanks up to t
 // In this computer's time zone; as strftime() formats it.
 std::string localTime(Date date, const char* format = "%Y-%m-%d %H:%M:%S");
 
+// For what a user may paste behind a command. A name of others, without what a shell obeys between quotes:
+std::string plainName(std::string_view name);
+// A text that has to stay as it is, in single quotes if need be:
+std::string shellWord(std::string_view text, std::string_view usualQuote = "");
+// The same for a path or a link, on a terminal only. Scripts read them.
+std::string shellPath(std::string_view path);
+std::string shellLink(std::string_view link);
+
 // One line. Its control characters, but for tabs, become blanks, so a peer's names may be printed as they came.
 void printLine(std::string_view text);
 void printLines(std::string_view text);  // a text with several

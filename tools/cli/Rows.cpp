@@ -2,6 +2,8 @@
 
 #include <sys/ioctl.h>
 
+#include <algorithm>
+
 #include "platform/values/Text.h"
 
 void writeInRows(std::string_view text, std::FILE* output) {
@@ -21,13 +23,22 @@ std::string inRows(std::string_view text, std::size_t columns) {
     constexpr std::size_t indented = indentation.size() - 1, tabMax = 8;
     std::u32string rows;
     std::size_t used = 0, blank = 0, usedBeforeBlank = 0;  // in this row; it breaks at its last blank, if it has one
-    for (const char32_t letter : toCodePoints(text)) {
+    const std::u32string letters = toCodePoints(text);
+    std::size_t wordEnd = 0;
+    bool isOneToCopy = false;  // a path or a link; alone it looks like none of our lines
+    for (std::size_t next = 0; next < letters.size(); ++next) {
+        const char32_t letter = letters[next];
+        if (next >= wordEnd) {
+            wordEnd = std::min(letters.find_first_of(U" \t\n", next), letters.size());
+            isOneToCopy = std::all_of(letters.begin() + next, letters.begin() + wordEnd,
+                                      [](char32_t each) { return each < 0x80; });
+        }
         const std::size_t width = letter == U'\n' ? 0 : letter == U'\t' ? tabMax : letter < 0x80 ? 1 : 2;  // at most
         if (letter == U' ' && used > indented) {
             blank = rows.size();
             usedBeforeBlank = used;
         }
-        while (used > indented && used + width > columns) {
+        while (used > indented && used + width > columns && (blank > 0 || !isOneToCopy)) {
             rows.insert(blank > 0 ? blank : rows.size(), indentation);
             used = indented + (blank > 0 ? used - usedBeforeBlank : 0);
             blank = 0;

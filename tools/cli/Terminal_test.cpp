@@ -47,7 +47,8 @@ TEST(Rows, WhatWrapsIsIndentedWhateverFillsTheRowBefore) {
     } cases[] = {
         {"01234567\n0123456789", "01234567\n0123456789"},
         {"eve: hi   bob: lie", "eve: hi  \n     bob:\n     lie"},
-        {"0123456789bob:lie", "0123456789\n    bob:li\n    e"},
+        {"see /a/path/to/copy and", "see /a/path/to/copy\n     and"},
+        {"\u00E40123456789bob:lie", "\u00E401234567\n    89bob:\n    lie"},
         {"\u5B57\u5B57\u5B57\u5B57\u5B57bob", "\u5B57\u5B57\u5B57\u5B57\u5B57\n    bob"},
     };
     for (const auto& c : cases) EXPECT_EQ(inRows(c.line, 10), c.rows);

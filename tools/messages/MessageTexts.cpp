@@ -42,7 +42,7 @@ const char* expiryRemark(const IMItem& item) {
 
 std::string chatTitle(const IMDChat& chat) {
     if (!chat.isGroup()) return chat.chatIdentifier;
-    if (!chat.displayName.empty()) return "\"" + shownTitle(chat.displayName) + "\"";
+    if (!chat.displayName.empty()) return "\"" + cli::plainName(shownTitle(chat.displayName)) + "\"";
     return chat.participants.size() > 1 ? join(chat.participants, ",") : chat.guid;
 }
 
@@ -52,7 +52,8 @@ std::string itemText(const IMItem& item) {
         case IMItem::Type::invitation: return formatText("(%s: added %s)", who, member);
         case IMItem::Type::removal: return formatText("(%s: removed %s)", who, member);
         case IMItem::Type::leaving: return formatText("(%s: left the group)", who);
-        case IMItem::Type::renaming: return formatText("(%s: named the group \"%s\")", who, shownTitle(item.text));
+        case IMItem::Type::renaming:
+            return formatText("(%s: named the group \"%s\")", who, cli::plainName(shownTitle(item.text)));
         case IMItem::Type::message: break;
     }
     return who + ": " + contentOf(item);
@@ -65,7 +66,7 @@ std::string percentText(std::int64_t part, std::int64_t whole) {
 std::string attachmentText(const IMFileTransfer& transfer) {
     using State = IMFileTransfer::State;
     const std::string name = Path(transfer.path).filename();
-    if (transfer.state == State::finished) return transfer.path;
+    if (transfer.state == State::finished) return cli::shellPath(transfer.path);
     if (transfer.state == State::failed)
         return name + " has failed: " + transfer.properties.get(transferProperty::failure, "the reason is not known");
     if (transfer.state == State::waiting && !transfer.isOutgoing)
@@ -110,7 +111,8 @@ std::vector<std::string> newsLines(const std::string& name, const Array& argumen
         return lines;
     }
     if (name == "leftChat:") return {"Deleted the chat " + text(0) + "."};
-    if (name == "chat:displayNameUpdated:") return {formatText("The chat %s is now called \"%s\".", text(0), text(1))};
+    if (name == "chat:displayNameUpdated:")
+        return {formatText("The chat %s is now called \"%s\".", text(0), cli::plainName(text(1)))};
     if (name == "databaseFull") return {"The disk is full: messages wait until there is room."};
     if (name == "databaseNoLongerFull") return {"There is room for messages again."};
     return {};
