@@ -94,8 +94,6 @@ std::string wrapped(std::string_view text, std::size_t indentation, std::size_t 
     return lines;
 }
 
-std::string inSingleQuotes(std::string_view text) { return "'" + join(split(text, '\''), "'\\''") + "'"; }
-
 void printExactly(std::string_view text) { writeInRows(std::string(text) + "\n", stdout); }
 
 std::string wrappedLines(std::string_view text) {
@@ -158,16 +156,17 @@ std::string plainName(std::string_view name) {
     return plain;
 }
 
-std::string shellWord(std::string_view text, std::string_view usualQuote) {
-    const bool isPlain = text.find('&') == text.npos && plainName(text) == text;
-    return isPlain ? std::string(usualQuote).append(text).append(usualQuote) : inSingleQuotes(text);
+std::string shellWord(std::string_view text) {
+    constexpr std::string_view plain = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789/._-@:%+=,~";
+    if (!text.empty() && text.find_first_not_of(plain) == text.npos) return std::string(text);
+    return "'" + join(split(text, '\''), "'\\''") + "'";
 }
 
 std::string shellPath(std::string_view path) {
     if (!isatty(STDOUT_FILENO)) return std::string(path);
     std::vector<std::string> names = split(path, '/');
     for (std::string& name : names)
-        if (shellWord(name) != name || name.find_first_of(" '()*?!#[]{}") != name.npos) name = inSingleQuotes(name);
+        if (!name.empty()) name = shellWord(name);
     return join(names, "/");
 }
 

@@ -36,7 +36,7 @@ std::string localTime(Date date, const char* format = "%Y-%m-%d %H:%M:%S");
 // For what a user may paste behind a command. A name of others, without what a shell obeys between quotes:
 std::string plainName(std::string_view name);
 // A text that has to stay as it is, in single quotes if need be:
-std::string shellWord(std::string_view text, std::string_view usualQuote = "");
+std::string shellWord(std::string_view text);
 // The same for a path or a link, on a terminal only. Scripts read them.
 std::string shellPath(std::string_view path);
 std::string shellLink(std::string_view link);

@@ -63,8 +63,8 @@ TEST(Commands, TakeOptionsOnlyBeforeTwoDashes) {
 TEST(Commands, ShowNothingThatAShellObeysWhenItIsPasted) {
     EXPECT_EQ(cli::plainName("Tom & Kim's trip!"), "Tom & Kim's trip!");
     EXPECT_EQ(cli::plainName("a$(id)`id`\";id"), "a_(id)_id___id");
-    for (const std::string text : {"Kim's trip", "Summer$(id)", "a`id`'$x", "\";id;\"", "a&id"}) {
-        FILE* shell = popen(("printf %s " + cli::shellWord(text, "\"")).c_str(), "r");
+    for (const std::string text : {"", "Kim's trip", "Summer$(id)", "a`id`'$x", "\";id;\"", "a&id"}) {
+        FILE* shell = popen(("printf %s " + cli::shellWord(text)).c_str(), "r");
         char heard[100] = {};
         EXPECT_EQ(std::fread(heard, 1, sizeof heard, shell), text.size());
         pclose(shell);

@@ -43,7 +43,7 @@ Result<void> checkedStatus(KeychainStatus status) {
 std::string itemLine(const Dictionary& item) {
     const auto valueOf = [&](std::string_view key) {
         const auto* text = item.find<std::string>(key);
-        return text ? cli::shellWord(*text, "\"") : json::write(item.at(key));
+        return text ? cli::shellWord(*text) : json::write(item.at(key));
     };
     std::vector<std::string> words{item.get(kKeychainClass, "")};
     for (const auto& [option, key] : itemOptions)
