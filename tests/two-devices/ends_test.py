@@ -134,8 +134,9 @@ class Failures(TwoMachines):
         sender = self.ask(2 * MIB)
         os.truncate(self.file, MIB)
         self.receiver.type("y\n")
-        self.assert_ends(sender, 1, r"^Sofa (did not get|may have only a part of) trip\.mp4")  # reading has begun, or not
-        (self.downloads / "trip.mp4").unlink(missing_ok=True)
+        self.assert_ends(sender, 1, r"^Sofa may have only a part of trip\.mp4, which changed while it was sent\.$")
+        self.receiver.wait_for_output("saved as")
+        (self.downloads / "trip.mp4").unlink()
 
         sender = self.begin_long_upload()
         self.wait_for_arriving("trip.mp4")
