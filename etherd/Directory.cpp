@@ -147,9 +147,10 @@ Result<void> Directory::describe(const Hello& hello) {
     const Resident before = resident;
     resident.running = true;
     resident.info = hello.device;
-    if (!resident.info.account.empty())
-        std::tie(resident.lastAccount, resident.lastAccountID) =
-            std::tie(resident.info.account, resident.info.accountID);
+    if (!resident.info.account.empty()) {
+        resident.lastAccount = resident.info.account;
+        resident.lastAccountID = resident.info.accountID;
+    }
     if (before.number != resident.info.phoneNumber) {
         resident.number = layout_.holderOf(resident.info.phoneNumber) ? "" : resident.info.phoneNumber;
         passNumberOn(before);
@@ -159,8 +160,7 @@ Result<void> Directory::describe(const Hello& hello) {
 }
 
 // A number stays with its holder, also while that is off, until he gives it up or is forgotten. Then the newest of his
-// other devices has it that has said it is theirs; or else whoever says so next, since no stranger waits in line for
-// it.
+// other devices that claim it has it, or else whoever claims it next: no stranger waits in line.
 void Directory::passNumberOn(const Resident& former) {
     const auto isHeir = [&](const Resident& other) {
         return other.info.phoneNumber == former.number &&

@@ -131,8 +131,8 @@ public:
         return run("UPDATE activity SET data = ?3 WHERE scope = ?1 AND serial = ?2", {activity.serial, pack(activity)});
     }
 
-    // What waits to be added: the object with that GUID, those in or on it, or all. Answers those of their
-    // files that have been uploaded.
+    // What waits to be added: the object with that GUID, those in or on it, or all. Answers their files that have been
+    // uploaded.
     Result<std::vector<MSAsset>> takeBack(const std::string& GUID) {
         std::vector<Activity> futile;
         TRY(eachActivity([&](Activity activity) -> Result<bool> {

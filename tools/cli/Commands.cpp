@@ -10,7 +10,6 @@
 #include <span>
 
 #include "platform/launch/process/DeviceFolder.h"
-#include "platform/values/Files.h"
 #include "platform/values/Spelling.h"
 #include "platform/values/Text.h"
 #include "tools/cli/Rows.h"

@@ -6,7 +6,6 @@
 #include <cstdio>
 
 #include "platform/queues/Signals.h"
-#include "platform/values/Files.h"
 #include "tools/cli/Rows.h"
 
 namespace {
