@@ -68,10 +68,9 @@ Result<void> ReceivedItems::createPlaceholderFiles(const Array& files, Placehold
 }
 
 Result<void> ReceivedItems::claimName(Item& item) {
-    // Without leading dots, since what is hidden may be what other programs read or run by themselves, and without
-    // dashes, since `rm *` would take the name for an option.
-    const std::string visible = item.announcedName.substr(item.announcedName.find_first_not_of(".-"));
-    std::string& name = lastNameTried_.try_emplace(item.announcedName, visible).first->second;
+    const std::string harmless =
+        withoutControlCharacters(item.announcedName.substr(item.announcedName.find_first_not_of(kNeverLeadingMarks)));
+    std::string& name = lastNameTried_.try_emplace(item.announcedName, harmless).first->second;
     for (;; name = ++numberedNames_ < numberedNamesMax
                        ? SDGenerateUniqueFileName(name)
                        : Device::current().random.uuid().text() + Path(name).extension().native()) {

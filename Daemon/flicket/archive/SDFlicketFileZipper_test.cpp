@@ -168,16 +168,22 @@ TEST_F(Zipper, TakenNamesAreCountedOnAndOnlyAnnouncedItemsArrive) {
     EXPECT_EQ(readTree(destination), (Tree{{"Photo.jpg", "old"}, {"Photo 2.jpg", "A"}, {"Photo 3.jpg", "B"}}));
 }
 
-TEST_F(Zipper, WhatArrivesIsNeitherHiddenNorReadyToRun) {
+TEST_F(Zipper, WhatArrivesIsNeitherHiddenNorReadyToRunAndItsNameMeansNothingElse) {
+    const std::string unprintable = "a\x1b[2J\u202Egpj.sh";
     writeTree(destination, {{"profile", "mine"}});
-    writeTree(source.path(), {{".profile", "run me"}, {"..config/.inside", ""}, {"-rf", ""}});
+    writeTree(source.path(), {{".profile", "run me"}, {"..config/.inside", ""}, {"-rf", ""}, {"~ann", ""}});
+    writeTree(source.path(), {{unprintable, ""}});
     permissions(source.path() / ".profile", std::filesystem::perms::owner_all);
-    const Side& sender = send({".profile", "..config", "-rf"});
-    receive({file(".profile"), folder("..config"), file("-rf")}, sender.stream);
+    const Side& sender = send({".profile", "..config", "-rf", "~ann", unprintable});
+    receive({file(".profile"), folder("..config"), file("-rf"), file("~ann"), file(unprintable)}, sender.stream);
     world.advance(2s);
-    EXPECT_EQ(
-        readTree(destination),
-        (Tree{{"config", "/"}, {"config/.inside", ""}, {"profile", "mine"}, {"profile 2", "run me"}, {"rf", ""}}));
+    EXPECT_EQ(readTree(destination), (Tree{{"a [2J gpj.sh", ""},
+                                           {"ann", ""},
+                                           {"config", "/"},
+                                           {"config/.inside", ""},
+                                           {"profile", "mine"},
+                                           {"profile 2", "run me"},
+                                           {"rf", ""}}));
     EXPECT_NE(access((destination / "profile 2").c_str(), X_OK), 0);
 }
 
@@ -213,6 +219,7 @@ TEST_F(Zipper, HostileAnnouncementsAndBodiesLeaveNothing) {
         {{file("a"), 5}, good, posix::noSuchFile},
         {{file("a"), file("../y", "./b")}, good, posix::noSuchFile},
         {{file("a"), file(".")}, good, posix::noSuchFile},
+        {{file("a"), file("~", "./b")}, good, posix::noSuchFile},
         {{file("a"), file(std::string("a\0b", 3), "./b")}, good, posix::noSuchFile},
         {{file("a"), file("x", "./../../../x")}, good, posix::noSuchFile},
         {{file("a"), file("x", downloads.path() / "x")}, good, posix::noSuchFile},

@@ -19,7 +19,8 @@ constexpr unsigned placeholderMode = 0600;
 }  // namespace
 
 bool isPlainName(std::string_view name) {
-    return name.find_first_not_of(".-") != name.npos && name.find('/') == name.npos && name.find('\0') == name.npos;
+    return name.find_first_not_of(kNeverLeadingMarks) != name.npos && name.find('/') == name.npos &&
+           name.find('\0') == name.npos;
 }
 
 std::optional<Path> persistedTransfersBaseURL() {

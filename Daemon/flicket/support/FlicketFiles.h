@@ -4,7 +4,10 @@
 
 // The file-system helpers of beaming. For any queue of the program.
 
-// Whether the text is one path component, and not only dots and dashes.
+// No received item's name begins with these: to a shell it would be hidden, an option, or somebody's home folder.
+inline constexpr std::string_view kNeverLeadingMarks = ".-~";
+
+// Whether the text is one path component, and not only such marks.
 bool isPlainName(std::string_view name);
 
 // The folder in Downloads in which each incoming transfer has one of its own.
