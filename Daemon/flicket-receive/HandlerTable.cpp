@@ -79,9 +79,10 @@ bool forApp(const Items& items) {
 }
 
 bool areCredentials(const Items& items) {
-    return SFAppMayShareCredentials(items.senderBundleID) && items.everyLink([](const Link& link) {
+    const auto isCredential = [](const Link& link) {
         return equalIgnoringCase(link.scheme, SFEncryptedCredentialURLScheme);
-    });
+    };
+    return items.comeFromKnownSender && SFAppMayShareCredentials(items.senderBundleID) && items.everyLink(isCredential);
 }
 
 bool areForLocaterr(const Items& items) {

@@ -46,9 +46,7 @@ bool hasFailed(const SFFlicketTransfer& transfer) {
     return transfer.transferState == State::cancelled || transfer.transferState == State::failed;
 }
 
-bool isStrangers(const SFFlicketTransfer& transfer) {
-    return !transfer.metaData.senderIsMe && !transfer.metaData.isVerifiableIdentity;
-}
+bool isStrangers(const SFFlicketTransfer& transfer) { return !transfer.metaData.comesFromKnownSender(); }
 
 // The daemon runs a chosen action as soon as all has arrived, unless the lock screen is up.
 bool waitsForUnlock(const SFFlicketTransfer& transfer) {

@@ -39,7 +39,8 @@ struct Credentials : TestReceiving {
     }
 
     const PrivateKey key = PrivateKey::generate();
-    const Dictionary fromSettings{{kSFOperationBundleIDKey, "com.velmar.Preferences"}};
+    const Dictionary fromSettings{{kSFOperationBundleIDKey, "com.velmar.Preferences"},
+                                  {kSFOperationVerifiableIdentityKey, true}};
 };
 
 TEST_F(Credentials, EachPasswordIsSavedOnceAndReplacesNoOther) {
@@ -50,14 +51,19 @@ TEST_F(Credentials, EachPasswordIsSavedOnceAndReplacesNoOther) {
     EXPECT_EQ(saved(), (Texts{"ann=one", "ann 2=two"}));
 }
 
-TEST_F(Credentials, OneForAnotherAccountFailsTheTransferAndAnotherAppsIsNotTaken) {
+TEST_F(Credentials, OneForAnotherAccountFailsTheTransferAndAnotherAppsOrAStrangersIsNotTaken) {
     receive({linkFor("one", PrivateKey::generate()), linkFor("two", key)}, fromSettings);
     EXPECT_EQ(updates.front().contentsDescription, "Desk wants to send you 2 passwords.");
     EXPECT_EQ(last().failureReason, SFFlicketTransferFailureReason::handlerFailed);
     EXPECT_EQ(saved(), Texts{"ann=two"});
 
-    ask({linkFor("three", key)}, {{kSFOperationBundleIDKey, "com.example.app"}});
-    EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link that no app here opens.");
+    for (const auto& [detail, value] :
+         {std::pair{kSFOperationBundleIDKey, Value("com.example.app")}, {kSFOperationVerifiableIdentityKey, false}}) {
+        Dictionary sender = fromSettings;
+        sender[detail] = value;
+        ask({linkFor("three", key)}, sender);
+        EXPECT_EQ(last().contentsDescription, "Desk wants to send you a link that no app here opens.");
+    }
 }
 
 }  // namespace

@@ -67,8 +67,8 @@ std::string SDFlicketHandler::senderName() const {
     const SFFlicketTransferMetaData& metaData = transfer->metaData;
     std::u32string name = toCodePoints(
         shownTitle(metaData.senderCompositeName.empty() ? metaData.senderComputerName : metaData.senderCompositeName));
-    const bool isProven = metaData.senderIsMe || metaData.isVerifiableIdentity;
-    if (!isProven && !metaData.senderAddress.empty() && AccountServerBag().namesServer()) name += U" (not a contact)";
+    if (!metaData.comesFromKnownSender() && !metaData.senderAddress.empty() && AccountServerBag().namesServer())
+        name += U" (not a contact)";
     std::ranges::replace(name, U' ', noBreakSpace);
     return toUtf8(name);
 }
