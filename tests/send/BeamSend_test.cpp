@@ -225,14 +225,14 @@ TEST_F(BeamSend, AnOwnDeviceThatIsCalledLikeAContactIsFoundAndToldFromHim) {
     EXPECT_EQ(stranger.count("/Ask") + pretender.count("/Ask"), 0u);
 }
 
-TEST_F(BeamSend, TheNameOfADeviceMeansThatOneOfAContactsDevices) {
+TEST_F(BeamSend, TheNameOfADeviceMeansThatOneOfAContactsDevicesAndRunsNothingWhenItIsPasted) {
     saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
     auto &first = addScripted("Phone", plainFlags, "ann@example.com"),
-         &second = addScripted("Pad", plainFlags, "ann@example.com");
-    beamSend({file, "--to", "Pad"});
+         &second = addScripted("Pad`id`", plainFlags, "ann@example.com");
+    beamSend({file, "--to", "Pad`id`"});
     type("y");
-    EXPECT_TRUE(outputWithin(10s).starts_with("Send to Ann (Pad)? [y/n] y\n"));
-    beamSend({file, "--to", "Ann (Pad)"});
+    EXPECT_TRUE(outputWithin(10s).starts_with("Send to Ann (Pad_id_)? [y/n] y\n"));
+    beamSend({file, "--to", "Ann (Pad_id_)"});
     world.advance(10s);
     EXPECT_EQ(first.count("/Ask"), 0u);
     EXPECT_EQ(second.count("/Upload"), 2u);

@@ -37,7 +37,7 @@ bool isStranger(const SFNode& node) {
 }
 
 std::string deviceText(const SFNode& node) {
-    const std::string name = cli::plainName(shownTitle(node.displayName));
-    if (isStranger(node)) return name + " (" + std::string(strangerStanding) + ")";
-    return node.secondaryName.empty() ? name : name + " (" + shownTitle(node.secondaryName) + ")";
+    const std::string name = shownTitle(node.displayName);
+    const std::string more = isStranger(node) ? std::string(strangerStanding) : shownTitle(node.secondaryName);
+    return cli::plainName(more.empty() ? name : name + " (" + more + ")");
 }
