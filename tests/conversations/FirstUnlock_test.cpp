@@ -127,6 +127,17 @@ TEST_F(FirstUnlock, NoLetterKeepsARemovalOutThatComesBeforeIt) {
     EXPECT_EQ(chatOn(ann, lunch).participants, Texts{bobsAddress});
 }
 
+TEST_F(FirstUnlock, WhatAStrangerWritesToAGroupStandsInTheChatWithHim) {
+    TestDevice& eve = addPhone("Eve", "eve@example.com");
+    join(ann, "chatLunch", {bobsAddress});
+    say(ann, "chatLunch", "lunch at one");
+    startLocked();
+    join(eve, "chatLunch", {annsAddress, bobsAddress});
+    say(eve, "chatLunch", "at my place");
+    unlock();
+    EXPECT_EQ((*real().messages.chatForMessageGUID(guidOf("at my place")))->guid, "Quillet/45/eve@example.com");
+}
+
 TEST_F(FirstUnlock, NothingGoesToAGroupThatIsKnownFromALetterAlone) {
     addPhone("Eve", "eve@example.com");
     join(bob, "chatLunch", {annsAddress, "eve@example.com"});

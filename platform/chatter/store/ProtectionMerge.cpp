@@ -73,8 +73,24 @@ private:
 
         for (const std::string& transfer : item.fileTransferGUIDs) TRY(moveAttachment(transfer));
         const IMItem stored = TRY(to_.messages.storeItem(item));
-        for (const IMDChat& chat : chats) TRY(to_.messages.addItem(stored, chat));
+        for (const IMDChat& chat : chats) TRY(to_.messages.addItem(stored, TRY(chatFor(item, chat))));
         return {};
+    }
+
+    // A message of somebody who is not in the user's own list of a group stands in the chat with him alone.
+    Result<IMDChat> chatFor(const IMItem& item, const IMDChat& seenBySender) {
+        const IMDChat known = TRY(to_.chats.chatWithGUID(seenBySender.guid)).value();
+        if (!known.isGroup() || newChats_.contains(known.guid) || !item.isMessage() || item.handle.empty() ||
+            known.hasParticipant(item.handle))
+            return known;
+        IMDChat alone{.guid = IMCopyGUIDForChat(item.handle, known.serviceName, oneToOneChatStyle),
+                      .chatIdentifier = item.handle,
+                      .serviceName = known.serviceName,
+                      .accountID = item.accountID,
+                      .lastAddressedHandle = seenBySender.lastAddressedHandle,
+                      .participants = {item.handle}};
+        TRY(moveChat(alone));
+        return alone;
     }
 
     // False: by the real store's members it was not its sender's to make.
