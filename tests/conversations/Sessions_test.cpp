@@ -538,6 +538,14 @@ TEST_F(Sessions, ADeletionReachesOnlyOwnDevicesAndSparesWhatCameAfterIt) {
     app(ann).request("removeChat:", {annsChatWithBob});
     EXPECT_EQ(chatOn(annsOther, annsChatWithBob), IMDChat());
     EXPECT_EQ(textsOn(bob), (Texts{"one", "two", "later"}));
+
+    // Those of another account would hear whom she had written to.
+    say(ann, bobsAddress, "under the old account");
+    for (TestDevice* device : {&ann, &annsOther}) device->setFact(facts::accountName, "anna@example.com");
+    world.settle();
+    app(ann).request("removeChat:", {annsChatWithBob});
+    EXPECT_EQ(textsOn(ann), Texts());
+    EXPECT_EQ(textsOn(annsOther), Texts{"under the old account"});
 }
 
 TEST_F(Sessions, WhatTheOtherDevicesCouldNotBeToldToDeleteStaysHereToo) {

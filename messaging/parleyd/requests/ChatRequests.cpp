@@ -41,7 +41,7 @@ void removeChat(Request& request, const std::string& guid) {
     chatRequest_log.info("Removing chat from registry: %@", chat);
     if (!request.hub.chats.removeChat(*chat)) return;
     const Dictionary named{{"guid", guid}, {"groupID", chat->groupID}, {"wasReportedAsJunk", chat->wasReportedAsJunk}};
-    sendDeleteCommand(request, chat->serviceName, {{"chat", Array{named}}}, guid);
+    sendDeleteCommand(request, chat->serviceName, {{"chat", Array{named}}}, *chat);
     request.chatListeners().send("leftChat:", guid);
 }
 

@@ -86,8 +86,7 @@ void sendClearCommands(Request& request, const Texts& chatGUIDs, const IMDChat& 
     for (const auto& [service, guids] : {std::pair(quilletServiceName, onQuillet), std::pair(smsServiceName, onSMS)})
         if (!guids.empty())
             sendDeleteCommand(request, service,
-                              {{"chat-clear", Array{Dictionary{{"guids", guids}, {"groupID", named.groupID}}}}},
-                              named.guid);
+                              {{"chat-clear", Array{Dictionary{{"guids", guids}, {"groupID", named.groupID}}}}}, named);
 }
 
 }  // namespace
@@ -221,7 +220,7 @@ void deleteMessagesWithGUIDs(Request& request, const Texts& named, const Echo& q
     const Texts deleted = orEmpty(store.deleteMessageGUIDs(guids));
     history_log.info("   deleted messages: %@", listed(deleted));
     if (deleted.empty()) return;
-    sendDeleteCommand(request, chat.serviceName, {{"message", toArray(guids)}}, chat.guid);
+    sendDeleteCommand(request, chat.serviceName, {{"message", toArray(guids)}}, chat);
     tellDeletion(request, deleted, std::nullopt, queryID);
 }
 

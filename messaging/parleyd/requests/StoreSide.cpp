@@ -24,10 +24,12 @@ void tellOfUpdatedMessages(const Request& request, const std::string& accountID,
 }
 
 void sendDeleteCommand(const Request& request, const std::string& service, const Dictionary& command,
-                       const std::string& chatGUID) {
+                       const IMDChat& chat) {
     const char* through = service == smsServiceName ? smsServiceName : quilletServiceName;
-    if (IMDServiceSession* session = request.hub.accounts.anySessionForServiceName(through))
-        session->sendDeleteCommand(command, chatGUID);
+    const IMDAccountController& accounts = request.hub.accounts;
+    if (IMDServiceSession* session = accounts.anySessionForServiceName(through);
+        session && (chat.accountID.empty() || accounts.accountForAccountID(chat.accountID)))
+        session->sendDeleteCommand(command, chat.guid);
     request.hub.unsent.review();  // takes back what has not gone yet
 }
 

@@ -18,7 +18,8 @@ void tellOfUpdatedMessage(const Request& request, const IMItem& message);
 void tellOfUpdatedMessages(const Request& request, const std::string& accountID, const std::optional<IMDChat>& chat,
                            const std::vector<IMItem>& messages);
 
-// Through a session of SMS for that service, and of Quillet for any other.
+// Through a session of SMS for that service, and of Quillet for any other. Of a chat that a former account has had it
+// tells nobody.
 void sendDeleteCommand(const Request& request, const std::string& service, const Dictionary& command,
-                       const std::string& chatGUID);
+                       const IMDChat& chat);
 void IMFennamoorMessageDeleteLog();
