@@ -103,7 +103,10 @@ void Errand::poll() {
 void Errand::perform(Activity activity) {
     serial_ = activity.serial;
     Deed deed = activity.deed;
-    std::vector<MSAsset>& assets = deed.object.assets;
+    Item& object = deed.object;
+    // A new album that waited may have another name by now.
+    if (object.kind == Item::Kind::album) object.name = model.find(object.GUID).value_or(object).name;
+    std::vector<MSAsset>& assets = object.assets;
     for (std::size_t index = 0; index < assets.size(); ++index) {
         if (assets[index].receipt.url.empty()) return upload(std::move(activity), index);
         assets[index].path.clear();

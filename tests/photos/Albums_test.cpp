@@ -362,6 +362,16 @@ TEST_F(Albums, OfWhatWaitsRemovalsGoFirstAndOneNameAlone) {
     EXPECT_EQ(ann.find(album)->name, "Trip 2") << "by which she goes on";
 }
 
+TEST_F(Albums, ANewAlbumThatWaitedGoesUnderItsLastName) {
+    ann.device.setFact(facts::wifi, false);
+    const std::string renamed = ann.createAlbum();
+    *ann.ask(kMSGAModelModifyAlbumMetadataFn, {{kMSGAAlbumKey, Dictionary{{"GUID", renamed}, {"name", "Trip 2"}}}});
+    const Model model = ann.withClient([](Client& client) { return client.model(Realm::albums); });
+    ann.callStream([](MSDaemonProtocols&) { *Facts().set(facts::wifi, true); });
+    ASSERT_TRUE(stepUntil([&] { return model.find(renamed)->isPublished; }));
+    EXPECT_EQ(model.find(renamed)->name, "Trip 2");
+}
+
 TEST_F(Albums, NoFilmHoldsUpAGuestsRemoval) {
     for (PhotoDevice* author : {&ann, &bob}) {
         const std::string shared = shareAlbum();
