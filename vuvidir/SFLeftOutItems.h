@@ -2,7 +2,8 @@
 
 #include "platform/values/Value.h"
 
-// What a finished transfer lacks: at the sender what could not be read, at the receiver what was announced in vain.
+// The first few of many names. In a finished transfer's record they tell what it lacks: at the sender what could not be
+// read, at the receiver what was announced in vain.
 struct SFLeftOutItems {
     std::uint64_t count = 0;
     std::vector<std::string> firstNames;
@@ -17,3 +18,5 @@ struct SFLeftOutItems {
         field("firstNames", items.firstNames);
     }
 };
+
+std::string namesText(const SFLeftOutItems& items);  // "a.txt, b.txt and 6 more"

@@ -19,12 +19,6 @@ std::string sizeText(std::uint64_t bytes) {
     return formatText(amount < roundsToTen ? "%.1f %s" : "%.0f %s", amount, *unit);
 }
 
-std::string namesText(const SFLeftOutItems& items) {
-    const std::string names = join(items.firstNames, ", ");
-    const std::size_t named = items.firstNames.size();
-    return items.count > named ? formatText("%s and %llu more", names, items.count - named) : names;
-}
-
 std::string statusText(std::int64_t status) {
     return status == kSFStatusNoConnection ? "conveyd has ended" : std::string(SFErrorText(status));
 }

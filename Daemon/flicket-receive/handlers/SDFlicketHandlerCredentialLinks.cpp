@@ -34,11 +34,19 @@ bool saveCredential(const std::optional<SFSharablePassword>& credential) {
 
 }  // namespace
 
-std::string SDFlicketHandlerCredentialLinks::titleOfSingleItem() const {
-    if (displayName_.empty() && !transfer->receivedItems.empty())
-        if (const auto credential = decryptedCredential(transfer->receivedItems.front().url))
-            displayName_ = shownTitle(credential->displayName);
-    return displayName_;
+std::string SDFlicketHandlerCredentialLinks::titleOfItems() const {
+    constexpr int decryptedMax = 5;
+    if (!sites_.empty()) return sites_;
+    SFLeftOutItems sites;
+    for (int position = 0; const SFFlicketReceivedItem& item : transfer->receivedItems) {
+        const auto credential = position++ < decryptedMax ? decryptedCredential(item.url) : std::nullopt;
+        if (credential)
+            sites.add(shownTitle(credential->displayName));
+        else
+            ++sites.count;
+    }
+    if (!sites.firstNames.empty()) sites_ = namesText(sites);
+    return sites_;
 }
 
 void SDFlicketHandlerCredentialLinks::updatePossibleActions() {

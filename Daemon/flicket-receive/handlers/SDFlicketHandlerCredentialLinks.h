@@ -10,11 +10,11 @@ public:
     using SDFlicketHandler::SDFlicketHandler;
 
 protected:
-    std::string titleOfSingleItem() const override;
+    std::string titleOfItems() const override;
     void updatePossibleActions() override;
 
 private:
     void handleAction();
 
-    mutable std::string displayName_;  // of the first; empty until that has been decrypted
+    mutable std::string sites_;  // empty until a password has been decrypted
 };

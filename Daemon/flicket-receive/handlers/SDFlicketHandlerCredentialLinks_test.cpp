@@ -53,7 +53,7 @@ TEST_F(Credentials, EachPasswordIsSavedOnceAndReplacesNoOther) {
 
 TEST_F(Credentials, OneForAnotherAccountFailsTheTransferAndAnotherAppsOrAStrangersIsNotTaken) {
     receive({linkFor("one", PrivateKey::generate()), linkFor("two", key)}, fromSettings);
-    EXPECT_EQ(updates.front().contentsDescription, "Desk wants to send you 2 passwords.");
+    EXPECT_EQ(updates.front().contentsDescription, "Desk wants to send you 2 passwords for example.org and 1 more.");
     EXPECT_EQ(last().failureReason, SFFlicketTransferFailureReason::handlerFailed);
     EXPECT_EQ(saved(), Texts{"ann=two"});
 

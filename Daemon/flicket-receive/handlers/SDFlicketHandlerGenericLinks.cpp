@@ -46,7 +46,12 @@ void SDFlicketHandlerGenericLinks::updatePossibleActions() {
     transfer->setPossibleActions({std::move(action)});
 }
 
-std::string SDFlicketHandlerWebLinks::titleOfSingleItem() const {
+std::string SDFlicketHandlerWebLinks::titleOfItems() const {
+    if (totalSharedItemsCount() > 1) {
+        SFLeftOutItems hosts;
+        for (const SFFlicketReceivedItem& link : transfer->receivedItems) hosts.add(shownHost(link.url));
+        return namesText(hosts);
+    }
     const SFFlicketTransferMetaData& metaData = transfer->metaData;
     const std::string pageTitle = metaData.senderBundleID == kBrowserAppBundleID ? metaData.itemsDescription() : "";
     return pageTitle.empty() ? shownAddress(firstLink()) : withHost(pageTitle);

@@ -40,14 +40,15 @@ std::string SDFlicketHandler::suitableContentsTitle() const { return SFLocalized
 
 std::string SDFlicketHandler::suitableContentsDescription() const {
     if (kind_.typeKey.empty()) return {};
-    const bool mayHaveTitle = totalSharedItemsCount() == 1 && !kind_.titledTypeKey.empty();
-    const std::string title = mayHaveTitle ? titleOfSingleItem() : "";
-    return title.empty() ? countingAlertMessage(kind_.typeKey) : alertMessage({kind_.titledTypeKey, 1}, {title});
+    const std::size_t count = totalSharedItemsCount();
+    const std::string title = kind_.titledTypeKey.empty() ? "" : titleOfItems();
+    return title.empty() ? countingAlertMessage(kind_.typeKey)
+                         : alertMessage({kind_.titledTypeKey, count}, {title, std::to_string(count)});
 }
 
-std::string SDFlicketHandler::titleOfSingleItem() const {
+std::string SDFlicketHandler::titleOfItems() const {
     const std::vector<Dictionary>& files = transfer->metaData.rawFiles;
-    return files.empty() ? "" : shownFileName(files.front().get(kSFOperationFileNameKey, ""));
+    return files.size() == 1 ? shownFileName(files.front().get(kSFOperationFileNameKey, "")) : "";
 }
 
 std::string SDFlicketHandler::singleItemActionTitle() const { return SFLocalizedStringForKey(kind_.actionTitleKey); }

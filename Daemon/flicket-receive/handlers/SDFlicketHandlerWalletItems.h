@@ -9,7 +9,7 @@ public:
     using ImportHandler::ImportHandler;
 
 protected:
-    std::string titleOfSingleItem() const override;
+    std::string titleOfItems() const override;
     void triggerImport() override;
 
 private:

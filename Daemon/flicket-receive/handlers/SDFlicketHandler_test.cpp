@@ -64,9 +64,12 @@ TEST_F(Handlers, TheFirstThatTakesTheItemsDescribesThem) {
         {{"view:1"}, links, "a link for Viewer"},
         {{"https://view.example/1"}, links, "a link for Viewer"},
         {{"https://view.example/1", "view:2"}, links, "2 links for Viewer"},
-        {{"https://view.example/1", "https://example.com"}, webLinks, "2 web links"},
+        {{"https://view.example/1", "https://example.com"}, webLinks, "2 web links to view.example, example.com"},
         {{"https://www.example.com/?q"}, webLinks, "a link to example.com"},
-        {{"https://example.com", "HTTP://example.org"}, webLinks, "2 web links"},
+        {{"https://a.example/1", "HTTP://a.example"}, webLinks, "2 web links to a.example"},
+        {{"http://a", "http://b", "http://c", "http://d", "http://e", "http://f", "http://g"},
+         webLinks,
+         "7 web links to a, b, c, d, e and 2 more"},
     };
     apps = {viewer};
     start();
