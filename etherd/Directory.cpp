@@ -15,8 +15,7 @@ namespace {
 constexpr sql::Step directorySteps[] = {{"CREATE TABLE directory (only INTEGER PRIMARY KEY, content BLOB NOT NULL)"}};
 
 struct StoredDirectory {
-    Layout layout;
-    std::vector<DeviceID> forgotten;
+    Layout layout, forgotten;
 
     static void fields(auto& stored, auto field) {
         Layout::fields(stored.layout, field);
@@ -29,6 +28,10 @@ void removeFrom(Layout& layout, const DeviceID& device) {
     std::erase_if(layout.distances, namesIt);
     std::erase_if(layout.cuts, namesIt);
     std::erase_if(layout.residents, [&](const Resident& resident) { return resident.info.id == device; });
+}
+
+bool isOfLastAccount(const DeviceInfo& info, const Resident& other) {
+    return info.sharesAccountWith({.account = other.lastAccount, .accountID = other.lastAccountID});
 }
 
 Result<void> checkSize(const DeviceInfo& info) {
@@ -57,10 +60,12 @@ Result<void> Directory::load() {
         retry_.failed();
         return done;
     }
-    auto stored = recordFields::decode<StoredDirectory>(
-        binary::decode(stored_).value_or(Value()).to<Dictionary>().value_or(Dictionary()));
+    const auto content = binary::decode(stored_).value_or(Value()).to<Dictionary>().value_or(Dictionary());
+    auto stored = recordFields::decode<StoredDirectory>(content);
     const Layout said = std::exchange(layout_, std::move(stored.layout));
     forgotten_ = std::move(stored.forgotten);
+    for (DeviceID& device : textsIn(content.at("forgotten")))  // as older files have them
+        forgotten_.residents.push_back({{.id = std::move(device)}});
     for (const Resident& resident : said.residents) {
         Resident* known = find(resident.info.id);
         if (!known) known = &layout_.residents.emplace_back();
@@ -69,8 +74,7 @@ Result<void> Directory::load() {
         known->number = number == resident.info.phoneNumber ? number : "";
     }
     for (Resident& resident : layout_.residents)
-        if (resident.running && !layout_.holderOf(resident.info.phoneNumber))
-            resident.number = resident.info.phoneNumber;
+        if (resident.running && resident.number.empty()) resident.number = numberFor(resident.info);
     return {};
 }
 
@@ -125,7 +129,7 @@ Result<void> Directory::store() {
 
 Resident* Directory::find(const DeviceID& device) { return const_cast<Resident*>(layout_.find(device)); }
 
-bool Directory::wasForgotten(const DeviceID& device) const { return std::ranges::count(forgotten_, device) > 0; }
+bool Directory::wasForgotten(const DeviceID& device) const { return forgotten_.find(device); }
 
 Result<void> Directory::enter(const Hello& hello) {
     const DeviceID& device = hello.device.id;
@@ -133,8 +137,9 @@ Result<void> Directory::enter(const Hello& hello) {
     if (!find(device)) {
         if (layout_.residents.size() >= residentsMax)
             return posixError(posix::noSpace, "there are too many devices; \"air forget\" makes room");
-        layout_.residents.push_back({hello.device});
-        std::erase(forgotten_, device);
+        const Resident* former = forgotten_.find(device);
+        layout_.residents.push_back(former ? *former : Resident{hello.device});
+        removeFrom(forgotten_, device);
     }
     ++lineCounts_[device];
     return describe(hello);
@@ -144,7 +149,7 @@ Result<void> Directory::describe(const Hello& hello) {
     TRY(checkSize(hello.device));
     Resident& resident = *find(hello.device.id);
     if (resident.running && resident.info == hello.device) return {};
-    const Resident before = resident;
+    Resident before = resident;
     resident.running = true;
     resident.info = hello.device;
     if (!resident.info.account.empty()) {
@@ -152,22 +157,37 @@ Result<void> Directory::describe(const Hello& hello) {
         resident.lastAccountID = resident.info.accountID;
     }
     if (before.number != resident.info.phoneNumber) {
-        resident.number = layout_.holderOf(resident.info.phoneNumber) ? "" : resident.info.phoneNumber;
+        resident.number = numberFor(resident.info);
         passNumberOn(before);
     }
     commit();
     return {};
 }
 
-// A number stays with its holder, also while that is off, until he gives it up or is forgotten. Then the newest of his
-// other devices that claim it has it, or else whoever claims it next: no stranger waits in line.
-void Directory::passNumberOn(const Resident& former) {
+// The number that the device claims, unless it is somebody else's. A number stays with its holder, also while that is
+// off, and with his account once he is forgotten. One that is an address of an account goes to no stranger either.
+std::string Directory::numberFor(const DeviceInfo& claimant) {
+    const std::string& number = claimant.phoneNumber;
+    const auto isAnothers = [&](const Resident& other) {
+        return !other.lastAccount.empty() && !isOfLastAccount(claimant, other) &&
+               (other.number == number || (other.info.hasAddress(number) && !claimant.hasAddress(number)));
+    };
+    if (layout_.holderOf(number) || std::ranges::any_of(layout_.residents, isAnothers) ||
+        std::ranges::any_of(forgotten_.residents, isAnothers))
+        return "";
+    for (Resident& former : forgotten_.residents)
+        if (former.number == number) former.number.clear();
+    return number;
+}
+
+// To the newest of the holder's other devices that claim it. Else whoever claims it next may have it: no stranger waits
+// in line.
+void Directory::passNumberOn(Resident& former) {
     const auto isHeir = [&](const Resident& other) {
-        return other.info.phoneNumber == former.number &&
-               other.info.sharesAccountWith({.account = former.lastAccount, .accountID = former.lastAccountID});
+        return other.info.phoneNumber == former.number && isOfLastAccount(other.info, former);
     };
     const auto heir = std::ranges::find_if(layout_.residents.rbegin(), layout_.residents.rend(), isHeir);
-    if (heir != layout_.residents.rend()) heir->number = former.number;
+    if (heir != layout_.residents.rend()) heir->number = std::exchange(former.number, "");
 }
 
 void Directory::leave(const DeviceID& device) {
@@ -246,11 +266,12 @@ Result<void> Directory::forget(const DeviceID& device) {
     if (lineCounts_.contains(device)) return posixError(posix::busy, "the device is running; stop it first");
     return change(
         [&] {
-            if (forgotten_.size() >= residentsMax) forgotten_.erase(forgotten_.begin());
-            forgotten_.push_back(device);
-            const Resident former = *find(device);
+            std::vector<Resident>& forgotten = forgotten_.residents;
+            if (forgotten.size() >= residentsMax) forgotten.erase(forgotten.begin());
+            Resident former = *find(device);
             removeFrom(layout_, device);
             passNumberOn(former);
+            forgotten.push_back(std::move(former));
         },
         device);
 }

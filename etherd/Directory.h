@@ -50,7 +50,8 @@ private:
     ether::Resident* find(const ether::DeviceID& device);
     Result<void> checkKnown(const ether::DeviceID& first, const ether::DeviceID& second) const;
     Result<void> checkRoom() const;
-    void passNumberOn(const ether::Resident& former);
+    std::string numberFor(const ether::DeviceInfo& claimant);
+    void passNumberOn(ether::Resident& former);
 
     const Handlers handlers_;
     const ether::Storage& storage_;
@@ -58,7 +59,7 @@ private:
     Backoff retry_;
     Bytes stored_;
     ether::Layout layout_;
-    std::vector<ether::DeviceID> forgotten_;  // the latest, so that their peers can be told
+    ether::Layout forgotten_;  // the latest, so that their peers can be told and no stranger takes their numbers
     std::map<ether::DeviceID, int> lineCounts_;
 };
 

@@ -7,7 +7,7 @@
 
 #include <sstream>
 
-#include "etherd/Directory.h"
+#include "etherd/Neighbourhood.h"
 #include "platform/ether/DirectoryMessages.h"
 #include "platform/ether/FrameStream.h"
 #include "platform/ether/LineMessages.h"
@@ -16,6 +16,7 @@
 #include "platform/queues/Program.h"
 #include "platform/queues/ThreadEngine.h"
 #include "platform/values/Binary.h"
+#include "tests/neighbourhood/TestNeighbourhood.h"
 
 namespace {
 
@@ -116,6 +117,16 @@ TEST_F(NeighbourhoodProcess, IsNotMetInAFolderThatOthersCanWriteOrWithoutItsProg
         chmod(folder.c_str(), 0777);
         EXPECT_EQ(ProcessEther(folder, ETHERD).connect().error().code, posix::accessDenied);
     });
+}
+
+TEST(DirectoryFile, WhoWasForgottenAccordingToAnOlderOneStaysSo) {
+    TestNeighbourhood hood;
+    hood.addDevice("Phone", {.account = "ann@example.com"});
+    hood.ether.kill();
+    ASSERT_TRUE(
+        sql::Database::open(hood.ether.stateFolder / "directory.sqlite", {})
+            ->run("UPDATE directory SET content = ?", {binary::encode(Dictionary{{"forgotten", Array{"gone"}}})}));
+    hood.ether.inside([](etherd::Neighbourhood& now) { EXPECT_TRUE(now.directory.wasForgotten("gone")); });
 }
 
 TEST(DirectoryBounds, AFullNeighbourhoodFitsOneAnswer) {

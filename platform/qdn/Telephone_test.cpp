@@ -108,6 +108,47 @@ TEST_F(Telephone, ANumberStaysWithItsHolderAndThenGoesToHisOtherPhoneAndNobodyEl
     EXPECT_EQ(successor.take(message), Texts{"fifth"});
 }
 
+TEST_F(Telephone, AStrangerGetsNeitherTheNumberOfAPhoneThatWasForgottenNorOneThatAnAccountHas) {
+    TestDevice &evesPhone = addPhone("Eve", ""), &tablet = addDevice("Tablet", {.account = "bob@example.com"});
+    TestCorrespondent eve(evesPhone, topics);
+    evesPhone.setFact(facts::accountName, "eve@example.com");
+    bobsPhone.setFact(facts::accountName, "bob@example.com");
+    tablet.setFact(facts::accountPhones, Array{"+15550102"});
+    const auto claimInVain = [&](const char* number) {
+        for (const char* each : {"", number}) evesPhone.setFact(facts::phoneNumber, each);
+        ann.take(report);
+        ASSERT_TRUE(ann.send("secret", {number}));
+        EXPECT_EQ(ann.take(report), Texts{"unknown destination"});
+    };
+    claimInVain("+15550102");
+    for (TestDevice* device : {&bobsPhone, &tablet}) {
+        device->stop();
+        forget(*device);
+    }
+    ether.kill();
+    world.advance(1min);
+    claimInVain("+15550102");
+    evesPhone.setFact(facts::accountPhones, Array{"+15550101"});
+    claimInVain("+15550101");
+
+    bobsPhone.reboot();
+    ASSERT_TRUE(ann.send("to the same phone", {"+15550101"}));
+    EXPECT_EQ(bob.take(message), Texts{"to the same phone"});
+    bobsPhone.stop();
+    forget(bobsPhone);
+    TestDevice& newPhone = addPhone("New", "+15550101");
+    TestCorrespondent successor(newPhone, topics);
+    claimInVain("+15550101");
+    newPhone.setFact(facts::accountPhones, Array{"+15550101"});
+    newPhone.setFact(facts::accountName, "bob@example.com");
+    ASSERT_TRUE(ann.send("to his next", {"+15550101"}));
+    EXPECT_EQ(successor.take(message), Texts{"to his next"});
+    newPhone.setFact(facts::phoneNumber, "");
+    evesPhone.setFact(facts::wifi, true);
+    ASSERT_TRUE(ann.send("given up", {"+15550101"}));
+    EXPECT_EQ(eve.take(message), Texts{"given up"});
+}
+
 TEST_F(Telephone, NobodyPassesForAnotherBySpellingHisNumberOrAddressOtherwise) {
     annsPhone.setFact(facts::accountName, "ann@example.com");
     annsPhone.setFact(facts::wifi, true);

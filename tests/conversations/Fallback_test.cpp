@@ -296,6 +296,21 @@ TEST_F(Fallback, WhatIsUndeliveredGoesOnceThereIsASIMOrTheUserAllowsIt) {
     EXPECT_EQ(textsOn(bob), (Texts{"without a SIM", "not allowed"}));
 }
 
+TEST_F(Fallback, AStrangerWhoClaimsAnAddressAsHisNumberGetsNothingAndDoesNotPassForItsOwner) {
+    bob.setFact(facts::phoneNumber, "");
+    TestDevice& eve = addPhone("Eve", "eve@example.com", bobsNumber);
+    bob.setFact(facts::wifi, false);
+    say(ann, bobsNumber, "secret");
+    say(eve, annsNumber, "it's Bob", smsServiceName);
+    world.advance(6min);
+    EXPECT_EQ(textsOn(eve), Texts{"it's Bob"});
+    EXPECT_EQ(textsOn(ann), Texts{"secret"});
+    bob.setFact(facts::wifi, true);
+    world.advance(1min);
+    EXPECT_EQ(textsOn(bob), Texts{"secret"});
+    EXPECT_EQ(stored(ann, "secret").error, SendError::none);
+}
+
 TEST_F(Fallback, NeitherAGroupOfTwoNorTheUsersOwnNumberGetsSMS) {
     join(ann, "chatOfBoth", {bobsNumber});
     bob.setFact(facts::accountPhones, Array());

@@ -226,7 +226,7 @@ TEST_F(Sessions, APhoneWhoseNumberIsAnothersSaysSoAndSendsNoSMSUntilItHasIt) {
     annsOther.setFact(facts::phoneNumber, annsNumber);
     const auto told = app(annsOther).take("account:loginStatusChanged:message:reason:properties:");
     ASSERT_FALSE(told.empty());
-    EXPECT_EQ(told.back()[2], Value("another phone had this number when it was set here"));
+    EXPECT_EQ(told.back()[2], Value("another phone or account had this number when it was set here"));
     say(annsOther, bobsNumber, "by SMS", smsServiceName);
     EXPECT_EQ(textsOn(bob), Texts{});
     ann.setFact(facts::phoneNumber, "");

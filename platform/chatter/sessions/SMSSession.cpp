@@ -26,7 +26,7 @@ std::vector<std::string> SMSSession::addressesFor(const IMItem&, const IMDChat& 
 std::string SMSSession::whyOffline() const {
     const std::string why = MessageSession::whyOffline();
     const bool lacksNumber = why.empty() && ether::PeerList::read(hub_.program.device).lacksNumber;
-    return lacksNumber ? "another phone had this number when it was set here" : why;
+    return lacksNumber ? "another phone or account had this number when it was set here" : why;
 }
 
 // What is undelivered on Quillet may have waited for a way to go as SMS.
