@@ -243,7 +243,9 @@ void SDFlicketClient::finishOperation() {
 
 void SDFlicketClient::didFail(const Error& error) {
     if (hasEnded()) return;
-    if (shouldCancelTransferForError(error)) {
+    // Who has accepted and cannot be reached any more has hung up before the upload began.
+    const bool hungUp = accepted_ && error.is(urlErrorDomain, urlError::cannotConnect);
+    if (hungUp || shouldCancelTransferForError(error)) {
         flicket_log.notice("Connection to %@ canceled (%@)", person_.serviceName, error);
         return notifyClientForEvent(kSFOperationEventCancelled);
     }

@@ -228,6 +228,15 @@ TEST_F(Client, OnlyTheReceiversAnswerMakesASuccess) {
     EXPECT_EQ(events(), "11 3 6 5 7 10");
 }
 
+TEST_F(Client, AReceiverWhoLeavesBeforeTheUploadBeginsHasCancelled) {
+    auto& sofa = addScripted("Sofa");
+    sofa.answers["/Ask"].held = sofa.answers["/Ask"].isLast = true;
+    send(sofa.node, {makeFile("a")});
+    network.setRefusing("Sofa", true);
+    answer(sofa, "/Ask");
+    EXPECT_EQ(events(), "11 3 6 5 7 4");
+}
+
 TEST_F(Client, AnAnswerIsBoundedAndReadOnItsOwn) {
     auto& sofa = addScripted("Sofa");
     const Bytes good = sofa.answers["/Ask"].body;

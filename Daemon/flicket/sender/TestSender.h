@@ -13,7 +13,8 @@ struct ScriptedReceiver {
     struct Answer {
         int status = 200;
         Bytes body = {};
-        bool held = false;  // until TestSender::answer()
+        bool held = false;    // until TestSender::answer()
+        bool isLast = false;  // the connection ends behind it
     };
 
     struct Request {
