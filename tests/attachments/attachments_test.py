@@ -5,6 +5,7 @@ import filecmp
 import hashlib
 import os
 import re
+import shlex
 import sqlite3
 import struct
 import subprocess
@@ -88,7 +89,8 @@ class Attachments(unittest.TestCase):
             for original, copy in zip(files, attachments(device)):
                 self.assertTrue(copy.name == original.name and filecmp.cmp(original, copy, shallow=False), copy)
             wait_for(lambda: files_in(device.folder / "Store/SMS", device.folder / "Temporary") == sorted(attachments(device)))
-        self.assertEqual(bob.run("messages", "read", ANN).stdout.splitlines()[1:], [f"    {file}" for file in attachments(bob)])
+        paths = "".join(bob.run("messages", "read", ANN).stdout.splitlines(keepends=True)[1:])
+        self.assertEqual(shlex.split(paths), list(map(str, attachments(bob))))
         self.assertEqual(list(map(size_of, files_in(bob.folder / "Store/Caches"))), ["480x360"])
         self.assertEqual([file for file in files_in(self.ether) if b"planted-secret" in file.read_bytes()], [])
 

@@ -118,7 +118,7 @@ TEST_F(BeamReceive, WithYesItKeepsFilesInDownloadsAndPrintsLinks) {
                             shown("a.txt") + "\n  " + shown("b.txt") + "\n" +
                             "Desk wants to send you a link to example.com/a.\n"
                             "Receiving a link to example.com/a from Desk.\n"
-                            "Done. Received https://example.com/a?b (Roamly)\n"
+                            "Done. Received 'https://example.com/a?b' (Roamly)\n"
                             "Desk wants to send you a link that no app here opens.\n"
                             "Declined. Nothing was kept.\n");
 }

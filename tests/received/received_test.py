@@ -4,6 +4,7 @@ import hashlib
 import json
 import os
 import plistlib
+import shlex
 import signal
 import sys
 import time
@@ -132,7 +133,7 @@ class Links(Beamers):
         self.send("-", input="".join(link + "\n" for link in links if not link.startswith("https")))
         self.assertEqual({sender.finish() for sender in senders}, {0})
         for link, (_, name) in links.items():
-            receiver.wait_for_output(f"Done. Received {link} ({name})\n")
+            receiver.wait_for_output(f"Done. Received {shlex.quote(link)} ({name})\n")
         self.assertCountEqual(opened.read_text().splitlines(), [f"{app} 1 {link}" for link, (app, _) in links.items()])
 
 

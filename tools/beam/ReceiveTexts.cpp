@@ -28,14 +28,17 @@ std::string withPlainBlanks(std::string_view text) {
     return toUtf8(points);
 }
 
-// One item follows on the same line, several stand below it.
+// Each link with the app that opens it. One item follows on the same line, several stand below it.
 std::vector<std::string> listing(std::string lead, const std::vector<std::string>& urls) {
     const Path home = launch::homeFolder().valueOr({});
+    const auto registry = AppRegistry::current();
     std::vector<std::string> lines{std::move(lead)};
     for (const std::string& url : urls) {
         const auto path = pathOfFileURL(url);
+        const AppRef app = path ? nullptr : registry->applicationOpening(url);
         lines.push_back("  " +
-                        (path ? cli::shellPath(pathText(*path, home)) : cli::shellLink(url.substr(0, linkLengthMax))));
+                        (path ? cli::shellPath(pathText(*path, home)) : cli::shellWord(url.substr(0, linkLengthMax))) +
+                        (app ? " (" + app->localizedName + ")" : ""));
     }
     if (urls.size() == 1) return {lines[0] + lines[1].substr(1)};
     return lines;
@@ -64,13 +67,6 @@ std::string whyNothingWasKept(const SFFlicketTransfer& transfer, bool declinedHe
 
 bool hasCompleted(const SFFlicketTransfer& transfer) {
     return transfer.transferState == State::completed || transfer.transferState == State::completedAndKept;
-}
-
-std::vector<std::string> withTheirApps(std::vector<std::string> links) {
-    const auto registry = AppRegistry::current();
-    for (std::string& link : links)
-        if (const AppRef app = registry->applicationOpening(link)) link += " (" + app->localizedName + ")";
-    return links;
 }
 
 // Where the handler with these type bits imports files; empty for one that does not.
@@ -153,7 +149,7 @@ std::vector<std::string> outcomeLines(const SFFlicketTransfer& transfer, std::in
     const bool arePasswords = !urls.empty() && equalIgnoringCase(schemeOfURL(urls[0]), SFEncryptedCredentialURLScheme);
     if (hasCompleted(transfer)) {
         if (arePasswords) return {"Done. Saved in the keychain."};
-        return listing("Done. Received", withTheirApps(urls));
+        return listing("Done. Received", urls);
     }
     if (transfer.failureReason != SFFlicketTransferFailureReason::handlerFailed)
         return {whyNothingWasKept(transfer, declinedHere) + " Nothing was kept."};

@@ -4,6 +4,7 @@
 
 #include "platform/values/Text.h"
 #include "tools/beam/NearbyDevices.h"
+#include "tools/cli/Commands.h"
 
 namespace {
 
@@ -30,7 +31,7 @@ ReceiverName::ReceiverName(std::string_view text) : name_(text) {
 }
 
 bool ReceiverName::isShownFor(const SFNode& node) const {
-    return equalIgnoringCase(node.displayName, name_) || equalIgnoringCase(deviceText(node), name_);
+    return cli::isCalled(node.displayName, name_) || equalIgnoringCase(deviceText(node), name_);
 }
 
 bool ReceiverName::isSurely(const SFNode& named) const {
@@ -48,9 +49,7 @@ SFNodeList ReceiverName::among(const SFNodeList& nodes) const {
             continue;
         }
         for (const SFNodeRef& device : node->siblingNodes.value_or(SFNodeList{node}))
-            if (isShownFor(*device) || equalIgnoringCase(device->computerName, name_) ||
-                equalIgnoringCase(shownTitle(device->computerName), name_))
-                add(device);
+            if (isShownFor(*device) || cli::isCalled(device->computerName, name_)) add(device);
     }
     return sure.empty() ? others : sure;
 }

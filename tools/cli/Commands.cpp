@@ -151,8 +151,12 @@ std::string localTime(Date date, const char* format) {
 
 std::string plainName(std::string_view name) {
     std::string plain(name);
-    for (std::size_t next; (next = plain.find_first_of("$`\\\";|<>")) != plain.npos;) plain[next] = '_';
+    for (std::size_t next; (next = plain.find_first_of("$`\\\";|<>&!")) != plain.npos;) plain[next] = '_';
     return plain;
+}
+
+bool isCalled(std::string_view name, std::string_view typed) {
+    return equalIgnoringCase(name, typed) || equalIgnoringCase(plainName(shownTitle(name)), typed);
 }
 
 std::string shellWord(std::string_view text) {
@@ -162,14 +166,11 @@ std::string shellWord(std::string_view text) {
 }
 
 std::string shellPath(std::string_view path) {
-    if (!isatty(STDOUT_FILENO)) return std::string(path);
     std::vector<std::string> names = split(path, '/');
     for (std::string& name : names)
         if (!name.empty()) name = shellWord(name);
     return join(names, "/");
 }
-
-std::string shellLink(std::string_view link) { return isatty(STDOUT_FILENO) ? shellWord(link) : std::string(link); }
 
 void printLine(std::string_view text) {
     std::vector<std::string> cells = split(text, '\t');

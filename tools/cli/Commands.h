@@ -35,11 +35,11 @@ std::string localTime(Date date, const char* format = "%Y-%m-%d %H:%M:%S");
 
 // For what a user may paste behind a command. A name of others, without what a shell obeys between quotes:
 std::string plainName(std::string_view name);
+bool isCalled(std::string_view name, std::string_view typed);  // as it is, or as shownTitle() and plainName() print it
 // A text that has to stay as it is, in single quotes if need be:
 std::string shellWord(std::string_view text);
-// The same for a path or a link, on a terminal only. Scripts read them.
+// The same for a path, whose plain folders stay as they are.
 std::string shellPath(std::string_view path);
-std::string shellLink(std::string_view link);
 
 // One line. Its control characters, but for tabs, become blanks, so a peer's names may be printed as they came.
 void printLine(std::string_view text);

@@ -61,7 +61,9 @@ TEST(Commands, TakeOptionsOnlyBeforeTwoDashes) {
 }
 
 TEST(Commands, ShowNothingThatAShellObeysWhenItIsPasted) {
-    EXPECT_EQ(cli::plainName("Tom & Kim's trip!"), "Tom & Kim's trip!");
+    EXPECT_EQ(cli::plainName("Kim's trip, (2)"), "Kim's trip, (2)");
+    EXPECT_EQ(cli::plainName("Tom & Kim!#"), "Tom _ Kim_#");
+    for (const std::string typed : {"Tom & Kim!", "tom _ kim_"}) EXPECT_TRUE(cli::isCalled("Tom & Kim!", typed));
     EXPECT_EQ(cli::plainName("a$(id)`id`\";id"), "a_(id)_id___id");
     for (const std::string text : {"", "Kim's trip", "Summer$(id)", "a`id`'$x", "\";id;\"", "a&id"}) {
         FILE* shell = popen(("printf %s " + cli::shellWord(text)).c_str(), "r");

@@ -43,7 +43,7 @@ const char* expiryRemark(const IMItem& item) {
 std::string chatTitle(const IMDChat& chat) {
     if (!chat.isGroup()) return chat.chatIdentifier;
     if (!chat.displayName.empty()) return "\"" + cli::plainName(shownTitle(chat.displayName)) + "\"";
-    return chat.participants.size() > 1 ? join(chat.participants, ",") : chat.guid;
+    return chat.participants.size() > 1 ? join(chat.participants, ", ") : chat.guid;
 }
 
 std::string itemText(const IMItem& item) {
