@@ -14,6 +14,12 @@ namespace {
 constexpr Log textery_log{"Textery"};
 constexpr Duration quietLimit = 10s;
 
+// Whoever answers in a group writes to all its members.
+std::string groupText(const IMDChat& chat) {
+    if (!chat.isGroup() || !chat.displayName.empty()) return shownTitle(chat.displayName);
+    return withoutControlCharacters("with " + join(chat.participants, ", "));
+}
+
 // The messages app as the daemon launches it, in the background: it shows a notification for each message that comes
 // in, unless its chat is silenced, and ends when none has for a while. Lives on the main queue.
 class Textery final : public ApplicationDelegate {
@@ -41,7 +47,7 @@ private:
         if (chat.isSilencedAt(Program::current().engine.wallTime())) return;
         quiet_.arm(quietLimit);
         NotificationContent content{.title = withoutControlCharacters(item.handle),
-                                    .subtitle = shownTitle(chat.displayName),
+                                    .subtitle = groupText(chat),
                                     .body = item.text.empty() && !item.fileTransferGUIDs.empty()
                                                 ? "(attachment)"
                                                 : withoutControlCharacters(item.text),

@@ -28,8 +28,8 @@ std::string remarksOn(const Layout& layout, const Resident& resident) {
     const DeviceID& self = resident.info.id;
     std::vector<std::string> remarks;
     if (!layout.resolve(resident.info.name)) remarks.push_back("identifier " + self);
-    if (!resident.info.account.empty()) remarks.push_back("signed in as " + resident.info.account);
-    if (!resident.number.empty()) remarks.push_back("number " + resident.number);
+    if (!resident.info.account.empty()) remarks.push_back("signed in as " + cli::plainName(resident.info.account));
+    if (!resident.number.empty()) remarks.push_back("number " + cli::plainName(resident.number));
     for (const Resident& other : layout.residents) {
         const DeviceID& peer = other.info.id;
         const double metres = layout.metresBetween(self, peer);

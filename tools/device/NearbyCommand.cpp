@@ -114,7 +114,7 @@ private:
 
     void seen(const SFDevice& device) {
         NearbyRow row = rowFor(device.bleDevice, device.name, "own device");
-        row.details = device.model + " " + row.details;
+        row.details = cli::plainName(device.model) + " " + row.details;
         put({device.identifier, Kind::nearbyInfo}, std::move(row));
     }
     void seen(const SFBLEDevice& sighting) {
