@@ -141,6 +141,13 @@ std::string withoutControlCharacters(std::string_view text) {
     return toUtf8(points);
 }
 
+std::string harmlessFileName(std::string_view name) {
+    std::string harmless = withoutControlCharacters(name);
+    for (const char mark : {'|', '<', '>', '\\'}) std::ranges::replace(harmless, mark, '_');
+    harmless.erase(0, harmless.find_first_not_of(" .-~+@"));
+    return harmless == "HEAD" ? "HEAD_" : harmless;  // git takes a folder with a HEAD for a repository
+}
+
 // One that looks empty is called "(blank)".
 std::string shownTitle(std::string_view text) {
     constexpr std::size_t lettersMax = 40, letterSizeMax = 4;

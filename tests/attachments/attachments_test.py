@@ -79,7 +79,7 @@ class Attachments(unittest.TestCase):
 
     def test_files_travel_encrypted_and_a_photo_goes_as_a_smaller_mms(self):
         ann, bob, tablet = self.add("Ann", ANN, ANNS_NUMBER), self.add("Bob", BOB, BOBS_NUMBER), self.add("Tablet", ANN)
-        empty, odd = self.made / "empty", self.made / "-my 写真 notes.txt"
+        empty, odd = self.made / "empty", self.made / "my 写真 notes.txt"
         empty.write_bytes(b""), odd.write_text("planted-secret")
         files = [self.photo, empty, odd]
         sent = ann.run("messages", "send", BOB, "--wait", 50, "--attach", *(file.name for file in files), cwd=self.made)

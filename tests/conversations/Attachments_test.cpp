@@ -186,9 +186,10 @@ TEST_F(Attachments, APeerNamesNeitherAPathNorAnotherAttachment) {
     sendFile("1", "content");
     world.settle();
     const std::pair<std::string, std::string> names[] = {{"../../facts.plist", "facts.plist"},
+                                                         {"-c!id|", "c!id_"},
                                                          {"..", "attachment.jpeg"},
                                                          {"a\nb", "a b"},
-                                                         {"..\xc0\xafx", "..\ufffd\ufffdx"},  // an overlong "/"
+                                                         {"..\xc0\xafx", "\ufffd\ufffdx"},  // an overlong "/"
                                                          {std::string(255, 'x'), std::string(255, 'x')},
                                                          {std::string(300, 'x'), "attachment.jpeg"}};
     for (const auto& row : names) {

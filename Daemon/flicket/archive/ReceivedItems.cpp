@@ -68,9 +68,8 @@ Result<void> ReceivedItems::createPlaceholderFiles(const Array& files, Placehold
 }
 
 Result<void> ReceivedItems::claimName(Item& item) {
-    const std::string harmless =
-        withoutControlCharacters(item.announcedName.substr(item.announcedName.find_first_not_of(kNeverLeadingMarks)));
-    std::string& name = lastNameTried_.try_emplace(item.announcedName, harmless).first->second;
+    std::string& name =
+        lastNameTried_.try_emplace(item.announcedName, harmlessFileName(item.announcedName)).first->second;
     for (;; name = ++numberedNames_ < numberedNamesMax
                        ? SDGenerateUniqueFileName(name)
                        : Device::current().random.uuid().text() + Path(name).extension().native()) {

@@ -171,13 +171,16 @@ TEST_F(Zipper, TakenNamesAreCountedOnAndOnlyAnnouncedItemsArrive) {
 TEST_F(Zipper, WhatArrivesIsNeitherHiddenNorReadyToRunAndItsNameMeansNothingElse) {
     const std::string unprintable = "a\x1b[2J\u202Egpj.sh";
     writeTree(destination, {{"profile", "mine"}});
-    writeTree(source.path(), {{".profile", "run me"}, {"..config/.inside", ""}, {"-rf", ""}, {"~ann", ""}});
+    writeTree(source.path(),
+              {{".profile", "run me"}, {"..config/.inside", ""}, {"-rf", ""}, {"~ann", ""}, {"HEAD", ""}});
     writeTree(source.path(), {{unprintable, ""}});
     permissions(source.path() / ".profile", std::filesystem::perms::owner_all);
-    const Side& sender = send({".profile", "..config", "-rf", "~ann", unprintable});
-    receive({file(".profile"), folder("..config"), file("-rf"), file("~ann"), file(unprintable)}, sender.stream);
+    const Side& sender = send({".profile", "..config", "-rf", "~ann", "HEAD", unprintable});
+    receive({file(".profile"), folder("..config"), file("-rf"), file("~ann"), file("HEAD"), file(unprintable)},
+            sender.stream);
     world.advance(2s);
-    EXPECT_EQ(readTree(destination), (Tree{{"a [2J gpj.sh", ""},
+    EXPECT_EQ(readTree(destination), (Tree{{"HEAD_", ""},
+                                           {"a [2J gpj.sh", ""},
                                            {"ann", ""},
                                            {"config", "/"},
                                            {"config/.inside", ""},

@@ -9,6 +9,7 @@
 #include "platform/filetypes/FileNames.h"
 #include "platform/queues/Device.h"
 #include "platform/settings/UserFolders.h"
+#include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
 namespace {
@@ -19,8 +20,7 @@ constexpr unsigned placeholderMode = 0600;
 }  // namespace
 
 bool isPlainName(std::string_view name) {
-    return name.find_first_not_of(kNeverLeadingMarks) != name.npos && name.find('/') == name.npos &&
-           name.find('\0') == name.npos;
+    return !harmlessFileName(name).empty() && name.find('/') == name.npos && name.find('\0') == name.npos;
 }
 
 std::optional<Path> persistedTransfersBaseURL() {

@@ -4,10 +4,7 @@
 
 // The file-system helpers of beaming. For any queue of the program.
 
-// No received item's name begins with these: to a shell it would be hidden, an option, or somebody's home folder.
-inline constexpr std::string_view kNeverLeadingMarks = ".-~";
-
-// Whether the text is one path component, and not only such marks.
+// Whether the text is one path component, of which harmlessFileName() leaves something.
 bool isPlainName(std::string_view name);
 
 // The folder in Downloads in which each incoming transfer has one of its own.
