@@ -154,10 +154,10 @@ class OneMachine(BeamingTest):
         sofa.tool("contacts", "set", "ann", "--name", "Ann", "--email", "ann@example.com")
         start_receiving(sofa, "--yes")
         listing = desk.spawn("beam", "list")
-        listing.wait_for_output("Sofa (not a contact) is here")
+        listing.wait_for_output("'Sofa (not a contact)' is here")
         sofa.set_fact("name", "Kitchen")
-        listing.wait_for_output("Kitchen (not a contact) is here")
-        self.assertIn("Sofa (not a contact) has gone", listing.output())
+        listing.wait_for_output("'Kitchen (not a contact)' is here")
+        self.assertIn("'Sofa (not a contact)' has gone", listing.output())
 
         file = random_file(desk, "trip.mp4", MIB)
         self.assert_ends(desk.spawn("beam", "send", file, "--to", "Kitchen (not a contact)"), 0, "^Done. Kitchen ")
@@ -191,7 +191,7 @@ class OneMachine(BeamingTest):
 
         receiver.terminate()
         start_receiving(sofa)
-        stranger.wait_for_output("Sofa (not a contact) is here")
+        stranger.wait_for_output("'Sofa (not a contact)' is here")
 
 
 class NewUsers(BeamingTest):
