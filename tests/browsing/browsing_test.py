@@ -259,7 +259,7 @@ class Classes(unittest.TestCase):
         desk = self.start_device(kit_mode=0o644)
         listing = desk.spawn("beam", "list")
         for name in "Ms Lee", "Table 3":
-            listing.wait_for_output(f"{name} is here")
+            listing.wait_for_output(f"'{name}' is here")
 
         for end, status, words in ("0", 0, "Done. Ms Lee has essay.txt"), ("18", 1, "cancelled"), ("7", 1, "failed"):
             (self.kit / "End").write_text(end)

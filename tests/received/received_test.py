@@ -164,7 +164,8 @@ class Accounts(Beamers):
         self.assertEqual(bob.tool("keychain", "read", "--service", "example.org", "--account", "ann"), SECRET)
 
         refused = [self.desk.run(*words, "Stranger (not a contact)", "-", input=link, check=False),
-                   self.desk.run(*words, "Bob", link, check=False)]
+                   self.desk.run(*words, "Bob", link, check=False),
+                   self.desk.run(*words, "Stranger (not a contact)", "-", input=link.replace("SharableP", "SharabelP"), check=False)]
         self.assertNotIn(0, [run.returncode for run in refused])
         self.assertNotIn("wants to send", receivers[1].output())
         printed = [run.stdout + run.stderr for run in (sent, *refused)] + [each.output() for each in receivers]

@@ -14,6 +14,7 @@
 #include "tools/cli/News.h"
 #include "tools/cli/SecretInput.h"
 #include "tools/cli/Terminal.h"
+#include "vuvidir/SFSharablePassword.h"
 
 namespace {
 
@@ -96,6 +97,9 @@ Result<Task> parseSendCommand(Arguments arguments) {
     const auto app = takeOption(arguments, "--as");
     arguments = TRY(withLinksOfInput(TRY(cli::operands(std::move(arguments)))));
     if (arguments.empty()) return cli::misuse("there is nothing to send");
+    // Else a mistyped one would go out as it is.
+    if (SFAppMayShareCredentials(app.value_or("")) && !std::ranges::all_of(arguments, isPasswordLink))
+        return cli::misuse("that app sends only passwords, as SharablePassword://USER:PASSWORD@SITE");
     return Task([arguments, receiverName, app] {
         if (const auto started = Program::current().shared<Sending>()->start(arguments, receiverName, app.value_or(""));
             !started)

@@ -41,9 +41,11 @@ const char* expiryRemark(const IMItem& item) {
 }  // namespace
 
 std::string chatTitle(const IMDChat& chat) {
-    if (!chat.isGroup()) return chat.chatIdentifier;
+    if (!chat.isGroup()) return cli::shellWord(chat.chatIdentifier);
     if (!chat.displayName.empty()) return "\"" + cli::plainName(shownTitle(chat.displayName)) + "\"";
-    return chat.participants.size() > 1 ? join(chat.participants, ", ") : chat.guid;
+    std::vector<std::string> members = chat.participants;
+    std::ranges::transform(members, members.begin(), cli::shellWord);
+    return members.size() > 1 ? join(members, ", ") : chat.guid;
 }
 
 std::string itemText(const IMItem& item) {
