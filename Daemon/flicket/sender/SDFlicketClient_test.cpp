@@ -345,6 +345,17 @@ TEST_F(Client, AContactMustShowTheCertificateOfItsAccount) {
     EXPECT_EQ(errorText(), "-3");
 }
 
+TEST_F(Client, APasswordGoesOnlyToWhoHasTheFirstAddressOfACard) {
+    app.bundleID = "com.velmar.Preferences";
+    saveContact({.identifier = "ann", .givenName = "Ann", .emailAddresses = {"ann@example.com", "lee@example.com"}});
+    for (const char* address : {"ann@example.com", "lee@example.com"}) addScripted(address, plainFlags, address);
+    ASSERT_EQ(listedAfter(10s), (Texts{"Ann", "Ann (lee@example.com)"}));
+    for (const SFNodeRef& person : listed()) {
+        send(*person->siblingNodes.value().at(0), {"SharablePassword://ann:secret@example.org"});
+        EXPECT_EQ(errorText(), person->displayName == "Ann" ? "" : "-1 POSIX 1");
+    }
+}
+
 TEST_F(Client, TheSenderProvesItsOwnAccount) {
     const auto terms = CertificateTerms::lasting("me", world.engine.wallTime(), 1);
     const auto agent = std::make_shared<FakeAccountAgent>();
