@@ -161,7 +161,8 @@ bool isCalled(std::string_view name, std::string_view typed) {
 
 std::string shellWord(std::string_view text) {
     constexpr std::string_view plain = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789/._-@:%+=,~";
-    if (!text.empty() && text.find_first_not_of(plain) == text.npos) return std::string(text);
+    const auto isPlain = [&](char letter) { return letter & 0x80 || plain.find(letter) != plain.npos; };
+    if (!text.empty() && std::ranges::all_of(text, isPlain)) return std::string(text);
     return "'" + join(split(text, '\''), "'\\''") + "'";
 }
 
