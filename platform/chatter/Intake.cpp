@@ -34,16 +34,35 @@ void applyGroupChange(const IMItem& change, IMDChat& chat, const IMDChat& seenBy
     }
 }
 
+IMDChat chatWithSender(const IMItem& message, const IMDChat& group) {
+    return {.guid = IMCopyGUIDForChat(message.handle, group.serviceName, oneToOneChatStyle),
+            .chatIdentifier = message.handle,
+            .serviceName = group.serviceName,
+            .accountID = message.accountID,
+            .lastAddressedHandle = group.lastAddressedHandle,
+            .participants = {message.handle}};
+}
+
 Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat& seenBySender) {
-    IMDChat chat = TRY(hub_.store.chats.chatWithGUID(seenBySender.guid)).value_or(seenBySender);
-    const bool isFromMember = item.isFromMe() || chat.hasParticipant(item.handle);
-    // Only the real store knows who is a member. It judges once this one's rows are moved there.
-    const bool mayBeAChange = chat.isGroup() && (isFromMember || TRY(hub_.store.file.isUnprotected()));
-    if (!item.isMessage() && !mayBeAChange) return std::nullopt;
+    std::optional<IMDChat> known = TRY(hub_.store.chats.chatWithGUID(seenBySender.guid));
+    if (known && known->properties.get(chatPropertyIsHearsay, false)) known.reset();  // the next may make it
+    IMDChat chat = known.value_or(seenBySender);
+    const bool isBlocked = !item.isFromMe() && hub_.blocked.blocksAddress(item.handle);
     const bool isRenaming = item.itemType == IMItem::Type::renaming;
-    // The name would stand in a friend's next notification.
-    if (isRenaming && !item.isFromMe() && hub_.blocked.blocksAddress(item.handle)) return std::nullopt;
-    if (!isFromMember) return chat;
+    if (!item.isMessage() && !chat.isGroup()) return std::nullopt;
+    // The name would stand in a friend's next notification, and who is invited would get what the user writes.
+    if (isBlocked && (isRenaming || item.itemType == IMItem::Type::invitation)) return std::nullopt;
+
+    // Others make a group only by a message, which the user sees.
+    const bool hasASay = item.isFromMe() || (known ? chat.hasParticipant(item.handle) : item.isMessage() && !isBlocked);
+    if (chat.isGroup() && !hasASay) {
+        // Only the real store has the user's own list. It judges once this one's rows are moved there.
+        const bool isJudgedLater = TRY(hub_.store.file.isUnprotected());
+        if (!isJudgedLater && !item.isMessage()) return std::nullopt;
+        if (!isJudgedLater) return chatFor(item, chatWithSender(item, seenBySender));
+        if (!known) chat.properties[chatPropertyIsHearsay] = true;
+    }
+    if (!hasASay) return chat;
 
     const IMDServiceSession* session = hub_.accounts.sessionForAccount(item.accountID);
     if (!isRenaming || !TRY(hub_.store.messages.hasLaterName(chat, item)))

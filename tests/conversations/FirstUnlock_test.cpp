@@ -106,8 +106,12 @@ TEST_F(FirstUnlock, AnEarlierNameOfAGroupThatCameMeanwhileDoesNotReplaceTheLast)
     app(ann).request("setBlockList:account:", {Array{bobsAddress}, accountOf(ann)});
     startLocked();
     app(bob).request("chat:updateDisplayName:", {lunch, "Answer me!"});
+    join(bob, "chatTrap", {annsAddress});
+    say(bob, "chatTrap", "blocked");
     unlock();
     EXPECT_EQ(chatOn(ann, lunch).displayName, "Later");
+    EXPECT_EQ((*real().messages.chatForMessageGUID(guidOf("blocked")))->guid, "Quillet/45/bob@example.com");
+    EXPECT_EQ(chatOn(ann, "Quillet/43/chatTrap"), IMDChat());
 }
 
 TEST_F(FirstUnlock, NoLetterKeepsARemovalOutThatComesBeforeIt) {
@@ -141,15 +145,19 @@ TEST_F(FirstUnlock, WhatAStrangerWritesToAGroupStandsInTheChatWithHim) {
 TEST_F(FirstUnlock, NothingGoesToAGroupThatIsKnownFromALetterAlone) {
     addPhone("Eve", "eve@example.com");
     join(bob, "chatLunch", {annsAddress, "eve@example.com"});
+    join(bob, "chatQuiet", {annsAddress});
     startLocked();
+    for (const char* group : {"Quillet/43/chatQuiet", "Quillet/43/chatLunch"})
+        app(bob).request("chat:updateDisplayName:", {group, "Bob's"});
     say(bob, "chatLunch", "lunch at one");
     say(ann, "chatLunch", "the door code");
     app(ann).request("chat:updateDisplayName:", {"Quillet/43/chatLunch", "At Ann's"});
     join(ann, "chatOwn", {bobsAddress});
     say(ann, "chatOwn", "to Bob");
     EXPECT_EQ(textsOn(bob), (Texts{"lunch at one", "to Bob"}));
-    EXPECT_EQ(chatOn(bob, "Quillet/43/chatLunch").displayName, "");
+    EXPECT_EQ(chatOn(bob, "Quillet/43/chatLunch").displayName, "Bob's");
     unlock();
+    EXPECT_EQ(chatOn(ann, "Quillet/43/chatQuiet"), IMDChat()) << "only a message makes a group";
     say(ann, "chatLunch", "yes");
     EXPECT_EQ(textsOn(bob), (Texts{"lunch at one", "to Bob", "yes"}));
 }

@@ -29,6 +29,11 @@ struct Sessions : testing::Test, TestConversations {
         leading.insert(leading.end(), {Value(), "chatLunch", groupChatStyle, accountOf(device)});
         EXPECT_FALSE(app(device).request(request + ":identifier:style:account:", leading).error);
     }
+    void write(TestCorrespondent& from, const Letter& letter, const std::string& to = annsAddress) {
+        ASSERT_TRUE(
+            from.program.run([&] { return from.service().sendMessage(recordFields::encode(letter), {to}, 0); }));
+        world.settle();
+    }
     static void renameTable(const TestDevice& device, const char* from, const char* to) {
         *Chatterstore(device.device).file.run(formatText("ALTER TABLE %s RENAME TO %s", from, to));
     }
@@ -312,9 +317,7 @@ TEST_F(Sessions, AnAnswerComesFromTheAddressThatWasWrittenTo) {
 
     TestCorrespondent buyer(addDevice("Buyer", {.account = "buyer@example.com"}), {std::string(qdn::quilletTopic)});
     const Letter question{.kind = Letter::Kind::item, .item = IMItem{.guid = "price", .text = "How much?"}.encode()};
-    ASSERT_TRUE(buyer.program.run(
-        [&] { return buyer.service().sendMessage(recordFields::encode(question), {annsNumber}, 0); }));
-    world.settle();
+    write(buyer, question, annsNumber);
     ann.setFact(facts::accountPhones, Array());
     app(ann).request("markReadForMessageGUID:", {"price"});
     EXPECT_TRUE(stored(ann, "price").timeRead);
@@ -358,9 +361,7 @@ TEST_F(Sessions, AMemberHidesNoChangeOfAGroupAndChoosesNoAddressOfOthers) {
     const Letter letter{.kind = Letter::Kind::item,
                         .item = change.encode(),
                         .group = Letter::Group{"chatLunch", "id", "", {"eve@example.com", bobsAddress, annsNumber}}};
-    ASSERT_TRUE(
-        eve.program.run([&] { return eve.service().sendMessage(recordFields::encode(letter), {annsNumber}, 0); }));
-    world.settle();
+    write(eve, letter, annsNumber);
     EXPECT_EQ(stored(ann, "dated-back").time, nanoseconds(world.engine.wallTime()));
     EXPECT_TRUE(chatOn(ann, lunch).hasParticipant(carlsAddress));
     EXPECT_FALSE(chatOn(ann, lunch).properties.contains(chatPropertyIsAsMade));
@@ -371,16 +372,20 @@ TEST_F(Sessions, AMemberHidesNoChangeOfAGroupAndChoosesNoAddressOfOthers) {
         const IMItem ofHer{
             .guid = "ann" + std::to_string(int(type)), .itemType = type, .association = {{"member", annsAddress}}};
         const Letter::Group his{"chatLunch", "id", "", {"eve@example.com", bobsAddress, annsNumber, "+14155550166"}};
-        ASSERT_TRUE(eve.program.run([&] {
-            return eve.service().sendMessage(
-                recordFields::encode(Letter{.kind = Letter::Kind::item, .item = ofHer.encode(), .group = his}),
-                {annsNumber}, 0);
-        }));
-        world.settle();
+        write(eve, {.kind = Letter::Kind::item, .item = ofHer.encode(), .group = his}, annsNumber);
         EXPECT_EQ(chatOn(ann, lunch).hasLeft(), type == IMItem::Type::removal);
     }
     EXPECT_EQ(chatOn(ann, lunch).participants, (Texts{bobsAddress, "eve@example.com"}));
     EXPECT_EQ(chatOn(ann, lunch).lastAddressedHandle, annsAddress);
+
+    // Once blocked, she only takes others out.
+    app(ann).request("setBlockList:account:", {Array{"eve@example.com"}, accountOf(ann)});
+    for (const auto& [type, member] :
+         {std::pair(IMItem::Type::invitation, carlsAddress), {IMItem::Type::removal, bobsAddress}}) {
+        const IMItem ofHers{.guid = guidOf(member), .itemType = type, .association = {{"member", member}}};
+        write(eve, {.kind = Letter::Kind::item, .item = ofHers.encode(), .group = letter.group}, annsNumber);
+    }
+    EXPECT_EQ(chatOn(ann, lunch).participants, Texts{"eve@example.com"});
 }
 
 TEST_F(Sessions, WhatSomebodyWritesToAGroupWhoWouldNotGetTheAnswersStandsInTheChatWithHim) {
@@ -389,8 +394,7 @@ TEST_F(Sessions, WhatSomebodyWritesToAGroupWhoWouldNotGetTheAnswersStandsInTheCh
         const Letter letter{.kind = Letter::Kind::item,
                             .item = IMItem{.guid = "to-" + guidOf(to)}.encode(),
                             .group = Letter::Group{"chatLunch", "id", "Ann and Bob", members}};
-        ASSERT_TRUE(eve.program.run([&] { return eve.service().sendMessage(recordFields::encode(letter), {to}, 0); }));
-        world.settle();
+        write(eve, letter, to);
     };
     found(annsAddress, {"eve@example.com", annsAddress});
     found(bobsAddress, {"eve@example.com", annsAddress, bobsAddress});
@@ -804,10 +808,7 @@ TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
     const auto before = std::tuple(itemsOn(ann), chatOn(ann, lunch), chatOn(ann, annsChatWithBob));
 
     TestCorrespondent eve(addDevice("Eve", {.account = "eve@example.com"}), {std::string(qdn::quilletTopic)});
-    const auto forge = [&](const Letter& letter, const std::string& to = annsAddress) {
-        ASSERT_TRUE(eve.program.run([&] { return eve.service().sendMessage(recordFields::encode(letter), {to}, 0); }));
-        world.settle();
-    };
+    const auto forge = [&](const Letter& letter, const std::string& to = annsAddress) { write(eve, letter, to); };
     const Letter::Group group{"chatLunch", "id", "Mine", {"eve@example.com", annsAddress}};
     using enum Letter::Kind;
     forge({.kind = receipt, .item = {{"GUID", "hers"}}, .receipt = Receipt::read});
@@ -819,6 +820,11 @@ TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
     for (const char* guid : {"c\n", "c;id", "c d", "--chat", bobsAddress}) forge({item, IMItem{.guid = guid}.encode()});
     for (const auto& [room, member] : {std::pair("chatNew;id", bobsAddress), {"chatNew", "but not Eve"}})
         forge({item, IMItem{.guid = "f"}.encode(), Letter::Group{room, "id", "", {"eve@example.com", member}}});
+    const Letter::Group unknown{"chatNew", "id", "", {"eve@example.com", bobsAddress, annsAddress}};
+    using enum IMItem::Type;
+    for (const IMItem::Type change : {invitation, removal, leaving, renaming})
+        forge({item, IMItem{.guid = "g", .itemType = change, .association = {{"member", annsAddress}}}.encode(),
+               unknown});
     forge({item, IMItem{.guid = "d"}.encode()}, TestCorrespondent::destinationOf(ann));
     forge({static_cast<Letter::Kind>(99)});
     EXPECT_EQ(std::tuple(itemsOn(ann), chatOn(ann, lunch), chatOn(ann, annsChatWithBob)), before);
@@ -836,6 +842,11 @@ TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
         EXPECT_NE(stored(ann, room), IMItem());
         EXPECT_EQ(chatOn(ann, "Quillet/43/" + room).displayName, shown);
     }
+
+    app(ann).request("setBlockList:account:", {Array{"eve@example.com"}, accountOf(ann)});
+    forge({item, IMItem{.guid = "h"}.encode(), unknown});
+    EXPECT_EQ((*Chatterstore(ann.device).messages.chatForMessageGUID("h"))->guid, "Quillet/45/eve@example.com");
+    EXPECT_EQ(chatOn(ann, "Quillet/43/chatNew"), IMDChat());
 }
 
 TEST_F(Sessions, WhoSharesAnAddressWithTheUserIsNoDeviceOfHis) {

@@ -242,11 +242,6 @@ Result<void> QuilletSession::takeItem(const Letter& letter, const Incoming& inco
         content->handle = chat->isGroup() ? "" : chat->chatIdentifier;
     } else {
         content->handle = incoming.from;
-        // Who is not in the user's own list of a group would not get the answers. Only the real store has that list.
-        const std::optional<IMDChat> known = TRY(hub_.store.chats.chatWithGUID(chat->guid));
-        if (content->isMessage() && known && !known->hasParticipant(incoming.from) &&
-            !TRY(hub_.store.file.isUnprotected()))
-            chat = newChat(incoming.from, oneToOneChatStyle, incoming.to);
     }
     return admit(std::move(*content), *chat, letter.parcels, incoming.takenAt);
 }

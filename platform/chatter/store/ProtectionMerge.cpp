@@ -51,6 +51,7 @@ private:
     Result<void> moveChat(const IMDChat& chat) {
         std::optional<IMDChat> known = TRY(to_.chats.chatWithGUID(chat.guid));
         if (!known) {
+            if (chat.properties.get(chatPropertyIsHearsay, false)) return {};
             newChats_.insert(chat.guid);
             return to_.chats.storeChat(chat).error();
         }
@@ -79,23 +80,18 @@ private:
 
     // A message of somebody who is not in the user's own list of a group stands in the chat with him alone.
     Result<IMDChat> chatFor(const IMItem& item, const IMDChat& seenBySender) {
-        const IMDChat known = TRY(to_.chats.chatWithGUID(seenBySender.guid)).value();
-        if (!known.isGroup() || newChats_.contains(known.guid) || !item.isMessage() || item.handle.empty() ||
-            known.hasParticipant(item.handle))
-            return known;
-        IMDChat alone{.guid = IMCopyGUIDForChat(item.handle, known.serviceName, oneToOneChatStyle),
-                      .chatIdentifier = item.handle,
-                      .serviceName = known.serviceName,
-                      .accountID = item.accountID,
-                      .lastAddressedHandle = seenBySender.lastAddressedHandle,
-                      .participants = {item.handle}};
+        const std::optional<IMDChat> known = TRY(to_.chats.chatWithGUID(seenBySender.guid));
+        if (known && (!known->isGroup() || newChats_.contains(known->guid) || !item.isMessage() ||
+                      item.handle.empty() || known->hasParticipant(item.handle)))
+            return *known;
+        const IMDChat alone = chatWithSender(item, seenBySender);
         TRY(moveChat(alone));
         return alone;
     }
 
     // False: by the real store's members it was not its sender's to make.
     Result<bool> changeGroup(const IMItem& change, const IMDChat& seenBySender) {
-        IMDChat chat = TRY(to_.chats.chatWithGUID(seenBySender.guid)).value();
+        IMDChat chat = TRY(to_.chats.chatWithGUID(seenBySender.guid)).value_or(IMDChat());
         if (!change.isFromMe() && !chat.hasParticipant(change.handle)) return false;
         if (change.itemType == IMItem::Type::renaming && TRY(to_.messages.hasLaterName(chat, change))) return true;
         applyGroupChange(change, chat, seenBySender,
