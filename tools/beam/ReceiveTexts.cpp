@@ -86,7 +86,7 @@ std::string placeOfImport(std::int64_t types) {
 std::vector<std::string> savedLines(const SFFlicketTransfer& transfer, std::int64_t typesSoFar) {
     const std::vector<std::string>& urls = transfer.savedURLs;
     SFLeftOutItems missing = transfer.leftOut;
-    std::ranges::transform(missing.firstNames, missing.firstNames.begin(), shownFileName);
+    for (std::string& name : missing.firstNames) name = cli::shellWord(shownFileName(name));
     const std::string place = placeOfImport(typesSoFar), partly = missing.count > 0 ? "Only a part has come. " : "";
     const std::string placeAndWhy = place + (transfer.importError.empty() ? "" : ": " + transfer.importError) + ".";
     const std::string done = partly.empty() ? "Done. " : partly;
