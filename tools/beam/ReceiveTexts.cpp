@@ -21,9 +21,9 @@ using State = SFFlicketTransferState;
 constexpr std::int64_t notEnoughSpaceCode = -2;
 constexpr std::size_t linkLengthMax = 2000;  // browsers take no more
 
-// Of a sentence with a sender's words. His name comes with no-break spaces, which look like blanks but are not found as
+// For what holds a sender's words. His name comes with no-break spaces, which look like blanks but are not found as
 // such.
-std::string plainSentence(std::string_view text) {
+std::string withPlainWords(std::string_view text) {
     std::u32string points = toCodePoints(text);
     std::ranges::replace(points, U'\u00A0', U' ');
     return cli::plainName(toUtf8(points));
@@ -47,7 +47,7 @@ std::vector<std::string> listing(std::string lead, const std::vector<std::string
 
 std::string filesText(const SFFlicketTransfer& transfer) {
     const std::vector<Dictionary>& files = transfer.metaData.rawFiles;
-    return files.size() == 1 ? plainSentence(shownFileName(files[0].get(kSFOperationFileNameKey, "")))
+    return files.size() == 1 ? withPlainWords(shownFileName(files[0].get(kSFOperationFileNameKey, "")))
                              : countText(files.size(), "file");
 }
 
@@ -63,7 +63,7 @@ std::string whyNothingWasKept(const SFFlicketTransfer& transfer, bool declinedHe
         if (!declinedHere) return "Declined by another \"beam receive\" of this device.";
         return transfer.transferState == State::waitingForAnswer ? "Declined." : "Stopped.";
     }
-    return plainSentence(trimmed(transfer.contentsTitle + " " + transfer.contentsDescription));
+    return withPlainWords(trimmed(transfer.contentsTitle + " " + transfer.contentsDescription));
 }
 
 bool hasCompleted(const SFFlicketTransfer& transfer) {
@@ -107,7 +107,7 @@ std::vector<std::string> savedLines(const SFFlicketTransfer& transfer, std::int6
 
 }  // namespace
 
-std::string descriptionText(const SFFlicketTransfer& transfer) { return plainSentence(transfer.contentsDescription); }
+std::string descriptionText(const SFFlicketTransfer& transfer) { return withPlainWords(transfer.contentsDescription); }
 
 std::string offerText(const SFFlicketTransfer& transfer) {
     const std::vector<Dictionary>& files = transfer.metaData.rawFiles;
