@@ -74,7 +74,7 @@ Result<void> Directory::load() {
         known->number = number == resident.info.phoneNumber ? number : "";
     }
     for (Resident& resident : layout_.residents)
-        if (resident.running && resident.number.empty()) resident.number = numberFor(resident.info);
+        if (resident.running && resident.number.empty()) resident.number = takeNumberFor(resident.info);
     return {};
 }
 
@@ -157,16 +157,17 @@ Result<void> Directory::describe(const Hello& hello) {
         resident.lastAccountID = resident.info.accountID;
     }
     if (before.number != resident.info.phoneNumber) {
-        resident.number = numberFor(resident.info);
+        resident.number = takeNumberFor(resident.info);
         passNumberOn(before);
     }
     commit();
     return {};
 }
 
-// The number that the device claims, unless it is somebody else's. A number stays with its holder, also while that is
-// off, and with his account once he is forgotten. One that is an address of an account goes to no stranger either.
-std::string Directory::numberFor(const DeviceInfo& claimant) {
+// The number that the device claims, unless it is somebody else's; a forgotten device of its account loses it. A number
+// stays with its holder, also while that is off, and with his account once he is forgotten. One that is an address of
+// an account goes to no stranger either.
+std::string Directory::takeNumberFor(const DeviceInfo& claimant) {
     const std::string& number = claimant.phoneNumber;
     const auto isAnothers = [&](const Resident& other) {
         return !other.lastAccount.empty() && !isOfLastAccount(claimant, other) &&

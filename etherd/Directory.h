@@ -50,7 +50,7 @@ private:
     ether::Resident* find(const ether::DeviceID& device);
     Result<void> checkKnown(const ether::DeviceID& first, const ether::DeviceID& second) const;
     Result<void> checkRoom() const;
-    std::string numberFor(const ether::DeviceInfo& claimant);
+    std::string takeNumberFor(const ether::DeviceInfo& claimant);
     void passNumberOn(ether::Resident& former);
 
     const Handlers handlers_;

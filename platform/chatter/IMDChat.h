@@ -15,7 +15,8 @@ inline constexpr std::size_t groupMembersMax = 32;  // the user counted
 inline constexpr const char* chatPropertyHasLeft = "hasLeft";
 // Among them too, true: this device has made it, and nobody has come or gone since.
 inline constexpr const char* chatPropertyIsAsMade = "isAsMade";
-// Among them too, true: before the first unlock it was made by what makes none. Only the real store may know it.
+// Among them too, true: before the first unlock a change or a blocked sender has told of this group, neither of which
+// makes one. It counts only if the real store knows it.
 inline constexpr const char* chatPropertyIsHearsay = "isHearsay";
 // Among them too: the members whom the user's last message has not gone to, since nobody has their address.
 inline constexpr const char* chatPropertyLeftOut = "leftOut";

@@ -55,14 +55,16 @@ Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat
 
     // Others make a group only by a message, which the user sees.
     const bool hasASay = item.isFromMe() || (known ? chat.hasParticipant(item.handle) : item.isMessage() && !isBlocked);
-    if (chat.isGroup() && !hasASay) {
-        // Only the real store has the user's own list. It judges once this one's rows are moved there.
-        const bool isJudgedLater = TRY(hub_.store.file.isUnprotected());
-        if (!isJudgedLater && !item.isMessage()) return std::nullopt;
-        if (!isJudgedLater) return chatFor(item, chatWithSender(item, seenBySender));
-        if (!known) chat.properties[chatPropertyIsHearsay] = true;
+    if (!hasASay) {
+        if (!chat.isGroup()) return chat;
+        if (TRY(hub_.store.file.isUnprotected())) {
+            // Only the real store has the user's own list. It judges once this one's rows are moved there.
+            if (!known) chat.properties[chatPropertyIsHearsay] = true;
+            return chat;
+        }
+        if (!item.isMessage()) return std::nullopt;
+        return chatFor(item, chatWithSender(item, seenBySender));
     }
-    if (!hasASay) return chat;
 
     const IMDServiceSession* session = hub_.accounts.sessionForAccount(item.accountID);
     if (!isRenaming || !TRY(hub_.store.messages.hasLaterName(chat, item)))

@@ -21,8 +21,7 @@ using State = SFFlicketTransferState;
 constexpr std::int64_t notEnoughSpaceCode = -2;
 constexpr std::size_t linkLengthMax = 2000;  // browsers take no more
 
-// For what holds a sender's words. His name comes with no-break spaces, which look like blanks but are not found as
-// such.
+// A sender's words, ready to be pasted. His name comes with no-break spaces, which no search for a blank finds.
 std::string withPlainWords(std::string_view text) {
     std::u32string points = toCodePoints(text);
     std::ranges::replace(points, U'\u00A0', U' ');

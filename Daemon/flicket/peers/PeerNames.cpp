@@ -33,6 +33,10 @@ bool personIsMe(const SFNode& node) {
            node.accountIdentifier == SDStatusMonitor::sharedMonitor()->myVelmarIDCommonName();
 }
 
+bool hasOnlyLaterAddressOf(const Contact& contact, const SFNode& node) {
+    return !personIsMe(node) && !hasFirstAddressOf(contact, node.emailHash + "," + node.phoneHash);
+}
+
 bool multipleNodesForSamePerson(const SFNodeList& nodes, const SFNode& node, bool& sameModel) {
     sameModel = false;
     const auto account = contactsAccountForNode(node);
@@ -78,8 +82,7 @@ void setDisplayNamesAndIconForNode(SFNode& node, const SFNodeList& nodes, const 
         node.displayName = node.computerName;
         node.secondaryName.clear();
     } else {
-        if (!personIsMe(node) && !hasFirstAddressOf(contact, node.emailHash + "," + node.phoneHash))
-            node.displayName += " (" + node.velmarID + ")";
+        if (hasOnlyLaterAddressOf(contact, node)) node.displayName += " (" + node.velmarID + ")";
         updateSecondaryNameForNode(node, nodes);
         SFNodeRemoveKind(node, kSFNodeKindUnknown);
     }

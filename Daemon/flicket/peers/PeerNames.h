@@ -18,6 +18,8 @@ void updateSecondaryNameForNode(SFNode& node, const SFNodeList& nodes);
 // Whether an account with these hashes has the first e-mail address of the card, or its first number if it has none.
 // Only that stands for the contact's name, since further ones may be a household's, or somebody else's by now.
 bool hasFirstAddressOf(Contact contact, std::string_view provedHashes);
+// Whether that account is another than the user's own and lacks it.
+bool hasOnlyLaterAddressOf(const Contact& contact, const SFNode& node);
 
 // Names the node after its contact, or else after its computer name, as a node of unknown kind. An account without the
 // first address of the card gets its own behind the contact's name.

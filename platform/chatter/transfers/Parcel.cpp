@@ -24,7 +24,7 @@ Dictionary flatTextsOf(const Dictionary& given) {
 }
 
 std::string fileNameFor(std::string_view name, std::string_view type) {
-    const std::string last = harmlessFileName(toUtf8(toCodePoints(name.substr(name.rfind('/') + 1))));
+    const std::string last = harmlessFileName(name.substr(name.rfind('/') + 1));
     if (!last.empty() && last.size() <= NAME_MAX) return last;
     return Path("attachment").replace_extension(types::preferredExtension(type).value_or(""));
 }
