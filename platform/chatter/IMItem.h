@@ -55,6 +55,7 @@ struct IMItem {
     std::string associatedMessageGUID;       // of the message that a reaction or a sticker belongs to
     std::int64_t associatedMessageType = 0;  // 0: none
     // "location" and "length" in that message. In what the user has sent to a group "to": its members at that time.
+    // In what has come to a group "alsoTo": whom its sender writes to there, and this device does not.
     Dictionary association;
     std::int64_t cloudState = 0;
     std::vector<std::string> fileTransferGUIDs;

@@ -104,6 +104,12 @@ Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Par
         if (TRY(messages.itemWithGUID(item.guid)) || TRY(messages.wasDeleted(item.guid))) return {};
         chat = TRY(chatFor(item, seenBySender));
         if (!chat) return {};
+        // Before the first unlock nobody knows the user's own list.
+        if (chat->isGroup() && item.isMessage() && !TRY(hub_.store.file.isUnprotected())) {
+            std::vector<std::string> unlisted = seenBySender.participants;
+            std::erase_if(unlisted, [&](const std::string& each) { return chat->hasParticipant(each); });
+            if (!unlisted.empty()) item.association["alsoTo"] = toArray(unlisted);
+        }
         const auto isBlockedAddress = [this](const std::string& who) { return hub_.blocked.blocksAddress(who); };
         isBlocked = !item.isFromMe() && (chat->wasReportedAsJunk || isBlockedAddress(item.handle));
         if (isBlocked && item.isMessage() && !hasRoomToSpare()) {

@@ -403,10 +403,38 @@ TEST_F(Sessions, WhatSomebodyWritesToAGroupWhoWouldNotGetTheAnswersStandsInTheCh
     EXPECT_EQ((*chat)->guid, annsChatWithBob);
 }
 
+TEST_F(Sessions, WhomOnlyAnotherMembersListHasIsNamedAtItsMessagesAndCanBeRemoved) {
+    const TestDevice& carl = addPhone("Carl", carlsAddress);
+    TestCorrespondent eve(addDevice("Eve", {.account = "eve@example.com"}), {std::string(qdn::quilletTopic)});
+    Letter letter{.kind = Letter::Kind::item,
+                  .item = IMItem{.guid = "hi"}.encode(),
+                  .group = Letter::Group{"chatLunch", "id", "", {"eve@example.com", annsAddress, bobsAddress}}};
+    write(eve, letter);
+    letter.group->members.push_back(carlsAddress);
+    write(eve, letter, bobsAddress);
+    const auto alsoTo = [&](const TestDevice& device, const std::string& guid) {
+        return textsIn(stored(device, guid).association.at("alsoTo"));
+    };
+    say(bob, "chatLunch", "with Carl");
+    EXPECT_EQ(alsoTo(ann, "with Carl"), Texts{carlsAddress});
+    EXPECT_EQ(alsoTo(ann, "hi"), Texts());
+
+    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", carlsAddress}}});
+    say(bob, "chatLunch", "without Carl");
+    EXPECT_EQ(alsoTo(ann, "without Carl"), Texts());
+    EXPECT_EQ(itemsOn(carl).size(), 1u) << "nor does he learn of the group by his removal";
+
+    IMDChat hers = chatOn(ann, lunch);
+    hers.participants.push_back(carlsAddress);
+    inDaemon(ann, [&](IMDaemon& daemon) { EXPECT_TRUE(daemon.hub.chats.save(hers)); });
+    say(ann, "chatLunch", "from her phone");
+    EXPECT_EQ(alsoTo(annsOther, "from her phone"), Texts{carlsAddress});
+}
+
 TEST_F(Sessions, ARemovalGoesHoweverLongItHasWaitedAndAlsoIfItsLineWasToBeDeleted) {
     addPhone("Carl", carlsAddress);
     join(ann, "chatLunch", {bobsAddress, carlsAddress});
-    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", "mistyped@example.com"}}});
+    changeGroup(ann, "removePersonInfo:chatID", {Dictionary()});
     EXPECT_EQ(itemsOn(ann).size(), 0u);
     say(ann, "chatLunch", "all");
     ann.setFact(facts::wifi, false);

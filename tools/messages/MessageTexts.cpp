@@ -38,6 +38,11 @@ const char* expiryRemark(const IMItem& item) {
     return item.expireState == IMItem::expiredState ? ", expired" : ", expiring";
 }
 
+std::string alsoToRemark(const IMItem& item) {
+    const std::vector<std::string> unlisted = textsIn(item.association.at("alsoTo"));
+    return unlisted.empty() ? "" : ", also to " + join(unlisted, ", ");
+}
+
 }  // namespace
 
 std::string chatTitle(const IMDChat& chat) {
@@ -98,8 +103,8 @@ std::string itemState(const IMItem& item) {
 }
 
 std::string itemLine(const IMItem& item) {
-    return formatText("%s  %s  [%s%s, %s, %s]", cli::localTime(dateFromNanoseconds(item.time)), itemText(item),
-                      itemState(item), expiryRemark(item), item.service, item.guid);
+    return formatText("%s  %s  [%s%s%s, %s, %s]", cli::localTime(dateFromNanoseconds(item.time)), itemText(item),
+                      itemState(item), expiryRemark(item), alsoToRemark(item), item.service, item.guid);
 }
 
 std::vector<std::string> newsLines(const std::string& name, const Array& arguments) {

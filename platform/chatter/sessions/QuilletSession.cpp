@@ -86,9 +86,13 @@ bool QuilletSession::changeGroup(IMItem change, const std::string& identifier, C
         const IMDChat before = *chat;
         content->flags |= messageFlag::fromMe;
         applyGroupChange(*content, *chat, before, [this](std::string_view address) { return isOwnAddress(address); });
-        if (chat->participants != before.participants || chat->hasLeft() || change.itemType == IMItem::Type::renaming) {
-            if (change.itemType == IMItem::Type::removal)
-                outbox_.withdrawFrom(content->association.get("member", ""), *chat);
+        const std::string member = content->association.get("member", "");
+        const bool isRemoval = change.itemType == IMItem::Type::removal && !member.empty();
+        if (chat->participants != before.participants || chat->hasLeft() || isRemoval ||
+            change.itemType == IMItem::Type::renaming) {
+            if (isRemoval) outbox_.withdrawFrom(member, *chat);
+            // Others may have him in their lists. He is not told, since the address may be mistyped.
+            if (isRemoval && !before.hasParticipant(member)) content->association["to"] = toArray(chat->participants);
             submit(std::move(*content), std::move(*chat));
             return true;
         }
@@ -103,7 +107,8 @@ std::string QuilletSession::sharedAddress() const { return account.accountID.sub
 // The user's own comes first: when somebody answers, the user's other devices know what to.
 std::vector<std::string> QuilletSession::addressesFor(const IMItem& item, const IMDChat& chat) const {
     std::vector<std::string> others = chat.participants;
-    if (item.itemType == IMItem::Type::removal) others.push_back(item.association.get("member", ""));
+    if (item.itemType == IMItem::Type::removal && !item.association.contains("to"))
+        others.push_back(item.association.get("member", ""));
     const std::vector<std::string> own = addresses();
     std::vector<std::string> all{sharedAddress()};
     for (const std::string& other : others)
