@@ -1,5 +1,8 @@
 #include "Daemon/nearby/ContactLookups.h"
 
+#include "Daemon/flicket/peers/PeerNames.h"
+#include "Daemon/status/ContactForms.h"
+#include "Daemon/status/Hashing.h"
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/queues/Program.h"
@@ -30,10 +33,11 @@ void ContactLookups::nameForIdentifier(std::string identifier, Answer answer) co
     const auto question = [=] {
         const auto contact = identifier.empty() ? std::nullopt : ContactStore().contact(identifier).valueOr({});
         if (!contact) return std::string();
-        if (std::string name = contact->fullName(); !name.empty()) return name;
+        const std::string name = contact->fullName();
+        if (!name.empty() && isMeantByNameOf(*contact, combinedHashOf(provableTexts(*contact)))) return name;
         for (const auto* handles : {&contact->emailAddresses, &contact->phoneNumbers})
-            if (!handles->empty()) return handles->front();
-        return std::string();
+            if (!handles->empty()) return name.empty() ? handles->front() : name + " (" + handles->front() + ")";
+        return name;
     };
     lookUp(question, std::move(answer));
 }

@@ -299,7 +299,9 @@ TEST_F(Discovery, OfTooManyDevicesTheWeakestGivesWay) {
 TEST_F(Discovery, ADeviceIsReportedWithItsContactAndCanBeNamed) {
     const Contact sam{.identifier = "sam", .givenName = "Sam", .emailAddresses = {"sam@example.com"}};
     const Contact nameless{.identifier = "plumber", .phoneNumbers = {"+15550177"}};
-    phone.run([&] { *ContactStore().save(std::vector{sam, nameless}); });
+    const Contact alex{.identifier = "alex", .givenName = "Alex", .emailAddresses = {"alex@example.com"}};
+    const Contact neighbour{.identifier = "neighbour", .givenName = "Alex", .emailAddresses = {"mal@example.com"}};
+    phone.run([&] { *ContactStore().save(std::vector{sam, nameless, alex, neighbour}); });
     world.advance(1min);
     Bytes hashes = sha256("sam@example.com");
     hashes.resize(3);
@@ -317,6 +319,7 @@ TEST_F(Discovery, ADeviceIsReportedWithItsContactAndCanBeNamed) {
         };
         client.contacts().displayStringForContactIdentifier("sam", guest.identifier, named);
         client.contacts().displayStringForContactIdentifier("plumber", guest.identifier, named);
+        client.contacts().displayStringForContactIdentifier("neighbour", guest.identifier, named);
         client.contacts().displayStringForContactIdentifier("nobody", guest.identifier, named);
         client.contacts().displayStringForContactIdentifier("", Uuid(), named);
         const auto identified = [&](std::string identifier, Error error) {
@@ -325,7 +328,8 @@ TEST_F(Discovery, ADeviceIsReportedWithItsContactAndCanBeNamed) {
         client.contacts().contactIdentifierForEmailHash(combinedHashOf({"sam@example.com"}), "", identified);
         client.contacts().contactIdentifierForEmailHash(combinedHashOf({"other@example.com"}), "", identified);
     });
-    EXPECT_EQ(after(), (Events{"Sam no 0", "+15550177 no 0", "Guest yes 0", " no -6727", "sam 0", " -6727"}));
+    EXPECT_EQ(after(), (Events{"Sam no 0", "+15550177 no 0", "Alex (mal@example.com) no 0", "Guest yes 0", " no -6727",
+                               "sam 0", " -6727"}));
 }
 
 }  // namespace

@@ -166,6 +166,8 @@ class OneMachine(BeamingTest):
         desk.tool("contacts", "set", "bob", "--name", "Bob", "--email", "bob@example.com")
         self.assert_ends(sender, 0, "^Done. Bob has trip.mp4 ")
         listing.wait_for_output("Bob is here")
+        desk.tool("contacts", "set", "other", "--name", "Bob", "--email", "bob@friend.example")
+        listing.wait_for_output("'Bob (bob@example.com)' is here")
 
     def test_contacts_only(self):
         server = self.enterContext(AccountServer())

@@ -3,6 +3,8 @@
 #include "Daemon/status/ContactForms.h"
 #include "Daemon/status/Hashing.h"
 #include "Daemon/status/SDStatusMonitor.h"
+#include "platform/contacts/ContactStore.h"
+#include "platform/values/Text.h"
 
 namespace {
 
@@ -33,8 +35,17 @@ bool personIsMe(const SFNode& node) {
            node.accountIdentifier == SDStatusMonitor::sharedMonitor()->myVelmarIDCommonName();
 }
 
-bool hasOnlyLaterAddressOf(const Contact& contact, const SFNode& node) {
-    return !personIsMe(node) && !hasFirstAddressOf(contact, node.emailHash + "," + node.phoneHash);
+std::string provedHashesOf(const SFNode& node) { return node.emailHash + "," + node.phoneHash; }
+
+bool isMeantByNameOf(const Contact& contact, std::string_view provedHashes) {
+    constexpr ContactKey keys[] = {ContactKey::fullName, ContactKey::emailAddresses, ContactKey::phoneNumbers};
+    const std::string name = nameWithoutMiddleName(contact);
+    bool isMeant = true;
+    const auto read = ContactStore().enumerateContacts(keys, [&](const Contact& card) {
+        isMeant = !equalIgnoringCase(nameWithoutMiddleName(card), name) || hasFirstAddressOf(card, provedHashes);
+        return isMeant;
+    });
+    return read && isMeant;
 }
 
 bool multipleNodesForSamePerson(const SFNodeList& nodes, const SFNode& node, bool& sameModel) {
@@ -82,7 +93,8 @@ void setDisplayNamesAndIconForNode(SFNode& node, const SFNodeList& nodes, const 
         node.displayName = node.computerName;
         node.secondaryName.clear();
     } else {
-        if (hasOnlyLaterAddressOf(contact, node)) node.displayName += " (" + node.velmarID + ")";
+        if (!personIsMe(node) && !isMeantByNameOf(contact, provedHashesOf(node)))
+            node.displayName += " (" + node.velmarID + ")";
         updateSecondaryNameForNode(node, nodes);
         SFNodeRemoveKind(node, kSFNodeKindUnknown);
     }

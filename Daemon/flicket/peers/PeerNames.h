@@ -8,6 +8,7 @@
 std::optional<Contact> contactForNode(const SFNode& node);
 std::optional<std::string> contactsAccountForNode(const SFNode& node);  // nothing where it has no contact
 bool personIsMe(const SFNode& node);
+std::string provedHashesOf(const SFNode& node);  // of its account's addresses and numbers
 
 // Whether the list holds several devices of the node's account, a contact's; `sameModel`: another one is of the node's
 // model.
@@ -18,9 +19,10 @@ void updateSecondaryNameForNode(SFNode& node, const SFNodeList& nodes);
 // Whether an account with these hashes has the first e-mail address of the card, or its first number if it has none.
 // Only that stands for the contact's name, since further ones may be a household's, or somebody else's by now.
 bool hasFirstAddressOf(Contact contact, std::string_view provedHashes);
-// Whether that account is another than the user's own and lacks it.
-bool hasOnlyLaterAddressOf(const Contact& contact, const SFNode& node);
+// Whether the contact's name means that account alone: it has the first address of every card with that name. Reads the
+// whole address book.
+bool isMeantByNameOf(const Contact& contact, std::string_view provedHashes);
 
-// Names the node after its contact, or else after its computer name, as a node of unknown kind. An account without the
-// first address of the card gets its own behind the contact's name.
+// Names the node after its contact, or else after its computer name, as a node of unknown kind. Another account than
+// the user's own gets its address behind the contact's name, unless the name means it alone.
 void setDisplayNamesAndIconForNode(SFNode& node, const SFNodeList& nodes, const IconCache& cache, Vibrant vibrant);
