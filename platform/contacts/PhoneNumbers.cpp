@@ -89,8 +89,12 @@ const DiallingPlan& planOf(std::string_view country) {
 }
 
 // The digits, with the "+" if there is one; nothing when there is anything else in the text. So a number with an
-// extension is nobody's, and never that of whoever has the main one.
+// extension is nobody's, and never that of whoever has the main one; nor is one with a second ending, as in "555
+// 0111/2" and "555 0111 (2)", that of whoever has all its digits.
 std::optional<std::string> dialledPart(std::string_view number) {
+    const auto isDigit = [](char letter) { return letter >= '0' && letter <= '9'; };
+    const std::string_view ending = number.substr(std::min(number.find_last_of("/("), number.size()));
+    if (!ending.empty() && std::ranges::count_if(ending, isDigit) < 4) return {};
     const std::u32string text = toCodePoints(lowerAscii(number));
     std::string dialled;
     for (std::u32string_view rest = text; !rest.empty(); rest.remove_prefix(1)) {

@@ -44,6 +44,7 @@ TEST(PlainAddress, ReadsOneAsItWasPasted) {
     for (const char* pasted : {"Ann@example.com", " ann@example.com\n", "\u202Aann@example.com\u202C"})
         EXPECT_EQ(ether::plainAddress(pasted), "ann@example.com") << pasted;
     EXPECT_EQ(ether::plainAddress("\u202A+1 (415) 555-0123\u202C"), "+14155550123");
+    for (const char* two : {"+4930123 +4930456", "+1 415 555 0123 (4)"}) EXPECT_EQ(ether::plainAddress(two), two);
 }
 
 TEST(AccountAddress, IsAnEmailAddressOrANumberWithItsCountrysCode) {

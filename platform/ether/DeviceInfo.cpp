@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/contacts/PhoneNumbers.h"
 #include "platform/ether/TypedAddress.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
@@ -73,11 +74,8 @@ bool DeviceInfo::hasAddress(std::string_view address) const {
 std::string plainAddress(std::string_view spelt) {
     const std::string clean = withoutControlCharacters(spelt);  // direction marks come along when one is pasted
     const std::string_view address = trimmed(clean);
-    std::string number = "+";
-    for (const char letter : address)
-        if (letter >= '0' && letter <= '9') number += letter;
-    const bool isNumber = address.starts_with('+') && address.find_first_not_of("0123456789+-(). ") == address.npos;
-    return isNumber ? number : lowerAscii(address);
+    const auto digits = address.starts_with('+') ? SDCanonicalizePhoneNumber(address, "") : std::nullopt;
+    return digits ? "+" + *digits : lowerAscii(address);
 }
 
 }  // namespace ether

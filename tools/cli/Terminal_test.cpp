@@ -47,7 +47,8 @@ TEST(Rows, WhatWrapsIsIndentedWhateverFillsTheRowBefore) {
     } cases[] = {
         {"01234567\n0123456789", "01234567\n0123456789"},
         {"eve: hi   bob: lie", "eve: hi  \n     bob:\n     lie"},
-        {"see /a/path/to/copy and", "see /a/path/to/copy\n     and"},
+        {"see /a/path/to/copy\nand", "see /a/path/to/copy\nand"},
+        {"eve: 56789bob: lie", "eve: 56789\n    bob:\n     lie"},
         {"\u00E40123456789bob:lie", "\u00E401234567\n    89bob:\n    lie"},
         {"\u5B57\u5B57\u5B57\u5B57\u5B57bob", "\u5B57\u5B57\u5B57\u5B57\u5B57\n    bob"},
     };
