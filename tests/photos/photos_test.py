@@ -114,7 +114,7 @@ class Photos(unittest.TestCase):
         photo = albums(ann, "add", "Trip", picture)
         wait_for(lambda: "1 photo  (new)" in albums(bob, "list"), "the news")
         self.assertIn("0 to send and 1 to fetch", albums(bob, "status"))
-        self.assertEqual(Path(albums(bob, "show", "Trip").split()[1]).read_bytes(), picture.read_bytes())
+        self.assertEqual(Path(albums(bob, "show", "Trip").split()[2]).read_bytes(), picture.read_bytes())
         self.assertNotIn("(new)", albums(bob, "list"))
 
         bob.set_fact("wifi", False)

@@ -163,7 +163,8 @@ std::string shellWord(std::string_view text) {
     constexpr std::string_view plain = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789/._-@:%+=,~";
     const auto isPlain = [&](char letter) { return letter & 0x80 || plain.find(letter) != plain.npos; };
     if (!text.empty() && std::ranges::all_of(text, isPlain)) return std::string(text);
-    return "'" + join(split(text, '\''), "'\\''") + "'";
+    // Without a backslash: wherever a row of a terminal ends, what is copied from there stays between quotes.
+    return "'" + join(split(text, '\''), R"('"'"')") + "'";
 }
 
 std::string shellPath(std::string_view path) {

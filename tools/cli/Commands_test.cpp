@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "tools/cli/Rows.h"
+
 namespace {
 
 struct Row {
@@ -71,6 +73,14 @@ TEST(Commands, ShowNothingThatAShellObeysWhenItIsPasted) {
         EXPECT_EQ(std::fread(heard, 1, sizeof heard, shell), text.size());
         pclose(shell);
         EXPECT_EQ(heard, text);
+    }
+    const std::string path = cli::shellPath("\u00E9" + std::string(60, 'a') + "'$(echo${IFS}run>&2)'x");
+    for (std::size_t columns = 60; columns < 80; ++columns) {
+        FILE* shell = popen(("exec bash 2>&1 <<'END'\n: " + inRows(path, columns) + "\nEND").c_str(), "r");
+        char heard[1000] = {};
+        std::fread(heard, 1, sizeof heard - 1, shell);
+        pclose(shell);
+        EXPECT_EQ(("\n" + std::string(heard)).find("\nrun"), std::string::npos) << heard;
     }
 }
 

@@ -19,7 +19,7 @@ std::size_t terminalColumns(std::FILE* output) {
 }
 
 std::string inRows(std::string_view text, std::size_t columns) {
-    constexpr std::u32string_view indentation = U"\n    ";
+    constexpr std::u32string_view indentation = U"\n  |";  // a shell runs no line that begins so
     constexpr std::size_t indented = indentation.size() - 1, tabMax = 8;
     std::u32string rows;
     std::size_t used = 0, blank = 0, usedBeforeBlank = 0;  // in this row; it breaks at its last blank, if it has one
