@@ -76,7 +76,7 @@ constexpr DiallingPlan diallingPlans[] = {
     {"AE", "971"},
     {"IL", "972"},
 };
-constexpr DiallingPlan unknownPlan{};
+constexpr DiallingPlan unknownPlan{.internationalPrefix = "+"};
 
 constexpr std::size_t internationalLengthMin = 7, internationalLengthMax = 15;
 
@@ -95,16 +95,11 @@ std::optional<std::string> dialledPart(std::string_view number) {
     const auto isDigit = [](char letter) { return letter >= '0' && letter <= '9'; };
     const std::string_view ending = number.substr(std::min(number.find_last_of("/("), number.size()));
     if (!ending.empty() && std::ranges::count_if(ending, isDigit) < 4) return {};
-    const std::u32string text = toCodePoints(lowerAscii(number));
     std::string dialled;
-    for (std::u32string_view rest = text; !rest.empty(); rest.remove_prefix(1)) {
-        const char32_t next = rest.front();
-        const bool isInternational = dialled.starts_with('+') || dialled.starts_with("00");
-        if (isInternational && rest.starts_with(U"(0)"))  // a trunk prefix that is not dialled from abroad
-            rest.remove_prefix(2);
-        else if ((next >= U'0' && next <= U'9') || (next == U'+' && dialled.empty()))
+    for (const char32_t next : toCodePoints(number)) {
+        if ((next >= U'0' && next <= U'9') || (next == U'+' && dialled.empty()))
             dialled += static_cast<char>(next);
-        else if (separators.find(next) == rest.npos)
+        else if (separators.find(next) == separators.npos)
             return {};
     }
     return dialled;
