@@ -28,7 +28,7 @@ class BeamToBeam(unittest.TestCase):
             os.close(terminal)
             with open(screen, "rb", buffering=0) as shown:
                 self.assertRegex(shown.read(65536).decode(),
-                                 rf"Asking Sofa to accept {trip.name} \(50\r\n     MB\)\.\r\nSofa accepted\.\r\n"
+                                 rf"Asking Sofa to accept {trip.name} \(50\r\n  \| MB\)\.\r\nSofa accepted\.\r\n"
                                  r"(\d+ % sent, \d+ seconds? left\r\033\[K)+Done\. Sofa has trip with Bob")
             receiver.wait_for_output("Done. Saved as")
             subprocess.run(["diff", "-r", trip, sofa.folder / "Downloads" / trip.name], check=True)
