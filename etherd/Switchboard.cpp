@@ -75,9 +75,6 @@ Result<void> Switchboard::greet(Member& member, ether::Hello hello) {
     if (hello.version != ether::protocolVersion)
         return protocolFault("this neighbourhood speaks version " + std::to_string(ether::protocolVersion));
     if (device.size() > ether::deviceIDSizeMax) return protocolFault("the device's identifier is too long");
-    constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_.:";
-    if (device.find_first_not_of(letters) != device.npos)  // others copy it into a shell
-        return protocolFault("the device's identifier has other signs than letters, digits and -_.:");
     if (member.device && device != *member.device) return protocolFault("a line speaks for one device only");
 
     cleanAddresses(hello.device);

@@ -45,7 +45,8 @@ Result<DeviceID> Layout::resolve(std::string_view nameOrID) const {
     if (named.size() == 1) return named.front();
     const std::string quoted = "\"" + std::string(nameOrID) + "\"";
     if (named.empty()) return posixError(posix::noSuchFile, "no device of the neighbourhood is called " + quoted);
-    return posixError(posix::invalidArgument, "several devices are called " + quoted + ": " + join(named, ", "));
+    return posixError(posix::invalidArgument,
+                      "several devices are called " + quoted + "; `air list` shows their identifiers");
 }
 
 Uuid Layout::bluetoothIDOf(const DeviceID& device) const {

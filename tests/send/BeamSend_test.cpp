@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "Daemon/flicket/sender/TestSender.h"
+#include "platform/accounts/AccountServerBag.h"
 #include "platform/archive/TestArchives.h"
 #include "platform/contacts/ContactStore.h"
 #include "platform/conversion/FakeConverter.h"
@@ -171,6 +172,15 @@ TEST_F(BeamSend, WhereThereAreAccountsAStrangerGetsNothingWithoutAQuestion) {
     expectOutput(10s,
                  "1  Sofa (not a contact)\n2  Twin (not a contact)\nTo whom? [1-2] sofa\n"
                  "Send to Sofa (not a contact)? [y/n] ");
+}
+
+TEST_F(BeamSend, ASendThatWaitsForAContactEndsAtTheSignOut) {
+    signIn("max@example.com");
+    beamSend({file, "--to", "Bob"});
+    world.advance(3s);
+    *AccountServerBag(phone.device).setServer({});
+    addScripted("Bob");
+    expectFailure(3s, "beam: this device was signed out; send again\n");
 }
 
 TEST_F(BeamSend, ABlockedContactIsAStranger) {

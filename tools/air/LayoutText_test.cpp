@@ -29,7 +29,8 @@ TEST(LayoutText, SaysWhatIsUnusualAboutEachDevice) {
 
 TEST(LayoutText, ANameThatIsAnothersIdentifierMeansNeither) {
     const ether::Layout layout{.residents = {{{.id = "Phone", .name = "Desk"}}, {{.id = "P", .name = "Phone"}}}};
-    EXPECT_EQ(layout.resolve("Phone").error().text, "several devices are called \"Phone\": Phone, P");
+    EXPECT_EQ(layout.resolve("Phone").error().text,
+              "several devices are called \"Phone\"; `air list` shows their identifiers");
     EXPECT_EQ(*layout.resolve("Desk") + *layout.resolve("p"), "PhoneP");
     EXPECT_EQ(describeLayout(layout).back().substr(0, 5), "Phone");
 }

@@ -22,6 +22,7 @@ ReceiverChoice::ReceiverChoice(std::optional<std::string> name, Chosen chosen)
     : text_(std::move(name)),
       name_(text_ ? std::optional<ReceiverName>(*text_) : std::nullopt),
       chosen_(std::move(chosen)),
+      namedServer_(AccountServerBag().namesServer()),
       hint_(SFMainQueue(), [] { Terminal::current()->print(NearbyDevices::lookingText); }),
       decision_(SFMainQueue(), [this] { decide(); }),
       limit_(SFMainQueue(), [this] { candidates_.empty() ? giveUp() : decide(); }),
@@ -43,6 +44,8 @@ void ReceiverChoice::decide() {
     devices_.stopTelling();
     decision_.cancel();
     limit_.cancel();
+    if (namedServer_ && !AccountServerBag().namesServer())  // nobody proves any more who he is
+        return Terminal::current()->fail("this device was signed out; send again");
     if (candidates_.size() == 1) return send(candidates_.front(), name_);
     const std::vector<std::string> names = ReceiverName::distinctNames(candidates_, name_);
     std::size_t number = 0;

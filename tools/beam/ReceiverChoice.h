@@ -23,6 +23,7 @@ private:
     const std::optional<std::string> text_;
     const std::optional<ReceiverName> name_;
     const Chosen chosen_;
+    const bool namedServer_;
     SFNodeList candidates_;
     std::vector<std::string> seenNames_;
     Timer hint_, decision_, limit_;
