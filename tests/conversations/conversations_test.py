@@ -56,7 +56,7 @@ class Conversations(unittest.TestCase):
         return device
 
     def send(self, device, *arguments):
-        self.assertIn("Sent", told := device.run("messages", "send", *arguments, "--wait", 50).stdout)
+        self.assertIn("Sent", told := device.run("messages", "send", *arguments, "--wait", 50, input="y\n").stdout)
         return told
 
     def test_messages_wake_the_app_are_read_and_are_deleted_without_a_trace(self):
@@ -115,7 +115,8 @@ class Conversations(unittest.TestCase):
         wait_for(lambda: len(query(ann, "select 1 from message where itemType")) == 2, "both changes")
         for command in ["send", "Lunch", "x"], ["delete", "--chat", "Lunch"]:
             self.assertIn(f"by its GUID: {guid} (with {BOB}).", ann.run("messages", *command, check=False).stderr)
-        self.assertIn(f"Sent to {BOB}.\n", self.send(ann, guid, "just us"))
+        self.assertIn(f"Send to {BOB}? [y/n] y\nSent to {BOB}.\n", self.send(ann, guid, "just us"))
+        self.assertEqual(ann.run("messages", "send", guid, "?", check=False).stderr, "Not sent.\n")
         wait_for(lambda: texts(bob) == ["all", "again", "just us"])
         self.assertEqual(query(ann, "select ID from chatHandle join handle on handle = rowID"), [(BOB,)])
         self.assertEqual(texts(carl), ["all", "again"])

@@ -51,6 +51,19 @@ private:
     void registered(const Dictionary& information) override {
         if (const Result<void> found = findAccountAndChat(information); !found && stage_ == Stage::connecting)
             return refuse(found.error().text);
+        if (stage_ != Stage::connecting || !chat_->isGroup() || !addressesIn(outgoing_.to).empty()) return handOver();
+        if (std::exchange(isAsking_, true)) return;
+        // Others may have made the group, or let somebody in.
+        limit_.cancel();
+        const std::string question = "Send to " + join(chat_->participants, ", ") + "?";
+        Terminal::current()->askYesOrNo(question, [this](std::optional<bool> yes) {
+            if (yes != true) return end("Not sent.", cli::failureStatus);
+            limit_.arm(std::max(outgoing_.wait, sentWaitDefault));
+            handOver();
+        });
+    }
+
+    void handOver() {
         stage_ = std::max(stage_, Stage::handedOver);
         const IMDChat& chat = *chat_;
         if (chat.isGroup() && chat.guid.empty()) {
@@ -218,7 +231,7 @@ private:
     const std::string guid_ = Device::current().random.uuid().text();
     std::vector<std::string> transfers_;  // a GUID for each file
     std::string fileFailure_;
-    bool hasFallenBack_ = false;
+    bool isAsking_ = false, hasFallenBack_ = false;
     ListedAccount account_;
     std::optional<IMDChat> chat_;  // without a GUID if it may be new
     Stage stage_ = Stage::connecting;
