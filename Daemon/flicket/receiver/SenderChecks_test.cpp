@@ -67,6 +67,14 @@ TEST_F(Senders, AContactIsKnownByNameAndLearnsWhoseDeviceThisIs) {
     daemon->run([&] { EXPECT_FALSE(SDStatusMonitor::sharedMonitor()->copyCertificateForRealName(senderID)); });
 }
 
+TEST_F(Senders, AContactsQuestionEndsWhenTheCardsChange) {
+    startDaemon();
+    const Sender &ada = post("/Ask", honest("ada@example.com")), &stranger = post("/Ask", {});
+    saveContact({.identifier = "1", .givenName = "Ada", .emailAddresses = {"byron@example.com"}});
+    world.advance(1s);
+    EXPECT_EQ(ada.statuses() + ", " + stranger.statuses(), "401 end, ");
+}
+
 TEST_F(Senders, AContactWithoutANameIsShownByHisAddress) {
     saveContact({.identifier = "4", .emailAddresses = {"eve@example.com"}});
     startDaemon();
