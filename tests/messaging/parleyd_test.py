@@ -200,7 +200,7 @@ class Parleyd(unittest.TestCase):
             for name, found in (BOB, "first"), ("Hikers", "hello all"):
                 self.assertIn('"name":"chat:displayNameUpdated:"', messages("request", "chat:updateDisplayName:", json.dumps(group), json.dumps(name), "--wait", 0))
                 self.assertIn(found, messages("read", name))
-            self.assertEqual(messages("send", group, "-", "--wait", 0, input="from\nstandard input\n", status=1),
+            self.assertEqual(messages("send", f"cy@example.com,{BOB}", "-", "--wait", 0, input="from\nstandard input\n", status=1),
                              "Not sent yet: this device has no network. It will go by itself or fail after 15 minutes; don't send it again.\n")
             self.assertIn("me: from standard input  [waiting", messages("read", f"cy@example.com,{BOB}"))
 
