@@ -96,8 +96,13 @@ std::optional<std::string> dialledPart(std::string_view number) {
     const std::string_view ending = number.substr(std::min(number.find_last_of("/("), number.size()));
     if (!ending.empty() && std::ranges::count_if(ending, isDigit) < 4) return {};
     std::string dialled;
-    for (const char32_t next : toCodePoints(number)) {
-        if ((next >= U'0' && next <= U'9') || (next == U'+' && dialled.empty()))
+    const std::u32string text = toCodePoints(number);
+    for (std::u32string_view rest = text; !rest.empty(); rest.remove_prefix(1)) {
+        const char32_t next = rest.front();
+        const bool isInternational = dialled.starts_with('+') || dialled.starts_with("00");
+        if (isInternational && rest.starts_with(U"(0)") && !dialled.ends_with("39"))
+            rest.remove_prefix(2);  // a trunk prefix that is not dialled from abroad; in Italy it is
+        else if ((next >= U'0' && next <= U'9') || (next == U'+' && dialled.empty()))
             dialled += static_cast<char>(next);
         else if (separators.find(next) == separators.npos)
             return {};

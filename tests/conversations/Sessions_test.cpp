@@ -424,6 +424,10 @@ TEST_F(Sessions, WhomOnlyAnotherMembersListHasIsNamedAtItsMessagesAndCanBeRemove
     EXPECT_EQ(alsoTo(ann, "without Carl"), Texts());
     EXPECT_EQ(itemsOn(carl).size(), 1u) << "nor does he learn of the group by his removal";
 
+    const std::size_t linesBefore = itemsOn(bob).size();
+    changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", "carl@another.example"}}});
+    EXPECT_EQ(itemsOn(bob).size(), linesBefore) << "he would seem to be out";
+
     IMDChat hers = chatOn(ann, lunch);
     hers.participants.push_back(carlsAddress);
     inDaemon(ann, [&](IMDaemon& daemon) { EXPECT_TRUE(daemon.hub.chats.save(hers)); });

@@ -111,7 +111,7 @@ class Conversations(unittest.TestCase):
         wait_for(lambda: texts(bob) == texts(carl) == ["all", "again"])
         (guid, room), = query(bob, "select GUID, identifier from chat")
         request(bob, "chat:updateDisplayName:", guid, "Lunch")
-        request(carl, "leaveChatID:identifier:style:account:", None, room, 43, f"Quillet/{CARL}")
+        self.assertIn("left the group", carl.run("messages", "remove", guid, CARL).stdout)
         wait_for(lambda: len(query(ann, "select 1 from message where itemType")) == 2, "both changes")
         for command in ["send", "Lunch", "x"], ["delete", "--chat", "Lunch"]:
             self.assertIn(f"by its GUID: {guid} (with {BOB}).", ann.run("messages", *command, check=False).stderr)

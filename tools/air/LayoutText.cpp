@@ -15,7 +15,7 @@ using ether::Resident;
 
 std::string nameIn(const Layout& layout, const DeviceID& device) {
     const Resident* resident = layout.find(device);
-    return cli::shellWord(resident && !resident->info.name.empty() ? resident->info.name : device);
+    return cli::shellWord(shownTitle(resident && !resident->info.name.empty() ? resident->info.name : device));
 }
 
 // Only an account or a pairing keeps a device connected: without one, there is no telling whether it runs.

@@ -14,6 +14,7 @@ constexpr cli::TaskCommand commands[] = {
     {"read", "CHAT [--last N]", "Shows a chat's history on both services, with each attachment's path, and marks it as read.", parseReadChat},
     {"watch", "", "Prints what arrives and changes, until Ctrl-C. The messages app is not woken meanwhile.", parseWatchMessages},
     {"delete", "GUID... | --chat CHAT", "Deletes messages, or a whole chat, here and on your other devices.", parseDeleteMessages},
+    {"remove", "GUID ADDRESS", "Takes somebody out of a group. With your own address you leave it.", parseRemoveMember},
     {"play", "GUID", "Plays a message. One that was sent with --expiring disappears 3 minutes later.", parsePlayMessage},
     {"save", "GUID", "Keeps such a message, here and on the other side.", parseSaveMessage},
     {"keep", "DAYS|forever", "Sets how long this device keeps messages, and deletes the older ones.", parseKeepMessages},
