@@ -45,6 +45,7 @@ void SDAutoUnlockVKXManager::addObservers() {
 void SDAutoUnlockVKXManager::start() {
     if (!monitor_->deviceSupportsRanging()) return;
     ltks.updateLTKs();
+    forgetWatchesThatLeftAccount();
     updateDynamicStoreEnabled();
     auto_unlock_log.notice("QSID: %{public}@", flagText(monitor_->myAltQSID().has_value()));
     if (SDAutoUnlockDisallowedDueToManagement()) autoUnlockDisabledDueToManagement_ = true;
@@ -94,6 +95,7 @@ void SDAutoUnlockVKXManager::didReceivePayload(const Bytes& payload, std::uint16
 }
 
 void SDAutoUnlockVKXManager::transportDidChangeDevices() {
+    forgetWatchesThatLeftAccount();
     exchange.fetchLTKsFromCompanion();
     enabledDevicesMayHaveChanged();
 }
@@ -200,6 +202,18 @@ void SDAutoUnlockVKXManager::disablePairingForAllKeyDevices() {
         if (!ltks.deviceIsLocalDevice(watchID)) disablePairingWithKeyDevice(watchID);
     }
     secrets.deleteAllRangingKeys();
+}
+
+// One that comes back may be a copy, whose owner has removed it. While this device is signed out, or does not know the
+// others yet, nobody is listed.
+void SDAutoUnlockVKXManager::forgetWatchesThatLeftAccount() {
+    const std::vector<DeviceID> listed = transport_->qdnDevicesIDs();
+    if (listed.empty()) return;
+    for (const DeviceID& watchID : pairings.allPairedWatchDeviceIDs()) {
+        if (std::ranges::count(listed, watchID) > 0) continue;
+        auto_unlock_log.notice("Watch has left the account, disabling it %@", watchID);
+        disablePairingWithKeyDevice(watchID);
+    }
 }
 
 void SDAutoUnlockVKXManager::deleteEscrowSecretForAllDevices() {

@@ -63,6 +63,7 @@ private:
     void velmarAccountSignedOut();
     void deviceFirstUnlocked();
     void updateRangingKeysIfNeccesary();
+    void forgetWatchesThatLeftAccount();
     void localLTKChanged(LocalLTK::Outcome outcome);
     void enabledDevicesMayHaveChanged();
     void keysChanged();

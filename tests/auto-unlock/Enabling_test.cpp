@@ -314,6 +314,43 @@ TEST_F(Enabling, IsBackOnceTheComputerHasSignedInAndIsUnlocked) {
     }
 }
 
+TEST_F(Enabling, EndsWhenTheWatchLeavesTheAccountAlsoWhileTheDaemonIsAway) {
+    for (const std::string account : {"", "sam@example.com"})
+        for (const bool isRunning : {true, false}) {
+            SCOPED_TRACE(account + (isRunning ? " running" : " away"));
+            ASSERT_EQ(enable(watch).error, Error());
+            if (!isRunning) conveydOf(desk).kill();
+            watch.setFact(facts::accountName, account);
+            world.advance(1s);
+            if (!isRunning) restartConveyd(desk);
+            watch.setFact(facts::accountName, kim);
+            world.advance(10s);
+            EXPECT_TRUE(holdsSecrets(watch)) << "as a copy of it does";
+            EXPECT_FALSE(saysOn(watch));
+        }
+}
+
+TEST_F(Enabling, OutlastsWhatOnlyLooksAsIfTheWatchHadLeft) {
+    ASSERT_EQ(enable(watch).error, Error());
+    watch.stop();
+    const std::pair<const char*, Task> cases[] = {
+        {"a sign-out of the computer",
+         [&] {
+             desk.setFact(facts::accountName, "");
+             world.advance(1s);
+             desk.setFact(facts::accountName, kim);
+         }},
+        {"a lost neighbourhood", [&] { ether.kill(); }},
+        {"one without its memory", [&] { ether.loseState(); }},
+        {"a start", [&] { restartConveyd(desk); }},
+    };
+    for (const auto& [name, happen] : cases) {
+        happen();
+        world.advance(10s);
+        EXPECT_TRUE(saysOn(watch)) << name;
+    }
+}
+
 TEST_F(Enabling, DisablingReachesAWatchThatWasAway) {
     enableAndLock();
     cut(watch);
