@@ -69,7 +69,7 @@ Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat
     const IMDServiceSession* session = hub_.accounts.sessionForAccount(item.accountID);
     const std::string member = item.association.get("member", "");
     if (item.itemType == IMItem::Type::removal && !chat.hasParticipant(member) &&
-        !(session && session->isOwnAddress(member)))
+        !(session && session->isOwnAddress(member)) && !TRY(hub_.store.file.isUnprotected()))
         return std::nullopt;  // he may be there under another address, and would seem to be out
     if (!isRenaming || !TRY(hub_.store.messages.hasLaterName(chat, item)))
         applyGroupChange(item, chat, seenBySender,

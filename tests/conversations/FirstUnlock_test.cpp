@@ -131,6 +131,18 @@ TEST_F(FirstUnlock, NoLetterKeepsARemovalOutThatComesBeforeIt) {
     EXPECT_EQ(chatOn(ann, lunch).participants, Texts{bobsAddress});
 }
 
+TEST_F(FirstUnlock, ARemovalOnTheUsersOtherDeviceCounts) {
+    constexpr const char* eves = "eve@example.com";
+    addPhone("Eve", eves);
+    join(ann, "chatLunch", {bobsAddress, eves});
+    say(ann, "chatLunch", "all");
+    startLocked();
+    app(annsOther).request("removePersonInfo:chatID:identifier:style:account:",
+                           {Dictionary{{"ID", eves}}, {}, "chatLunch", groupChatStyle, accountOf(annsOther)});
+    unlock();
+    EXPECT_EQ(chatOn(ann, "Quillet/43/chatLunch").participants, Texts{bobsAddress});
+}
+
 TEST_F(FirstUnlock, WhatAStrangerWritesToAGroupStandsInTheChatWithHim) {
     TestDevice& eve = addPhone("Eve", "eve@example.com");
     join(ann, "chatLunch", {bobsAddress});
