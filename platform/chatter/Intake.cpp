@@ -67,13 +67,13 @@ Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat
     }
 
     const IMDServiceSession* session = hub_.accounts.sessionForAccount(item.accountID);
+    const auto isOwn = [&](std::string_view address) { return session && session->isOwnAddress(address); };
     const std::string member = item.association.get("member", "");
-    if (item.itemType == IMItem::Type::removal && !chat.hasParticipant(member) &&
-        !(session && session->isOwnAddress(member)) && !TRY(hub_.store.file.isUnprotected()))
+    if (item.itemType == IMItem::Type::removal && !chat.hasParticipant(member) && !isOwn(member) &&
+        !TRY(hub_.store.file.isUnprotected()))
         return std::nullopt;  // he may be there under another address, and would seem to be out
     if (!isRenaming || !TRY(hub_.store.messages.hasLaterName(chat, item)))
-        applyGroupChange(item, chat, seenBySender,
-                         [&](std::string_view address) { return session && session->isOwnAddress(address); });
+        applyGroupChange(item, chat, seenBySender, isOwn);
     if (!item.has(messageFlag::simulated)) {
         chat.accountID = seenBySender.accountID;
         // In a group no other member chooses which of the user's addresses all get to know.

@@ -76,7 +76,7 @@ constexpr DiallingPlan diallingPlans[] = {
     {"AE", "971"},
     {"IL", "972"},
 };
-constexpr DiallingPlan unknownPlan{.internationalPrefix = "+"};
+constexpr DiallingPlan unknownPlan{.internationalPrefix = "+"};  // no digits stand for it
 
 constexpr std::size_t internationalLengthMin = 7, internationalLengthMax = 15;
 

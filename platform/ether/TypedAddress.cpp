@@ -36,9 +36,7 @@ Result<std::string> accountAddress(std::string_view typed) {
                          std::ranges::count(address, '\'') < 2 && areWords(address.substr(0, at), letters) &&
                          areWords(address.substr(at + 1), letters.substr(0, letters.find('_')));
     if (isEmail) return address;
-    // In one spelling only, or it would have two holders.
-    if (const auto digits = SDCanonicalizePhoneNumber(address, ""); digits && address.starts_with('+'))
-        return "+" + *digits;
+    if (address.starts_with('+') && SDCanonicalizePhoneNumber(address, "")) return address;
     return posixError(posix::invalidArgument,
                       "\"" + address + "\" is neither an e-mail address nor a phone number with its country's code");
 }

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "platform/chatter/IMDServiceController.h"
 #include "tools/messages/Commands.h"
 #include "tools/messages/KnownChats.h"
 #include "tools/messages/ListenerCommand.h"
