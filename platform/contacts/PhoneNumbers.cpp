@@ -68,13 +68,18 @@ constexpr DiallingPlan diallingPlans[] = {
     {"PT", "351", ""},
     {"IE", "353"},
     {"FI", "358"},
+    {"LT", "370", "8", "00", 8},
+    {"BY", "375", "8", "810", 9},
     {"UA", "380"},
     {"CZ", "420", ""},
+    {"MH", "692", "1", "011", 7},
     {"HK", "852", "", "001"},
     {"TW", "886", "0", "002"},
     {"SA", "966"},
     {"AE", "971"},
     {"IL", "972"},
+    {"TM", "993", "8", "810", 8},
+    {"UZ", "998", "8", "00", 9},
 };
 constexpr DiallingPlan unknownPlan{.internationalPrefix = "+"};  // no digits stand for it
 
@@ -100,12 +105,14 @@ std::optional<std::string> dialledPart(std::string_view number) {
     for (std::u32string_view rest = text; !rest.empty(); rest.remove_prefix(1)) {
         const char32_t next = rest.front();
         const bool isInternational = dialled.starts_with('+') || dialled.starts_with("00");
-        if (isInternational && rest.starts_with(U"(0)") && !dialled.ends_with("39"))
-            rest.remove_prefix(2);  // a trunk prefix that is not dialled from abroad; in Italy it is
-        else if ((next >= U'0' && next <= U'9') || (next == U'+' && dialled.empty()))
+        if (isInternational && rest.starts_with(U"(0)")) {
+            if (dialled.ends_with("39")) return {};  // Italy's landlines keep it, and its mobile phones have none
+            rest.remove_prefix(2);                   // a trunk prefix that is not dialled from abroad
+        } else if ((next >= U'0' && next <= U'9') || (next == U'+' && dialled.empty())) {
             dialled += static_cast<char>(next);
-        else if (separators.find(next) == separators.npos)
+        } else if (separators.find(next) == separators.npos) {
             return {};
+        }
     }
     return dialled;
 }
@@ -133,6 +140,7 @@ std::optional<std::string> internationalDigits(std::string_view dialled, const D
         // Many write "+49 030". Italy's numbers do begin with 0.
         if (there.callingCode != "39")
             national = national.substr(std::min(national.find_first_not_of('0'), national.size()));
+        if (there.callingCode == "36" && national.size() < 8) return {};  // "0 62" was taken for Hungary's "06 2"
         if (!there.mobilePrefix.empty() && national.size() == 11 && national.starts_with(there.mobilePrefix))
             national.remove_prefix(1);
         // Until nothing more goes, or a number would have a second spelling.

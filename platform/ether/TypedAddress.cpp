@@ -38,7 +38,9 @@ Result<std::string> accountAddress(std::string_view typed) {
     if (isEmail) return address;
     if (address.starts_with('+') && SDCanonicalizePhoneNumber(address, "")) return address;
     return posixError(posix::invalidArgument,
-                      "\"" + address + "\" is neither an e-mail address nor a phone number with its country's code");
+                      "\"" + address +
+                          "\" is neither an e-mail address nor a phone number with its country's code, as it is "
+                          "dialled from abroad");
 }
 
 }  // namespace ether
