@@ -72,6 +72,7 @@ struct AtBerts : TwoDevices {
         const SFNodeRef node = SFNodeCreate("Sofa", service.name);
         node->serviceName = service.name;
         node->domain = service.domain;
+        node->accountIdentifier = TestAccounts::accountIdentifierOf(bert);
         return node;
     }
 
@@ -177,6 +178,19 @@ TEST(People, NothingGoesToAStrangerWhoHasTakenAContactsPlace) {
         EXPECT_EQ(home.send(sofa), "11 10");
         EXPECT_TRUE(home.receiver->transfers.empty());
         EXPECT_EQ(home.sender->find()->displayName, "Sofa");
+    }
+}
+
+// To the first connection he has answered himself, and passes on the second.
+TEST(People, NothingGoesThroughAStrangerToOneWhoTrustsMe) {
+    for (const Person& sender : {bert, ann}) {
+        AtBerts home(sender, everyone);
+        const SFNodeRef stranger = home.announcedNode();
+        for (const Person& shown : {Person{}, mallory}) {
+            stranger->accountIdentifier = shown.name.empty() ? "" : TestAccounts::accountIdentifierOf(shown);
+            EXPECT_EQ(home.send(stranger), "11 10");
+        }
+        EXPECT_TRUE(home.receiver->transfers.empty());
     }
 }
 

@@ -108,6 +108,7 @@ void PeerIdentifier::takeAnswer(const SFNodeRef& node, const Dictionary& results
     const auto* capabilities = results.find<Bytes>(kSFOperationReceiverMediaCapabilitiesKey);
     if (capabilities && capabilities->size() <= capabilitiesSizeMax) node->mediaCapabilities = *capabilities;
 
+    node->accountIdentifier = peer.accountIdentifier;
     if (!peer.hasChain) {
         flicket_log.error("Discovery validation failed because TrustObject is NULL");
         return setNames(*node, listed);
@@ -116,7 +117,6 @@ void PeerIdentifier::takeAnswer(const SFNodeRef& node, const Dictionary& results
         node->velmarID = peer.velmarID;
         node->emailHash = peer.emailHash;
         node->phoneHash = peer.phoneHash;
-        node->accountIdentifier = peer.accountIdentifier;
     }
     const auto model = shortenedName(results.at(kSFOperationReceiverModelNameKey));
     node->model = model.value_or("");

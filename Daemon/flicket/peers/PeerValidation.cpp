@@ -107,6 +107,11 @@ std::optional<CertificateChain> copyCertificateChainFromTrust(const CertificateC
     return {};
 }
 
+std::string provenAccountOf(const CertificateChain& trust) {
+    const bool proven = !trust.empty() && SFVelmarIDVerifyCertificateChainSync(trust);
+    return proven ? trust.front().commonName().value_or("") : "";
+}
+
 std::string combinedHashStringFromArray(const std::vector<std::string>& hexadecimals) {
     std::vector<std::string> pieces;
     for (const std::string& hexadecimal : hexadecimals)
@@ -167,6 +172,7 @@ Subscription judgePeer(Bytes recordData, CertificateChain trust, std::string rea
         if (!peer) return;
         SFNode node;
         node.realName = peer->realName;
+        node.accountIdentifier = provenAccountOf(peer->trust);
         const bool isContact =
             validateRecordAndCacheInfoForPerson(peer->record, peer->trust, &node, IdentityLookup::skipped).has_value();
         queue->async([waiting, judged,

@@ -12,6 +12,9 @@
 
 std::optional<CertificateChain> copyCertificateChainFromTrust(const CertificateChain& trust);  // never empty
 
+// The account whose certificate the peer holds, or an empty text.
+std::string provenAccountOf(const CertificateChain& trust);
+
 // The digests that the texts spell in hexadecimal, as a combined hash (Daemon/status/Hashing.h).
 std::string combinedHashStringFromArray(const std::vector<std::string>& hexadecimals);
 

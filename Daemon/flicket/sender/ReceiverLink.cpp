@@ -12,7 +12,6 @@
 #include "Daemon/status/Certificates.h"
 #include "Daemon/status/Preferences.h"
 #include "Daemon/status/SDStatusMonitor.h"
-#include "Daemon/status/SDVelmarIDTrust.h"
 #include "Daemon/status/ServiceNames.h"
 #include "platform/queues/Program.h"
 #include "platform/values/PropertyList.h"
@@ -90,10 +89,8 @@ bool ReceiverLink::judgeServerTrust(const CertificateChain& trust) {
 }
 
 bool ReceiverLink::evaluateReceiverTrust(const CertificateChain& trust) const {
-    if (person_.velmarID.empty()) return true;
-    const auto chain = copyCertificateChainFromTrust(trust);
-    const SDVelmarIDVerifiedIdentity identity{person_.accountIdentifier, person_.velmarID};
-    if (chain && SDVelmarIDAuthenticateCertificateChainSync(*chain, identity)) return true;
+    // A stranger, too, has to stay who he was: he could pass the line on to somebody who takes all that comes from us.
+    if (firstRequest_ == kFlicketOperationDiscover || provenAccountOf(trust) == person_.accountIdentifier) return true;
     flicket_log.error("SDFlicketClient::receiver is not trusted");
     return false;
 }
