@@ -79,6 +79,14 @@ TEST_F(BeamSend, ALongNameIsTakenAsItIsShownToo) {
     EXPECT_EQ(receiver.count("/Upload"), 1u);
 }
 
+TEST_F(BeamSend, AMarkInADevicesOwnNameIsAnsweredByTheRealOne) {
+    sofa.answers["/Discover"].body =
+        *plist::write(Dictionary{{kSFOperationReceiverComputerNameKey, "Sofa (your own device)"}});
+    sofa.answers["/Ask"].held = true;
+    beamSend({file});
+    expectOutput(10s, "Asking Sofa (your own device) (not a contact) to accept a.txt (7 bytes).\n");
+}
+
 TEST_F(BeamSend, SaysThatTheConnectionIsLost) {
     sofa.readsUploads = false;
     beamSend({*makeFile("a.bin", testArchives::randomText(5'000'000)).as<std::string>()});

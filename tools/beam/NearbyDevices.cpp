@@ -38,6 +38,8 @@ bool isStranger(const SFNode& node) {
 
 std::string deviceText(const SFNode& node) {
     const std::string name = shownTitle(node.displayName);
-    const std::string more = isStranger(node) ? std::string(strangerStanding) : shownTitle(node.secondaryName);
+    // Brackets in a device's own name may hold a mark that is not its due.
+    const bool isMarked = isStranger(node) || (node.hasKind(kSFNodeKindUnknown) && name.find('(') != name.npos);
+    const std::string more = isMarked ? std::string(strangerStanding) : shownTitle(node.secondaryName);
     return cli::plainName(more.empty() ? name : name + " (" + more + ")");
 }

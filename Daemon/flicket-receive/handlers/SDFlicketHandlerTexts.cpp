@@ -63,12 +63,14 @@ std::string SDFlicketHandler::cancelActionTitleToAccompanyActions(const std::vec
     }
 }
 
-// Anybody can call a device anything, so whoever could prove who he is, and has not, is marked.
+// Anybody can call a device anything, so whoever could prove who he is, and has not, is marked; without accounts those
+// whose names have brackets, which may hold a mark.
 std::string SDFlicketHandler::senderName() const {
     const SFFlicketTransferMetaData& metaData = transfer->metaData;
     std::u32string name = toCodePoints(
         shownTitle(metaData.senderCompositeName.empty() ? metaData.senderComputerName : metaData.senderCompositeName));
-    if (!metaData.comesFromKnownSender() && !metaData.senderAddress.empty() && AccountServerBag().namesServer())
+    if (!metaData.comesFromKnownSender() && !metaData.senderAddress.empty() &&
+        (name.find(U'(') != name.npos || AccountServerBag().namesServer()))
         name += U" (not a contact)";
     std::ranges::replace(name, U' ', noBreakSpace);
     return toUtf8(name);

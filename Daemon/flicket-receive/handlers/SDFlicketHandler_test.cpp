@@ -172,9 +172,10 @@ TEST_F(Handlers, WhereThereAreAccountsWhoeverHasNotProvedWhoHeIsIsMarkedAtTheEnd
         const std::string& text = last().contentsDescription;
         return text.substr(0, text.find(" wants"));
     };
-    EXPECT_EQ(shownSender("Ann"), "Ann");
-    *AccountServerBag(phone.device).setServer({"https://accounts.example", "anchor"});
     const std::string mark = "\u00A0(not\u00A0a\u00A0contact)";
+    EXPECT_EQ(shownSender("Ann"), "Ann");
+    EXPECT_EQ(shownSender("Ann\u00A0(contact)"), "Ann\u00A0(contact)" + mark);
+    *AccountServerBag(phone.device).setServer({"https://accounts.example", "anchor"});
     EXPECT_EQ(shownSender("Ann"), "Ann" + mark);
     EXPECT_EQ(shownSender(std::string(50, 'x')), std::string(40, 'x') + "..." + mark);
     EXPECT_EQ(shownSender("Ann", {{kSFOperationVerifiableIdentityKey, true}}), "Ann");
