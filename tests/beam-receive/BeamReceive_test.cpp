@@ -106,16 +106,20 @@ TEST_F(BeamReceive, SaysWhenNobodyCanSeeTheDeviceForAWhile) {
     EXPECT_EQ(output(), "");
 }
 
-TEST_F(BeamReceive, WithYesItKeepsFilesInDownloadsAndPrintsLinks) {
+TEST_F(BeamReceive, WithYesItKeepsFilesInDownloadsAndOpensLinksOfKnownSendersOnly) {
     apps = {{.bundleIdentifier = "viewer", .documentTypes = {"text.plain"}}};
     beamReceive({"--yes"});
     Incoming files = ask({"a.txt", "b.txt"});
     upload(files);
-    Incoming link = ask({"https://example.com/a?b"});
+    ask({"https://example.com/a?b"});
+    Incoming link = ask({"https://example.com/a?b"}, {{kSFOperationVerifiableIdentityKey, true}});
     upload(link);
     ask({"unknown:1"});
     EXPECT_EQ(output(), banner + "Desk wants to send you 2 files.\nReceiving 2 files from Desk.\nDone. Saved as\n  " +
                             shown("a.txt") + "\n  " + shown("b.txt") + "\n" +
+                            "Desk wants to send you a link to example.com/a.\n"
+                            "Not opened without your own yes: 'https://example.com/a?b' (Roamly)\n"
+                            "Declined. Nothing was kept.\n"
                             "Desk wants to send you a link to example.com/a.\n"
                             "Receiving a link to example.com/a from Desk.\n"
                             "Done. Received 'https://example.com/a?b' (Roamly)\n"
@@ -388,7 +392,8 @@ TEST_F(BeamReceive, SaysThatTheConnectionIsLost) {
 
 TEST_F(BeamReceive, NoAddressFillsTheTerminal) {
     beamReceive({"--yes"});
-    Incoming link = ask({"https://example.com/" + std::string(300'000, 'x')});
+    Incoming link =
+        ask({"https://example.com/" + std::string(300'000, 'x')}, {{kSFOperationVerifiableIdentityKey, true}});
     upload(link);
     EXPECT_LT(output().size(), 2500u);
 }

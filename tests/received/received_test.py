@@ -126,9 +126,10 @@ class Links(Beamers):
         (self.sofa.folder / "Library/Apps.plist").write_bytes(plistlib.dumps(apps))
         self.sofa.stop()
         self.sofa.start()
-        receiver = start_receiving(self.sofa, "--yes")
+        receiver = start_receiving(self.sofa)
 
         links[without_app] = ("pocketroamly", "Roamly")
+        receiver.type("y\n" * len(links))
         senders = [self.desk.spawn("beam", "send", link, "--to", "Sofa") for link in links if link.startswith("https")]
         self.send("-", input="".join(link + "\n" for link in links if not link.startswith("https")))
         self.assertEqual({sender.finish() for sender in senders}, {0})
@@ -155,7 +156,6 @@ class Accounts(Beamers):
         self.assert_saved(self.sofa, files)
         wait_for(lambda: names_in(self.sofa.folder, "Library/Photos/*/*") == ["a.jpg", "b.jpg"], "the import")
 
-        receivers = [start_receiving(device, "--yes") for device in (bob, stranger)]
         link = f"SharablePassword://ann:{SECRET}@example.org"
         words = "beam", "send", "--as", "com.velmar.Preferences", "--to"
         declining = start_receiving(bob)

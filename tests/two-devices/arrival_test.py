@@ -128,11 +128,12 @@ class OneMachine(BeamingTest):
         desk, sofa, shed = map(self.start_device, ["Desk", "Sofa", "Shed"])
         receiver, bystander = start_receiving(sofa, "--yes"), start_receiving(shed, "--yes")
         items = [mixed_folder(desk), random_file(desk, "trip.mp4", MIB), random_file(desk, "empty.txt", 0)]
-        sender = desk.spawn("beam", "send", *items, "https://example.com/page", "--to", "Sofa")
+        sender = desk.spawn("beam", "send", *items, "--to", "Sofa")
         self.assert_ends(sender, 0, "^Done. Sofa has ")
         for item in items:
             self.assert_arrives(item, sofa.folder / "Downloads")
-        receiver.wait_for_output("https://example.com/page")
+        self.assert_ends(desk.spawn("beam", "send", "https://example.com/page", "--to", "Sofa"), 1, "^Sofa did not accept ")
+        receiver.wait_for_output("Not opened without your own yes: https://example.com/page")
         self.assertNotIn("Desk", bystander.output())
 
     def test_ones_own_device_does_not_ask(self):

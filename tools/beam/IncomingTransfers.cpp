@@ -131,7 +131,10 @@ void IncomingTransfers::offer(Incoming& incoming) {
     if (incoming.answered || (acceptable && accept_ == Accept::onAnswer)) return;
     terminal_->print(offerText(incoming.transfer));
     incoming.wasShown = true;
-    answer(incoming, acceptable);
+    const bool wouldOpen = incoming.transfer.metaData.rawFiles.empty() && isStrangers(incoming.transfer);
+    if (acceptable && wouldOpen)
+        for (const std::string& line : unopenedLines(incoming.transfer)) terminal_->print(line);
+    answer(incoming, acceptable && !wouldOpen);
 }
 
 void IncomingTransfers::answer(Incoming& incoming, bool accepted) {

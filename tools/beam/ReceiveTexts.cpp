@@ -124,6 +124,10 @@ std::string offerText(const SFFlicketTransfer& transfer) {
     return text;
 }
 
+std::vector<std::string> unopenedLines(const SFFlicketTransfer& transfer) {
+    return listing("Not opened without your own yes:", transfer.completedURLs);
+}
+
 std::string openText(const SFFlicketTransfer& transfer, const SFFlicketAction& app) {
     return "Open " + filesText(transfer) + " with " + app.localizedTitle + "?";
 }
