@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "Daemon/flicket/archive/SpaceBudget.h"
+#include "Daemon/flicket/peers/FlicketID.h"
 #include "Daemon/flicket/receiver/TestReceiver.h"
 #include "Daemon/flicket/support/CurrentPeers.h"
 #include "Daemon/flicket/support/FlicketFiles.h"
@@ -196,6 +197,7 @@ TEST_F(Connection, WhatIsOutOfOrderOrUnfitNeverReachesTheUser) {
         {"no property list", request("/Ask", "nonsense") + upload, "401 end"},
         {"no sender", askWith("SenderID", {}) + upload, "401 end"},
         {"a short identifier", askWith("SenderID", "abc"), "401 end"},
+        {"this device itself", askWith("SenderID", daemon->run(copyFlicketID)) + upload, "401 end"},
         {"a number for a name", askWith("SenderComputerName", 5), "401 end"},
         {"an empty name", askWith("SenderComputerName", ""), "401 end"},
         {"an endless name", askWith("SenderComputerName", std::string(20'000, 'x')), "401 end"},
