@@ -72,8 +72,7 @@ Result<std::optional<IMDChat>> Intake::chatFor(const IMItem& item, const IMDChat
     if (item.itemType == IMItem::Type::removal && !chat.hasParticipant(member) && !isOwn(member) &&
         !TRY(hub_.store.file.isUnprotected()))
         return std::nullopt;  // he may be there under another address, and would seem to be out
-    if (!isRenaming || !TRY(hub_.store.messages.hasLaterName(chat, item)))
-        applyGroupChange(item, chat, seenBySender, isOwn);
+    if (!TRY(hub_.store.messages.hasLaterChange(chat, item))) applyGroupChange(item, chat, seenBySender, isOwn);
     if (!item.has(messageFlag::simulated)) {
         chat.accountID = seenBySender.accountID;
         // In a group no other member chooses which of the user's addresses all get to know.

@@ -451,6 +451,22 @@ TEST_F(Sessions, ARemovalGoesHoweverLongItHasWaitedAndAlsoIfItsLineWasToBeDelete
         EXPECT_FALSE(chatOn(*device, lunch).hasParticipant(carlsAddress)) << device->name;
 }
 
+TEST_F(Sessions, ARemovalThatWaitedForTheNetworkCountsFromWhenItGoes) {
+    addPhone("Carl", carlsAddress);
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
+    say(ann, "chatLunch", "all");
+    cut(ann);
+    const Value person = Dictionary{{"ID", carlsAddress}};
+    changeGroup(ann, "removePersonInfo:chatID", {person});
+    changeGroup(bob, "removePersonInfo:chatID", {person});
+    changeGroup(bob, "invitePersonInfo:withMessage:toChatID", {person, {}});
+    world.advance(1min);
+    joinAll();
+    world.advance(2min);
+    for (const TestDevice* device : {&ann, &annsOther, &bob})
+        EXPECT_FALSE(chatOn(*device, lunch).hasParticipant(carlsAddress)) << device->name;
+}
+
 TEST_F(Sessions, WhoeverHasAnotherAddressThanAGroupKnowsNeitherWritesNorChangesAnythingThere) {
     addPhone("Carl", carlsAddress);
     join(ann, "chatLunch", {bobsAddress, carlsAddress});

@@ -20,11 +20,13 @@ constexpr std::size_t pageBytesMax = 32 << 20;
 constexpr int lateMessagesMax = 1000, replySizeMax = 64;
 constexpr int deletedMessage = static_cast<int>(schema::Deleted::message);
 
-// Both take the chat's GUID. The first walks the chat, the second the unread messages of all chats.
+// All take the chat's GUID. The first walks the chat, the others the unread or unsent messages of all chats.
 const std::string inChat =
     "chatMessage j CROSS JOIN message m ON m.rowID = j.message WHERE j.chat = (SELECT rowID FROM chat WHERE GUID = ?)";
 const std::string unreadInChat = "message m INDEXED BY unread CROSS JOIN chatMessage j ON j.message = m.rowID WHERE " +
                                  schema::unread + " AND j.chat = (SELECT rowID FROM chat WHERE GUID = ?)";
+const std::string unsentInChat = "message m INDEXED BY unsent CROSS JOIN chatMessage j ON j.message = m.rowID WHERE " +
+                                 schema::unsent + " AND j.chat = (SELECT rowID FROM chat WHERE GUID = ?)";
 const std::string newestFirst = " ORDER BY j.date DESC, j.message DESC";
 
 std::int64_t rowLimit(std::uint64_t limit) { return std::min<std::uint64_t>(limit, INT64_MAX); }
@@ -281,10 +283,20 @@ Result<std::optional<IMItem>> IMDMessageStore::lastMessageOf(const IMDChat& chat
     return firstOf(TRY(itemsFrom(last, {chat.guid})));
 }
 
-// Of two names that were given at once, all members choose the same.
-Result<bool> IMDMessageStore::hasLaterName(const IMDChat& group, const IMItem& renaming) {
-    return TRY(file_.integer("SELECT count(*) FROM " + inChat + " AND m.itemType = 4 AND (j.date, m.GUID) > (?, ?)",
-                             {group.guid, renaming.time, renaming.guid})) != 0;
+// Of two names that were given at once, all members choose the same. The user's own removal comes to the others when it
+// goes, and counts against the invitations before it.
+Result<bool> IMDMessageStore::hasLaterChange(const IMDChat& group, const IMItem& change) {
+    if (change.itemType == IMItem::Type::renaming)
+        return TRY(file_.integer("SELECT count(*) FROM " + inChat + " AND m.itemType = 4 AND (j.date, m.GUID) > (?, ?)",
+                                 {group.guid, change.time, change.guid})) != 0;
+    if (change.itemType != IMItem::Type::invitation) return false;
+    const std::string ownRemovals = " AND m.itemType = 2 AND m.flags & 4";
+    Items removals = TRY(itemsFrom(unsentInChat + ownRemovals, {group.guid}));
+    std::ranges::move(TRY(itemsFrom(inChat + ownRemovals + " AND j.date > ?", {group.guid, change.time})),
+                      std::back_inserter(removals));
+    return std::ranges::any_of(removals, [&](const IMItem& removal) {
+        return removal.association.at("member") == change.association.at("member");
+    });
 }
 
 Result<bool> IMDMessageStore::hasUserWrittenLatelyIn(const IMDChat& chat) {

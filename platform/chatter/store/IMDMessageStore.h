@@ -57,7 +57,7 @@ public:
                                    const std::string& fallbackGUID);
     Result<std::vector<std::string>> frequentRepliesIn(const Conversation& conversation, std::uint64_t limit);
     Result<std::optional<IMItem>> lastMessageOf(const IMDChat& chat);
-    Result<bool> hasLaterName(const IMDChat& group, const IMItem& renaming);
+    Result<bool> hasLaterChange(const IMDChat& group, const IMItem& change);
     Result<bool> hasUserWrittenLatelyIn(const IMDChat& chat);
     Result<Items> messagesWithFilesToAccept(const IMDChat& chat);  // others' files that wait for the user
 

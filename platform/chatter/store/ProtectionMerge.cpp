@@ -93,7 +93,7 @@ private:
     Result<bool> changeGroup(const IMItem& change, const IMDChat& seenBySender) {
         IMDChat chat = TRY(to_.chats.chatWithGUID(seenBySender.guid)).value_or(IMDChat());
         if (!change.isFromMe() && !chat.hasParticipant(change.handle)) return false;
-        if (change.itemType == IMItem::Type::renaming && TRY(to_.messages.hasLaterName(chat, change))) return true;
+        if (TRY(to_.messages.hasLaterChange(chat, change))) return true;
         applyGroupChange(change, chat, seenBySender,
                          [&](std::string_view address) { return address == chat.lastAddressedHandle; });
         TRY(to_.chats.storeChat(chat));
