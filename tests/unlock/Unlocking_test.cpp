@@ -232,7 +232,11 @@ TEST_F(Unlocking, AWatchLocksWhenItIsTakenOff) {
     const struct {
         const char *before, *after;
         bool locks;
-    } cases[] = {{"on", "undetected", false}, {"undetected", "off", false}, {"off", "on", false}, {"on", "off", true}};
+    } cases[] = {{"on", "undetected", false},
+                 {"undetected", "on", true},
+                 {"undetected", "off", true},
+                 {"off", "on", false},
+                 {"on", "off", true}};
     for (const auto& each : cases) {
         SCOPED_TRACE(std::string(each.before) + " " + each.after);
         watch.device.setFact(facts::wrist, each.before);
@@ -249,6 +253,10 @@ TEST_F(Unlocking, AWatchLocksWhenItIsTakenOff) {
     watch.daemon.start();
     world.settle();
     EXPECT_TRUE(watch.isLocked()) << "also when conveyd was away";
+    watch.unlock();
+    watch.device.setFact(facts::wrist, "on");
+    watch.device.reboot([&] { *Facts(watch.device.device).set(facts::wrist, "off"); });
+    EXPECT_TRUE(watch.isLocked()) << "also when the watch was off";
     watch.unlock();
     watch.daemon.restart();
     world.settle();

@@ -31,7 +31,8 @@ void WatchLockManager::wristChanged() {
     const std::string now = Facts().get(facts::wrist), before = std::exchange(lastWrist_, now);
     if (before == now) return;
     if (before == "on") resetAndClearState();  // the unlock was for who wore it then
-    takenOff_ |= before == "on" && now == "off";
+    // While wrists are not detected nobody can tell who has it.
+    takenOff_ |= now == "off" || before == "undetected";
     followWrist();
 }
 
