@@ -70,6 +70,9 @@ void SDActivityAdvertiser::activityPayloadForAdvertisementPayload(Bytes advertis
                                                                   std::optional<SFPeerDevice> requestedBy,
                                                                   PayloadHandler handler) {
     if (!isAllowed()) return handler({}, {}, notAllowedError());
+    if (SFActivityOptionIsSet(currentAdvertisementOptions_, SFActivityOptionPairedDeviceOnlyKey) &&
+        !(requestedBy && requestedBy->defaultPairedDevice))
+        return handler({}, {}, posixError(posix::notPermitted, "It is only for the paired device"));
     tellClients([=](SFActivityAdvertiserClient& client) {
         client.activityPayloadForAdvertisementPayload(advertisementPayload, command, requestedBy, handler);
     });
@@ -190,8 +193,7 @@ void SDActivityAdvertiser::stop() {
     advertisingEnabled_ = false;
     invalidateGoodbyeTimer();
     restart();
-    currentAdvertisementPayload_.reset();
-    currentAdvertisementOptions_.reset();
+    currentAdvertisementPayload_.reset();  // the options stay: its app may still answer who asks
 }
 
 void SDActivityAdvertiser::startGoodbyeTimer() {

@@ -5,7 +5,9 @@
 #include "Daemon/kinhop/KinhopMessages.h"
 #include "Daemon/kinhop/SDActivityEncryptionManager.h"
 #include "Daemon/status/Providers.h"
+#include "Daemon/status/StatusNames.h"
 #include "platform/bluetooth/Advertiser.h"
+#include "platform/notices/NotificationCenter.h"
 #include "platform/qdn/QDNService.h"
 #include "platform/settings/AccountFacts.h"
 #include "platform/settings/DeviceFacts.h"
@@ -108,6 +110,9 @@ TEST_F(Handover, LaterClientsFindItTooButNotWhatIsForThePairedDevice) {
     addConveyd("Tablet");
     EXPECT_EQ(second.news(), Texts{});
     EXPECT_EQ(late.news(), Texts{});
+    EXPECT_EQ(*second.request(phone, "secret"), Texts{"POSIX 1"}) << "it asks without having been told";
+    conveydOf(phone).run([] { NotificationCenter::current()->post(kStatusSystemWillSleep); });
+    EXPECT_EQ(*second.request(phone, "secret"), Texts{"POSIX 1"});
 }
 
 TEST_F(Handover, APairedWatchGetsWhatIsOnlyForIt) {
