@@ -404,6 +404,17 @@ TEST_F(Enabling, EachWatchHasItsOwnSecretAndOnlyTheActiveOneOpens) {
     EXPECT_TRUE(cycle());
 }
 
+TEST_F(Enabling, EndsForAllWatchesOnThePhoneAlsoForOneThatBecomesActiveLater) {
+    enable();
+    UnlockingDevice& second = add("Second", {"watch"});
+    ASSERT_FALSE(pair(phone.device, second.device));
+    EXPECT_TRUE(phone.disable()->flag);
+    EXPECT_EQ(phone.escrowSecrets(), 0);
+    ASSERT_FALSE(changePairing(phone.device, second.device, &pairing::Control::remove));
+    EXPECT_FALSE(cycle());
+    expectBothOff();
+}
+
 TEST_F(Enabling, TheLateFailureOfASendToAFormerWatchLeavesTheActiveOneOn) {
     UnlockingDevice& second = add("Second", {"watch"});
     ASSERT_FALSE(pair(phone.device, second.device));
