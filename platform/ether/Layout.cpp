@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/values/Text.h"
+#include "platform/ether/TypedAddress.h"
 
 namespace ether {
 
@@ -38,10 +38,8 @@ const Resident* Layout::find(const DeviceID& device) const {
 
 Result<DeviceID> Layout::resolve(std::string_view nameOrID) const {
     std::vector<DeviceID> named;
-    for (const Resident& resident : residents) {
-        if (resident.info.name == nameOrID || equalIgnoringCase(resident.info.id, nameOrID))
-            named.push_back(resident.info.id);
-    }
+    for (const Resident& resident : residents)
+        if (isMeant(nameOrID, resident.info.name, resident.info.id)) named.push_back(resident.info.id);
     if (named.size() == 1) return named.front();
     const std::string quoted = "\"" + std::string(nameOrID) + "\"";
     if (named.empty()) return posixError(posix::noSuchFile, "no device of the neighbourhood is called " + quoted);

@@ -43,4 +43,8 @@ Result<std::string> accountAddress(std::string_view typed) {
                           "dialled from abroad");
 }
 
+bool isMeant(std::string_view typed, std::string_view name, std::string_view id) {
+    return Uuid::parse(typed) ? equalIgnoringCase(id, typed) : name == typed;
+}
+
 }  // namespace ether

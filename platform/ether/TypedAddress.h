@@ -13,4 +13,7 @@ std::string addressFromTyped(std::string_view typed, std::string_view country);
 // code.
 Result<std::string> accountAddress(std::string_view typed);
 
+// Whether somebody who has typed this means that device. What looks like an identifier is nobody's name.
+bool isMeant(std::string_view typed, std::string_view name, std::string_view id);
+
 }  // namespace ether

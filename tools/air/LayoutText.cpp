@@ -27,7 +27,7 @@ std::string stateOf(const Resident& resident) {
 std::string remarksOn(const Layout& layout, const Resident& resident) {
     const DeviceID& self = resident.info.id;
     std::vector<std::string> remarks;
-    if (!layout.resolve(resident.info.name)) remarks.push_back("identifier " + cli::shellWord(self));
+    if (layout.resolve(resident.info.name).valueOr("") != self) remarks.push_back("identifier " + cli::shellWord(self));
     if (!resident.info.account.empty()) remarks.push_back("signed in as " + cli::plainName(resident.info.account));
     if (!resident.number.empty()) remarks.push_back("number " + cli::plainName(resident.number));
     for (const Resident& other : layout.residents) {

@@ -1,6 +1,6 @@
 #include "tools/air/LayoutText.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 TEST(LayoutText, SaysWhatIsUnusualAboutEachDevice) {
     const ether::Layout layout{
@@ -27,10 +27,14 @@ TEST(LayoutText, SaysWhatIsUnusualAboutEachDevice) {
     EXPECT_EQ(describeLayout(layout), lines);
 }
 
-TEST(LayoutText, ANameThatIsAnothersIdentifierMeansNeither) {
-    const ether::Layout layout{.residents = {{{.id = "Phone", .name = "Desk"}}, {{.id = "P", .name = "Phone"}}}};
-    EXPECT_EQ(layout.resolve("Phone").error().text,
-              "several devices are called \"Phone\"; `air list` shows their identifiers");
-    EXPECT_EQ(*layout.resolve("Desk") + *layout.resolve("p"), "PhoneP");
-    EXPECT_EQ(describeLayout(layout).back().substr(0, 5), "Phone");
+TEST(LayoutText, AWholeIdentifierMeansItsDeviceWhateverOthersAreCalled) {
+    const std::string lost = "0E0B3A52-7F2C-4D5B-9C52-0F6A3C1D2E4F", decoy = "5B0C7D1E-3A4F-4E6B-8D9C-1A2B3C4D5E6F";
+    const ether::Layout layout{.residents = {{{.id = lost, .name = decoy}},
+                                             {{.id = decoy, .name = lost}},
+                                             {{.id = "Desk", .name = "Spare"}},
+                                             {{.id = "D", .name = "Desk"}}}};
+    EXPECT_EQ(*layout.resolve(lost), lost);
+    EXPECT_EQ(*layout.resolve("5b0c7d1e-3a4f-4e6b-8d9c-1a2b3c4d5e6f"), decoy);
+    EXPECT_EQ(*layout.resolve("Desk"), "D") << "nor does an identifier that looks like a name mean its device";
+    EXPECT_THAT(describeLayout(layout)[0], testing::HasSubstr("identifier " + decoy));
 }

@@ -5,6 +5,7 @@
 
 #include "platform/devices/Devices.h"
 #include "platform/ether/DeviceInfo.h"
+#include "platform/ether/TypedAddress.h"
 #include "platform/kondu/Connection.h"
 #include "platform/launch/process/DeviceFolder.h"
 #include "platform/launch/process/RunProcess.h"
@@ -102,7 +103,7 @@ Result<FoundPairing> findPairing(Engine& engine, const Path& folder, const std::
     std::vector<FoundPairing> found;
     for (const Path& each : registryFolders(folder))
         for (const pairing::Pairing& pairing : TRY(pairing::readRegistry(Device(engine, each))).pairings)
-            if (pairing.profile.name == peer || equalIgnoringCase(pairing.peer, peer) || pairing.peer == folderID)
+            if (ether::isMeant(peer, pairing.profile.name, pairing.peer) || pairing.peer == folderID)
                 found.push_back({each, pairing});
     if (found.empty()) return posixError(posix::noSuchFile, "there is no pairing with " + peer);
     if (found.size() > 1)
@@ -181,7 +182,7 @@ Result<void> pairListCommand(const Path& folder, Arguments arguments) {
             lines.push_back(formatText("%s%s %-9s %-11s %-8s %s",
                                        folders.size() > 1 ? cli::column(each.filename().native() + ":", 17) : "",
                                        cli::column(pairing.profile.name, 16), standingOf(pairing),
-                                       pairing.profile.model, pairing.profile.systemVersion, pairing.pairingID));
+                                       pairing.profile.model, pairing.profile.systemVersion, pairing.peer));
     cli::printList(lines, "Nothing is paired.");
     return {};
 }
