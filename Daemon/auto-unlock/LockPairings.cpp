@@ -6,8 +6,8 @@
 #include "Daemon/auto-unlock/AutoUnlockObservers.h"
 #include "Daemon/auto-unlock/SDAutoUnlockSuggestionManager.h"
 #include "Daemon/auto-unlock/SuggestionRecords.h"
+#include "platform/ether/TypedAddress.h"
 #include "platform/queues/Device.h"
-#include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
 void sendDisableMessage(SDAutoUnlockTransport& transport, const std::string& deviceID,
@@ -90,11 +90,11 @@ bool LockPairings::disableAutoUnlockForDeviceID(const std::string& deviceID) {
     return disabled;
 }
 
-bool LockPairings::disableUnlisted(const std::string& name) {
+bool LockPairings::disableNamed(const std::string& nameOrID) {
     std::vector<std::string> watchIDs = context_->keys->pairings.allPairedWatchDeviceIDs();
     std::erase_if(watchIDs, [&](const std::string& watchID) {
-        return !name.empty() && !equalIgnoringCase(watchID, name) &&
-               context_->transport->deviceNameForDeviceID(watchID) != name;
+        const std::string itsName = context_->transport->deviceNameForDeviceID(watchID).value_or("");
+        return !nameOrID.empty() && !ether::isMeant(nameOrID, itsName, watchID);
     });
     for (const std::string& watchID : watchIDs) disableAutoUnlockForDeviceID(watchID);
     return !watchIDs.empty();

@@ -22,9 +22,8 @@ public:
     void updateForCloudPairing();
 
     bool disableAutoUnlockForDeviceID(const std::string& deviceID);
-    // For a watch that is not listed now: by name or identifier, or all without either. False: there is no such
-    // pairing.
-    bool disableUnlisted(const std::string& name);
+    // Also a watch that is not listed now; without a name all of them. False: there is no such pairing.
+    bool disableNamed(const std::string& nameOrID);
     void handleDisableMessageForLock(const SDUnlockDisable& message, const std::string& watchID);
 
     std::size_t count() const { return lockPairingSessions_.size(); }

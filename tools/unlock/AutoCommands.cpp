@@ -4,6 +4,7 @@
 #include <cmath>
 #include <csignal>
 
+#include "platform/ether/TypedAddress.h"
 #include "platform/log/Log.h"
 #include "platform/queues/Signals.h"
 #include "platform/settings/Facts.h"
@@ -81,8 +82,7 @@ void withWatches(std::function<void(const Watches&)> use) {
 
 // The name of a watch that shares it ends in a description, which may be left out.
 bool isNamed(const SFAutoUnlockDevice& watch, const std::string& name) {
-    return equalIgnoringCase(watch.uniqueID, name) || watch.name == name ||
-           watch.name == name + " " + watch.modelDescription;
+    return ether::isMeant(name, watch.name, watch.uniqueID) || watch.name == name + " " + watch.modelDescription;
 }
 
 void withWatch(const std::optional<std::string>& name, std::function<void(const SFAutoUnlockDevice&)> use,
@@ -222,15 +222,17 @@ void autoDisableCommand(const std::optional<std::string>& name) {
                 if (error) return endWith(cli::failureStatus, wordsFor(error));
                 // Without the watch's key there was no record to remove.
                 if (!disabled && watch.keyExists) return endWithStateOf(watch);
-                endWith(EXIT_SUCCESS, "Off. " +
-                                          (watch.name.empty() ? "No watch unlocks" : watch.name + " does not unlock") +
-                                          " this computer.");
+                endWith(EXIT_SUCCESS,
+                        "Off. " + (watch.name.empty() ? "No watch unlocks" : watch.name + " does not unlock") +
+                            " this computer.",
+                        watch.uniqueID.empty() || watch.unlockEnabled ? "" : "It was off already.");
             });
         });
     };
     // One that is not listed, as while management forbids the feature, may still be on.
     const auto disableUnlisted = [=] { disable({.name = name.value_or("")}); };
-    withWatch(name, disable, disableUnlisted, disableUnlisted);
+    // Without a name all are meant, so that a lost one can hide behind none.
+    name ? withWatch(name, disable, disableUnlisted, disableUnlisted) : disableUnlisted();
 }
 
 void autoAttemptCommand() {
