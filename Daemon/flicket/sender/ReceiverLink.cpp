@@ -60,6 +60,7 @@ ReceiverLink::ReceiverLink(const SFNode& person, std::string_view firstRequest, 
       person_(person),
       metric_(SDFlicketPeerMetric::of(person)),
       firstRequest_(firstRequest),
+      hidesRecord_(!person.displayName.empty() && person.accountIdentifier.empty()),
       events_(std::move(events)),
       session_(Program::current().mainQueue,
                {
@@ -88,9 +89,13 @@ bool ReceiverLink::judgeServerTrust(const CertificateChain& trust) {
     return true;
 }
 
-bool ReceiverLink::evaluateReceiverTrust(const CertificateChain& trust) const {
+bool ReceiverLink::evaluateReceiverTrust(const CertificateChain& trust) {
+    const std::string account = provenAccountOf(trust);
+    // Who has no account is asked anew without our record, whose hashes tell our telephone number.
+    if (firstRequest_ == kFlicketOperationDiscover)
+        return !account.empty() || !identity_ || std::exchange(hidesRecord_, true);
     // A stranger, too, has to stay who he was: he could pass the line on to somebody who takes all that comes from us.
-    if (firstRequest_ == kFlicketOperationDiscover || provenAccountOf(trust) == person_.accountIdentifier) return true;
+    if (account == person_.accountIdentifier) return true;
     flicket_log.error("SDFlicketClient::receiver is not trusted");
     return false;
 }
@@ -145,7 +150,7 @@ void ReceiverLink::allowNoRetry() { failuresMax_ = 0; }
 
 Dictionary ReceiverLink::validationRecord() {
     identity_ = monitor_->copyMyVelmarIDSecIdentity();
-    const auto info = identity_ ? monitor_->myVelmarIDValidationRecord() : std::nullopt;
+    const auto info = identity_ && !hidesRecord_ ? monitor_->myVelmarIDValidationRecord() : std::nullopt;
     const Bytes* record = info ? info->find<Bytes>(kVelmarIDAccountValidationRecordData) : nullptr;
     return record ? Dictionary{{kSFOperationSenderRecordDataKey, *record}} : Dictionary();
 }

@@ -356,19 +356,26 @@ TEST_F(Client, APasswordGoesOnlyToWhoHasTheFirstAddressOfACard) {
     }
 }
 
-TEST_F(Client, TheSenderProvesItsOwnAccount) {
+TEST_F(Client, TheSenderProvesItsOwnAccountAndTellsItsAddressesOnlyToWhoHasOne) {
     const auto terms = CertificateTerms::lasting("me", world.engine.wallTime(), 1);
     const auto agent = std::make_shared<FakeAccountAgent>();
     agent->identity = CertificateAuthority::root(terms).intermediate(terms).issueIdentity(terms);
     agent->recordInfo = {{kVelmarIDAccountValidationRecordData, Bytes{1, 2}}};
+    agent->parse = [](const auto& done) { done(posixError(posix::badMessage)); };
     daemon.run([&] { publishProvider<AccountIdentityProvider>(agent); });
     signIn("me@example.com");
-    auto& sofa = addScripted("Sofa");
-    listedAfter(1s);
-    send(sofa.node, {link});
-    for (const auto path : {"/Discover", "/Ask"}) {
-        EXPECT_EQ(sofa.bodyOf(path).at(kSFOperationSenderRecordDataKey), Value(Bytes{1, 2}));
-        EXPECT_EQ(sofa.request(path).clientChain, agent->identity->chain);
+    auto &bo = addScripted("Bo", plainFlags, "bo@example.com"), &sofa = addScripted("Sofa");
+    EXPECT_EQ(listedAfter(1s), (Texts{"Bo", "Sofa"}));
+    bo.node.accountIdentifier = identityOf("bo@example.com").certificate().commonName().value();
+    for (auto* receiver : {&bo, &sofa}) {
+        send(receiver->node, {link}, 1min);
+        const Value record = receiver == &bo ? Value(Bytes{1, 2}) : Value();
+        for (const auto& request : receiver->requests) {
+            EXPECT_EQ(plist::readDictionary(request->body)->at(kSFOperationSenderRecordDataKey), record);
+            EXPECT_EQ(request->clientChain, agent->identity->chain);
+        }
+        EXPECT_GT(receiver->count("/Discover"), 1u);
+        EXPECT_EQ(receiver->count("/Ask"), 1u);
     }
 }
 
