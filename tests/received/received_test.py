@@ -168,7 +168,7 @@ class Accounts(Beamers):
         receivers = [start_receiving(device, "--yes") for device in (bob, stranger)]
         sent = self.desk.run(*words, "Bob", "-", input=link)
         receivers[0].wait_for_output("wants to send you a password for example.org.")
-        receivers[0].wait_for_output("Done. Saved in the keychain.")
+        receivers[0].wait_for_output("Done. Saved in the keychain: `device keychain list` shows under which name.")
         self.assertEqual(bob.tool("keychain", "read", "--service", "example.org", "--account", "ann"), SECRET)
 
         refused = [self.desk.run(*words, "Stranger (not a contact)", "-", input=link, check=False),

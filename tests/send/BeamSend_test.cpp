@@ -274,6 +274,10 @@ TEST(Batches, HoldNoMoreItemsThanOneOfferCanName) {
     EXPECT_EQ(sizes, (std::vector<std::size_t>{4000, 1, 1}));
 }
 
+TEST(Batches, TakeNoLinkForAFile) {
+    EXPECT_FALSE(batchesOf({"file:///etc/hostname"})) << "others' lists of links may have one";
+}
+
 TEST_F(BeamSend, ManyLongNamesGoInOffersThatAReceiverTakes) {
     Arguments arguments{"--to", "Sofa"};
     for (const std::string letters : {"xx", "\u0436"})

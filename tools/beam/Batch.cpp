@@ -131,7 +131,7 @@ Result<std::vector<Batch>> batchesOf(const std::vector<std::string>& words) {
     std::set<std::string> named;
     for (const std::string& word : words) {
         std::error_code problem;
-        const Path file = fs::canonical(pathOfFileURL(word).value_or(word), problem);
+        const Path file = fs::canonical(word, problem);
         if (!problem) {
             if (!isUtf8(file.filename().native()))
                 return posixError(posix::illegalSequence, word + ": Its name is not UTF-8");
