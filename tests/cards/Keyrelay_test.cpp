@@ -74,6 +74,20 @@ TEST_F(Keyrelay, TypesIntoASecretFieldOfWhichNoLetterEverShows) {
     EXPECT_EQ(phone.device.log->count("old-"), 0);
 }
 
+TEST_F(Keyrelay, SaysItselfWhatItIsAboveTheWordsOfTheBox) {
+    TestDevice& box = addConveyd(std::string(40, 'W'), {"tv-box", kim}, {addRemoteAgentRows});
+    box.setPreference("riServerEnabled", 1);
+    Field field = RemoteWorld::addField(box, {.prompt = "Enter your passcode" + std::string(99, '\n'),
+                                              .title = "This phone is locked",
+                                              .keyboardType = TextFieldTraits::keyboardNumberPad});
+    field.run([](auto& local) { local.setText("\n\n\n"); });
+    openNotificationAndReach("Keyboard");
+    const Dictionary head = screen.element("summary").properties;
+    EXPECT_EQ(head.get("text", ""), "Keyboard for TV Box");
+    EXPECT_THAT(head.get("detail", ""), HasSubstr("W\nThis phone is locked: Enter your passcod..."));
+    screen.savePage("long labels");
+}
+
 TEST_F(Keyrelay, TheKeyboardIsTheOneThatTheFieldWants) {
     TestDevice& box = addBox();
     const struct {

@@ -333,32 +333,37 @@ TEST_F(AutoFill, PairingByPINEndsOnceOnBothSidesAndLasts) {
 }
 
 TEST_F(AutoFill, DiagnosticWords) {
-    const auto bodies = [&] {
+    const auto texts = [&] {
         std::string text;
         for (const Dictionary& prompt : screen.notifications())
-            text += prompt.get("identifier", "").back() + (":" + prompt.get("subtitle", "")) + ";";
+            text += formatText("%c %s: %s", prompt.get("identifier", "").back(), prompt.get("title", ""),
+                               prompt.get("body", ""));
         return text;
     };
-    const std::string plain = "0:Keyboard for TV Box;";
+    const std::string plain = "0 Keyboard for TV Box: Type on the TV box with this device.";
+    const std::string updated = "0 Keyboard for TV Box: Kinvale Keyboard: Enter text for the TV ...";
+    const std::string both =
+        "0 Keyboard and Passwords for TV Box: Type or fill in a password on the TV box with this device.";
+    const std::string password = "2 Password for TV Box: Choose a saved password to sign in on the TV box.";
     const struct {
         const char* command;
         std::string atOnce, later;
     } steps[] = {
         {"kbupdate", "", ""},
         {"kbpostdelay", plain, plain},
-        {"kbupdatedelay", plain, "0:Kinvale Keyboard;"},
-        {"kbpost-autofill", "0:Keyboard and Passwords for TV Box;", "0:Keyboard and Passwords for TV Box;"},
+        {"kbupdatedelay", plain, updated},
+        {"kbpost-autofill", both, both},
         {"KBRemove", "", ""},
         {"KBPOSTDELAY", "", plain},
         {"kbremovedelay", plain, ""},
-        {"afui-fail", "2:Password for TV Box;", "2:Password for TV Box;"},
+        {"afui-fail", password, password},
     };
     for (const auto& step : steps) {
         SCOPED_TRACE(step.command);
         EXPECT_EQ(agents.diagnose(step.command).code, 0);
-        EXPECT_EQ(bodies(), step.atOnce);
+        EXPECT_EQ(texts(), step.atOnce);
         world.advance(4s);
-        EXPECT_EQ(bodies(), step.later);
+        EXPECT_EQ(texts(), step.later);
     }
     EXPECT_EQ(agents.diagnose("kbremoved").code, kSFStatusUnsupported);
 

@@ -100,7 +100,7 @@ class RemoteInput(unittest.TestCase):
         pick(box, "first-planted-password")
 
         wait_for(lambda: self.prompt()["identifier"] != info["deviceIdentifier"], "the second box's prompt")
-        self.assertEqual(self.prompt()["title"], "")  # or it could name its PIN as that of another
+        self.assertEqual(self.prompt()["subtitle"], "")  # or it could name its PIN as that of another
         self.assertNotIn("got", second.output())
         second.type("cancel\n")
         self.wait_for_no_prompt()
@@ -127,7 +127,7 @@ class RemoteInput(unittest.TestCase):
         wait_until_listed(phone, box)
         wait_until_listed(box, phone)
         field = box.spawn("device", "field", "--secure", "--keys", "--prompt", "Password", "--title", "Sign in")
-        self.assertEqual(self.prompt()["title"], "Box")
+        self.assertEqual((self.prompt()["title"], self.prompt()["subtitle"]), ("Keyboard for TV Box", "Box"))
         peer = self.prompt()["userInfo"]["deviceIdentifier"]
 
         stranger = self.add("Stranger", {}).spawn("probe+", "keyboard", peer)
@@ -136,7 +136,7 @@ class RemoteInput(unittest.TestCase):
 
         keyboard = phone.spawn("probe+", "keyboard", peer)
         keyboard.wait_for_output('began: prompt "Password", title "Sign in", keyboard 0, secure, text ""')
-        wait_for(lambda: self.prompt()["body"] == "Password", "the field's prompt in the notification")
+        wait_for(lambda: self.prompt()["body"] == "Sign in: Password", "the field's prompt in the notification")
         secret = "typed-planted-secret" * 10
         texts = [secret[:length] for length in range(1, 201)]
         keyboard.type("".join(f"type {text}\n" for text in texts))
