@@ -83,6 +83,14 @@ private:
         if (!dismissed()) _pickerAlertShow();
     }
 
+    // Devices of one name show how near they are.
+    std::string titleOf(const SFDevice& device) const {
+        const std::string name = shownName(device);
+        const auto isCalledSo = [&](const auto& found) { return shownName(found.second) == name; };
+        const bool isUnique = std::ranges::count_if(devices_, isCalledSo) == 1;
+        return isUnique ? name : formatText("%s (%d dBm)", name, device.bleDevice.smoothedRSSI);
+    }
+
     void _pickerAlertShow() {
         if (devices_.empty())
             return showResult("CHOOSE_NO_DEVICES_TITLE", CSGLocalizedString("CHOOSE_NO_DEVICES_INFO"),
@@ -95,7 +103,7 @@ private:
         });
         std::vector<ui::AlertAction> actions;
         for (const SFDevice& device : sorted)
-            actions.push_back({.title = shownName(device),
+            actions.push_back({.title = titleOf(device),
                                .handler = guard([this, device] { _pickerAlertHandlePickedDevice(device); })});
         actions.push_back({.title = CSGLocalizedString("CANCEL"),
                            .handler = guard([this] { _pickerAlertCanceled(); }),

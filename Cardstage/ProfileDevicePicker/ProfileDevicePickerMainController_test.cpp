@@ -1,5 +1,6 @@
 #include "Cardstage/ProfileDevicePicker/ProfileDevicePickerMainController.h"
 
+#include "platform/bluetooth/PairedThings.h"
 #include "platform/notices/DistributedCenter.h"
 #include "platform/queues/Semaphore.h"
 #include "platform/settings/RadioFacts.h"
@@ -73,6 +74,16 @@ TEST_F(ProfilePicker, AChosenDeviceGetsTheProfile) {
     EXPECT_THAT(screen.alerts(), IsEmpty());
     EXPECT_THAT(outcomes, ElementsAre(-6723, -6723, 0));
     EXPECT_EQ(controllersAlive(), 0u);
+}
+
+TEST_F(ProfilePicker, BoxesOfOneNameShowTheirSignal) {
+    simulate(phone, {"tv-box", "--ready", "--name", "Box"});
+    const SimulatedThing other = simulate(phone, {"tv-box", "--ready", "--name", "Neighbour's"});
+    phone.device.run([&] { *bluetooth::PairedThings().add({other.identifier, "Box"}); });  // as it said at its pairing
+    moveThing(other, phone, 1);
+    world.advance(3s);
+    pick(1);
+    EXPECT_THAT(choices(), ElementsAre("Box (-45 dBm)", "Box (-55 dBm)", "Cancel"));
 }
 
 TEST_F(ProfilePicker, CancelSendsNothingToADeviceOfThatName) {

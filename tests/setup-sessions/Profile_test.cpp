@@ -1,6 +1,7 @@
 #include "tests/setup-sessions/SessionWorld.h"
 #include "vuvidir/SFDeviceDiscovery.h"
 #include "vuvidir/nearby/StoredKeys.h"
+#include "vuvidir/setup/SFSystemService.h"
 #include "vuvidir/setup/SFSystemSession.h"
 
 namespace {
@@ -60,6 +61,18 @@ TEST_F(Profiles, WhatCannotBeKeptIsAnError) {
     phone.device.run([&] { *nearby::storePairing(Device::current(), ready.identifier, "", otherKey); });
     EXPECT_THAT(install(ready.identifier, Bytes(9)), testing::ElementsAre(kSFStatusNotProven));
     EXPECT_EQ(savedBy(ready), Dictionary());
+}
+
+TEST_F(Profiles, ABoxThatSaysItIsOfTheAccountGetsNoneWithoutAKey) {
+    AgentDevice& box = addAgents("Box", {"tv-box", kim});
+    bool kept = false;
+    box.app.run([&] {
+        const auto keep = [&](const Bytes&) { return kept = true, Result<void>(); };
+        box.app.keep(std::make_unique<SFSystemService>(keep))->activateWithCompletion({});
+    });
+    world.advance(5s);
+    EXPECT_THAT(install(bluetoothIDOf(box.device), Bytes(9)), testing::ElementsAre(kSFStatusNotProven));
+    EXPECT_FALSE(kept);
 }
 
 }  // namespace

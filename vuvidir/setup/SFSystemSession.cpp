@@ -9,7 +9,7 @@ void SFSystemSession::activate() {
     session_.serviceIdentifier = SFServiceIdentifierSystem;
     session_.errorHandler = [this](const Error& error) { failure_ = error; };
     session_.activateWithCompletion([this](const Error& error) {
-        failure_ = error || session_.info().isProven() ? error : SFStatusError(kSFStatusNotProven);
+        failure_ = error || isProven() ? error : SFStatusError(kSFStatusNotProven);
         begin();
     });
 }
@@ -32,7 +32,7 @@ void SFSystemSession::installProfileWithData(Bytes profile, Completion completio
 }
 
 void SFSystemSession::begin() {
-    if (!transfer_ || !(failure_ || session_.info().isProven())) return;
+    if (!transfer_ || !(failure_ || isProven())) return;
     if (failure_) transfer_->channelEnded(failure_);
     transfer_->activate();
 }
