@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "platform/settings/Defaults.h"
 #include "platform/values/RecordFields.h"
 #include "vuvidir/Errors.h"
+#include "vuvidir/SFUtilities.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
 
 namespace {
@@ -29,8 +31,11 @@ void SFRemoteAutoFillSession::activate() {
     });
 }
 
+// Any box can say at any time that it is the user's own. Its PIN says that it is the one before him.
 void SFRemoteAutoFillSession::paired() {
-    if (!session_.info().isProven()) return complete(SFStatusError(kSFStatusNotProven));
+    const bool needsPIN = Prefs_GetInt64(sharingPreferencesDomain, "rafAllowPairedTV").value_or(0) == 0;
+    const SFSessionInfo& info = session_.info();
+    if (needsPIN ? info.proof != SFProof::pin : !info.isProven()) return complete(SFStatusError(kSFStatusNotProven));
     if (!tell(pairingFinishedHandler)) return;
     session_.sendRequest({{stepKey, +stepContext}}, {}, [this](const Error& error, Dictionary, Dictionary context) {
         error ? complete(error) : promptForPicker(context);

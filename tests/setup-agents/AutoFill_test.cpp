@@ -132,6 +132,7 @@ TEST_F(AutoFill, AnOwnBoxIsIgnoredUnlessAllowedAndThenNeedsNoPINAndOneKindOfProm
     const auto isAutoFill = [&] { return screen.notifications().at(0).get("userInfo", Dictionary()).get("af", false); };
     EXPECT_FALSE(isAutoFill());
     EXPECT_EQ(phone.log->count("Ignoring paired TV"), 1);
+    EXPECT_THAT(addHelper(bluetoothIDOf(box)).takeEvents(), IsEmpty());  // as if it had named the account only now
 
     phone.setPreference("rafAllowPairedTV", 1);
     world.advance(3s);
