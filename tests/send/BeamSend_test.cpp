@@ -8,6 +8,7 @@
 #include "platform/contacts/ContactStore.h"
 #include "platform/conversion/FakeConverter.h"
 #include "platform/settings/ManagedFacts.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/PropertyList.h"
 #include "tools/beam/Batch.h"
 #include "tools/beam/Command.h"
@@ -19,6 +20,7 @@ namespace {
 class BeamSend : public TestSender {
 protected:
     void beamSend(Arguments arguments) {
+        for (std::string& word : arguments) word = pathOfFileURL(word).value_or(word).native();
         arguments.insert(arguments.begin(), "send");
         const Task begin = std::get<Task>(parseBeamCommandLine(arguments));
         beam_ = &phone.client(builtManifest("com.velmar.beam"), [this, terminal = terminal_, begin] {
