@@ -140,11 +140,11 @@ class RemoteInput(unittest.TestCase):
         secret = "typed-planted-secret" * 10
         texts = [secret[:length] for length in range(1, 201)]
         keyboard.type("".join(f"type {text}\n" for text in texts))
-        keyboard.wait_for_output(f'text "{secret}"')
+        keyboard.wait_for_output(f'text "{"*" * len(secret)}"')
         self.assertEqual(re.findall(r'text "(.*)"', field.output()), texts)
 
         field.type("local\n")
-        keyboard.wait_for_output('text "local"')
+        keyboard.wait_for_output('text "*****"')
         keyboard.type("clear\ninsert Zoë\nbackspace\nset x\ncommit\n")
         self.assertEqual(field.finish(), 0)
         keys = field.output().partition('text "local"\n')[2]

@@ -3,6 +3,7 @@
 #include "Daemon/setup-agents/remote/ControlMessages.h"
 #include "platform/queues/Program.h"
 #include "platform/settings/DeviceFacts.h"
+#include "platform/values/Text.h"
 #include "vuvidir/Errors.h"
 #include "vuvidir/nearby/AdvertisementFields.h"
 
@@ -91,17 +92,20 @@ void TextEventService::handleEventWithData(const Dictionary& data) {
 
 void TextEventService::sendRTIPayload(const Dictionary& data) {
     if (data.empty()) return interactionLog.error("### Send payload without data?");
-    const auto payload = SFSystemPayloadForData(data);
+    auto payload = SFSystemPayloadForData(data);
     if (!payload || !payload->state) return interactionLog.error("### Failed to deserialize payload?");
-    const TextFieldState& state = *payload->state;
+    TextFieldState& state = *payload->state;
     advertise(state.phase != TextFieldState::Phase::ended);
 
     keys_.currentText = state.text.value_or("");
+    // Of a secret a keyboard needs only the length.
+    if (state.documentTraits.secureTextEntry && state.text) state.text.emplace(toCodePoints(*state.text).size(), '*');
+    const std::string text = state.text.value_or("");
     Dictionary headerFields{
-        {controlField::payload, data},
+        {controlField::payload, SFTextInputDataForSystemPayload(*payload)},
         {controlField::opcode, static_cast<unsigned>(TextOperation::payload)},
         {controlField::sessionInfo, SFRemoteTextSessionInfo{state.documentTraits}.dictionaryRepresentation()}};
-    if (keys_.currentText.size() <= copiedTextMax) headerFields[controlField::text] = keys_.currentText;
+    if (text.size() <= copiedTextMax) headerFields[controlField::text] = text;
 
     unsigned addressed = 0;
     for (auto& [sessionID, outbox] : outboxes_) {
