@@ -23,6 +23,7 @@ void cleanAddresses(ether::DeviceInfo& info) {
     const std::optional<Uuid> bluetoothID = Uuid::parse(info.bluetoothID);
     info.bluetoothID = bluetoothID ? bluetoothID->text() : "";
     const auto clean = [](std::string& text) { text = ether::accountAddress(text).valueOr(""); };
+    clean(info.account);
     std::ranges::for_each(info.addresses, clean);
     std::erase(info.addresses, "");
     clean(info.phoneNumber);

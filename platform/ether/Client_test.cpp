@@ -84,6 +84,7 @@ TEST_F(Clients, NobodyIsReachedByAnyOtherText) {
                   {&facts::phoneNumber, "bob@example.com"}});
     addClient("a");
     const ether::DeviceInfo known = layout().find(idOf(phone))->info;
+    EXPECT_EQ(known.account, "");
     EXPECT_EQ(known.addresses, Texts{"ann@example.com"});
     EXPECT_EQ(known.phoneNumber, "");
 }

@@ -30,8 +30,9 @@ class HandoverRun : HandoverWorld {
 public:
     HandoverRun(std::uint64_t seed, Counts& counts) : HandoverWorld(seed), counts_(counts), random_(seed) {
         const Dictionary preferences{{"DisableKinvaleAffinorPayloads", seed % 3 == 0}};
-        for (const char* name : {"Phone", "Desk", "Tablet"}) users_.emplace_back(addConveyd(name, "kim", preferences));
-        users_.emplace_back(addConveyd("Stranger", "sam"));
+        for (const char* name : {"Phone", "Desk", "Tablet"})
+            users_.emplace_back(addConveyd(name, "kim@example.com", preferences));
+        users_.emplace_back(addConveyd("Stranger", "sam@example.com"));
         giveConnection(phone());
         for (User& user : users_) user.scanner.emplace(user.device);
         misfortunes_.emplace(world, std::vector{facts::accountTopic, facts::managedTopic, facts::radioTopic,
@@ -129,7 +130,7 @@ private:
     }
 
     void signIn(User& user, bool in = true) {
-        user.device.setFact(facts::accountName, !in ? "" : isStranger(user) ? "sam" : "kim");
+        user.device.setFact(facts::accountName, !in ? "" : isStranger(user) ? "sam@example.com" : "kim@example.com");
     }
 
     void reset(User& user) {

@@ -41,7 +41,7 @@ struct HandoverByEitherWay : Handover, testing::WithParamInterface<bool> {
 INSTANTIATE_TEST_SUITE_P(OverQDN, HandoverByEitherWay, testing::Bool());
 
 TEST_P(HandoverByEitherWay, AnActivityIsFoundTakenReplacedAndClosed) {
-    ScanningApp scanner(desk), stranger(addConveyd("Stranger", "sam"));
+    ScanningApp scanner(desk), stranger(addConveyd("Stranger", "sam@example.com"));
     app.offer("recipe for soup");
     EXPECT_EQ(scanner.news(), (Texts{"found Phone", "Phone: recipe fo"}));
     EXPECT_EQ(*scanner.request(phone, "recipe for soup", INT64_MAX, "!"), Texts{"recipe for soup!"});

@@ -61,7 +61,7 @@ TEST(ADeviceWithoutAnAccount, ConnectsToTheNeighbourhoodOnlyForItsAccessPoint) {
 TEST_F(Hotspot, IsFoundJoinedAndTurnedOffAgain) {
     phone.setFact(facts::batteryLevel, 29);
     phone.setFact(facts::wifi, false);
-    BrowsingApp app(desk), stranger(addConveyd("Stranger", "sam"));
+    BrowsingApp app(desk), stranger(addConveyd("Stranger", "sam@example.com"));
     ASSERT_EQ(app.lists->size(), 1u);
     EXPECT_EQ(app.lists->at(0),
               (std::vector<SFRemoteHotspotDevice>{{"Phone", bluetoothIDOf(phone).text(), 0x03'07'00'1D'00'01}}));
@@ -226,9 +226,9 @@ TEST_F(Hotspot, OnlyASourceThatCanShareAnswers) {
 }
 
 TEST_F(Hotspot, TheListFollowsTheNewestClientAndTheFirstSource) {
-    TestDevice& laptop = addConveyd("Laptop", "sam");
+    TestDevice& laptop = addConveyd("Laptop", "sam@example.com");
     BrowsingApp early(laptop);
-    giveConnection(addConveyd("Sam's phone", "sam"));
+    giveConnection(addConveyd("Sam's phone", "sam@example.com"));
     EXPECT_EQ(early.lists->size(), 1u);
 
     BrowsingApp second(laptop);
