@@ -12,6 +12,7 @@
 #include "platform/values/DoubtfulSize.h"
 #include "platform/values/Text.h"
 #include "tools/beam/Texts.h"
+#include "tools/cli/Commands.h"
 #include "vuvidir/SFSharablePassword.h"
 
 namespace fs = std::filesystem;
@@ -130,16 +131,15 @@ Result<std::vector<Batch>> batchesOf(const std::vector<std::string>& words) {
     };
     std::set<std::string> named;
     for (const std::string& word : words) {
-        std::error_code problem;
-        const Path file = fs::canonical(word, problem);
-        if (!problem) {
-            if (!isUtf8(file.filename().native()))
+        const Result<Path> file = cli::realPath(word);
+        if (file) {
+            if (!isUtf8(file->filename().native()))
                 return posixError(posix::illegalSequence, word + ": Its name is not UTF-8");
-            if (named.insert(file).second) itemsOf(kindOf(file)).files.push_back(file);
+            if (named.insert(*file).second) itemsOf(kindOf(*file)).files.push_back(*file);
         } else if (!schemeOfURL(word).empty() && !isFileURL(word)) {
             itemsOf(isWebURL(word) ? "web links" : schemeOfURL(word)).links.push_back(word);
         } else {
-            return errnoError(problem.value(), word);
+            return file.error();
         }
     }
     std::vector<Batch> batches;

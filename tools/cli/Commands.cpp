@@ -136,6 +136,22 @@ Result<std::pair<std::string, std::string>> nameAndValue(Arguments arguments) {
     return std::pair(name[0], arguments[1]);
 }
 
+Result<Path> realPath(const Path& named) {
+    std::error_code problem;
+    const Path home = launch::homeFolder().valueOr("/"), realHome = canonical(home, problem),
+               real = canonical(named, problem);
+    if (problem) return errnoError(problem.value(), named.native());
+    Path place, folder;
+    for (const Path& name : absolute(named, problem)) {
+        const Path parent = std::exchange(folder, canonical(place /= name, problem));
+        if (!is_symlink(place, problem) || parent == "/" || parent == realHome || place == home) continue;
+        if (!folder.native().starts_with((parent / "").native()))
+            return refusal(shellWord(named.native()) + " is a link to " + shellWord(real.native()) +
+                           ". Name that itself if you mean it.");
+    }
+    return real;
+}
+
 std::string column(std::string text, std::size_t width) {
     const std::size_t length = toCodePoints(text).size();
     return length < width ? text.append(width - length, ' ') : text;

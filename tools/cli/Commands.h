@@ -28,6 +28,10 @@ Result<void> checkValues(std::string_view usage, const Arguments& arguments);
 // A name and its value, which may be empty.
 Result<std::pair<std::string, std::string>> nameAndValue(Arguments arguments);
 
+// The real path of a file that is named to be given to others. What a stranger has sent may hold links to other files of
+// the user, so a link out of its folder counts only in `/` and in the home folder, as ~/Documents may be one.
+Result<Path> realPath(const Path& named);
+
 std::string column(std::string text, std::size_t width);  // with blanks up to that many characters
 
 // In this computer's time zone; as strftime() formats it.

@@ -62,6 +62,34 @@ TEST(Commands, TakeOptionsOnlyBeforeTwoDashes) {
     EXPECT_EQ(*cli::operands(arguments), (Arguments{"a", "--to", "--loud", "--"}));
 }
 
+TEST(Commands, FollowLinksOnlyWhereNoStrangerHasPutThem) {
+    const TemporaryFolder folder;
+    const Path disk = canonical(folder.path()) / "disk", home = folder.path() / "home", trip = disk / "docs/trip";
+    create_directories(trip / "day1");
+    for (const Path& file : {disk / "key", trip / "day1/a.jpg"}) ASSERT_TRUE(replaceFile(file, {}));
+    const std::pair<Path, const char*> links[] = {
+        {home, "disk"},          {disk / "Documents", "docs"},      {trip / "best.jpg", "day1/a.jpg"},
+        {trip / "day2", "day1"}, {trip / "guests.txt", "../../key"}, {trip / "day3", "../.."},
+    };
+    for (const auto& [link, target] : links) create_symlink(target, link);
+    const char* const usualHome = std::getenv("HOME");
+    setenv("HOME", home.c_str(), true);
+    const std::pair<const char*, const char*> cases[] = {
+        {"key", "key"},
+        {"Documents/trip/best.jpg", "docs/trip/day1/a.jpg"},
+        {"Documents/trip/day2/a.jpg", "docs/trip/day1/a.jpg"},
+        {"Documents/trip/../../key", "key"},
+        {"Documents/trip/guests.txt", ""},
+        {"Documents/trip/day3/key", ""},
+        {"Documents/trip/day3/", ""},
+    };
+    for (const auto& [named, real] : cases) {
+        const Result<Path> found = cli::realPath(home / named);
+        EXPECT_EQ(found ? *found : Path(), *real ? disk / real : Path()) << named << ": " << found.error().text;
+    }
+    usualHome ? setenv("HOME", usualHome, true) : unsetenv("HOME");
+}
+
 TEST(Commands, ShowNothingThatAShellObeysWhenItIsPasted) {
     EXPECT_EQ(cli::plainName("Kim's trip, (2)"), "Kim's trip, (2)");
     EXPECT_EQ(cli::plainName("Tom & Kim!#"), "Tom _ Kim_#");

@@ -259,7 +259,7 @@ Result<std::vector<Path>> takeAttachments(Arguments& arguments) {
         if (word == "--attach" || word == "--") continue;
         if (word.empty()) return cli::misuse("--attach needs a file");
         std::error_code problem;
-        const Path& file = files.emplace_back(std::filesystem::absolute(word, problem));
+        const Path& file = files.emplace_back(TRY(cli::realPath(word)));
         if (!is_regular_file(file, problem) || access(file.c_str(), R_OK))
             return cli::refusal("Not sent: " + word + " is no file that can be read.");
         if (file_size(file, problem) > ferrywright::fileSizeMax)
