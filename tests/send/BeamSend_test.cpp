@@ -138,7 +138,7 @@ TEST_F(BeamSend, AContactsNameIsNotSentToThoseWhoOnlyCallTheirDeviceSo) {
     const auto& eve = addScripted("ANN", plainFlags, "eve@example.com");
     beamSend({file, "--to", "ann"});
     type("n");
-    expectOutput(10s, "Send to Eve? [y/n] n\nbeam: nothing was sent to Eve; --to with that whole name asks nothing\n");
+    expectOutput(10s, "Send to Eve? [y/n] n\nbeam: nothing was sent; --to Eve asks nothing\n");
 
     const auto &stranger = addScripted("Ann"), &ann = addScripted("Phone", plainFlags, "ann@example.com");
     beamSend({file, "--to", "ann"});
@@ -154,8 +154,8 @@ TEST_F(BeamSend, WhoHasOnlyALaterAddressOfACardDoesNotGetWhatIsForItsName) {
     beamSend({file, "--to", "Ann"});
     expectFailure(
         30s,
-        "Looking for devices nearby. Press Ctrl-C to end.\nbeam: found no device called Ann nearby, only Sofa "
-        "(not a contact), Ann (lee@example.com). Is \"beam receive\" running there? If it is, a firewall may "
+        "Looking for devices nearby. Press Ctrl-C to end.\nbeam: found no device called Ann nearby, only 'Sofa "
+        "(not a contact)', 'Ann (lee@example.com)'. Is \"beam receive\" running there? If it is, a firewall may "
         "block UDP 5353 or TCP 8770.\n");
     beamSend({file, "--to", "Ann (lee@example.com)"});
     world.advance(10s);
@@ -169,7 +169,7 @@ TEST_F(BeamSend, WhereThereAreAccountsAStrangerGetsNothingWithoutAQuestion) {
         type(std::nullopt);
         expectFailure(10s,
                       "Send to Sofa (not a contact)? [y/n] \n"
-                      "beam: nothing was sent to Sofa (not a contact); --to with that whole name asks nothing\n");
+                      "beam: nothing was sent; --to 'Sofa (not a contact)' asks nothing\n");
     }
     EXPECT_EQ(sofa.count("/Ask"), 0u);
     beamSend({file, "--to", "Sofa (not a contact)"});
@@ -180,7 +180,7 @@ TEST_F(BeamSend, WhereThereAreAccountsAStrangerGetsNothingWithoutAQuestion) {
     beamSend({file});
     type("sofa");
     expectOutput(10s,
-                 "1  Sofa (not a contact)\n2  Twin (not a contact)\nTo whom? [1-2] sofa\n"
+                 "1  'Sofa (not a contact)'\n2  'Twin (not a contact)'\nTo whom? [1-2] sofa\n"
                  "Send to Sofa (not a contact)? [y/n] ");
 }
 
@@ -201,7 +201,7 @@ TEST_F(BeamSend, ABlockedContactIsAStranger) {
     });
     addScripted("Bob", plainFlags, "mal@example.com");
     beamSend({file});
-    expectOutput(3s, "1  Sofa (not a contact)\n2  Bob (not a contact)\nTo whom? [1-2] ");
+    expectOutput(3s, "1  'Sofa (not a contact)'\n2  'Bob (not a contact)'\nTo whom? [1-2] ");
 }
 
 TEST_F(BeamSend, TheQuickerOfTwoWithOneNameIsNotTakenWithoutAQuestion) {
@@ -209,7 +209,7 @@ TEST_F(BeamSend, TheQuickerOfTwoWithOneNameIsNotTakenWithoutAQuestion) {
     saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
     beamSend({file, "--to", "Sofa"});
     addScripted("sofa", plainFlags, "ann@example.com");
-    expectOutput(2s, "1  Sofa (not a contact)\n2  Ann\nTo whom? [1-2] ");
+    expectOutput(2s, "1  'Sofa (not a contact)'\n2  Ann\nTo whom? [1-2] ");
 }
 
 TEST_F(BeamSend, AnOwnDeviceThatIsCalledLikeAContactIsFoundAndToldFromHim) {
@@ -230,9 +230,10 @@ TEST_F(BeamSend, AnOwnDeviceThatIsCalledLikeAContactIsFoundAndToldFromHim) {
     for (const std::size_t round : {1, 2}) {
         beamSend({file, "--to", "Ann"});
         type(std::nullopt);
-        expectFailure(10s,
-                      "1  ANN (your own device)\n2  Ann (contact)\nTo whom? [1-2] \nbeam: several devices are called "
-                      "Ann; name one with --to \"ANN (your own device)\" or --to \"Ann (contact)\"\n");
+        expectFailure(
+            10s,
+            "1  'ANN (your own device)'\n2  'Ann (contact)'\nTo whom? [1-2] \nbeam: several devices are called "
+            "Ann; name one with --to 'ANN (your own device)' or --to 'Ann (contact)'\n");
         sendTo("Ann (your own device)");
         sendTo("ann (Contact)");
         EXPECT_EQ(own.count("/Upload"), 1 + round);

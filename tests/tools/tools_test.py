@@ -95,7 +95,7 @@ class Tools(unittest.TestCase):
             (["beam", "send", "a.txt", "--to"], MISUSED, "--to needs a value"),
             (["beam", "send", "a.txt", "--to="], MISUSED, "--to needs a value"),
             (["messages", "send", "a@example.com,", "Hello"], MISUSED, 'a name is missing in "a@example.com,"'),
-            (["messages", "send", "a@example.com", "Hello", "--attach", "--sms"], FAILED, "--sms is no file"),
+            (["messages", "send", "a@example.com", "Hello", "--attach", "--sms"], FAILED, "--sms: No such file"),
             (["device", "contacts", "set", "ann", "--name", ""], WORKED, ""),
             (["device", "contacts", "remove", "bob"], FAILED, "there is no contact bob"),
             (["device", "set", "picture", ""], WORKED, ""),

@@ -15,7 +15,7 @@ using ether::Resident;
 
 std::string nameIn(const Layout& layout, const DeviceID& device) {
     const Resident* resident = layout.find(device);
-    return cli::shellWord(shownTitle(resident && !resident->info.name.empty() ? resident->info.name : device));
+    return cli::shellName(resident && !resident->info.name.empty() ? resident->info.name : device);
 }
 
 // Only an account or a pairing keeps a device connected: without one, there is no telling whether it runs.
@@ -27,9 +27,10 @@ std::string stateOf(const Resident& resident) {
 std::string remarksOn(const Layout& layout, const Resident& resident) {
     const DeviceID& self = resident.info.id;
     std::vector<std::string> remarks;
-    if (layout.resolve(resident.info.name).valueOr("") != self) remarks.push_back("identifier " + cli::shellWord(self));
-    if (!resident.info.account.empty()) remarks.push_back("signed in as " + cli::plainName(resident.info.account));
-    if (!resident.number.empty()) remarks.push_back("number " + cli::plainName(resident.number));
+    if (layout.resolve(cli::plainName(shownTitle(resident.info.name))).valueOr("") != self)
+        remarks.push_back("identifier " + cli::shellWord(self));
+    if (!resident.info.account.empty()) remarks.push_back("signed in as " + cli::shellWord(resident.info.account));
+    if (!resident.number.empty()) remarks.push_back("number " + cli::shellWord(resident.number));
     for (const Resident& other : layout.residents) {
         const DeviceID& peer = other.info.id;
         const double metres = layout.metresBetween(self, peer);
@@ -53,8 +54,9 @@ std::string remarksOn(const Layout& layout, const Resident& resident) {
 std::vector<std::string> describeLayout(const Layout& layout) {
     std::vector<std::array<std::string, 4>> rows;
     for (const Resident& resident : layout.residents)
-        rows.push_back({nameIn(layout, resident.info.id), resident.info.isThing ? "thing" : resident.info.deviceClass,
-                        stateOf(resident), remarksOn(layout, resident)});
+        rows.push_back({nameIn(layout, resident.info.id),
+                        resident.info.isThing ? "thing" : cli::shellName(resident.info.deviceClass), stateOf(resident),
+                        remarksOn(layout, resident)});
     std::ranges::sort(rows);
 
     const auto widthOf = [](const std::string& cell) { return toCodePoints(cell).size(); };

@@ -38,3 +38,17 @@ TEST(LayoutText, AWholeIdentifierMeansItsDeviceWhateverOthersAreCalled) {
     EXPECT_EQ(*layout.resolve("Desk"), "D") << "nor does an identifier that looks like a name mean its device";
     EXPECT_THAT(describeLayout(layout)[0], testing::HasSubstr("identifier " + decoy));
 }
+
+TEST(LayoutText, WhatADeviceSaysOfItselfIsCutAndQuoted) {
+    const std::string letters(3000, 'x'), cut(40, 'x');
+    const ether::Layout layout{
+        .residents = {
+            {{.id = "M", .name = letters, .deviceClass = letters}},
+            {{.id = "P", .name = "Tom & Kim", .deviceClass = "phone", .account = "a@x.example,b@x.example"}}}};
+    const std::vector<std::string> lines = {
+        "'Tom _ Kim'" + std::string(35, ' ') + "phone" + std::string(41, ' ') +
+            "stopped   identifier P; signed in as 'a@x.example,b@x.example'",
+        cut + "...   " + cut + "...   silent    identifier M",
+    };
+    EXPECT_EQ(describeLayout(layout), lines);
+}

@@ -100,7 +100,7 @@ void BatchSend::tellOfOffer() {
 void BatchSend::finish(const SFLeftOutItems& leftOut) {
     if (leftOut.count > 0)
         return end(formatText("%s has only a part of %s. %s could not be sent: %s", receiver_, batch_.text(),
-                              countText(leftOut.count, "item"), namesText(leftOut)),
+                              countText(leftOut.count, "item"), pathsText(leftOut)),
                    Arrived::part);
     // What became less before the daemon read it is missed by nobody else.
     const auto present = batch_.survey();

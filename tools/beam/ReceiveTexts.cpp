@@ -21,13 +21,6 @@ using State = SFFlicketTransferState;
 constexpr std::int64_t notEnoughSpaceCode = -2;
 constexpr std::size_t linkLengthMax = 2000;  // browsers take no more
 
-// A sender's words, ready to be pasted. His name comes with no-break spaces, which no search for a blank finds.
-std::string withPlainWords(std::string_view text) {
-    std::u32string points = toCodePoints(text);
-    std::ranges::replace(points, U'\u00A0', U' ');
-    return cli::plainName(toUtf8(points));
-}
-
 // Each link with the app that opens it. One item follows on the same line, several stand below it.
 std::vector<std::string> listing(std::string lead, const std::vector<std::string>& urls) {
     const Path home = launch::homeFolder().valueOr({});
@@ -36,8 +29,7 @@ std::vector<std::string> listing(std::string lead, const std::vector<std::string
     for (const std::string& url : urls) {
         const auto path = pathOfFileURL(url);
         const AppRef app = path ? nullptr : registry->applicationOpening(url);
-        lines.push_back("  " +
-                        (path ? cli::shellPath(pathText(*path, home)) : cli::shellWord(url.substr(0, linkLengthMax))) +
+        lines.push_back("  " + (path ? pathText(*path, home) : cli::shellWord(url.substr(0, linkLengthMax))) +
                         (app ? " (" + app->localizedName + ")" : ""));
     }
     if (urls.size() == 1) return {lines[0] + lines[1].substr(1)};
@@ -46,7 +38,7 @@ std::vector<std::string> listing(std::string lead, const std::vector<std::string
 
 std::string filesText(const SFFlicketTransfer& transfer) {
     const std::vector<Dictionary>& files = transfer.metaData.rawFiles;
-    return files.size() == 1 ? withPlainWords(shownFileName(files[0].get(kSFOperationFileNameKey, "")))
+    return files.size() == 1 ? cli::plainName(shownFileName(files[0].get(kSFOperationFileNameKey, "")))
                              : countText(files.size(), "file");
 }
 
@@ -62,7 +54,7 @@ std::string whyNothingWasKept(const SFFlicketTransfer& transfer, bool declinedHe
         if (!declinedHere) return "Declined by another \"beam receive\" of this device.";
         return transfer.transferState == State::waitingForAnswer ? "Declined." : "Stopped.";
     }
-    return withPlainWords(trimmed(transfer.contentsTitle + " " + transfer.contentsDescription));
+    return cli::plainName(trimmed(transfer.contentsTitle + " " + transfer.contentsDescription));
 }
 
 bool hasCompleted(const SFFlicketTransfer& transfer) {
@@ -86,7 +78,7 @@ std::string placeOfImport(std::int64_t types) {
 std::vector<std::string> savedLines(const SFFlicketTransfer& transfer, std::int64_t typesSoFar) {
     const std::vector<std::string>& urls = transfer.savedURLs;
     SFLeftOutItems missing = transfer.leftOut;
-    for (std::string& name : missing.firstNames) name = cli::shellWord(shownFileName(name));
+    for (std::string& name : missing.firstNames) name = shownFileName(name);
     const std::string place = placeOfImport(typesSoFar), partly = missing.count > 0 ? "Only a part has come. " : "";
     const std::string placeAndWhy = place + (transfer.importError.empty() ? "" : ": " + transfer.importError) + ".";
     const std::string done = partly.empty() ? "Done. " : partly;
@@ -100,13 +92,13 @@ std::vector<std::string> savedLines(const SFFlicketTransfer& transfer, std::int6
         lines = {listing(partly + "Saved as", urls).front() + ", but it could not be added to " + placeAndWhy};
     else
         lines = listing(partly + "Not all could be added to " + placeAndWhy + " Saved as", urls);
-    if (missing.count > 0) lines.push_back(countText(missing.count, "item") + " did not come: " + namesText(missing));
+    if (missing.count > 0) lines.push_back(countText(missing.count, "item") + " did not come: " + pathsText(missing));
     return lines;
 }
 
 }  // namespace
 
-std::string descriptionText(const SFFlicketTransfer& transfer) { return withPlainWords(transfer.contentsDescription); }
+std::string descriptionText(const SFFlicketTransfer& transfer) { return cli::plainName(transfer.contentsDescription); }
 
 std::string offerText(const SFFlicketTransfer& transfer) {
     const std::vector<Dictionary>& files = transfer.metaData.rawFiles;

@@ -49,7 +49,8 @@ void ReceiverChoice::decide() {
     if (candidates_.size() == 1) return send(candidates_.front(), name_);
     const std::vector<std::string> names = ReceiverName::distinctNames(candidates_, name_);
     std::size_t number = 0;
-    for (const std::string& name : names) Terminal::current()->print(formatText("%zu  %s", ++number, name));
+    for (const std::string& name : names)
+        Terminal::current()->print(formatText("%zu  %s", ++number, cli::shellWord(name)));
     ask();
 }
 
@@ -60,7 +61,7 @@ void ReceiverChoice::send(const SFNodeRef& receiver, const std::optional<Receive
     const std::string shown = deviceText(*receiver);
     Terminal::current()->askYesOrNo("Send to " + shown + "?", [=, this](std::optional<bool> yes) {
         if (yes == true) return chosen_(receiver);
-        Terminal::current()->fail("nothing was sent to " + shown + "; --to with that whole name asks nothing");
+        Terminal::current()->fail("nothing was sent; --to " + cli::shellWord(shown) + " asks nothing");
     });
 }
 
@@ -77,23 +78,26 @@ void ReceiverChoice::ask() {
 }
 
 void ReceiverChoice::failWithoutAnswer() const {
-    const std::vector<std::string> names = ReceiverName::distinctNames(candidates_, name_);
+    std::vector<std::string> names = ReceiverName::distinctNames(candidates_, name_);
+    std::ranges::transform(names, names.begin(), cli::shellWord);
     const std::string& first = names.front();
     if (std::ranges::count(names, first) == std::ssize(names))
         return Terminal::current()->fail("several devices nearby are called " + first +
                                          "; rename one there with \"device set name\"");
     if (!text_) return Terminal::current()->fail("several devices are near; name one with --to");
-    Terminal::current()->fail("several devices are called " + *text_ + "; name one with --to \"" +
-                              join(names, "\" or --to \"") + "\"");
+    Terminal::current()->fail("several devices are called " + *text_ + "; name one with --to " +
+                              join(names, " or --to "));
 }
 
 void ReceiverChoice::giveUp() const {
     if (!Facts().get(facts::beamingAllowed))
         return Terminal::current()->fail(cli::refusal("Managed configuration has switched beaming off."));
     const std::string which = text_ ? " called " + *text_ : "";
-    const std::string seen = seenNames_.empty() ? "" : ", only " + join(seenNames_, ", ");
+    std::vector<std::string> quoted = seenNames_;
+    std::ranges::transform(quoted, quoted.begin(), cli::shellWord);
+    const std::string seen = quoted.empty() ? "" : ", only " + join(quoted, ", ");
     const auto meant = text_ ? didYouMean(*text_, seenNames_) : std::nullopt;
-    const std::string advice = meant ? "Did you mean " + *meant + "?"
+    const std::string advice = meant ? "Did you mean " + cli::shellWord(*meant) + "?"
                                : !Network::current()->reachesOthers()
                                    ? "This device has no network."
                                    : "Is \"beam receive\" running there? If it is, a firewall may block UDP 5353 or "

@@ -49,7 +49,7 @@ private:
             for (const Path& file : batch.files) rest.add(file.filename().native());
             for (const std::string& link : batch.links) rest.add(linkText(link));
         }
-        if (rest.count > 0) Terminal::current()->printError("Not offered: " + namesText(rest));
+        if (rest.count > 0) Terminal::current()->printError("Not offered: " + pathsText(rest));
         Program::current().exit(EXIT_FAILURE);
     }
 

@@ -2,6 +2,7 @@
 
 #include "platform/log/Log.h"
 #include "platform/values/Text.h"
+#include "tools/cli/Commands.h"
 #include "vuvidir/Errors.h"
 
 std::string countText(std::uint64_t count, std::string_view noun) {
@@ -25,6 +26,11 @@ std::string statusText(std::int64_t status) {
 
 std::string pathText(const Path& path, const Path& home) {
     const Path inHome = path.lexically_relative(home);
-    if (!home.has_relative_path() || inHome.empty() || *inHome.begin() == "..") return path;
-    return "~" / inHome;
+    if (!home.has_relative_path() || inHome.empty() || *inHome.begin() == "..") return cli::shellWord(path.native());
+    return "~/" + cli::shellWord(inHome.native());
+}
+
+std::string pathsText(SFLeftOutItems items) {
+    for (std::string& name : items.firstNames) name = cli::shellWord(name);
+    return namesText(items);
 }

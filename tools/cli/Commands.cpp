@@ -166,9 +166,12 @@ std::string localTime(Date date, const char* format) {
 }
 
 std::string plainName(std::string_view name) {
-    std::string plain(name);
-    for (std::size_t next; (next = plain.find_first_of("$`\\\";|<>&!")) != plain.npos;) plain[next] = '_';
-    return plain;
+    std::u32string plain = toCodePoints(name);
+    for (char32_t& letter : plain) {
+        if (letter == U'\u00A0') letter = ' ';  // no search for a blank finds it
+        if (std::u32string_view(U"$`\\\";|<>&!").find(letter) != std::u32string_view::npos) letter = '_';
+    }
+    return toUtf8(plain);
 }
 
 bool isCalled(std::string_view name, std::string_view typed) {
@@ -176,19 +179,16 @@ bool isCalled(std::string_view name, std::string_view typed) {
 }
 
 std::string shellWord(std::string_view text) {
-    constexpr std::string_view plain = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789/._-@:%+=,~";
+    constexpr std::string_view plain = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_./@+:%";
+    const std::string clean = withoutControlCharacters(text);
     const auto isPlain = [&](char letter) { return letter & 0x80 || plain.find(letter) != plain.npos; };
-    if (!text.empty() && std::ranges::all_of(text, isPlain)) return std::string(text);
+    if (!clean.empty() && std::ranges::all_of(clean, isPlain)) return clean;
+    if (clean.find('\'') != clean.npos && plainName(clean) == clean) return "\"" + clean + "\"";
     // Without a backslash: wherever a row of a terminal ends, what is copied from there stays between quotes.
-    return "'" + join(split(text, '\''), R"('"'"')") + "'";
+    return "'" + join(split(clean, '\''), R"('"'"')") + "'";
 }
 
-std::string shellPath(std::string_view path) {
-    std::vector<std::string> names = split(path, '/');
-    for (std::string& name : names)
-        if (!name.empty()) name = shellWord(name);
-    return join(names, "/");
-}
+std::string shellName(std::string_view name) { return shellWord(plainName(shownTitle(name))); }
 
 void printLine(std::string_view text) {
     std::vector<std::string> cells = split(text, '\t');

@@ -28,8 +28,8 @@ Result<void> checkValues(std::string_view usage, const Arguments& arguments);
 // A name and its value, which may be empty.
 Result<std::pair<std::string, std::string>> nameAndValue(Arguments arguments);
 
-// The real path of a file that is named to be given to others. What a stranger has sent may hold links to other files of
-// the user, so a link out of its folder counts only in `/` and in the home folder, as ~/Documents may be one.
+// The real path of a file that is named to be given to others. What a stranger has sent may hold links to other files
+// of the user, so a link out of its folder counts only in `/` and in the home folder, as ~/Documents may be one.
 Result<Path> realPath(const Path& named);
 
 std::string column(std::string text, std::size_t width);  // with blanks up to that many characters
@@ -37,13 +37,13 @@ std::string column(std::string text, std::size_t width);  // with blanks up to t
 // In this computer's time zone; as strftime() formats it.
 std::string localTime(Date date, const char* format = "%Y-%m-%d %H:%M:%S");
 
-// For what a user may paste behind a command. A name of others, without what a shell obeys between quotes:
+// What others have written, in a sentence of ours: without what a shell obeys between quotes.
 std::string plainName(std::string_view name);
-bool isCalled(std::string_view name, std::string_view typed);  // as it is, or as shownTitle() and plainName() print it
-// A text that has to stay as it is, in single quotes if need be:
+// What a user may paste behind a command as it stands, in single quotes if need be: a path, a link, an address;
 std::string shellWord(std::string_view text);
-// The same for a path, whose plain folders stay as they are.
-std::string shellPath(std::string_view path);
+// and a name of others, which is cut too.
+std::string shellName(std::string_view name);
+bool isCalled(std::string_view name, std::string_view typed);  // as it is, or as shellName() prints it
 
 // One line. Its control characters, but for tabs, become blanks, so a peer's names may be printed as they came.
 void printLine(std::string_view text);

@@ -68,7 +68,7 @@ TEST(Commands, FollowLinksOnlyWhereNoStrangerHasPutThem) {
     create_directories(trip / "day1");
     for (const Path& file : {disk / "key", trip / "day1/a.jpg"}) ASSERT_TRUE(replaceFile(file, {}));
     const std::pair<Path, const char*> links[] = {
-        {home, "disk"},          {disk / "Documents", "docs"},      {trip / "best.jpg", "day1/a.jpg"},
+        {home, "disk"},          {disk / "Documents", "docs"},       {trip / "best.jpg", "day1/a.jpg"},
         {trip / "day2", "day1"}, {trip / "guests.txt", "../../key"}, {trip / "day3", "../.."},
     };
     for (const auto& [link, target] : links) create_symlink(target, link);
@@ -102,7 +102,16 @@ TEST(Commands, ShowNothingThatAShellObeysWhenItIsPasted) {
         pclose(shell);
         EXPECT_EQ(heard, text);
     }
-    const std::string path = cli::shellPath("\u00E9" + std::string(60, 'a') + "'$(echo${IFS}run>&2)'x");
+    const std::pair<std::string_view, std::string_view> names[] = {
+        {"Sofa", "Sofa"},
+        {"Hall Pictures #1", "'Hall Pictures #1'"},
+        {"Sofa\u202E~", "'Sofa ~'"},
+        {"~root", "'~root'"},
+        {"Kim's buds", "\"Kim's buds\""},
+        {"$(id)", "'_(id)'"},
+    };
+    for (const auto& [name, shown] : names) EXPECT_EQ(cli::shellName(name), shown);
+    const std::string path = cli::shellWord("\u00E9" + std::string(60, 'a') + "'$(echo${IFS}run>&2)'x");
     for (std::size_t columns = 60; columns < 80; ++columns) {
         FILE* shell = popen(("exec bash 2>&1 <<'END'\n: " + inRows(path, columns) + "\nEND").c_str(), "r");
         char heard[1000] = {};

@@ -100,8 +100,8 @@ private:
     static NearbyRow rowFor(const SFBLEDevice& sighting, std::string name, std::string what) {
         Dictionary fields = sighting.advertisementFields;
         fields.erase(adField::name);
-        return {name.empty() ? sighting.identifier.text() : cli::plainName(shownTitle(name)), std::move(what),
-                sighting.rssi, adField::show(fields)};
+        return {name.empty() ? sighting.identifier.text() : cli::shellName(name), std::move(what), sighting.rssi,
+                adField::show(fields)};
     }
 
     // The nearby info of an own device is the discovery's to tell, which knows its name.

@@ -158,8 +158,8 @@ Result<void> walletListCommand(const Path&, Arguments arguments) {
     for (const WalletPass& pass : passes) {
         const auto kind = std::min<std::size_t>(static_cast<std::size_t>(pass.kind), std::size(passKindNames) - 1);
         const std::string balance = pass.balance.empty() ? "" : ", " + pass.balance + " " + pass.currencyCode;
-        cli::printLine(
-            formatText("%s (%s%s)  %s", pass.localizedDescription, passKindNames[kind], balance, pass.url()));
+        cli::printLine(formatText("%s (%s%s)  %s", cli::shellWord(pass.localizedDescription), passKindNames[kind],
+                                  balance, pass.url()));
         if (pass.type() != WalletPass::Type::payment) continue;
         for (const Payment& payment : TRY(store.transactionsOfPass(pass.uniqueID))) {
             cli::printLine(formatText("  %s  %s  %s", cli::localTime(payment.transactionDate), summaryOf(payment),

@@ -73,7 +73,7 @@ std::string percentText(std::int64_t part, std::int64_t whole) {
 std::string attachmentText(const IMFileTransfer& transfer) {
     using State = IMFileTransfer::State;
     const std::string name = cli::shellWord(Path(transfer.path).filename().native());
-    if (transfer.state == State::finished) return cli::shellPath(transfer.path);
+    if (transfer.state == State::finished) return cli::shellWord(transfer.path);
     if (transfer.state == State::failed)
         return name + " has failed: " + transfer.properties.get(transferProperty::failure, "the reason is not known");
     if (transfer.state == State::waiting && !transfer.isOutgoing)

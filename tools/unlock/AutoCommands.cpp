@@ -186,13 +186,12 @@ void autoListCommand() {
     withWatches([](const Watches& watches) {
         if (watches.empty()) return endWith(EXIT_SUCCESS, noWatchLine);
         std::size_t width = 0;
-        for (const SFAutoUnlockDevice& watch : watches) width = std::max(width, toCodePoints(watch.name).size());
-        for (const SFAutoUnlockDevice& watch : watches) {
-            const std::string padding(width - toCodePoints(watch.name).size(), ' ');
-            Terminal::current()->print(
-                formatText("%s%s   %s   %s", watch.name, padding, watch.unlockEnabled ? "on " : "off",
-                           watch.placeholder ? "(for a watch that has signed out)" : watch.uniqueID));
-        }
+        for (const SFAutoUnlockDevice& watch : watches)
+            width = std::max(width, toCodePoints(cli::shellName(watch.name)).size());
+        for (const SFAutoUnlockDevice& watch : watches)
+            Terminal::current()->print(formatText(
+                "%s   %s   %s", cli::column(cli::shellName(watch.name), width), watch.unlockEnabled ? "on " : "off",
+                watch.placeholder ? "(for a watch that has signed out)" : watch.uniqueID));
         Program::current().exit(EXIT_SUCCESS);
     });
 }
