@@ -60,7 +60,7 @@ class HashFile(unittest.TestCase):
     def test_an_edit_is_written_after_a_crash_or_on_request(self):
         with seeded_phone() as phone:
             phone.wait_for_log(ACTIVATED)
-            phone.tool("contacts", "set", "c1", "--phone", "+1 415 555 0199")
+            phone.tool("contacts", "set", "c1", "--name", "Cat", "--phone", "+1 415 555 0199")
             phone.wait_for_log(STAGED)
             self.assertIn(b"14155550123", hash_file(phone).read_bytes())
 
@@ -86,7 +86,8 @@ class ContactsCommand(unittest.TestCase):
             phone.tool("contacts", "set", "b", "--name", "Bob", "--phone", "+1 (415) 555-0123", "--blocked")
             phone.tool("contacts", "set", "b", "--unblocked")
             phone.tool("contacts", "me", "b")
-            for arguments in (["set", "a,b"], ["set", "a", "--email"], ["set", "--blocked"], ["remove", "c"], ["me", "c"],
+            for arguments in (["set", "a,b"], ["set", "A", "--email", "ada@example.com"], ["set", "a", "--email"],
+                              ["set", "--blocked"], ["remove", "c"], ["me", "c"],
                               ["set", "eve@example.com", "--blocked"], ["remove", "a"]):
                 self.assertGreater(phone.run("device", "contacts", *arguments, check=False).returncode, 0, arguments)
             self.assertEqual(phone.tool("contacts", "list").splitlines(),

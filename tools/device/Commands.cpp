@@ -48,7 +48,7 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"account sign-out", "", "Signs out, and removes the account's keys and tokens", device, accountSignOutCommand},
         {"account show", "", "Prints the state of the account's identity", runningDevice, accountShowCommand},
         {"contacts list", "", "Lists the contacts: identifier, name, addresses and numbers", device, contactsListCommand},
-        {"contacts set", "ID [--name NAME|\"\"] [--email ADDRESS|\"\"]... [--im NAME|\"\"]... [--phone NUMBER|\"\"]... [--blocked|--unblocked]", "Adds a contact, or replaces what is given of one; \"\" clears its kind", device, contactsSetCommand},
+        {"contacts set", "ID [--name NAME|\"\"] [--email ADDRESS|\"\"]... [--im NAME|\"\"]... [--phone NUMBER|\"\"]... [--blocked|--unblocked]", "Adds a contact, who needs a name, or replaces what is given of one; \"\" clears its kind", device, contactsSetCommand},
         {"contacts remove", "ID", "Removes a contact", device, contactsRemoveCommand},
         {"contacts me", "ID", "Makes a contact the user's own card", device, contactsMeCommand},
         {"", "", "Lock and keychain", nothing, nullptr},

@@ -76,9 +76,13 @@ Result<void> contactsSetCommand(const Path&, Arguments arguments) {
         return posixError(posix::invalidArgument, "the identifier of a contact cannot hold a comma");
 
     ContactStore store;
-    Contact contact = TRY(store.contact(identifier)).value_or(Contact{identifier});
+    const auto known = TRY(store.contact(identifier));
+    Contact contact = known.value_or(Contact{identifier});
     bool blocked = TRY(blockedIdentifiers(store)).contains(identifier);
-    if (const auto name = takeOption(arguments, "--name")) setName(contact, trimmed(*name));
+    const auto name = takeOption(arguments, "--name");
+    if (!known && !name)  // whoever corrects a card would make a second one, and keep the wrong one
+        return posixError(posix::noSuchFile, "there is no contact " + identifier + "; a new one needs a --name");
+    if (name) setName(contact, trimmed(*name));
     for (const HandleOption& option : handleOptions) TRY(takeHandles(arguments, option.name, contact.*option.values));
     if (takeFlag(arguments, "--blocked"))
         blocked = true;
