@@ -147,6 +147,19 @@ TEST_F(BeamSend, AContactsNameIsNotSentToThoseWhoOnlyCallTheirDeviceSo) {
     EXPECT_EQ(ann.count("/Upload"), 1u);
 }
 
+TEST_F(BeamSend, ACardThatIsCorrectedDuringTheQuestionCounts) {
+    signIn("max@example.com");
+    saveContact({.identifier = "C", .givenName = "Carl", .emailAddresses = {"eve@example.com"}});
+    const auto& eve = addScripted("Phone", plainFlags, "eve@example.com");
+    beamSend({file, "--to", "Phone"});
+    world.advance(10s);
+    saveContact({.identifier = "C", .givenName = "Carl", .emailAddresses = {"carl@example.com"}});
+    type("y");
+    expectFailure(10s,
+                  "Send to Carl? [y/n] y\nYour contacts have changed meanwhile: send again.\nNot offered: a.txt\n");
+    EXPECT_EQ(eve.count("/Ask"), 0u);
+}
+
 TEST_F(BeamSend, WhoHasOnlyALaterAddressOfACardDoesNotGetWhatIsForItsName) {
     signIn("max@example.com");
     saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com", "lee@example.com"}});
