@@ -203,6 +203,8 @@ class Parleyd(unittest.TestCase):
             self.assertEqual(messages("send", f"cy@example.com,{BOB}", "-", "--wait", 0, input="from\nstandard input\n", status=1),
                              "Not sent yet: this device has no network. It will go by itself or fail after 15 minutes; don't send it again.\n")
             self.assertIn("me: from standard input  [waiting", messages("read", f"cy@example.com,{BOB}"))
+            messages("send", "--wait", 0, "--", BOB, "-", input="the rest of a script's input", status=1)
+            self.assertIn("me: -  [waiting", messages("read", BOB))
 
             for arguments, words in [(["send", "Nobody", "x"], "Not sent: There is no chat Nobody."),
                                      (["send", BOB, "x" * 65537], "at most 64 KiB"),

@@ -281,13 +281,14 @@ Result<Task> parseSendMessage(Arguments arguments) {
     if (sms && expires) return cli::refusal("Not sent: an SMS cannot expire.");
     const Duration wait = TRY(takeWaitOption(arguments)).value_or(sentWaitDefault);
     if (arguments.size() == 1 && !files.empty()) arguments.emplace_back();
+    const bool takesInput = std::ranges::count(arguments, "--") == 0;  // "-" may be the text that others have written
     const auto words = cli::nameAndValue(std::move(arguments));
     if (!words && words.error().text.empty())
         return cli::misuse("send takes whom to write to, and one text; put quotes around it");
     const auto [to, typed] = TRY(words);
     if (std::ranges::count(split(to, ','), "") > 0) return cli::misuse("a name is missing in \"" + to + "\"");
 
-    const std::string text = typed == "-" ? textOfStandardInput() : typed;
+    const std::string text = typed == "-" && takesInput ? textOfStandardInput() : typed;
     if (text.empty() && files.empty()) return cli::refusal("Not sent: there is no text.");
     if (text.size() > messageTextSizeMax)
         return cli::refusal(formatText("Not sent: a text has at most %lu KiB.", messageTextSizeMax >> 10));
