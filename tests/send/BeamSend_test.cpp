@@ -81,6 +81,19 @@ TEST_F(BeamSend, ALongNameIsTakenAsItIsShownToo) {
     EXPECT_EQ(receiver.count("/Upload"), 1u);
 }
 
+TEST_F(BeamSend, ContactsWhoseNamesBeginAlikeAreShownWhole) {
+    signIn("max@example.com");
+    for (const std::string address : {"alexander.smith@example.com", "alexander.smith@example.net"}) {
+        saveContact(
+            {.identifier = address, .givenName = "Alexander", .familyName = "Smith", .emailAddresses = {address}});
+        addScripted("Phone-" + address.substr(24), plainFlags, address);
+    }
+    beamSend({file, "--to", "Alexander Smith (alexander.smith@example..."});
+    expectOutput(3s,
+                 "1  'Alexander Smith (alexander.smith@example.com)'\n2  'Alexander Smith "
+                 "(alexander.smith@example.net)'\nTo whom? [1-2] ");
+}
+
 TEST_F(BeamSend, AMarkInADevicesOwnNameIsAnsweredByTheRealOne) {
     sofa.answers["/Discover"].body =
         *plist::write(Dictionary{{kSFOperationReceiverComputerNameKey, "Sofa (your own device)"}});

@@ -37,9 +37,11 @@ bool isStranger(const SFNode& node) {
 }
 
 std::string deviceText(const SFNode& node) {
-    const std::string name = shownTitle(node.displayName);
+    // What stands on the user's cards is whole, or two who begin alike would look the same.
+    const std::string name = node.hasKind(kSFNodeKindUnknown) ? cli::plainName(shownTitle(node.displayName))
+                                                              : withoutControlCharacters(node.displayName);
     // Brackets in a device's own name may hold a mark that is not its due.
     const bool isMarked = isStranger(node) || (node.hasKind(kSFNodeKindUnknown) && name.find('(') != name.npos);
-    const std::string more = isMarked ? std::string(strangerStanding) : shownTitle(node.secondaryName);
-    return cli::plainName(more.empty() ? name : name + " (" + more + ")");
+    const std::string more = isMarked ? std::string(strangerStanding) : cli::plainName(shownTitle(node.secondaryName));
+    return more.empty() ? name : name + " (" + more + ")";
 }

@@ -67,8 +67,11 @@ std::string SDFlicketHandler::cancelActionTitleToAccompanyActions(const std::vec
 // whose names have brackets, which may hold a mark.
 std::string SDFlicketHandler::senderName() const {
     const SFFlicketTransferMetaData& metaData = transfer->metaData;
-    std::u32string name = toCodePoints(
-        shownTitle(metaData.senderCompositeName.empty() ? metaData.senderComputerName : metaData.senderCompositeName));
+    // A name from the user's cards is whole, or two who begin alike would look the same.
+    const std::string& composite = metaData.senderCompositeName;
+    std::u32string name = toCodePoints(metaData.comesFromKnownSender() && !composite.empty()
+                                           ? withoutControlCharacters(composite)
+                                           : shownTitle(composite.empty() ? metaData.senderComputerName : composite));
     if (!metaData.comesFromKnownSender() && !metaData.senderAddress.empty() &&
         (name.find(U'(') != name.npos || AccountServerBag().namesServer()))
         name += U" (not a contact)";
