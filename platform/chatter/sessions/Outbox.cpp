@@ -271,7 +271,7 @@ Result<void> Outbox::finish(const Flight& flight) {
         item = TRY(hub_.store.messages.changeItem(flight.item.guid, [&](IMItem& stored) {
             if (flight.error == SendError::none) stored.flags |= messageFlag::sent;
             stored.error = stored.isSent() ? SendError::none : flight.error;
-            if (stored.changesMembers()) stored.time = hub_.currentServerTime();  // as the others date it
+            if (stored.changesMembers()) stored.time = hub_.currentServerTime();  // when it reaches the others
             if (stored.association.contains("to")) stored.association["to"] = toArray(flight.chat.participants);
             stored.beginExpiringIfDue();
         }));
