@@ -150,7 +150,8 @@ Task MSAlbumConveyDaemon::announcementOf(const Model& model, const Deed& deed) {
             guests.push_back(model.find(GUID).value_or(Item()).address);
     if (guests.empty()) return {};
 
-    const Dictionary announcement{{"albumData", archivedData(archive(MSGAAlbum{album.GUID, album.name, album.author}))},
+    const std::string name = adds ? album.name : "";  // the latest may not be for him
+    const Dictionary announcement{{"albumData", archivedData(archive(MSGAAlbum{album.GUID, name, album.author}))},
                                   {"type", adds ? "new" : "delete"}};
     return [this, guests, announcement] {
         for (Text guest : guests) (void)messaging_.sendMessage(announcement, {guest}, 0);

@@ -506,10 +506,13 @@ TEST_F(Sessions, WhatWaitsForTheNetworkDoesNotGoToWhomTheUserRemoves) {
     say(ann, "chatLunch", "all");
     cut(ann);
     say(ann, "chatLunch", "secret");
+    app(ann).request("chat:updateDisplayName:", {lunch, "Present for Carl"});
     changeGroup(ann, "removePersonInfo:chatID", {Dictionary{{"ID", carlsAddress}}});
     joinAll();
     world.advance(2min);
     EXPECT_EQ(textsOn(carl), Texts{"all"});
+    EXPECT_EQ(chatOn(carl, lunch).displayName, "");
+    EXPECT_EQ(chatOn(bob, lunch).displayName, "Present for Carl");
     EXPECT_EQ(textsOn(bob), (Texts{"all", "secret"}));
     EXPECT_TRUE(stored(ann, "secret").isSent());
 }

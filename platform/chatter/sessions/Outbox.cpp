@@ -32,7 +32,11 @@ bool hasStoppedFile(const IMItem& message, IMDFileTransferCenter& transfers) {
 }
 
 // Changes of a group wait for no file.
-std::string laneFor(const IMItem& item, const IMDChat& chat) { return chat.guid + (item.isMessage() ? "" : "\n"); }
+constexpr char changesLaneEnding[] = "\n";
+
+std::string laneFor(const IMItem& item, const IMDChat& chat) {
+    return chat.guid + (item.isMessage() ? "" : changesLaneEnding);
+}
 
 }  // namespace
 
@@ -107,13 +111,16 @@ void Outbox::withdrawDeleted() {
 }
 
 void Outbox::withdrawFrom(const std::string& member, const IMDChat& group) {
-    const auto lane = lanes_.find(group.guid);
-    if (lane == lanes_.end() || !lane->second.flight) return;
-    Flight& flight = *lane->second.flight;
-    std::erase(flight.chat.participants, member);
-    std::erase(flight.due, member);
-    if (flight.unreported.erase(member)) session_.withdrawPosted(Posting{flight.item.guid, member}.identifier());
-    advance(group.guid);
+    for (const std::string& name : {group.guid, group.guid + changesLaneEnding}) {
+        const auto lane = lanes_.find(name);
+        if (lane == lanes_.end() || !lane->second.flight) continue;
+        Flight& flight = *lane->second.flight;
+        if (flight.item.itemType == IMItem::Type::removal) continue;  // it may be his, and he is to hear of it
+        std::erase(flight.chat.participants, member);
+        std::erase(flight.due, member);
+        if (flight.unreported.erase(member)) session_.withdrawPosted(Posting{flight.item.guid, member}.identifier());
+        advance(name);
+    }
 }
 
 void Outbox::advance(const std::string& name) {

@@ -125,8 +125,11 @@ Result<void> QuilletSession::postItem(const IMItem& item, const IMDChat& chat, c
 
     Letter letter{.kind = Letter::Kind::item, .item = content->encode(), .parcels = parcels};
     if (chat.isGroup()) {
-        letter.group = Letter::Group{chat.chatIdentifier, chat.groupID,
-                                     isProperDisplayName(chat.displayName) ? chat.displayName : "", chat.participants};
+        // Whoever is being removed may not know the group's latest name.
+        const bool hearsName =
+            (isCopy || chat.hasParticipant(posting.address)) && isProperDisplayName(chat.displayName);
+        letter.group =
+            Letter::Group{chat.chatIdentifier, chat.groupID, hearsName ? chat.displayName : "", chat.participants};
         letter.group->members.push_back(from);
     }
     if (isCopy) std::tie(letter.to, letter.from) = std::tie(chat.chatIdentifier, from);
