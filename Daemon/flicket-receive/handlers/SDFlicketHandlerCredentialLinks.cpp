@@ -2,6 +2,7 @@
 
 #include "Daemon/status/SDStatusMonitor.h"
 #include "platform/apps/SavedPasswords.h"
+#include "platform/urls/Urls.h"
 #include "platform/values/Text.h"
 #include "vuvidir/Logs.h"
 
@@ -41,7 +42,7 @@ std::string SDFlicketHandlerCredentialLinks::titleOfItems() const {
     for (int position = 0; const SFFlicketReceivedItem& item : transfer->receivedItems) {
         const auto credential = position++ < decryptedMax ? decryptedCredential(item.url) : std::nullopt;
         if (credential)
-            sites.add(shownTitle(credential->displayName));
+            sites.add(shownHost("https://" + credential->displayName));
         else
             ++sites.count;
     }
