@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/accounts/AccountServerBag.h"
+#include "platform/contacts/ContactStore.h"
 #include "platform/log/Log.h"
 #include "platform/net/Network.h"
 #include "platform/settings/ManagedFacts.h"
@@ -42,6 +43,7 @@ void ReceiverChoice::devicesChanged(const SFNodeList& nodes) {
 
 void ReceiverChoice::decide() {
     devices_.stopTelling();
+    contacts_ = ContactStore::observe(SFMainQueue(), [this] { contactsChanged_ = true; });
     decision_.cancel();
     limit_.cancel();
     if (namedServer_ && !AccountServerBag().namesServer())  // nobody proves any more who he is

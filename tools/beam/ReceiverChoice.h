@@ -12,6 +12,8 @@ public:
 
     ReceiverChoice(std::optional<std::string> name, Chosen chosen);
 
+    bool isOutdated() const { return contactsChanged_; }  // the name may mean somebody else since it was found
+
 private:
     void devicesChanged(const SFNodeList& nodes);
     void decide();
@@ -26,6 +28,8 @@ private:
     const bool namedServer_;
     SFNodeList candidates_;
     std::vector<std::string> seenNames_;
+    bool contactsChanged_ = false;
+    Subscription contacts_;
     Timer hint_, decision_, limit_;
     NearbyDevices devices_;
 };

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <csignal>
 
-#include "platform/contacts/ContactStore.h"
 #include "platform/launch/Options.h"
 #include "platform/queues/Program.h"
 #include "platform/queues/Signals.h"
@@ -37,7 +36,7 @@ public:
 private:
     void sendFrom(std::size_t index, const SFNodeRef& receiver) {
         if (index == batches_.size()) return Program::current().exit(allArrived_ ? EXIT_SUCCESS : EXIT_FAILURE);
-        if (contactsChanged_) {  // the receiver may be somebody else than the name said
+        if (choice_->isOutdated()) {  // the receiver may be somebody else than the name said
             Terminal::current()->printError("Your contacts have changed meanwhile: send again.");
             return giveUp(index);
         }
@@ -63,9 +62,7 @@ private:
 
     std::vector<std::pair<Batch, Batch::Contents>> batches_;
     std::string app_;
-    bool allArrived_ = true, contactsChanged_ = false;
-    const Subscription contacts_ =
-        ContactStore::observe(Program::current().mainQueue, [this] { contactsChanged_ = true; });
+    bool allArrived_ = true;
     std::optional<ReceiverChoice> choice_;
     std::optional<BatchSend> send_;
     const Subscription interrupt_ =
