@@ -25,6 +25,7 @@ class DeviceWindow final : public QQuickWindow {
 public:
     explicit DeviceWindow(ScreenModel& model) : model_(model) {
         setColor(Qt::black);
+        setProperty("_q_showWithoutActivating", true);  // the user may be typing elsewhere
         QGuiApplication::instance()->installEventFilter(this);
     }
 
@@ -36,10 +37,13 @@ protected:
             model_.input.closed();
             return true;
         }
-        if (event->type() == QEvent::KeyPress && onlyShowsFocus(*static_cast<QKeyEvent*>(event))) return true;
-        if (event->type() == QEvent::MouseButtonPress) {
+        const bool isKey = event->type() == QEvent::KeyPress,
+                   isClick = event->isPointerEvent() && static_cast<QPointerEvent*>(event)->isBeginEvent();
+        if ((isKey || isClick) && !model_.takesInput(static_cast<QInputEvent*>(event)->timestamp())) return true;
+        if (isKey && onlyShowsFocus(*static_cast<QKeyEvent*>(event))) return true;
+        if (isClick) {
             model_.setKeysPress(false);
-            model_.forgetTyping();
+            model_.isTyping = false;
         }
         return QQuickWindow::event(event);
     }
@@ -61,11 +65,11 @@ private:
         if (event.key() == Qt::Key_Tab || event.key() == Qt::Key_Backtab) {
             const bool isTaken = model_.keysPress || !activeFocusItem() || activeFocusItem()->objectName() != "control";
             model_.setKeysPress(true);
-            model_.forgetTyping();
+            model_.isTyping = false;
             return !isTaken && event.key() == Qt::Key_Tab;
         }
         if (!event.text().trimmed().isEmpty()) model_.setKeysPress(false);
-        if (!model_.keysPress) model_.keyPressedAt(event.timestamp());
+        model_.isTyping = !model_.keysPress;
         return false;
     }
 
@@ -158,7 +162,8 @@ WindowCanvas::~WindowCanvas() = default;
 Result<void> WindowCanvas::open() {
     if (!state_->root) state_->root = TRY(state_->makeIn(state_->window));
     state_->window.show();
-    state_->window.requestActivate();
+    state_->window.raise();
+    state_->model.hasComeByItself();
     return {};
 }
 

@@ -25,8 +25,7 @@ PasswordSharingStartViewController::PasswordSharingStartViewController(ui::Page 
                                   .action = "handleAllowButtonPressed",
                                   .buttonLogText = "Allow button",
                                   .started = std::move(allowed),
-                                  .staysClosable = StartPageValues::StaysClosable::byTapOutside,
-                                  .ignoresHastyTaps = true}),
+                                  .staysClosable = StartPageValues::StaysClosable::byTapOutside}),
       request_(std::move(request)) {}
 
 void PasswordSharingStartViewController::viewWillAppear() {

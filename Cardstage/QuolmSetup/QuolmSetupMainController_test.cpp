@@ -34,7 +34,6 @@ struct PhoneSetupWorld : SetupCardWorld {
     }
     void press(std::string_view button) {
         ASSERT_TRUE(waitFor(button));
-        world.advance(1s);  // else it counts as hasty
         *screen.tap(button);
         world.advance(1s);
     }
@@ -65,8 +64,7 @@ struct PhoneSetup : testing::Test, PhoneSetupWorld {};
 TEST_F(PhoneSetup, AScannedCodeIsTriedOnceAndNotWhileThrottled) {
     const SimulatedThing other = meet();
     EXPECT_THAT(textOf("infoLabel"), HasSubstr("and your account “kim@example.com”."));
-    *screen.tap("Continue");
-    press("Continue");  // the first came too early to be meant for it
+    press("Continue");
     ASSERT_TRUE(waitFor("Scan the code on the new phone"));
     for (int count = 0; count < 3; ++count) {
         *screen.scan(wrongCodeOf(other));

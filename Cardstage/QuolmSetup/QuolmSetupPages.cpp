@@ -68,8 +68,7 @@ ui::Image OtherDevice::image() const {
 
 QuolmSetupStartViewController::QuolmSetupStartViewController(ui::Page page, OtherDevice other, Task showWiFi,
                                                              Task sessionStart)
-    : StartPage(std::move(page),
-                {.whenSetupStartsElsewhere = CSGDismissReasonSetupStartedElsewhere, .ignoresHastyTaps = true}),
+    : StartPage(std::move(page), {.whenSetupStartsElsewhere = CSGDismissReasonSetupStartedElsewhere}),
       other_(other),
       showWiFi_(std::move(showWiFi)),
       sessionStart_(std::move(sessionStart)) {}

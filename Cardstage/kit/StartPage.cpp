@@ -2,25 +2,16 @@
 
 #include "Cardstage/kit/CSGBaseMainController.h"
 #include "platform/notices/DistributedCenter.h"
-#include "platform/queues/Device.h"
 
 using StaysClosable = StartPageValues::StaysClosable;
 
-namespace {
-Instant now() { return Device::current().engine.now(); }
-}  // namespace
-
 StartPage::StartPage(ui::Page page, StartPageValues values)
     : CSGBaseViewController(std::move(page), values.logWord), values_(std::move(values)) {
-    this->page.on(values_.action, [this] {
-        if (now() < takesTapsFrom_) return containerView.setSwipeDismissible(false);
-        handleStartButton();
-    });
+    this->page.on(values_.action, [this] { handleStartButton(); });
 }
 
 void StartPage::viewWillAppear() {
     CSGBaseViewController::viewWillAppear();
-    if (values_.ignoresHastyTaps) takesTapsFrom_ = now() + 1s;
     if (const auto main = mainController()) main->_remoteViewControllerProxy->setStatusBarHidden(true, 0s);
     containerView.setSwipeDismissible(true);
     if (!values_.whenSetupStartsElsewhere) return;

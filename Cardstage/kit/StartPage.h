@@ -13,8 +13,6 @@ struct StartPageValues {
     std::optional<CSGDismissReason> whenSetupStartsElsewhere;
     Task started;  // the work, for a page that does not override start()
     StaysClosable staysClosable = StaysClosable::no;
-    // No tap counts in its first second, so that one meant for what was on the screen before gives nothing away.
-    bool ignoresHastyTaps = false;
 };
 
 // The first page of most cards. It hides the status bar, and until its button has been pressed a swipe or a tap beside
@@ -40,6 +38,5 @@ private:
     const StartPageValues values_;
     const ui::Button startButton_{page, values_.button};
     bool started_ = false;
-    Instant takesTapsFrom_ = Instant::min();
     Subscription deviceSetup_;
 };

@@ -94,16 +94,10 @@ struct SharingWorld : CardWorld {
 
 struct PasswordSharing : testing::Test, SharingWorld {};
 
-TEST_F(PasswordSharing, AGuestGetsTheKeyButNotInTheFirstSecond) {
+TEST_F(PasswordSharing, AGuestGetsTheKey) {
     const SimulatedThing thing = quietGuest();
     ASSERT_TRUE(waitFor("Allow"));
     EXPECT_EQ(textOf("detailLabel"), "Sam asks for the password of the Wi-Fi network “Cabin”.");
-    world.advance(500ms);
-    *screen.tap("Allow");
-    *screen.drag(380);
-    *screen.drop(2000);
-    world.advance(600ms);
-    EXPECT_EQ(savedKey(), "");
 
     *screen.tap("Allow");
     EXPECT_EQ(outcome(), 0);

@@ -37,9 +37,7 @@ class NewPhone(CardTest):
         self.phone.set_preference("d2dmFTDemo", 1)
         saved = self.phone.folder / "new.json"
         new = self.simulate("new-phone", "--migrate", "--save", saved)
-        self.wait_until_shown("Continue")
-        wait_for(lambda: self.phone.run("device", "ui", "tap", "Continue", check=False).returncode != 0,
-                 "Continue to count, which it does after a second")
+        self.tap("Continue")
         self.wait_until_shown("Scan the code on the new phone")
         code = self.code_of(new)
         wrong = "000001" if code == "000000" else "000000"

@@ -37,9 +37,8 @@ class WiFiPassword(CardTest):
         return guest
 
     def allow_and_see(self, result):
-        """The card takes no Allow in its first second."""
         self.wait_until_shown("Sam ")
-        wait_for(lambda: self.phone.run("device", "ui", "tap", "Allow", check=False).returncode != 0, "Allow to count")
+        self.tap("Allow")
         self.wait_until_shown(result)
         self.tap("doneButton")
         self.wait_until_no_card()
