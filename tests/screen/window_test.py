@@ -152,6 +152,7 @@ class ScreenReaderTest(ScreenReader, ScreenTest):
 
         self.press_item("push button", "7")
         self.find("text", "1 of 4")
+        self.xdotool("sleep", 2)  # what a page says in its first second is no news
         self.phone.tool("ui", "type", "000")
         self.find("alert", "That code is wrong. Try again.")
         self.phone.tool("ui", "type", "7315")
