@@ -135,8 +135,8 @@ std::string withoutControlCharacters(std::string_view text) {
     if (std::ranges::all_of(text, [](char letter) { return letter >= ' ' && letter <= '~'; })) return std::string(text);
     std::u32string points = toCodePoints(text);
     for (char32_t& point : points) {
-        const bool turnsDirection = (point >= 0x202A && point <= 0x202E) || (point >= 0x2066 && point <= 0x2069);
-        if (point < 0x20 || (point >= 0x7F && point < 0xA0) || turnsDirection) point = ' ';
+        const bool endsLineOrTurns = (point >= 0x2028 && point <= 0x202E) || (point >= 0x2066 && point <= 0x2069);
+        if (point < 0x20 || (point >= 0x7F && point < 0xA0) || endsLineOrTurns) point = ' ';
     }
     return toUtf8(points);
 }

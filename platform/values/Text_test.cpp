@@ -13,6 +13,7 @@ TEST(Text, KnowsUtf8) {
     for (const char* broken : {"\x80", "\xC0\xAF", "\xE2\x82", "\xED\xA0\x80", "\xF4\x90\x80\x80"})
         EXPECT_FALSE(isUtf8(broken));
     EXPECT_EQ(withoutControlCharacters("a\x1b[0m\xC2\x9B\x9B"), "a [0m �");
+    EXPECT_EQ(withoutControlCharacters("a\u2028b\u202Ec"), "a b c");
     const std::pair<const char*, const char*> files[] = {{"+so a-b.txt", "so a-b.txt"},
                                                          {"|id|", "_id_"},
                                                          {"..", ""},
