@@ -228,6 +228,8 @@ TEST_F(BeamSend, ABlockedContactIsAStranger) {
     addScripted("Bob", plainFlags, "mal@example.com");
     beamSend({file});
     expectOutput(3s, "1  'Sofa (not a contact)'\n2  'Bob (not a contact)'\nTo whom? [1-2] ");
+    type("2");
+    expectOutput(1s, "2\nSend to Bob (not a contact)? [y/n] ");
 }
 
 TEST_F(BeamSend, TheQuickerOfTwoWithOneNameIsNotTakenWithoutAQuestion) {

@@ -72,7 +72,10 @@ void ReceiverChoice::ask() {
     Terminal::current()->ask(question, [this](const std::optional<std::string>& answer) {
         if (!answer) return failWithoutAnswer();
         const std::size_t number = parseNumber<std::size_t>(*answer).value_or(0);
-        if (number >= 1 && number <= candidates_.size()) return chosen_(candidates_[number - 1]);
+        if (number >= 1 && number <= candidates_.size()) {
+            const SFNodeRef& picked = candidates_[number - 1];
+            return isStranger(*picked) ? send(picked, {}) : chosen_(picked);  // it is soon mistyped
+        }
         const ReceiverName name(*answer);
         const SFNodeList named = name.among(candidates_);
         named.size() == 1 && !answer->empty() ? send(named.front(), name) : ask();
