@@ -523,6 +523,18 @@ TEST_F(Connection, WithoutAReceiveFolderTheAcceptanceFails) {
     EXPECT_EQ(transfer().events, "2 10:-1");
 }
 
+TEST_F(Connection, ALinkInPlaceOfTheReceiveFolderIsNotFollowed) {
+    *makeFolders(phone.folder / "Downloads");
+    create_directory_symlink(phone.folder / "Shared", phone.folder / "Downloads/com.velmar.Flicket");
+    *makeFolders(phone.folder / "Shared");
+    Sender& sender = connect();
+    sender.write(ask);
+    accept();
+    EXPECT_TRUE(is_empty(phone.folder / "Shared"));
+    sender.write(upload);
+    EXPECT_EQ(sender.statuses(), "200 200 end");
+}
+
 TEST_F(Connection, ATransferOutlivesTheScreenAndTheListener) {
     Sender& sender = connect();
     sender.write(ask);
