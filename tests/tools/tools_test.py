@@ -123,7 +123,7 @@ class Tools(unittest.TestCase):
 
     def test_a_received_file_chooses_no_receiver(self):
         with tempfile.TemporaryDirectory() as folder:
-            (Path(folder) / "--to=Eve").touch()
+            (Path(folder) / "--to=Eve").symlink_to("nowhere")
             done = self.device.run("beam", "send", *os.listdir(folder), check=False, cwd=folder)
             self.assertEqual(done.returncode, MISUSED)
             self.assertIn("there is a file called --to=Eve here", done.stderr)

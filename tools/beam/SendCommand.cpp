@@ -87,7 +87,7 @@ Result<Arguments> withLinksOfInput(Arguments words) {
 // `beam send *` names all files of a folder, and whoever has sent it may not choose the receiver by one.
 Result<void> checkNoFileIsAnOption(const Arguments& arguments) {
     for (const std::string& word : std::span(arguments.begin(), std::ranges::find(arguments, "--")))
-        if (std::error_code unknown; word.starts_with("--") && exists(Path(word), unknown))
+        if (std::error_code unknown; word.starts_with("--") && exists(symlink_status(Path(word), unknown)))
             return cli::misuse("there is a file called " + word +
                                " here; put -- before the files, or leave this folder");
     return {};

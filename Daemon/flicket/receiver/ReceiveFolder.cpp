@@ -59,8 +59,6 @@ Result<Path> makeReceiveFolder(const std::string& identifier) {
     if (!base) return posixError(posix::noSuchFile);
     const Path transferFolder = *base / identifier;
     if (heldTransferFolder(identifier) != transferFolder) {
-        std::error_code ignored;  // a link may have come in an archive, and lead to where others can read
-        if (is_symlink(*base, ignored)) std::filesystem::remove(*base, ignored);
         TRY(makeFolders(transferFolder));
         Descriptor lock = TRY(lockTransferFolder(transferFolder));
         const auto held = Program::current().shared<HeldFolders>();

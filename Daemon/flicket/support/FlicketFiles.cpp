@@ -26,7 +26,11 @@ bool isPlainName(std::string_view name) {
 std::optional<Path> persistedTransfersBaseURL() {
     const auto downloads = copyDownloadsURL();
     if (!downloads) return {};
-    return *downloads / transfersFolderName;
+    Path folder = *downloads / transfersFolderName;
+    // An archive can bring a link of that name, and what lies behind it is the user's own, or open to others.
+    std::error_code ignored;
+    if (is_symlink(folder, ignored) && !std::filesystem::remove(folder, ignored)) return {};
+    return folder;
 }
 
 Result<Path> SDUniqueTemporaryFolder(const Path& destination) {
