@@ -212,11 +212,12 @@ TEST_F(TransferManager, AnotherDeviceWithTheSameDownloadsClearsAwayOnlyWhatNobod
 }
 
 TEST_F(TransferManager, ALinkInPlaceOfTheTransfersFolderCostsNothingThatLiesBehindIt) {
-    put(phone.folder / "Documents/diary");
+    const Path home = phone.folder / "home";
+    put(home / "Documents/diary");
     *makeFolders(downloads);
-    create_directory_symlink(phone.folder, downloads / "com.velmar.Flicket");
+    create_directory_symlink(home, downloads / "com.velmar.Flicket");
     start();
-    EXPECT_TRUE(exists(phone.folder / "Documents/diary"));
+    EXPECT_TRUE(exists(home / "Documents/diary"));
     EXPECT_FALSE(is_symlink(downloads / "com.velmar.Flicket"));
 }
 
