@@ -140,7 +140,7 @@ std::optional<std::string> internationalDigits(std::string_view dialled, const D
         // Many write "+49 030". Italy's numbers do begin with 0.
         if (there.callingCode != "39")
             national = national.substr(std::min(national.find_first_not_of('0'), national.size()));
-        if (there.callingCode == "36" && national.size() < 8) return {};  // "0 62" was taken for Hungary's "06 2"
+        if (there.callingCode == "36" && national.size() < 8) return {};  // "0 62" looks like Hungary's "06 2"
         if (!there.mobilePrefix.empty() && national.size() == 11 && national.starts_with(there.mobilePrefix))
             national.remove_prefix(1);
         // Until nothing more goes, or a number would have a second spelling.

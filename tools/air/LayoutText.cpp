@@ -27,7 +27,7 @@ std::string stateOf(const Resident& resident) {
 std::string remarksOn(const Layout& layout, const Resident& resident) {
     const DeviceID& self = resident.info.id;
     std::vector<std::string> remarks;
-    if (layout.resolve(cli::plainName(shownTitle(resident.info.name))).valueOr("") != self)
+    if (layout.resolve(cli::shownName(resident.info.name)).valueOr("") != self)
         remarks.push_back("identifier " + cli::shellWord(self));
     if (!resident.info.account.empty()) remarks.push_back("signed in as " + cli::shellWord(resident.info.account));
     if (!resident.number.empty()) remarks.push_back("number " + cli::shellWord(resident.number));

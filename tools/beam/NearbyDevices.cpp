@@ -38,10 +38,10 @@ bool isStranger(const SFNode& node) {
 
 std::string deviceText(const SFNode& node) {
     // What stands on the user's cards is whole, or two who begin alike would look the same.
-    const std::string name = node.hasKind(kSFNodeKindUnknown) ? cli::plainName(shownTitle(node.displayName))
-                                                              : withoutControlCharacters(node.displayName);
+    const bool hasCard = !node.hasKind(kSFNodeKindUnknown);
+    const std::string name = hasCard ? withoutControlCharacters(node.displayName) : cli::shownName(node.displayName);
     // Brackets in a device's own name may hold a mark that is not its due.
-    const bool isMarked = isStranger(node) || (node.hasKind(kSFNodeKindUnknown) && name.find('(') != name.npos);
-    const std::string more = isMarked ? std::string(strangerStanding) : cli::plainName(shownTitle(node.secondaryName));
+    const bool isMarked = isStranger(node) || (!hasCard && name.find('(') != name.npos);
+    const std::string more = isMarked ? std::string(strangerStanding) : cli::shownName(node.secondaryName);
     return more.empty() ? name : name + " (" + more + ")";
 }

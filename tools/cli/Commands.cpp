@@ -174,8 +174,10 @@ std::string plainName(std::string_view name) {
     return toUtf8(plain);
 }
 
+std::string shownName(std::string_view name) { return plainName(shownTitle(name)); }
+
 bool isCalled(std::string_view name, std::string_view typed) {
-    return equalIgnoringCase(name, typed) || equalIgnoringCase(plainName(shownTitle(name)), typed);
+    return equalIgnoringCase(name, typed) || equalIgnoringCase(shownName(name), typed);
 }
 
 std::string shellWord(std::string_view text) {
@@ -188,7 +190,7 @@ std::string shellWord(std::string_view text) {
     return "'" + join(split(clean, '\''), R"('"'"')") + "'";
 }
 
-std::string shellName(std::string_view name) { return shellWord(plainName(shownTitle(name))); }
+std::string shellName(std::string_view name) { return shellWord(shownName(name)); }
 
 void printLine(std::string_view text) {
     std::vector<std::string> cells = split(text, '\t');

@@ -39,11 +39,12 @@ std::string localTime(Date date, const char* format = "%Y-%m-%d %H:%M:%S");
 
 // What others have written, in a sentence of ours: without what a shell obeys between quotes.
 std::string plainName(std::string_view name);
+std::string shownName(std::string_view name);  // the same, cut as by shownTitle()
 // What a user may paste behind a command as it stands, in single quotes if need be: a path, a link, an address;
 std::string shellWord(std::string_view text);
 // and a name of others, which is cut too.
 std::string shellName(std::string_view name);
-bool isCalled(std::string_view name, std::string_view typed);  // as it is, or as shellName() prints it
+bool isCalled(std::string_view name, std::string_view typed);  // as it is, or by its shownName()
 
 // One line. Its control characters, but for tabs, become blanks, so a peer's names may be printed as they came.
 void printLine(std::string_view text);

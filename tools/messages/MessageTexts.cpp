@@ -47,7 +47,7 @@ std::string alsoToRemark(const IMItem& item) {
 
 std::string chatTitle(const IMDChat& chat) {
     if (!chat.isGroup()) return cli::shellWord(chat.chatIdentifier);
-    if (!chat.displayName.empty()) return "\"" + cli::plainName(shownTitle(chat.displayName)) + "\"";
+    if (!chat.displayName.empty()) return "\"" + cli::shownName(chat.displayName) + "\"";
     std::vector<std::string> members = chat.participants;
     std::ranges::transform(members, members.begin(), cli::shellWord);
     return members.size() > 1 ? join(members, ", ") : chat.guid;
@@ -59,8 +59,7 @@ std::string itemText(const IMItem& item) {
         case IMItem::Type::invitation: return formatText("(%s: added %s)", who, member);
         case IMItem::Type::removal: return formatText("(%s: removed %s)", who, member);
         case IMItem::Type::leaving: return formatText("(%s: left the group)", who);
-        case IMItem::Type::renaming:
-            return formatText("(%s: named the group \"%s\")", who, cli::plainName(shownTitle(item.text)));
+        case IMItem::Type::renaming: return formatText("(%s: named the group \"%s\")", who, cli::shownName(item.text));
         case IMItem::Type::message: break;
     }
     return who + ": " + contentOf(item);

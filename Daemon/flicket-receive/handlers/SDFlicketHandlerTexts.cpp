@@ -67,12 +67,13 @@ std::string SDFlicketHandler::cancelActionTitleToAccompanyActions(const std::vec
 // whose names have brackets, which may hold a mark.
 std::string SDFlicketHandler::senderName() const {
     const SFFlicketTransferMetaData& metaData = transfer->metaData;
-    // A name from the user's cards is whole, or two who begin alike would look the same.
     const std::string& composite = metaData.senderCompositeName;
-    std::u32string name = toCodePoints(metaData.comesFromKnownSender() && !composite.empty()
+    const bool isKnown = metaData.comesFromKnownSender();
+    // A name from the user's cards is whole, or two who begin alike would look the same.
+    std::u32string name = toCodePoints(isKnown && !composite.empty()
                                            ? withoutControlCharacters(composite)
                                            : shownTitle(composite.empty() ? metaData.senderComputerName : composite));
-    if (!metaData.comesFromKnownSender() && !metaData.senderAddress.empty() &&
+    if (!isKnown && !metaData.senderAddress.empty() &&
         (name.find(U'(') != name.npos || AccountServerBag().namesServer()))
         name += U" (not a contact)";
     std::ranges::replace(name, U' ', noBreakSpace);

@@ -172,9 +172,9 @@ Subscription judgePeer(Bytes recordData, CertificateChain trust, std::string rea
         if (!peer) return;
         SFNode node;
         node.realName = peer->realName;
-        node.accountIdentifier = provenAccountOf(peer->trust);
         const bool isContact =
             validateRecordAndCacheInfoForPerson(peer->record, peer->trust, &node, IdentityLookup::skipped).has_value();
+        if (node.accountIdentifier.empty()) node.accountIdentifier = provenAccountOf(peer->trust);
         queue->async([waiting, judged,
                       found = JudgedPeer{!peer->trust.empty(), isContact, node.velmarID, node.emailHash, node.phoneHash,
                                          node.accountIdentifier}] {

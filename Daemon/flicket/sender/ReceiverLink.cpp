@@ -91,9 +91,11 @@ bool ReceiverLink::judgeServerTrust(const CertificateChain& trust) {
 
 bool ReceiverLink::evaluateReceiverTrust(const CertificateChain& trust) {
     const std::string account = provenAccountOf(trust);
-    // Who has no account is asked anew without our record, whose hashes tell our telephone number.
-    if (firstRequest_ == kFlicketOperationDiscover)
-        return !account.empty() || !identity_ || std::exchange(hidesRecord_, true);
+    if (firstRequest_ == kFlicketOperationDiscover) {
+        if (!account.empty() || !identity_ || hidesRecord_) return true;
+        hidesRecord_ = true;  // he is asked anew without it, since its hashes tell our telephone number
+        return false;
+    }
     // A stranger, too, has to stay who he was: he could pass the line on to somebody who takes all that comes from us.
     if (account == person_.accountIdentifier) return true;
     flicket_log.error("SDFlicketClient::receiver is not trusted");

@@ -7,7 +7,7 @@
 // Whether the text is one path component, of which harmlessFileName() leaves something.
 bool isPlainName(std::string_view name);
 
-// The folder in Downloads in which each incoming transfer has one of its own.
+// The folder in Downloads in which each incoming transfer has one of its own. Removes a link that is in its place.
 std::optional<Path> persistedTransfersBaseURL();
 
 // A new, empty folder on the volume of the given one: it lies in a hidden parent of its own inside that folder.
