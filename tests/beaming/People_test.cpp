@@ -152,6 +152,9 @@ TEST(People, AStrangerPassesNeitherForAContactNorForMe) {
             SCOPED_TRACE(std::string(c.name) + ", " + std::string(mode));
             AtBerts home(mallory, mode);
             const TestAccounts others(home.world);
+            Contact card = annsCard;
+            card.instantMessageAddresses = {mallory.name};  // the mailbox of that name is not Ann's
+            home.sofa.saveContact(card);
             home.forge(home.desk, (c.certifier == real ? home.accounts : others).identityOf(c.certified),
                        (c.recorder == real ? home.accounts : others).validationRecordOf(c.recorded));
             home.receiver->answer = Answer::decline;

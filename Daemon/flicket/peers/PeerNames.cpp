@@ -15,8 +15,7 @@ std::string nameWithoutMiddleName(Contact contact) {
 
 }  // namespace
 
-bool hasFirstAddressOf(Contact contact, std::string_view provedHashes) {
-    contact.instantMessageAddresses.clear();  // the mailbox of that name may be somebody else's
+bool hasFirstAddressOf(const Contact& contact, std::string_view provedHashes) {
     const std::vector<std::string> texts = provableTexts(contact);
     return !texts.empty() && provedHashes.find(combinedHashOf({texts.front()})) != provedHashes.npos;
 }

@@ -18,7 +18,7 @@ void updateSecondaryNameForNode(SFNode& node, const SFNodeList& nodes);
 
 // Whether an account with these hashes has the first e-mail address of the card, or its first number if it has none.
 // Only that stands for the contact's name, since further ones may be a household's, or somebody else's by now.
-bool hasFirstAddressOf(Contact contact, std::string_view provedHashes);
+bool hasFirstAddressOf(const Contact& contact, std::string_view provedHashes);
 // Whether the contact's name means that account alone: it has the first address of every card with that name. Reads the
 // whole address book.
 bool isMeantByNameOf(const Contact& contact, std::string_view provedHashes);
