@@ -1,6 +1,8 @@
 """The real daemon, the real account server and `device account`, over loopback."""
 
+import base64
 import http.client
+import json
 import ssl
 import subprocess
 import unittest
@@ -105,14 +107,29 @@ class Accounts(unittest.TestCase):
             process.stdin.close()
         self.assertEqual(sorted(process.wait() for process in adding), [0, 1, 1])
 
-    def test_strangers_cannot_keep_the_servers_places(self):
+    def ask(self, request, fields, headers={}):
         context = ssl.create_default_context(cafile=self.server.anchor)
         context.check_hostname = False
+        connection = http.client.HTTPSConnection("127.0.0.1", self.server.port, context=context)
+        self.addCleanup(connection.close)
+        connection.request("POST", "/" + request, json.dumps(fields), headers)
+        return connection.getresponse()
+
+    def test_strangers_cannot_keep_the_servers_places(self):
         for _ in range(130):
-            stranger = http.client.HTTPSConnection("127.0.0.1", self.server.port, context=context)
-            self.addCleanup(stranger.close)
-            stranger.request("POST", "/getMyInfo", "{}")
-            self.assertEqual(stranger.getresponse().status, 401)
+            self.assertEqual(self.ask("getMyInfo", {}).status, 401)
+
+    def test_the_log_turns_no_text_around(self):
+        signed_in = json.load(self.ask("signIn", {"name": ANN, "password": PASSWORD}))
+        service = "com.velmar.pnq.authagent.auth"
+        answer = json.load(self.ask("authenticate", {**signed_in, "name": ANN, "service": service}))
+        token = base64.b64encode(f"{answer['altQsId']}:{answer['tokens'][service]}".encode()).decode()
+        command = ["openssl", "req", "-new", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes", "-keyout",
+                   "/dev/null", "-subj", "/CN=x"]
+        csr = subprocess.run(command, capture_output=True, text=True, check=True).stdout
+        self.assertEqual(self.ask("createCertificate", {"csr": "\u202e\u009b\n" + csr},
+                                  {"X-Velmar-PNQ-Token": token}).status, 200)
+        self.assertEqual(self.server.requests()[-1]["csr"], "  \n" + csr)
 
 
 if __name__ == "__main__":
