@@ -114,6 +114,8 @@ TEST_F(BeamReceive, WithYesItKeepsFilesInDownloadsAndOpensLinksOfKnownSendersOnl
     ask({"https://example.com/a?b"});
     Incoming link = ask({"https://example.com/a?b"}, {{kSFOperationVerifiableIdentityKey, true}});
     upload(link);
+    ask({"https://example.com/a"}, {{kSFOperationVerifiableIdentityKey, true},
+                                    {kSFOperationSenderCompositeNameKey, "Ann Lee (family@example.com)"}});
     ask({"unknown:1"});
     EXPECT_EQ(output(), banner + "Desk wants to send you 2 files.\nReceiving 2 files from Desk.\nDone. Saved as\n  " +
                             shown("a.txt") + "\n  " + shown("b.txt") + "\n" +
@@ -123,6 +125,9 @@ TEST_F(BeamReceive, WithYesItKeepsFilesInDownloadsAndOpensLinksOfKnownSendersOnl
                             "Desk wants to send you a link to example.com/a.\n"
                             "Receiving a link to example.com/a from Desk.\n"
                             "Done. Received 'https://example.com/a?b' (Roamly)\n"
+                            "Ann Lee (family@example.com) wants to send you a link to example.com/a.\n"
+                            "Not opened without your own yes: https://example.com/a (Roamly)\n"
+                            "Declined. Nothing was kept.\n"
                             "Desk wants to send you a link that no app here opens.\n"
                             "Declined. Nothing was kept.\n");
 }

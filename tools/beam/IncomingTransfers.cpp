@@ -48,6 +48,11 @@ bool hasFailed(const SFFlicketTransfer& transfer) {
 
 bool isStrangers(const SFFlicketTransfer& transfer) { return !transfer.metaData.comesFromKnownSender(); }
 
+// Behind the name of a contact whom the sender only may be stands an address.
+bool surelyComesFromContactOrUser(const SFFlicketTransferMetaData& sent) {
+    return sent.senderIsMe || (sent.isVerifiableIdentity && !sent.senderCompositeName.ends_with(')'));
+}
+
 // The daemon runs a chosen action as soon as all has arrived, unless the lock screen is up.
 bool waitsForUnlock(const SFFlicketTransfer& transfer) {
     const auto& chosen = transfer.selectedAction();
@@ -131,7 +136,8 @@ void IncomingTransfers::offer(Incoming& incoming) {
     if (incoming.answered || (acceptable && accept_ == Accept::onAnswer)) return;
     terminal_->print(offerText(incoming.transfer));
     incoming.wasShown = true;
-    const bool wouldOpen = incoming.transfer.metaData.rawFiles.empty() && isStrangers(incoming.transfer);
+    const SFFlicketTransferMetaData& sent = incoming.transfer.metaData;
+    const bool wouldOpen = sent.rawFiles.empty() && !surelyComesFromContactOrUser(sent);
     if (acceptable && wouldOpen)
         for (const std::string& line : unopenedLines(incoming.transfer)) terminal_->print(line);
     answer(incoming, acceptable && !wouldOpen);
