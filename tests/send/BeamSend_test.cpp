@@ -251,7 +251,10 @@ TEST_F(BeamSend, AnOwnDeviceThatIsCalledLikeAContactIsFoundAndToldFromHim) {
         beamSend({file, "--to", name});
         EXPECT_TRUE(outputWithin(10s).ends_with(" has a.txt (7 bytes in 1 second).\n"));
     };
-    sendTo("ann");
+    // It may have been lost, and renamed like her.
+    beamSend({file, "--to", "ann"});
+    type("y");
+    EXPECT_TRUE(outputWithin(10s).starts_with("Send to ANN (your own device)? [y/n] y\n"));
     EXPECT_EQ(own.count("/Upload"), 1u);
 
     const auto& ann = addScripted("Phone", plainFlags, "ann@example.com");
@@ -271,6 +274,11 @@ TEST_F(BeamSend, AnOwnDeviceThatIsCalledLikeAContactIsFoundAndToldFromHim) {
         saveContact({.identifier = "M", .givenName = "Max", .emailAddresses = {me}});
         phone.run([] { *ContactStore().setMeCard("M"); });
     }
+    phone.run([] { *ContactStore().save({.identifier = "A", .givenName = "Ann"}); });
+    beamSend({file, "--to", "Ann"});
+    type("n");
+    expectFailure(3s, "Send to Max (Model)? [y/n] n\nbeam: nothing was sent; --to 'Max (Model)' asks nothing\n");
+    sendTo("Max");
     EXPECT_EQ(stranger.count("/Ask") + pretender.count("/Ask"), 0u);
 }
 

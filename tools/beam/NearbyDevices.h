@@ -22,7 +22,12 @@ private:
 
 // Where there are accounts, whoever has not proved to be a contact or the user's own device. He may have any name.
 bool isStranger(const SFNode& node);
-inline constexpr std::string_view strangerStanding = "not a contact";  // as he is marked, and can be asked for
+
+// Whether a contact is shown by that name. Whoever has a lost device of the user's can call it so, too.
+bool isContactsName(std::string_view name);
+
+// As devices are marked, and can be asked for.
+inline constexpr std::string_view strangerStanding = "not a contact", ownStanding = "your own device";
 
 // "Sofa", "Ann Lee (Tablet)" for one of a contact's devices, or "Sofa (not a contact)" for a stranger's.
 std::string deviceText(const SFNode& node);

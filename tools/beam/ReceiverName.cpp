@@ -9,7 +9,7 @@
 namespace {
 
 // What a device is to the user, unless it is a stranger's.
-constexpr std::string_view ownStanding = "your own device", contactStanding = "contact";
+constexpr std::string_view contactStanding = "contact";
 
 std::string_view standingOf(const SFNode& node) {
     if (node.hasKind(kSFNodeKindMe)) return ownStanding;
@@ -36,12 +36,16 @@ bool ReceiverName::isShownFor(const SFNode& node) const {
 
 bool ReceiverName::isSurely(const SFNode& named) const {
     if (isStranger(named)) return standing_ == strangerStanding;
-    return standingOf(named) != contactStanding || isShownFor(named);
+    const bool isShownByCard = !named.hasKind(kSFNodeKindUnknown) && isShownFor(named);
+    if (named.hasKind(kSFNodeKindMe)) return isShownByCard || !standing_.empty() || !isContactsName(name_);
+    return standingOf(named) != contactStanding || isShownByCard;
 }
 
 SFNodeList ReceiverName::among(const SFNodeList& nodes) const {
     SFNodeList sure, others;
-    const auto add = [&](const SFNodeRef& node) { (isSurely(*node) ? sure : others).push_back(node); };
+    const auto add = [&](const SFNodeRef& node) {
+        (node->hasKind(kSFNodeKindMe) || isSurely(*node) ? sure : others).push_back(node);
+    };
     for (const SFNodeRef& node : nodes) {
         if (!standing_.empty() && standingOf(*node) != standing_) continue;
         if (isShownFor(*node)) {

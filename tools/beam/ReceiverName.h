@@ -3,8 +3,8 @@
 #include "vuvidir/SFNode.h"
 
 // What the user calls a device. Anybody can call a device anything, so where there are accounts only these surely have
-// the name: a contact who is shown by it, an own device, and a stranger who is asked for as "Ann (not a contact)". Of
-// several, "Ann (contact)" or "Ann (your own device)" means one.
+// the name: a contact who is shown by it, an own device, unless a contact has it too, and a stranger who is asked for
+// as "Ann (not a contact)". Of several, "Ann (contact)" or "Ann (your own device)" means one.
 class ReceiverName {
 public:
     explicit ReceiverName(std::string_view text);
