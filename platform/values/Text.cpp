@@ -143,8 +143,8 @@ std::string withoutControlCharacters(std::string_view text) {
 
 std::string harmlessFileName(std::string_view name) {
     std::string harmless = withoutControlCharacters(name);
-    // A shell obeys these, even in a name between double quotes; and tar calls the host before a colon.
-    for (const char mark : std::string_view("|<>\\$`\";&:")) std::ranges::replace(harmless, mark, '_');
+    // A shell obeys these, even in a name between double quotes; tar calls the host before a colon, make sets "CC=x".
+    for (const char mark : std::string_view("|<>\\$`\";&:=")) std::ranges::replace(harmless, mark, '_');
     harmless.erase(0, harmless.find_first_not_of(" .-~+@"));
     return harmless == "HEAD" ? "HEAD_" : harmless;  // git takes a folder with a HEAD for a repository
 }

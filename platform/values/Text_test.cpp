@@ -18,6 +18,7 @@ TEST(Text, KnowsUtf8) {
                                                          {"|id|", "_id_"},
                                                          {"..", ""},
                                                          {"list (1) $(id)`id`.txt", "list (1) _(id)_id_.txt"},
+                                                         {"CC=id", "CC_id"},
                                                          {"host:it's;id;\"a&b\".tar", "host_it's_id__a_b_.tar"}};
     for (const auto& [name, harmless] : files) EXPECT_EQ(harmlessFileName(name), harmless);
 }
