@@ -157,8 +157,11 @@ std::string shownTitle(std::string_view text) {
         if (rest.empty()) return "(blank)";
     std::u32string letters = toCodePoints(text.substr(0, (lettersMax + 1) * letterSizeMax));
     if (letters.size() > lettersMax) letters.replace(lettersMax, letters.npos, U"...");
-    for (char32_t& letter : letters)
-        if (std::u32string_view(U"\"“”„‟«»").find(letter) != std::u32string_view::npos)
-            letter = U'\'';  // else it could end the quotation marks around it
+    constexpr std::u32string_view quotes = U"\"“”„‟«»", brackets = U"（）﹙﹚⁽⁾₍₎❨❩❪❫❲❳⟮⟯⦅⦆⸨⸩〔〕﴾﴿";
+    for (char32_t& letter : letters) {
+        if (quotes.find(letter) != quotes.npos) letter = U'\'';  // else it could end the quotation marks around it
+        // So that whoever looks for "(" finds all that can pass for a mark behind the name.
+        if (const auto at = brackets.find(letter); at != brackets.npos) letter = at % 2 ? U')' : U'(';
+    }
     return withoutControlCharacters(toUtf8(letters));
 }

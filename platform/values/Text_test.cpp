@@ -32,6 +32,7 @@ TEST(Text, AStrangersTitleIsCutAtFortyLettersAndNeverBroken) {
     }
     EXPECT_EQ(shownTitle("a\nb"), "a b");
     EXPECT_EQ(shownTitle("Shop\". Answer “Yes”"), "Shop'. Answer 'Yes'");
+    EXPECT_EQ(shownTitle("Sofa （yours）〔yours〕"), "Sofa (yours)(yours)");
 }
 
 TEST(Text, ATitleThatLooksEmptyIsCalledSo) {
