@@ -41,7 +41,7 @@ constexpr DiallingPlan diallingPlans[] = {
     {"PE", "51"},
     {"MX", "52", "", "00", 0, "1"},
     {"CU", "53", "0", "119"},
-    {"AR", "54", "0", "00", 0, "9"},
+    {"AR", "54"},
     {"BR", "55"},
     {"CL", "56", ""},
     {"CO", "57", ""},
@@ -83,6 +83,10 @@ constexpr DiallingPlan diallingPlans[] = {
 };
 constexpr DiallingPlan unknownPlan{.internationalPrefix = "+"};  // no digits stand for it
 
+// Where a number may begin with a 0 of its own. Elsewhere one behind the country's code is a trunk prefix that isn't
+// dialled from abroad.
+constexpr std::string_view callingCodesBeforeZero[] = {"39", "225", "226", "229", "241", "242", "250", "378", "992"};
+
 constexpr std::size_t internationalLengthMin = 7, internationalLengthMax = 15;
 
 // Blanks, punctuation, and the dashes and direction marks that come along when a number is pasted.
@@ -106,8 +110,10 @@ std::optional<std::string> dialledPart(std::string_view number) {
         const char32_t next = rest.front();
         const bool isInternational = dialled.starts_with('+') || dialled.starts_with("00");
         if (isInternational && rest.starts_with(U"(0)")) {
-            if (dialled.ends_with("39")) return {};  // Italy's landlines keep it, and its mobile phones have none
-            rest.remove_prefix(2);                   // a trunk prefix that is not dialled from abroad
+            // With it and without it are two numbers there.
+            if (std::ranges::any_of(callingCodesBeforeZero, [&](auto code) { return dialled.ends_with(code); }))
+                return {};
+            rest.remove_prefix(2);
         } else if ((next >= U'0' && next <= U'9') || (next == U'+' && dialled.empty())) {
             dialled += static_cast<char>(next);
         } else if (separators.find(next) == separators.npos) {
@@ -120,7 +126,7 @@ std::optional<std::string> dialledPart(std::string_view number) {
 DiallingPlan planOfInternational(std::string_view digits) {
     const auto plan = std::ranges::find_if(
         diallingPlans, [&](const DiallingPlan& each) { return digits.starts_with(each.callingCode); });
-    return plan == std::end(diallingPlans) ? DiallingPlan{.callingCode = digits.substr(0, 3)} : *plan;
+    return plan == std::end(diallingPlans) ? DiallingPlan{.callingCode = digits.substr(0, 3), .trunkPrefix = ""} : *plan;
 }
 
 // Written twice it goes too, or a number would have a second spelling.
@@ -137,8 +143,7 @@ std::optional<std::string> internationalDigits(std::string_view dialled, const D
         dialled.remove_prefix(prefix.size());
         const DiallingPlan there = planOfInternational(dialled);
         std::string_view national = withoutTrunkPrefix(dialled.substr(there.callingCode.size()), there);
-        // Many write "+49 030". Italy's numbers do begin with 0.
-        if (there.callingCode != "39")
+        if (std::ranges::find(callingCodesBeforeZero, there.callingCode) == std::end(callingCodesBeforeZero))
             national = national.substr(std::min(national.find_first_not_of('0'), national.size()));
         if (there.callingCode == "36" && national.size() < 8) return {};  // "0 62" looks like Hungary's "06 2"
         if (!there.mobilePrefix.empty() && national.size() == 11 && national.starts_with(there.mobilePrefix))
