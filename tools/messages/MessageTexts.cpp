@@ -101,9 +101,10 @@ std::string itemState(const IMItem& item) {
     return item.isSent() ? "sent" : "waiting";
 }
 
+// The GUID comes before the words, which are others' and could end with another one.
 std::string itemLine(const IMItem& item) {
-    return formatText("%s  %s  [%s%s%s, %s, %s]", cli::localTime(dateFromNanoseconds(item.time)), itemText(item),
-                      itemState(item), expiryRemark(item), alsoToRemark(item), item.service, item.guid);
+    return formatText("%s  %s  %s  [%s%s%s, %s]", cli::localTime(dateFromNanoseconds(item.time)), item.guid,
+                      itemText(item), itemState(item), expiryRemark(item), alsoToRemark(item), item.service);
 }
 
 std::vector<std::string> newsLines(const std::string& name, const Array& arguments) {
