@@ -127,7 +127,7 @@ class Conversations(unittest.TestCase):
 
         # Others choose a group's room and name: neither passes for the user's own group, nor for its GUID.
         stranger = self.add("Zed", "zed@example.com")
-        for other, name in ("Lunch", "lunch"), ("chatZed", guid), (room[:12], "cut off"):
+        for other, name in ("Lunch", "lunch"), ("chatZed", guid), (room + "1", "longer"):
             request(stranger, "joinChatID:handleInfo:identifier:style:groupID:lastAddressedHandle:lastAddressedSIMID:joinProperties:account:",
                     None, [{"ID": ANN}], other, 43, None, None, None, None, "Quillet/zed@example.com")
             self.send(stranger, f"Quillet/43/{other}", other)
@@ -142,8 +142,6 @@ class Conversations(unittest.TestCase):
         self.assertIn("Quillet/43/Lunch (with zed@example.com)", refusal)
         self.assertIn('"lunch" (Quillet/43/Lunch, with zed@example.com', ann.run("messages", "list").stdout)
         self.assertIn("just us", ann.run("messages", "read", guid).stdout)
-        cut_off = f"Quillet/43/{room[:12]}"
-        self.assertIn(f"There are several chats {cut_off}", ann.run("messages", "remove", cut_off, BOB, check=False).stderr)
 
         # Nor does one that he makes of just the people whom the user names.
         request(stranger, "joinChatID:handleInfo:identifier:style:groupID:lastAddressedHandle:lastAddressedSIMID:joinProperties:account:",

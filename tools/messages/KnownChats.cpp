@@ -80,13 +80,9 @@ std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& in
     };
     std::vector<ListedChat> chats = chatsOfSetup(information);
     addMergedChats(chats, information);
-    // Members choose a group's name, so it never passes for an address or another chat's GUID; and their own groups'
-    // GUIDs, so one may be the beginning of another's.
+    // Members choose a group's name, so it never passes for an address or another chat's GUID.
     const bool isGUID = std::ranges::count(chats, typed, &IMDChat::guid) > 0;
-    const auto mayBeMeant = [&](const IMDChat& chat) {
-        return chat.isGroup() ? chat.guid.starts_with(typed) : chat.guid == typed;
-    };
-    std::erase_if(chats, [&](const IMDChat& chat) { return isGUID ? !mayBeMeant(chat) : !fits(chat); });
+    std::erase_if(chats, [&](const IMDChat& chat) { return isGUID ? chat.guid != typed : !fits(chat); });
     return chats;
 }
 
