@@ -445,6 +445,18 @@ TEST_F(SessionTest, WrongPINsAreCountedOverAllPeers) {
     EXPECT_EQ(service.events, (Events{"began plain", "began plain", "secured PIN", "ended"}));
 }
 
+TEST_F(SessionTest, TheDigitsChangeWhileASessionIsHeldOpen) {
+    Service& service = serve(box, SFPINPolicy());
+    Session& held = open(phone, box);
+    askForPIN(held);
+    const std::string seen = service.pin;
+    world.advance(119s);
+    EXPECT_EQ(service.pin, seen);
+    world.advance(1s);
+    EXPECT_EQ(tryPIN(held, seen), "prompt 10000 0");
+    EXPECT_EQ(tryPIN(held, service.pin), "now PIN");
+}
+
 TEST_F(SessionTest, AServiceThatComesBackStillWaits) {
     Service& first = serve(box, SFPINPolicy{.pin = "7315"});
     Session& guesser = open(phone, box);

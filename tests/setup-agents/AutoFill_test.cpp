@@ -316,6 +316,9 @@ TEST_F(AutoFill, PairingByPINEndsOnceOnBothSidesAndLasts) {
 
     auto displaced = begin(), last = begin();
     EXPECT_THAT(displaced.takeEvents(), ElementsAre("0x0", "end -71160"));
+    const std::string seenEarlier = box.pin();
+    world.advance(2min);
+    EXPECT_NE(box.pin(), seenEarlier);
     for (const std::string& pin : {std::string("wrong"), box.pin()})
         last.run([&](auto& session) { session.clientTryPIN(pin); });
     EXPECT_THAT(last.takeEvents(), ElementsAre("0x0", "0x10000", "end 0"));
