@@ -146,6 +146,20 @@ TEST_F(Keyrelay, ClosesASecondAfterTheFieldWasLeftUnlessAnotherIsEntered) {
     EXPECT_FALSE(keyrelay.running());
 }
 
+TEST_F(Keyrelay, BeginsANewPageForAnotherField) {
+    TestDevice& box = addBox();
+    const Field secret = RemoteWorld::addField(box, {.secureTextEntry = true});
+    openNotificationAndReach("Keyboard");
+    *screen.type("pass");
+    const auto late = screen::inFocusedField(screen.look(), screen::Action::Kind::type, "word");
+    Field other = RemoteWorld::addField(box, {.prompt = "Search"});
+    std::ignore = screen.act(late);
+    EXPECT_EQ(textOf("textField"), "");
+    EXPECT_EQ(screen.element("textField").properties.at("placeholder"), "Search");
+    *screen.type("a");
+    EXPECT_THAT(other.takeEvents(), ElementsAre("a"));
+}
+
 TEST_F(Keyrelay, GivesABoxAPasswordAfterItsPINAndAsksForAnotherTheNextTime) {
     const SimulatedThing box = askingBox();
     openNotificationAndReach("AuthEntry");
