@@ -120,6 +120,9 @@ class RemoteInput(unittest.TestCase):
         peer = uuid.UUID(bytes=hashlib.sha256(b"TV Box").digest()[:16])
         self.enter_pin(self.phone.spawn("probe+", "pin-pair", peer), box)
         box.wait_for_output("is paired with Phone")
+        box.kill()
+        self.phone.spawn("air", "advertise", "TV Box", 16, "activity=7")
+        wait_for(lambda: re.search(r"^'TV Box' +paired +-", self.phone.tool("nearby"), re.M), "the paired box")
 
     def test_typing(self):
         phone = self.phone

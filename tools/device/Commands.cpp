@@ -61,7 +61,7 @@ std::span<const DeviceCommand> allDeviceCommands() {
         {"keychain read", "ITEM [--hex]", "Prints the data of the one item that matches", device, keychainReadCommand},
         {"keychain delete", "ITEM [--no-tombstone]", "Deletes all that match; --no-tombstone: only on this device", device, keychainDeleteCommand},
         {"", "", "Other devices", nothing, nullptr},
-        {"nearby", "[--all] [--follow]", "Lists the own devices around, or all that advertises, with signal and fields; --follow also prints each change", runningDevice, nearbyCommand},
+        {"nearby", "[--all] [--follow]", "Lists the own and paired devices around, or all that advertises, with signal and fields; --follow also prints each change", runningDevice, nearbyCommand},
         {"pair", "PHONE WATCH [--configure SECONDS]", "Pairs two running devices that are near each other; they take 3 s to configure", nothing, pairCommand},
         {"pair list", "", "Lists the pairings: peer, standing, model, system version, pairing ID", folder, pairListCommand},
         {"pair remove", "WATCH", "Unpairs; the other side follows when it is near. On a watch, name its phone", folder, pairRemoveCommand},

@@ -104,21 +104,20 @@ private:
                 adField::show(fields)};
     }
 
-    // The nearby info of an own device is the discovery's to tell, which knows its name.
-    static bool isLeftToDiscovery(const SFBLEDevice& sighting) {
-        return sighting.advertisementType == Kind::nearbyInfo && sighting.paired &&
-               std::ranges::any_of(ether::PeerList::read(Device::current()).peers, [&](const auto& peer) {
-                   return Uuid::parse(peer.info.bluetoothID) == sighting.identifier;
-               });
+    static bool isOwn(const SFDevice& device) {
+        return std::ranges::any_of(ether::PeerList::read(Device::current()).peers, [&](const auto& peer) {
+            return peer.own && Uuid::parse(peer.info.bluetoothID) == device.identifier;
+        });
     }
 
     void seen(const SFDevice& device) {
-        NearbyRow row = rowFor(device.bleDevice, device.name, "own device");
+        NearbyRow row = rowFor(device.bleDevice, device.name, isOwn(device) ? "own device" : "paired");
         row.details = cli::plainName(device.model) + " " + row.details;
         put({device.identifier, Kind::nearbyInfo}, std::move(row));
     }
     void seen(const SFBLEDevice& sighting) {
-        if (isLeftToDiscovery(sighting)) return;
+        // The discovery tells of it, and knows its name.
+        if (sighting.advertisementType == Kind::nearbyInfo && sighting.paired) return;
         put({sighting.identifier, sighting.advertisementType},
             rowFor(sighting, sighting.advertisementFields.get(adField::name, ""),
                    formatText("type %d", sighting.advertisementType)));
@@ -143,7 +142,7 @@ private:
         for (const NearbyRow& row : rows) printNow(row.text(nameWidth_));
         if (rows.empty())
             printNow(!Facts().get(facts::bluetooth) ? "Bluetooth is off."
-                     : scanners_.empty()            ? "No own device is near."
+                     : scanners_.empty()            ? "No own or paired device is near."
                                                     : "Nothing is near.");
         listed_ = follows_;
         if (!follows_) ended_({});
