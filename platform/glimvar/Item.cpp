@@ -4,12 +4,13 @@
 
 #include "platform/values/Binary.h"
 #include "platform/values/Text.h"
+#include "platform/values/Uuid.h"
 
 namespace glimvar {
 
 bool isProperGUID(std::string_view text) {
-    const auto belongs = [](unsigned char letter) { return letter < 128 && (std::isalnum(letter) || letter == '-'); };
-    return !text.empty() && text.size() <= 64 && std::ranges::all_of(text, belongs);
+    const auto whole = Uuid::parse(text);
+    return whole && whole->text() == text;
 }
 
 Result<void> Item::checkBounds() const {

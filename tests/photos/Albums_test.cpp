@@ -72,10 +72,13 @@ TEST_F(Albums, EachMayDoOnlyWhatIsHis) {
     EXPECT_EQ(bob.published(Realm::albums).size() + storedFiles(), 0u);
 }
 
-TEST(AlbumItem, HasOnlyTextsThatArriveAsTheyWere) {
-    EXPECT_TRUE((Item{.kind = Item::Kind::album, .GUID = "a", .name = "Été"}.checkBounds()));
-    EXPECT_FALSE((Item{.kind = Item::Kind::album, .GUID = "a", .name = "\xff"}.checkBounds()));
-    EXPECT_FALSE((Item{.kind = Item::Kind::comment, .GUID = "a", .text = "\xff"}.checkBounds()));
+TEST(AlbumItem, HasAWholeGUIDAndTextsThatArriveAsTheyWere) {
+    const std::string GUID = Uuid().text();
+    EXPECT_TRUE((Item{.kind = Item::Kind::album, .GUID = GUID, .name = "Été"}.checkBounds()));
+    EXPECT_FALSE((Item{.kind = Item::Kind::album, .GUID = GUID, .name = "\xff"}.checkBounds()));
+    EXPECT_FALSE((Item{.kind = Item::Kind::comment, .GUID = GUID, .text = "\xff"}.checkBounds()));
+    for (const std::string& other : {std::string("-"), GUID.substr(1), GUID + "0"})
+        EXPECT_FALSE((Item{.kind = Item::Kind::album, .GUID = other, .name = "Trip"}.checkBounds())) << other;
 }
 
 TEST_F(Albums, AStrangerGetsAndChangesNothing) {
@@ -94,7 +97,7 @@ TEST_F(Albums, AStrangerGetsAndChangesNothing) {
 
     // A photo of her own with their file, whose deletion would take that away.
     const Item hers{
-        .kind = Item::Kind::collection, .GUID = "hers", .albumGUID = eve.createAlbum(), .assets = theirs.assets};
+        .kind = Item::Kind::collection, .GUID = Uuid().text(), .albumGUID = eve.createAlbum(), .assets = theirs.assets};
     EXPECT_EQ(askService(eve, Deed{add, hers}).error.code, posix::notPermitted);
     EXPECT_EQ(ann.published(Realm::albums), before);
     EXPECT_EQ(storedFiles(), 1u);
@@ -187,24 +190,26 @@ TEST_F(Albums, CommentsAndOpenInvitationsAreBoundedAndCommentsGoWithTheirPhoto) 
             etherd::albums::Visit visit(records, asker, Realm::albums, Date());
             return records.transaction([&] { return visit.perform({verb, object}, 0, {}); }).error().text;
         };
-        perform(Deed::Verb::add, {.kind = Item::Kind::album, .GUID = "album", .name = "Trip"});
-        *records.put({{.kind = Item::Kind::collection, .GUID = "photo"}, "album", asker.account});
-        Item remark{.kind = Item::Kind::comment, .albumGUID = "album", .assetCollectionGUID = "photo", .text = "Nice!"};
+        const auto newGUID = [&] { return ann.device.device.random.uuid().text(); };
+        const std::string album = newGUID(), photo = newGUID();
+        perform(Deed::Verb::add, {.kind = Item::Kind::album, .GUID = album, .name = "Trip"});
+        *records.put({{.kind = Item::Kind::collection, .GUID = photo}, album, asker.account});
+        Item remark{.kind = Item::Kind::comment, .albumGUID = album, .assetCollectionGUID = photo, .text = "Nice!"};
         for (int number = 1; number <= 1001; ++number) {
-            remark.GUID = "remark-" + std::to_string(number);
+            remark.GUID = newGUID();
             EXPECT_EQ(perform(Deed::Verb::add, remark), number <= 1000 ? "" : "a photo has at most 1,000 comments");
         }
         for (int number = 1; number <= 101; ++number) {
-            const std::string GUID = "album-" + std::to_string(number);
+            const std::string GUID = newGUID();
             perform(Deed::Verb::add, {.kind = Item::Kind::album, .GUID = GUID, .name = "Spam"});
             const Item entry{
-                .kind = Item::Kind::access, .GUID = "to-" + GUID, .albumGUID = GUID, .address = "bob@example.com"};
+                .kind = Item::Kind::access, .GUID = newGUID(), .albumGUID = GUID, .address = "bob@example.com"};
             EXPECT_EQ(perform(Deed::Verb::add, entry),
                       number <= 100 ? "" : "that address has 100 invitations from you already");
         }
-        perform(Deed::Verb::remove, {.GUID = "photo"});
-        EXPECT_EQ(*records.countCommentsOn("photo"), 0u);
-        EXPECT_TRUE((*records.find("remark-1000"))->isDeleted);
+        EXPECT_EQ(*records.countCommentsOn(photo), 1000u);
+        perform(Deed::Verb::remove, {.GUID = photo});
+        EXPECT_EQ(*records.countCommentsOn(photo), 0u);
     });
 }
 

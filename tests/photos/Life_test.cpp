@@ -517,7 +517,7 @@ TEST_F(Life, AJobThatWouldComeTooEarlyIsReplaced) {
 TEST_F(Life, ARequestAtTheMomentOfTheExitReachesTheNextLife) {
     for (const Duration time : {40s - 1ns, Duration(40s)}) {
         *ann.ask(kMSGARetryOutstandingActivitiesFn);
-        const std::string album = "album-" + std::to_string(time.count());
+        const std::string album = ann.device.device.random.uuid().text();
         *ann.withClient([&](Client& client) {
             *client.request(kMSGAIsInRetryStateFn);
             Semaphore().wait(time);
