@@ -83,12 +83,10 @@ private:
         if (!dismissed()) _pickerAlertShow();
     }
 
-    // Devices of one name show how near they are.
+    // Of several each shows how near it is, since a neighbour's can be called like the user's own, or look so.
     std::string titleOf(const SFDevice& device) const {
         const std::string name = shownName(device);
-        const auto isCalledSo = [&](const auto& found) { return shownName(found.second) == name; };
-        const bool isUnique = std::ranges::count_if(devices_, isCalledSo) == 1;
-        return isUnique ? name : formatText("%s (%d dBm)", name, device.bleDevice.smoothedRSSI);
+        return devices_.size() == 1 ? name : formatText("%s (%d dBm)", name, device.bleDevice.smoothedRSSI);
     }
 
     void _pickerAlertShow() {
