@@ -13,6 +13,8 @@ bool isProperGUID(std::string_view text) {
     return whole && whole->text() == text;
 }
 
+bool isProperName(std::string_view text) { return text.size() <= nameSizeMax && !Uuid::parse(text); }
+
 Result<void> Item::checkBounds() const {
     const auto refuse = [](const char* why) { return posixError(posix::invalidArgument, why); };
     const auto isProperAsset = [](const MSAsset& asset) {
@@ -21,8 +23,8 @@ Result<void> Item::checkBounds() const {
     if (!isProperGUID(GUID) || kind == Kind::none || kind > Kind::comment)
         return refuse("it has no proper GUID or kind");
     if (!isUtf8(name) || !isUtf8(text) || !isUtf8(address)) return refuse("the text is not in UTF-8");
-    if (kind == Kind::album && (name.empty() || name.size() > nameSizeMax))
-        return refuse("a name has 1 to 1,024 bytes");
+    if (kind == Kind::album && (name.empty() || !isProperName(name)))
+        return refuse("a name has 1 to 1,024 bytes, and is no GUID");
     if (kind == Kind::access && (address.empty() || address.size() > 256)) return refuse("that is no address");
     if (kind == Kind::comment && (text.empty() || text.size() > commentSizeMax))
         return refuse("a comment has 1 byte to 16 KiB");

@@ -102,11 +102,8 @@ class Photos(unittest.TestCase):
         self.assert_refused(bob, "only the album's owner adds photos", "add", guid, picture)
         self.assert_refused(bob, "only its owner changes", "rename", "Trip", "Mine")
         self.assert_refused(bob, "only its owner deletes", "delete", "Trip")
-        trap = albums(bob, "create", guid)
-        albums(bob, "invite", trap, "ann@example.com")
-        wait_for(lambda: trap in albums(ann, "list"), "an invitation to an album that is called like another's GUID")
+        self.assert_refused(bob, "is no GUID", "create", guid)
         albums(ann, "contributors", guid, "on")
-        albums(bob, "delete", trap)
         self.the_user_means_his_own_album()
         albums(bob, "remove", albums(bob, "add", guid, picture))
 
@@ -144,6 +141,7 @@ class Photos(unittest.TestCase):
             albums(ann, "remove", albums(ann, "add", "Trip", self.picture()))
             albums(ann, answer, "Trip")
         albums(ann, "accept", "Sham")
+        self.assert_refused(ann, "is no open invitation", "reject", "Sham")
         self.assert_refused(ann, "is the album of bob@example.com", "add", "Sham", self.picture())
         for name in "Trip", "Sham":
             albums(bob, "delete", name)
