@@ -83,10 +83,11 @@ private:
         if (!dismissed()) _pickerAlertShow();
     }
 
-    // Of several each shows how near it is, since a neighbour's can be called like the user's own, or look so.
+    // Of several each shows how near it is, since a neighbour's can be called like the user's own, or look so. That
+    // comes first, where no name can write it.
     std::string titleOf(const SFDevice& device) const {
         const std::string name = shownName(device);
-        return devices_.size() == 1 ? name : formatText("%s (%d dBm)", name, device.bleDevice.smoothedRSSI);
+        return devices_.size() == 1 ? name : formatText("%d dBm: %s", device.bleDevice.smoothedRSSI, name);
     }
 
     void _pickerAlertShow() {

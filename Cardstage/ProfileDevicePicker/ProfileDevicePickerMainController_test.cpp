@@ -59,7 +59,7 @@ TEST_F(ProfilePicker, AChosenDeviceGetsTheProfile) {
         std::vector<std::string> choices;
     } cases[] = {{1, "Choose a TV box", {"Kitchen 10", "Cancel"}},
                  {2, "Choose a speaker", {"kitchen 9", "Cancel"}},
-                 {3, "Choose a device", {"kitchen 9 (-45 dBm)", "Kitchen 10 (-45 dBm)", "Cancel"}}};
+                 {3, "Choose a device", {"-45 dBm: kitchen 9", "-45 dBm: Kitchen 10", "Cancel"}}};
     for (const auto& c : cases) {
         pick(c.flags);
         EXPECT_TRUE(screen.shows(c.title)) << screen.text();
@@ -85,7 +85,7 @@ TEST_F(ProfilePicker, SeveralBoxesShowTheirSignal) {
     moveThing(other, phone, 1);
     world.advance(3s);
     pick(1);
-    EXPECT_THAT(choices(), ElementsAre("Box (-45 dBm)", "Box\u200B (-55 dBm)", "Cancel"));
+    EXPECT_THAT(choices(), ElementsAre("-45 dBm: Box", "-55 dBm: Box\u200B", "Cancel"));
 }
 
 TEST_F(ProfilePicker, CancelSendsNothingToADeviceOfThatName) {
