@@ -140,6 +140,7 @@ class Photos(unittest.TestCase):
         for answer in "accept", "leave":
             albums(ann, "remove", albums(ann, "add", "Trip", self.picture()))
             albums(ann, answer, "Trip")
+        self.assert_refused(ann, "is none that you have joined", "leave", "Sham")
         albums(ann, "accept", "Sham")
         self.assert_refused(ann, "is no open invitation", "reject", "Sham")
         self.assert_refused(ann, "is the album of bob@example.com", "add", "Sham", self.picture())

@@ -12,6 +12,7 @@
 #include "platform/launch/process/DeviceFolder.h"
 #include "platform/values/Spelling.h"
 #include "platform/values/Text.h"
+#include "platform/values/Uuid.h"
 #include "tools/cli/Rows.h"
 
 namespace cli {
@@ -174,7 +175,10 @@ std::string plainName(std::string_view name) {
     return toUtf8(plain);
 }
 
-std::string shownName(std::string_view name) { return plainName(shownTitle(name)); }
+std::string shownName(std::string_view name) {
+    const std::string shown = plainName(shownTitle(name));
+    return Uuid::parse(shown) ? "(like a GUID)" : shown;  // whoever typed it would mean what has that one
+}
 
 bool isCalled(std::string_view name, std::string_view typed) {
     return equalIgnoringCase(name, typed) || equalIgnoringCase(shownName(name), typed);

@@ -109,6 +109,7 @@ TEST(Commands, ShowNothingThatAShellObeysWhenItIsPasted) {
         {"~root", "'~root'"},
         {"Kim's buds", "\"Kim's buds\""},
         {"$(id)", "'_(id)'"},
+        {"5204A6A2-9F3D-4724-9B83-96DCDDEA5218", "'(like a GUID)'"},
     };
     for (const auto& [name, shown] : names) EXPECT_EQ(cli::shellName(name), shown);
     const std::string path = cli::shellWord("\u00E9" + std::string(60, 'a') + "'$(echo${IFS}run>&2)'x");
