@@ -282,6 +282,15 @@ TEST_F(BeamSend, AnOwnDeviceThatIsCalledLikeAContactIsFoundAndToldFromHim) {
     EXPECT_EQ(stranger.count("/Ask") + pretender.count("/Ask"), 0u);
 }
 
+TEST_F(BeamSend, AnOwnDeviceThatIsCalledLikeAContactWithAnAddressGetsNothingWithoutAQuestion) {
+    signIn("max@example.com");
+    saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
+    addScripted("Lost", plainFlags, "max@example.com").answers["/Discover"].body =
+        *plist::write(Dictionary{{kSFOperationReceiverComputerNameKey, "Ann (ann@example.com)"}});
+    beamSend({file, "--to", "Ann (ann@example.com)"});
+    expectOutput(10s, "Send to Ann (ann@example.com) (your own device)? [y/n] ");
+}
+
 TEST_F(BeamSend, TheNameOfADeviceMeansThatOneOfAContactsDevicesAndRunsNothingWhenItIsPasted) {
     saveContact({.identifier = "A", .givenName = "Ann", .emailAddresses = {"ann@example.com"}});
     auto &first = addScripted("Phone", plainFlags, "ann@example.com"),

@@ -1,7 +1,6 @@
 #include "tools/beam/NearbyDevices.h"
 
 #include "platform/accounts/AccountServerBag.h"
-#include "platform/contacts/ContactStore.h"
 #include "platform/queues/Device.h"
 #include "platform/values/Text.h"
 #include "tools/beam/Texts.h"
@@ -37,26 +36,15 @@ bool isStranger(const SFNode& node) {
     return node.hasKind(kSFNodeKindUnknown) && !node.hasKind(kSFNodeKindMe) && AccountServerBag().namesServer();
 }
 
-bool isContactsName(std::string_view name) {
-    constexpr ContactKey keys[] = {ContactKey::fullName};
-    bool isContacts = false;
-    const auto read = ContactStore().enumerateContacts(keys, [&](Contact card) {
-        card.middleName.clear();
-        isContacts = cli::isCalled(card.fullName(), name);
-        return !isContacts;
-    });
-    return isContacts || !read;
-}
-
 std::string deviceText(const SFNode& node) {
     // What stands on the user's cards is whole, or two who begin alike would look the same.
     const bool hasCard = !node.hasKind(kSFNodeKindUnknown);
     const std::string name = hasCard ? withoutControlCharacters(node.displayName) : cli::shownName(node.displayName);
-    const bool isOwn = node.hasKind(kSFNodeKindMe);
-    // Brackets in a device's own name may hold a mark that is not its due.
-    const bool isMarked =
-        isStranger(node) || (!hasCard && (name.find('(') != name.npos || (isOwn && isContactsName(name))));
-    const std::string more =
-        isMarked ? std::string(isOwn ? ownStanding : strangerStanding) : cli::shownName(node.secondaryName);
+    std::string more = cli::shownName(node.secondaryName);
+    if (node.hasKind(kSFNodeKindMe)) {
+        if (more.empty()) more = ownStanding;
+    } else if (isStranger(node) || (!hasCard && name.find('(') != name.npos)) {
+        more = strangerStanding;  // brackets in a device's own name may hold a mark that is not its due
+    }
     return more.empty() ? name : name + " (" + more + ")";
 }

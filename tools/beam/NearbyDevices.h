@@ -23,9 +23,6 @@ private:
 // Where there are accounts, whoever has not proved to be a contact or the user's own device. He may have any name.
 bool isStranger(const SFNode& node);
 
-// Whether a contact is shown by that name. Whoever has a lost device of the user's can call it so, too.
-bool isContactsName(std::string_view name);
-
 // As devices are marked, and can be asked for.
 inline constexpr std::string_view strangerStanding = "not a contact", ownStanding = "your own device";
 

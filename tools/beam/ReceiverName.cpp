@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/contacts/ContactStore.h"
 #include "platform/values/Text.h"
 #include "tools/beam/NearbyDevices.h"
 #include "tools/cli/Commands.h"
@@ -17,6 +18,18 @@ std::string_view standingOf(const SFNode& node) {
 }
 
 std::string inBrackets(std::string_view standing) { return " (" + std::string(standing) + ")"; }
+
+// Whether a contact is listed by that name, perhaps with an address. Whoever has a lost device can call it so, too.
+bool isContactsName(std::string_view name) {
+    constexpr ContactKey keys[] = {ContactKey::fullName};
+    bool isContacts = false;
+    const auto read = ContactStore().enumerateContacts(keys, [&](Contact card) {
+        card.middleName.clear();
+        isContacts = cli::isCalled(card.fullName(), name.substr(0, name.find(" (")));
+        return !isContacts;
+    });
+    return isContacts || !read;
+}
 
 }  // namespace
 
