@@ -76,9 +76,9 @@ class Photos(unittest.TestCase):
         his = albums(self.bob, "add", albums(self.ann, "list").split()[-1], self.picture())
         self.assertEqual(albums(self.ann, "uninvite", "Trip", "bob@example.com"), "+4917012345678 is still invited.")
         wait_for(lambda: not files(self.bob, "Store/Glimvar/albums") and albums(self.bob, "list") == "There are no albums.", "the album to go")
-        self.assert_refused(self.bob, "there is no such photo or comment", "remove", "00000000" + his[8:])
-        for command in ["remove", his[:8]], ["comment", his[:8], "private"]:
-            self.assert_refused(self.bob, "is no whole GUID", *command)
+        for mistyped in "00000000" + his[8:], his[:8]:
+            self.assert_refused(self.bob, "there is no such photo or comment", "remove", mistyped)
+        self.assert_refused(self.bob, "No album has a photo", "comment", his[:8], "private")
         albums(self.bob, "remove", his)
         self.assertNotIn(his, albums(self.ann, "show", "Trip"))
         self.who_is_uninvited_last_is_no_guest()
