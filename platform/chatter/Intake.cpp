@@ -104,7 +104,7 @@ Result<void> Intake::receive(IMItem item, const IMDChat& seenBySender, const Par
     bool isBlocked = false;
     const Result<void> written = hub_.store.file.write([&]() -> Result<void> {
         item.guid = TRY(messages.guidFor(item));
-        if (TRY(messages.itemWithGUID(item.guid)) || TRY(messages.wasDeleted(item.guid))) return {};
+        if (TRY(messages.itemWithGUID(item.guid)) || TRY(messages.wasDeleted(item))) return {};
         chat = TRY(chatFor(item, seenBySender));
         if (!chat) return {};
         // Before the first unlock nobody knows the user's own list.

@@ -189,6 +189,17 @@ TEST_F(FirstUnlock, WhatCameMeanwhileIsNotifiedUnlessItWasReadOrDeleted) {
     EXPECT_EQ(screenOf(ann).notifications()[0].get("identifier", ""), "new2");
 }
 
+TEST_F(FirstUnlock, AStrangersMessageThatWasDeletedMeanwhileTakesNoneWithItThatHasItsGUID) {
+    TestDevice& carl = addPhone("Carl", "carl@example.com");
+    say(bob, annsAddress, "G");
+    startLocked();
+    say(carl, annsAddress, "G");
+    app(ann).request("deleteMessageWithGUIDs:queryID:", {Array{"G"}, {}});
+    EXPECT_EQ(textsOn(ann), Texts());
+    unlock();
+    EXPECT_EQ(textsOn(ann), Texts{"G"});
+}
+
 TEST_F(FirstUnlock, ASecondCopyOfAKnownOrDeletedMessageLeavesNoFile) {
     ann.setFact(facts::accountPhones, Array{annsNumber});
     bob.setFact(facts::accountPhones, Array{bobsNumber});

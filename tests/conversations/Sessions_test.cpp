@@ -132,6 +132,11 @@ TEST_F(Sessions, AStrangersMessageKeepsNoOtherOutThatHasItsGUID) {
     say(carl, bobsAddress, next.text());
     app(ann).request(sendRequest, sendArguments(ann, bobsAddress, {.guid = "H", .text = "Ann's too"}));
     EXPECT_EQ(textsOn(bob).back(), "Ann's too");
+
+    say(carl, bobsAddress, "D");
+    app(bob).request("deleteMessageWithGUIDs:queryID:", {Array{"D"}, {}});
+    app(ann).request(sendRequest, sendArguments(ann, bobsAddress, {.guid = "D", .text = "Ann's again"}));
+    EXPECT_EQ(textsOn(bob).back(), "Ann's again");
 }
 
 TEST_F(Sessions, WhatCannotBeSentFailsWithItsErrorAndReachesNobody) {

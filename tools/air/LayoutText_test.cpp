@@ -36,7 +36,8 @@ TEST(LayoutText, AWholeIdentifierMeansItsDeviceWhateverOthersAreCalled) {
     EXPECT_EQ(*layout.resolve(lost), lost);
     EXPECT_EQ(*layout.resolve("5b0c7d1e-3a4f-4e6b-8d9c-1a2b3c4d5e6f"), decoy);
     EXPECT_EQ(*layout.resolve("Desk"), "D") << "nor does an identifier that looks like a name mean its device";
-    EXPECT_THAT(describeLayout(layout)[0], testing::HasSubstr("identifier " + decoy));
+    EXPECT_THAT(describeLayout(layout), testing::Contains(testing::AllOf(testing::StartsWith("'(like a GUID)'"),
+                                                                         testing::HasSubstr("identifier " + decoy))));
 }
 
 TEST(LayoutText, WhatADeviceSaysOfItselfIsCutAndQuoted) {

@@ -89,7 +89,7 @@ void MessageSession::sendMessage(IMItem message, const std::string& identifier, 
     IMDMessageStore& messages = hub_.store.messages;
     const auto stored = hub_.store.chats.chatWithGUID(fresh.guid);
     const auto known = messages.itemWithGUID(message.guid);
-    const auto wasDeleted = messages.wasDeleted(message.guid);
+    const auto wasDeleted = messages.wasDeleted({.guid = message.guid});
     // No failure is told: it may be a message that is stored, and will go.
     if (!succeeded(stored) || !succeeded(known) || !succeeded(wasDeleted)) return;
 

@@ -103,7 +103,7 @@ void Outbox::withdraw(const IMItem& stored) {
 void Outbox::withdrawDeleted() {
     for (auto next = lanes_.begin(); next != lanes_.end();) {
         auto& [name, lane] = *next++;
-        if (!lane.flight || !hub_.store.messages.wasDeleted(lane.flight->item.guid).valueOr(false)) continue;
+        if (!lane.flight || !hub_.store.messages.wasDeleted(lane.flight->item).valueOr(false)) continue;
         session_.withdrawPosted(Posting{lane.flight->item.guid}.identifier());
         lane.flight.reset();
         advance(std::string(name));

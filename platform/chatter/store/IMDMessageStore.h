@@ -29,7 +29,7 @@ public:
     Result<std::optional<IMItem>> itemWithGUID(const std::string& guid);
     Result<std::optional<IMItem>> messageWithGUID(const std::string& guid);  // nothing for an item of another type
     Result<Items> messagesWithGUIDs(const GUIDs& guids);                     // those that are there, in this order
-    Result<bool> wasDeleted(const std::string& guid);
+    Result<bool> wasDeleted(const IMItem& item);                             // that GUID of that sender
     // A GUID is its sender's word: where someone else has used it for a message to the user, this message gets one of
     // its own, the same each time.
     Result<std::string> guidFor(const IMItem& received);
@@ -69,7 +69,8 @@ public:
     // Both answer what was there. The GUIDs stay known as deleted, so that no late copy brings a message back.
     Result<GUIDs> deleteMessageGUIDs(const GUIDs& guids);
     Result<GUIDs> deleteMessagesIn(const Conversation& conversation, MessageTime sentUntil = INT64_MAX);
-    Result<void> noteAsDeleted(const GUIDs& guids);
+    Result<void> noteAsDeleted(const GUIDs& guids);          // whoever has sent them
+    Result<void> followDeletionsIn(IMDMessageStore& other);  // of the same messages
 
     // About the whole store; each has its partial index.
     Result<std::int64_t> unreadCount();  // outside filtered chats

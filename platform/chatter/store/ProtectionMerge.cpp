@@ -39,9 +39,7 @@ public:
         for (const IMFileTransfer& transfer : TRY(from_.attachments.attachmentsUnderWay()))
             if (!TRY(from_.attachments.belongsToMessage(transfer.guid))) TRY(moveAttachment(transfer.guid));
 
-        const auto deleted = TRY(from_.messages.copyMessagesThatNeedToBeDeletedInNimbase(UINT64_MAX));
-        TRY(to_.messages.deleteMessageGUIDs(deleted));
-        TRY(to_.messages.noteAsDeleted(deleted));
+        TRY(to_.messages.followDeletionsIn(from_.messages));
         for (const auto& deferred : TRY(from_.deferred.all())) TRY(to_.deferred.add(deferred.sender, deferred.letter));
         return {};
     }
@@ -64,7 +62,7 @@ private:
     Result<void> moveItem(IMItem item) {
         const std::vector<IMDChat> chats = TRY(from_.chats.chatsWithMessage(item.guid));
         item.guid = TRY(to_.messages.guidFor(item));
-        if (TRY(to_.messages.wasDeleted(item.guid))) return dropFilesOf(item);
+        if (TRY(to_.messages.wasDeleted(item))) return dropFilesOf(item);
         if (const auto known = TRY(to_.messages.changeItem(item.guid, [&](IMItem& old) { takeProgress(old, item); }))) {
             for (const std::string& transfer : known->fileTransferGUIDs) TRY(moveAttachment(transfer));
             return dropFilesOf(item);
