@@ -322,8 +322,14 @@ TEST(Batches, HoldNoMoreItemsThanOneOfferCanName) {
     EXPECT_EQ(sizes, (std::vector<std::size_t>{4000, 1, 1}));
 }
 
-TEST(Batches, TakeNoLinkForAFile) {
+TEST_F(BeamSend, NoLinkLeadsToAFile) {
+    std::filesystem::create_directories(files / "https:/maps.example");
+    const Path before = std::filesystem::current_path();
+    std::filesystem::current_path(files);
+    EXPECT_EQ((*batchesOf({"https://maps.example/../../a.txt"}))[0].files.size(), 0u);
+    EXPECT_EQ((*batchesOf({"a.txt"}))[0].files.size(), 1u);
     EXPECT_FALSE(batchesOf({"file:///etc/hostname"})) << "others' lists of links may have one";
+    std::filesystem::current_path(before);
 }
 
 TEST_F(BeamSend, ManyLongNamesGoInOffersThatAReceiverTakes) {

@@ -131,13 +131,16 @@ Result<std::vector<Batch>> batchesOf(const std::vector<std::string>& words) {
     };
     std::set<std::string> named;
     for (const std::string& word : words) {
-        const Result<Path> file = cli::realPath(word);
+        const std::string scheme = schemeOfURL(word);
+        // Else folders called "https:" and so on, in what others have sent, would lead from a link to any file.
+        const bool isLink = !scheme.empty() && word.find('/') != word.npos;
+        const Result<Path> file = isLink ? errnoError(ENOENT, word) : cli::realPath(word);
         if (file) {
             if (!isUtf8(file->filename().native()))
                 return posixError(posix::illegalSequence, word + ": Its name is not UTF-8");
             if (named.insert(*file).second) itemsOf(kindOf(*file)).files.push_back(*file);
-        } else if (!schemeOfURL(word).empty() && !isFileURL(word)) {
-            itemsOf(isWebURL(word) ? "web links" : schemeOfURL(word)).links.push_back(word);
+        } else if (!scheme.empty() && !isFileURL(word)) {
+            itemsOf(isWebURL(word) ? "web links" : scheme).links.push_back(word);
         } else {
             return file.error();
         }
