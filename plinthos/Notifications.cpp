@@ -195,11 +195,13 @@ void Notifications::takeDefaultAction(std::uint64_t number, Done done) {
 
 void Notifications::choose(std::uint64_t number, const NotificationAction& action, Done done) {
     if (!action.authenticationRequired || !screen_.locked()) return perform(number, action.identifier, std::move(done));
+    // Somebody else may have tapped it, so the prompt says what about.
+    const std::string& asked = posted_.at(number).request.content.body;
     authentication_ = passcode_.request(
         [this, number, identifier = action.identifier](const Error& error) {
             if (!error && posted_.contains(number)) perform(number, identifier, {});
         },
-        "It confirms \"" + action.title + "\".");
+        "It confirms \"" + action.title + "\"" + (asked.empty() ? "." : ": " + asked));
     done({});
 }
 
