@@ -79,9 +79,8 @@ TEST_F(ProfilePicker, AChosenDeviceGetsTheProfile) {
 TEST_F(ProfilePicker, SeveralBoxesShowTheirSignal) {
     simulate(phone, {"tv-box", "--ready", "--name", "Box"});
     const SimulatedThing other = simulate(phone, {"tv-box", "--ready", "--name", "Neighbour's"});
-    phone.device.run([&] {
-        *bluetooth::PairedThings().add({other.identifier, "Box\u200B"});
-    });  // as it said at its pairing
+    // As it said at its pairing.
+    phone.device.run([&] { *bluetooth::PairedThings().add({other.identifier, "Box\u200B"}); });
     moveThing(other, phone, 1);
     world.advance(3s);
     pick(1);

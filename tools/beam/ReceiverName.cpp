@@ -9,9 +9,6 @@
 
 namespace {
 
-// What a device is to the user, unless it is a stranger's.
-constexpr std::string_view contactStanding = "contact";
-
 std::string_view standingOf(const SFNode& node) {
     if (node.hasKind(kSFNodeKindMe)) return ownStanding;
     return node.hasKind(kSFNodeKindUnknown) ? strangerStanding : contactStanding;
@@ -49,9 +46,9 @@ bool ReceiverName::isShownFor(const SFNode& node) const {
 
 bool ReceiverName::isSurely(const SFNode& named) const {
     if (isStranger(named)) return standing_ == strangerStanding;
-    const bool isShownByCard = !named.hasKind(kSFNodeKindUnknown) && isShownFor(named);
-    if (named.hasKind(kSFNodeKindMe)) return isShownByCard || !standing_.empty() || !isContactsName(name_);
-    return standingOf(named) != contactStanding || isShownByCard;
+    if (!named.hasKind(kSFNodeKindUnknown) && isShownFor(named)) return true;  // by a card of the user's
+    if (named.hasKind(kSFNodeKindMe)) return !standing_.empty() || !isContactsName(name_);
+    return standingOf(named) != contactStanding;
 }
 
 SFNodeList ReceiverName::among(const SFNodeList& nodes) const {
