@@ -62,6 +62,7 @@ struct IMItem {
 
     bool has(std::uint64_t flag) const { return (flags & flag) != 0; }
     bool isFromMe() const { return has(messageFlag::fromMe); }
+    std::string sender() const { return isFromMe() ? "" : handle; }
     bool isSent() const { return has(messageFlag::sent); }
     bool isUnsent() const {
         return isFromMe() && !has(messageFlag::sent | messageFlag::simulated) && error == SendError::none;

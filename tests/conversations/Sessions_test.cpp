@@ -139,6 +139,25 @@ TEST_F(Sessions, AStrangersMessageKeepsNoOtherOutThatHasItsGUID) {
     EXPECT_EQ(textsOn(bob).back(), "Ann's again");
 }
 
+TEST_F(Sessions, WhatIsDoneToAStrangersWordsOnANewDeviceIsNotDoneToOldOnesOfTheirGUID) {
+    say(bob, annsAddress, "G");
+    join(ann, "chatLunch", {bobsAddress});
+    say(ann, "chatLunch", "ours");
+
+    TestDevice &newest = addPhone("Ann's new", annsAddress), &carl = addPhone("Carl", carlsAddress);
+    app(newest);
+    app(carl).request(sendRequest, sendArguments(carl, annsAddress, {.guid = "G", .text = "Carl's"}));
+    join(carl, "chatLunch", {annsAddress});
+    say(carl, "chatLunch", "his");
+    ASSERT_EQ(textsOn(newest), (Texts{"Carl's", "his"}));
+    app(newest).request("markReadForMessageGUID:", {"G"});
+    EXPECT_EQ(stored(ann, "G").timeRead, 0);
+    app(newest).request("deleteMessageWithGUIDs:queryID:", {Array{"G"}, {}});
+    app(newest).request("removeChat:", {lunch});
+    EXPECT_EQ(textsOn(newest), Texts());
+    EXPECT_EQ(textsOn(ann), (Texts{"G", "ours", "Carl's", "his"}));
+}
+
 TEST_F(Sessions, WhatCannotBeSentFailsWithItsErrorAndReachesNobody) {
     join(ann, "chatLunch", {"noone@example.com", "nobody@example.com"});
     join(ann, "chatMistyped", {bobsAddress, "nobody@example.com"});  // whoever takes that address would hear all

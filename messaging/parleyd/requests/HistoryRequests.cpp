@@ -207,11 +207,12 @@ void deleteMessagesWithGUIDs(Request& request, const Texts& named, const Echo& q
     history_log.info("Request from %{public}@ to delete messages with guids: %@", request.listenerID, listed(named));
     IMDMessageStore& store = request.hub.store.messages;
     // A change of a group may still be on its way to others, or to the user's other devices.
-    Texts guids = named;
-    std::erase_if(guids, [&](const std::string& guid) {
-        const std::optional<IMItem> item = orEmpty(store.itemWithGUID(guid));
-        return item && !item->isMessage();
-    });
+    Texts guids, senders;
+    for (const std::string& guid : named)
+        if (const std::optional<IMItem> item = orEmpty(store.messageWithGUID(guid))) {
+            guids.push_back(guid);
+            senders.push_back(item->sender());
+        }
     if (guids.empty()) return;
     const auto known = store.chatForMessageGUID(guids.front());
     if (!succeeded(known)) return;  // without it the user's other devices would keep them
@@ -220,7 +221,7 @@ void deleteMessagesWithGUIDs(Request& request, const Texts& named, const Echo& q
     const Texts deleted = orEmpty(store.deleteMessageGUIDs(guids));
     history_log.info("   deleted messages: %@", listed(deleted));
     if (deleted.empty()) return;
-    sendDeleteCommand(request, chat.serviceName, {{"message", toArray(guids)}}, chat);
+    sendDeleteCommand(request, chat.serviceName, {{"message", toArray(guids)}, {"senders", toArray(senders)}}, chat);
     tellDeletion(request, deleted, std::nullopt, queryID);
 }
 

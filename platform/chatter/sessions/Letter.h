@@ -21,7 +21,7 @@ struct Letter {
     };
 
     Kind kind = Kind::none;
-    Dictionary item;  // an item's keys; of a receipt only "GUID"
+    Dictionary item;  // an item's keys; of a receipt only "GUID" and "handle", the message's sender
     std::optional<Group> group;
     std::string to, from;  // of a copy for the user's own devices: the other side, and the address that was used
     Receipt receipt = Receipt::delivered;

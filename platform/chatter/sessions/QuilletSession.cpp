@@ -31,8 +31,9 @@ Result<std::vector<IMItem>> applyReceipt(IMDMessageStore& messages, Receipt rece
     return messages.messagesWithGUIDs(guids);
 }
 
-Letter receiptLetter(Receipt receipt, const std::string& guid, MessageTime time) {
-    return {.kind = Letter::Kind::receipt, .item = {{"GUID", guid}}, .receipt = receipt, .time = time};
+Letter receiptLetter(Receipt receipt, const std::string& guid, const std::string& sender, MessageTime time) {
+    return {
+        .kind = Letter::Kind::receipt, .item = {{"GUID", guid}, {"handle", sender}}, .receipt = receipt, .time = time};
 }
 
 }  // namespace
@@ -150,7 +151,7 @@ void QuilletSession::sendReceipt(Receipt receipt, const IMItem& named) {
         loginStatus() == LoginStatus::loggedOut)
         return;
 
-    const Letter letter = receiptLetter(receipt, message->guid, hub_.currentServerTime());
+    const Letter letter = receiptLetter(receipt, message->guid, message->sender(), hub_.currentServerTime());
     postToOwnDevices(letter);
     if ((message->isFromMe() && receipt != Receipt::saved) || chat->wasReportedAsJunk) return;
     if (!isOwnAddress(chat->lastAddressedHandle)) return;  // they would learn of another
@@ -177,7 +178,10 @@ Result<void> QuilletSession::take(const Incoming& incoming) {
     if (const std::string guid = letter.item.get("GUID", ""); letter.kind == Letter::Kind::receipt &&
                                                               letter.receipt > Receipt::delivered &&
                                                               letter.receipt <= Receipt::saved && isProperName(guid))
-        return deferAndFollow(receiptLetter(letter.receipt, guid, letter.time), incoming.from);
+        return deferAndFollow(
+            receiptLetter(letter.receipt, guid, isOwnAddress(incoming.from) ? letter.item.get("handle", "") : "",
+                          letter.time),
+            incoming.from);
     if (letter.kind == Letter::Kind::deletion && isOwnAddress(incoming.from))
         return deferAndFollow(letter, incoming.from);
     return dropAsMalformed(incoming);
@@ -190,8 +194,7 @@ Result<void> QuilletSession::deferAndFollow(const Letter& letter, const std::str
 }
 
 Result<void> QuilletSession::follow(const Letter& letter, const std::string& from) {
-    if (letter.kind == Letter::Kind::receipt)
-        return takeReceipt(letter.receipt, letter.item.get("GUID", ""), from, letter.time);
+    if (letter.kind == Letter::Kind::receipt) return takeReceipt(letter, from);
     return isOwnAddress(from) ? followDeleteCommand(hub_, letter.command, letter.time) : Result<void>();
 }
 
@@ -254,12 +257,14 @@ Result<void> QuilletSession::takeItem(const Letter& letter, const Incoming& inco
     return admit(std::move(*content), *chat, letter.parcels, incoming.takenAt);
 }
 
-Result<void> QuilletSession::takeReceipt(Receipt receipt, const std::string& guid, const std::string& from,
-                                         MessageTime time) {
+Result<void> QuilletSession::takeReceipt(const Letter& letter, const std::string& from) {
+    const std::string guid = letter.item.get("GUID", ""), sender = letter.item.get("handle", "");
+    const Receipt receipt = letter.receipt;
     IMDMessageStore& messages = hub_.store.messages;
     const std::optional<IMDChat> chat = TRY(messages.chatForMessageGUID(guid));
     const std::optional<IMItem> named = TRY(messages.messageWithGUID(guid));
     if (!named || !chat || chat->serviceName != service()) return {};
+    if (!sender.empty() && sender != named->sender()) return {};  // the other device means one that is called the same
     // A member tells of what the user has sent, and the user's own devices of the rest. Anybody may keep a message.
     const bool isOwn = isOwnAddress(from);
     const bool isTheirsToSay = receipt == Receipt::saved || isOwn != named->isFromMe();
@@ -273,8 +278,8 @@ Result<void> QuilletSession::takeReceipt(Receipt receipt, const std::string& gui
     std::vector<IMItem> changed;
     TRY(hub_.store.file.write([&]() -> Result<void> {
         if (const std::optional<IMItem> message = TRY(messages.messageWithGUID(guid)))
-            changed =
-                TRY(applyReceipt(messages, receipt, *message, *chat, time > 0 ? std::min(time, now) : now, provesSent));
+            changed = TRY(applyReceipt(messages, receipt, *message, *chat,
+                                       letter.time > 0 ? std::min(letter.time, now) : now, provesSent));
         return {};
     }));
 
@@ -286,5 +291,6 @@ Result<void> QuilletSession::takeReceipt(Receipt receipt, const std::string& gui
 void QuilletSession::hasBeenDeliveredWithContext(QDNService&, const Account&, const std::string& identifier,
                                                  const QDNMessageContext&) {
     const auto posting = Outbox::Posting::withIdentifier(identifier);
-    (void)deferAndFollow(receiptLetter(Receipt::delivered, posting.guid, hub_.currentServerTime()), posting.address);
+    (void)deferAndFollow(receiptLetter(Receipt::delivered, posting.guid, "", hub_.currentServerTime()),
+                         posting.address);
 }

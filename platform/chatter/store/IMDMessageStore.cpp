@@ -29,8 +29,6 @@ const std::string unsentInChat = "message m INDEXED BY unsent CROSS JOIN chatMes
                                  schema::unsent + " AND j.chat = (SELECT rowID FROM chat WHERE GUID = ?)";
 const std::string newestFirst = " ORDER BY j.date DESC, j.message DESC";
 
-std::string senderOf(const IMItem& item) { return item.isFromMe() ? "" : item.handle; }
-
 std::int64_t rowLimit(std::uint64_t limit) { return std::min<std::uint64_t>(limit, INT64_MAX); }
 
 void sortByTime(Items& items) {
@@ -97,7 +95,7 @@ Result<Items> IMDMessageStore::messagesWithGUIDs(const GUIDs& guids) {
 
 Result<bool> IMDMessageStore::wasDeleted(const IMItem& item) {
     return TRY(file_.integer("SELECT 1 FROM deleted WHERE GUID = ? AND kind = ? AND sender IN ('*', ?)",
-                             {item.guid, deletedMessage, senderOf(item)})) != 0;
+                             {item.guid, deletedMessage, item.sender()})) != 0;
 }
 
 Result<std::string> IMDMessageStore::guidFor(const IMItem& received) {
@@ -106,7 +104,7 @@ Result<std::string> IMDMessageStore::guidFor(const IMItem& received) {
         const bool isByAnother = !known->isFromMe() && (received.isFromMe() || known->handle != received.handle);
         if (!isByAnother) break;
         Uuid own;
-        std::ranges::copy_n(sha256(guid + "\n" + senderOf(received)).begin(), own.bytes.size(), own.bytes.begin());
+        std::ranges::copy_n(sha256(guid + "\n" + received.sender()).begin(), own.bytes.size(), own.bytes.begin());
         guid = own.text();
     }
     return guid;
@@ -355,7 +353,7 @@ Result<GUIDs> IMDMessageStore::deleteMessageGUIDs(const GUIDs& guids) {
             for (const std::string& transfer : item->fileTransferGUIDs)
                 if (!TRY(attachments_.belongsToMessage(transfer)))
                     TRY(attachments_.deleteAttachmentsWithGUIDs({transfer}));
-            TRY(file_.run("REPLACE INTO deleted VALUES (?, ?, ?)", {guid, deletedMessage, senderOf(*item)}));
+            TRY(file_.run("REPLACE INTO deleted VALUES (?, ?, ?)", {guid, deletedMessage, item->sender()}));
             deleted.push_back(guid);
         }
         if (!deleted.empty()) file_.afterDeletion();
@@ -377,26 +375,26 @@ Result<GUIDs> IMDMessageStore::deleteMessagesIn(const Conversation& conversation
     return deleted;
 }
 
-Result<void> IMDMessageStore::noteAsDeleted(const GUIDs& guids) {
-    return file_.write([&]() -> Result<void> {
-        for (const std::string& guid : guids)
-            TRY(file_.run("INSERT OR IGNORE INTO deleted (GUID, kind) VALUES (?, ?)", {guid, deletedMessage}));
-        return {};
-    });
+Result<std::vector<IMDMessageStore::Deletion>> IMDMessageStore::deletions() {
+    std::vector<Deletion> all;
+    TRY(file_.eachRow("SELECT GUID, sender FROM deleted WHERE kind = ?", {deletedMessage}, [&](const auto& row) {
+        all.push_back({row.text(0), row.text(1)});
+    }));
+    return all;
 }
 
-Result<void> IMDMessageStore::followDeletionsIn(IMDMessageStore& other) {
-    std::vector<std::pair<std::string, std::string>> deletions;
-    TRY(other.file_.eachRow("SELECT GUID, sender FROM deleted WHERE kind = ?", {deletedMessage},
-                            [&](const auto& row) { deletions.emplace_back(row.text(0), row.text(1)); }));
-    return file_.write([&]() -> Result<void> {
+Result<GUIDs> IMDMessageStore::follow(const std::vector<Deletion>& deletions) {
+    GUIDs deleted;
+    TRY(file_.write([&]() -> Result<void> {
         for (const auto& [guid, sender] : deletions) {
             const std::optional<IMItem> known = TRY(itemWithGUID(guid));
-            if (known && (sender == "*" || sender == senderOf(*known))) TRY(deleteMessageGUIDs({guid}));
+            if (known && (sender == "*" || sender == known->sender()))
+                std::ranges::move(TRY(deleteMessageGUIDs({guid})), std::back_inserter(deleted));
             TRY(file_.run("INSERT OR IGNORE INTO deleted VALUES (?, ?, ?)", {guid, deletedMessage, sender}));
         }
         return {};
-    });
+    }));
+    return deleted;
 }
 
 Result<std::int64_t> IMDMessageStore::unreadCount() {

@@ -69,8 +69,13 @@ public:
     // Both answer what was there. The GUIDs stay known as deleted, so that no late copy brings a message back.
     Result<GUIDs> deleteMessageGUIDs(const GUIDs& guids);
     Result<GUIDs> deleteMessagesIn(const Conversation& conversation, MessageTime sentUntil = INT64_MAX);
-    Result<void> noteAsDeleted(const GUIDs& guids);          // whoever has sent them
-    Result<void> followDeletionsIn(IMDMessageStore& other);  // of the same messages
+
+    struct Deletion {
+        std::string guid, sender;  // "*": whoever has sent it
+    };
+    Result<std::vector<Deletion>> deletions();
+    // Somewhere else. Answers what was there; the others may still come.
+    Result<GUIDs> follow(const std::vector<Deletion>& deletions);
 
     // About the whole store; each has its partial index.
     Result<std::int64_t> unreadCount();  // outside filtered chats

@@ -39,7 +39,7 @@ public:
         for (const IMFileTransfer& transfer : TRY(from_.attachments.attachmentsUnderWay()))
             if (!TRY(from_.attachments.belongsToMessage(transfer.guid))) TRY(moveAttachment(transfer.guid));
 
-        TRY(to_.messages.followDeletionsIn(from_.messages));
+        TRY(to_.messages.follow(TRY(from_.messages.deletions())));
         for (const auto& deferred : TRY(from_.deferred.all())) TRY(to_.deferred.add(deferred.sender, deferred.letter));
         return {};
     }
