@@ -140,15 +140,16 @@ TEST_F(Sessions, AStrangersMessageKeepsNoOtherOutThatHasItsGUID) {
 }
 
 TEST_F(Sessions, WhatIsDoneToAStrangersWordsOnANewDeviceIsNotDoneToOldOnesOfTheirGUID) {
+    TestDevice& carl = addPhone("Carl", carlsAddress);
     say(bob, annsAddress, "G");
-    join(ann, "chatLunch", {bobsAddress});
+    join(ann, "chatLunch", {bobsAddress, carlsAddress});
     say(ann, "chatLunch", "ours");
 
-    TestDevice &newest = addPhone("Ann's new", annsAddress), &carl = addPhone("Carl", carlsAddress);
+    TestDevice &newest = addPhone("Ann's new", annsAddress), &carlsOther = addPhone("Carl's other", carlsAddress);
     app(newest);
     app(carl).request(sendRequest, sendArguments(carl, annsAddress, {.guid = "G", .text = "Carl's"}));
-    join(carl, "chatLunch", {annsAddress});
-    say(carl, "chatLunch", "his");
+    join(carlsOther, "chatLunch", {annsAddress});
+    say(carlsOther, "chatLunch", "his");
     ASSERT_EQ(textsOn(newest), (Texts{"Carl's", "his"}));
     app(newest).request("markReadForMessageGUID:", {"G"});
     EXPECT_EQ(stored(ann, "G").timeRead, 0);

@@ -27,7 +27,7 @@ Result<std::vector<IMDChat>> chatsNamedIn(const Dictionary& command, std::string
         guids.push_back(fields.get("guid", ""));
         for (const std::string& guid : guids)
             if (std::optional<IMDChat> chat = TRY(store.chatWithGUID(guid));
-                chat && std::ranges::all_of(members, [&](const auto& each) { return chat->hasParticipant(each); }))
+                chat && (!chat->isGroup() || std::ranges::is_permutation(members, chat->participants)))
                 chats.push_back(std::move(*chat));
     }
     return chats;
