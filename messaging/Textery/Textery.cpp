@@ -6,6 +6,7 @@
 #include "platform/log/Log.h"
 #include "platform/plinthos/Application.h"
 #include "platform/queues/Program.h"
+#include "platform/settings/Facts.h"
 #include "platform/usernotes/UserNotificationCenter.h"
 #include "platform/values/Text.h"
 
@@ -25,6 +26,8 @@ std::string groupText(const IMDChat& chat) {
 class Textery final : public ApplicationDelegate {
 public:
     void applicationDidFinishLaunching() override {
+        // Somebody may open it on the screen, but no text is for him before the first unlock.
+        if (!Facts().wasUnlockedSinceBoot()) return quiet_.arm(0s);
         daemon_.registered = [this](const Dictionary&) {
             daemon_.send("requestPendingMessages", {}, [this](const kondu::Answer&) { quiet_.arm(quietLimit); });
         };
