@@ -206,6 +206,18 @@ TEST_F(FirstUnlock, AStrangersMessageThatWasDeletedMeanwhileTakesNoneWithItThatH
     EXPECT_EQ(textsOn(ann), Texts{"G"});
 }
 
+TEST_F(FirstUnlock, AnOldMessageDoesNotExpireWithANewOneOfItsGUID) {
+    say(bob, annsAddress, "G");
+    startLocked();
+    TestDevice& bobsOther = addPhone("Bob's other", bobsAddress);
+    const IMItem expiring{.guid = "G", .text = "new", .quilletOnlyMarker = IMItem::expiringMarker};
+    app(bobsOther).request(sendRequest, sendArguments(bobsOther, annsAddress, expiring));
+    app(ann).request("markPlayedForMessageGUID:", {"G"});
+    ASSERT_TRUE(stored(ann, "G").isExpiring());
+    unlock();
+    EXPECT_FALSE(stored(ann, "G").isExpiring());
+}
+
 TEST_F(FirstUnlock, ASecondCopyOfAKnownOrDeletedMessageLeavesNoFile) {
     ann.setFact(facts::accountPhones, Array{annsNumber});
     bob.setFact(facts::accountPhones, Array{bobsNumber});

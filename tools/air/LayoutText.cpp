@@ -5,6 +5,7 @@
 
 #include "platform/log/Log.h"
 #include "platform/values/Text.h"
+#include "platform/values/Uuid.h"
 #include "tools/cli/Commands.h"
 
 namespace {
@@ -27,7 +28,8 @@ std::string stateOf(const Resident& resident) {
 std::string remarksOn(const Layout& layout, const Resident& resident) {
     const DeviceID& self = resident.info.id;
     std::vector<std::string> remarks;
-    if (layout.resolve(cli::shownName(resident.info.name)).valueOr("") != self)
+    // One that looks like a name would mean another device.
+    if (layout.resolve(cli::shownName(resident.info.name)).valueOr("") != self && Uuid::parse(self))
         remarks.push_back("identifier " + cli::shellWord(self));
     if (!resident.info.account.empty()) remarks.push_back("signed in as " + cli::shellWord(resident.info.account));
     if (!resident.number.empty()) remarks.push_back("number " + cli::shellWord(resident.number));

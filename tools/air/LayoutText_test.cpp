@@ -17,8 +17,8 @@ TEST(LayoutText, SaysWhatIsUnusualAboutEachDevice) {
     };
     const std::vector<std::string> lines = {
         "Buds    thing      running   0.3 m from Phone",
-        "Büro    computer   stopped   identifier A; signed in as kim; cut from Watch (only link)",
-        "Büro    tablet     silent    identifier B; cut off",
+        "Büro    computer   stopped   signed in as kim; cut from Watch (only link)",
+        "Büro    tablet     silent    cut off",
         "Phone   phone      running   signed in as kim; number +14155550101; paired with Watch (40 m, out of reach); "
         "0.3 m from Buds",
         "Watch   watch      running   signed in as kim; paired with Phone (40 m, out of reach); cut from Büro "
@@ -36,8 +36,10 @@ TEST(LayoutText, AWholeIdentifierMeansItsDeviceWhateverOthersAreCalled) {
     EXPECT_EQ(*layout.resolve(lost), lost);
     EXPECT_EQ(*layout.resolve("5b0c7d1e-3a4f-4e6b-8d9c-1a2b3c4d5e6f"), decoy);
     EXPECT_EQ(*layout.resolve("Desk"), "D") << "nor does an identifier that looks like a name mean its device";
-    EXPECT_THAT(describeLayout(layout), testing::Contains(testing::AllOf(testing::StartsWith("'(like a GUID)'"),
-                                                                         testing::HasSubstr("identifier " + decoy))));
+    const std::vector<std::string> lines = describeLayout(layout);
+    EXPECT_THAT(lines, testing::Contains(testing::AllOf(testing::StartsWith("'(like a GUID)'"),
+                                                        testing::HasSubstr("identifier " + decoy))));
+    EXPECT_THAT(lines, testing::Not(testing::Contains(testing::HasSubstr("identifier Desk"))));
 }
 
 TEST(LayoutText, WhatADeviceSaysOfItselfIsCutAndQuoted) {
@@ -48,8 +50,8 @@ TEST(LayoutText, WhatADeviceSaysOfItselfIsCutAndQuoted) {
             {{.id = "P", .name = "Tom & Kim", .deviceClass = "phone", .account = "a@x.example,b@x.example"}}}};
     const std::vector<std::string> lines = {
         "'Tom _ Kim'" + std::string(35, ' ') + "phone" + std::string(41, ' ') +
-            "stopped   identifier P; signed in as 'a@x.example,b@x.example'",
-        cut + "...   " + cut + "...   silent    identifier M",
+            "stopped   signed in as 'a@x.example,b@x.example'",
+        cut + "...   " + cut + "...   silent",
     };
     EXPECT_EQ(describeLayout(layout), lines);
 }

@@ -13,7 +13,9 @@ constexpr std::uint64_t movedAtOnceMax = 1000;
 // A known GUID never changes a stored message. But it may be this very message, from a move that was cut short, and
 // have got further since.
 void takeProgress(IMItem& known, const IMItem& again) {
-    if (known.isFromMe() != again.isFromMe() || known.handle != again.handle) return;
+    if (known.isFromMe() != again.isFromMe() || known.handle != again.handle || known.text != again.text ||
+        known.quilletOnlyMarker != again.quilletOnlyMarker)
+        return;
     known.flags |= again.flags & (messageFlag::sent | messageFlag::played);
     if (known.error == SendError::none) known.error = again.error;
     if (known.isSent()) known.error = SendError::none;
