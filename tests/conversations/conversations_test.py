@@ -142,6 +142,8 @@ class Conversations(unittest.TestCase):
         self.assertIn("Quillet/43/Lunch (with zed@example.com)", refusal)
         self.assertIn('"lunch" (Quillet/43/Lunch, with zed@example.com', ann.run("messages", "list").stdout)
         self.assertIn("just us", ann.run("messages", "read", guid).stdout)
+        ann.run("messages", "delete", "--chat", guid)
+        self.assertIn("There is no chat", ann.run("messages", "read", guid, check=False).stderr)
 
         # Nor does one that he makes of just the people whom the user names.
         request(stranger, "joinChatID:handleInfo:identifier:style:groupID:lastAddressedHandle:lastAddressedSIMID:joinProperties:account:",

@@ -81,7 +81,8 @@ std::vector<ListedChat> chatsCalled(std::string_view typed, const Dictionary& in
     std::vector<ListedChat> chats = chatsOfSetup(information);
     addMergedChats(chats, information);
     // Members choose a group's name, so it never passes for an address or another chat's GUID.
-    const bool isGUID = std::ranges::count(chats, typed, &IMDChat::guid) > 0;
+    const bool isGUID = typed.starts_with(quilletServiceName + std::string("/")) ||
+                        std::ranges::count(chats, typed, &IMDChat::guid) > 0;
     std::erase_if(chats, [&](const IMDChat& chat) { return isGUID ? chat.guid != typed : !fits(chat); });
     return chats;
 }
