@@ -144,6 +144,8 @@ class Conversations(unittest.TestCase):
         self.assertIn("just us", ann.run("messages", "read", guid).stdout)
         ann.run("messages", "delete", "--chat", guid)
         self.assertIn("There is no chat", ann.run("messages", "read", guid, check=False).stderr)
+        request(stranger, "leaveChatID:identifier:style:account:", None, "Lunch", 43, "Quillet/zed@example.com")
+        wait_for(lambda: "nobody else is in" in ann.run("messages", "send", "Quillet/43/Lunch", "?", check=False).stderr)
 
         # Nor does one that he makes of just the people whom the user names.
         request(stranger, "joinChatID:handleInfo:identifier:style:groupID:lastAddressedHandle:lastAddressedSIMID:joinProperties:account:",

@@ -108,6 +108,7 @@ private:
         if (addresses.empty()) {
             const ListedChat named = TRY(theChatMeantBy(outgoing_.to, information)).front();
             if (named.hasLeft()) return cli::refusal("you have left " + outgoing_.to + ".");
+            if (named.participants.empty()) return cli::refusal("nobody else is in " + outgoing_.to + ".");
             if (!knowsOwnAddress(named))
                 return cli::refusal("its members know you as " + named.lastAddressedHandle +
                                     ", and would answer there. Write to their addresses instead.");
