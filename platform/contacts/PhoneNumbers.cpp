@@ -12,8 +12,7 @@ struct DiallingPlan {
     std::string_view country, callingCode;
     std::string_view trunkPrefix = "0";
     std::string_view internationalPrefix = "00";
-    std::size_t nationalLength = 0;      // 0: it varies
-    std::string_view mobilePrefix = "";  // which some write before the ten digits of a mobile phone, and some don't
+    std::size_t nationalLength = 0;  // 0: it varies
 };
 
 constexpr DiallingPlan diallingPlans[] = {
@@ -39,7 +38,7 @@ constexpr DiallingPlan diallingPlans[] = {
     {"PL", "48", ""},
     {"DE", "49"},
     {"PE", "51"},
-    {"MX", "52", "", "00", 0, "1"},
+    {"MX", "52", "", "00", 10},
     {"CU", "53", "0", "119"},
     {"AR", "54"},
     {"BR", "55"},
@@ -85,7 +84,8 @@ constexpr DiallingPlan unknownPlan{.internationalPrefix = "+"};  // no digits st
 
 // Where a number may begin with a 0 of its own. Elsewhere one behind the country's code is a trunk prefix that isn't
 // dialled from abroad.
-constexpr std::string_view callingCodesBeforeZero[] = {"39", "225", "226", "229", "241", "242", "250", "378", "992"};
+constexpr std::string_view callingCodesBeforeZero[] = {"39",  "225", "226", "229", "241",
+                                                       "242", "247", "250", "378", "992"};
 
 constexpr std::size_t internationalLengthMin = 7, internationalLengthMax = 15;
 
@@ -126,34 +126,26 @@ std::optional<std::string> dialledPart(std::string_view number) {
 DiallingPlan planOfInternational(std::string_view digits) {
     const auto plan = std::ranges::find_if(
         diallingPlans, [&](const DiallingPlan& each) { return digits.starts_with(each.callingCode); });
-    return plan == std::end(diallingPlans) ? DiallingPlan{.callingCode = digits.substr(0, 3), .trunkPrefix = ""} : *plan;
+    return plan == std::end(diallingPlans) ? DiallingPlan{.callingCode = digits.substr(0, 3), .trunkPrefix = ""}
+                                           : *plan;
 }
 
-// Written twice it goes too, or a number would have a second spelling.
-std::string_view withoutTrunkPrefix(std::string_view national, const DiallingPlan& plan) {
-    while (!plan.trunkPrefix.empty() && national.starts_with(plan.trunkPrefix) &&
-           national.size() != plan.nationalLength)
-        national.remove_prefix(plan.trunkPrefix.size());
-    return national;
-}
-
+// One with its country's code counts digit by digit, and is none if it has a trunk prefix or is too long: a guess at
+// the number that is meant may find somebody else's.
 std::optional<std::string> internationalDigits(std::string_view dialled, const DiallingPlan& plan) {
     for (const std::string_view prefix : {std::string_view("+"), plan.internationalPrefix}) {
         if (!dialled.starts_with(prefix)) continue;
         dialled.remove_prefix(prefix.size());
         const DiallingPlan there = planOfInternational(dialled);
-        std::string_view national = withoutTrunkPrefix(dialled.substr(there.callingCode.size()), there);
-        if (std::ranges::find(callingCodesBeforeZero, there.callingCode) == std::end(callingCodesBeforeZero))
-            national = national.substr(std::min(national.find_first_not_of('0'), national.size()));
-        if (there.callingCode == "36" && national.size() < 8) return {};  // "0 62" looks like Hungary's "06 2"
-        if (!there.mobilePrefix.empty() && national.size() == 11 && national.starts_with(there.mobilePrefix))
-            national.remove_prefix(1);
-        // Until nothing more goes, or a number would have a second spelling.
-        const std::string digits = std::string(there.callingCode).append(national);
-        return digits == dialled ? digits : internationalDigits("+" + digits, plan);
+        const std::string_view national = dialled.substr(there.callingCode.size());
+        const bool hasTrunkPrefix =
+            national.starts_with('0') && !std::ranges::count(callingCodesBeforeZero, there.callingCode);
+        const bool isTooLong = there.nationalLength != 0 && national.size() > there.nationalLength;
+        return hasTrunkPrefix || isTooLong ? std::nullopt : std::optional(std::string(dialled));
     }
     if (plan.callingCode.empty()) return {};
-    dialled = withoutTrunkPrefix(dialled, plan);
+    if (dialled.starts_with(plan.trunkPrefix) && dialled.size() != plan.nationalLength)
+        dialled.remove_prefix(plan.trunkPrefix.size());
     if (plan.nationalLength != 0 && (dialled.size() != plan.nationalLength || dialled.front() < '2')) return {};
     return std::string(plan.callingCode).append(dialled);
 }

@@ -60,7 +60,7 @@ TEST(AccountAddress, IsAnEmailAddressOrANumberWithItsCountrysCode) {
                                                          {"ann lee@example.com", ""},
                                                          {"ann\n@example.com", ""},
                                                          {"neil+x_1@example.com", "neil+x_1@example.com"},
-                                                         {"+49 030 1234567", "+49301234567"},
+                                                         {"+49 030 1234567", ""},
                                                          {"ann\u200B@example.com", ""},
                                                          {"\u0430nn@example.com", ""},
                                                          {"ann@example.com;bob@example.com", ""},
