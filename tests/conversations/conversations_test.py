@@ -182,6 +182,7 @@ class Conversations(unittest.TestCase):
         ann.tool("set", "account", "new@example.com")
         wait_for(lambda: "new@example.com: logged in" in ann.run("messages", "status").stdout)
         self.assertIn(f"its members know you as {ANN}", ann.run("messages", "send", guid, "lost", check=False).stderr)
+        self.assertIn(f"know you as {ANN}", ann.run("messages", "remove", guid, CARL, check=False).stderr)
         self.send(ann, f"{BOB},{CARL}", "after")
         wait_for(lambda: texts(bob) == ["before", "after"])
         self.assertEqual(len(query(bob, "select 1 from chat")), 2)

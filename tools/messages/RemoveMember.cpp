@@ -24,6 +24,9 @@ private:
         const auto account = std::ranges::find(accounts, group.serviceName, &ListedAccount::service);
         if (!group.isGroup() || account == accounts.end())
             return end(chat_ + " is no group of this device's account.", cli::failureStatus);
+        if (!group.lastAddressedHandle.empty() && !std::ranges::count(account->addresses, group.lastAddressedHandle))
+            return end("Its members know you as " + group.lastAddressedHandle + ", and take no change from you.",
+                       cli::failureStatus);
         const Task judge = [this] {
             hasChanged_ ? end() : end("The group could not be changed; `device log` says why.", cli::failureStatus);
         };
