@@ -40,11 +40,13 @@ std::vector<IMDChat> IMDChatRegistry::chats() { return orEmpty(hub_.store.chats.
 
 bool IMDChatRegistry::save(const IMDChat& chat) { return succeeded(hub_.store.chats.storeChat(chat)); }
 
-bool IMDChatRegistry::removeChat(const IMDChat& chat) {
-    return succeeded(hub_.store.file.write([&]() -> Result<void> {
-        TRY(hub_.store.messages.deleteMessagesIn(chat.conversation()));
+std::optional<std::vector<std::string>> IMDChatRegistry::removeChat(const IMDChat& chat) {
+    std::vector<std::string> deleted;
+    const bool isGone = succeeded(hub_.store.file.write([&]() -> Result<void> {
+        deleted = TRY(hub_.store.messages.deleteMessagesIn(chat.conversation()));
         return hub_.store.chats.deleteChat(chat);
     }));
+    return isGone ? std::optional(std::move(deleted)) : std::nullopt;
 }
 
 Array IMDChatRegistry::representationsOf(const std::vector<IMDChat>& chats, LastMessage lastMessage) {

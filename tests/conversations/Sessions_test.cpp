@@ -156,7 +156,8 @@ TEST_F(Sessions, WhatIsDoneToAStrangersWordsOnANewDeviceIsNotDoneToOldOnesOfThei
     app(newest).request("deleteMessageWithGUIDs:queryID:", {Array{"G"}, {}});
     app(newest).request("removeChat:", {lunch});
     EXPECT_EQ(textsOn(newest), Texts());
-    EXPECT_EQ(textsOn(ann), (Texts{"G", "ours", "Carl's", "his"}));
+    EXPECT_EQ(textsOn(ann), (Texts{"G", "ours", "Carl's"}));
+    EXPECT_EQ(chatOn(ann, lunch).participants.size(), 2u);
 }
 
 TEST_F(Sessions, WhatCannotBeSentFailsWithItsErrorAndReachesNobody) {

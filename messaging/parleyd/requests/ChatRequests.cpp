@@ -39,9 +39,10 @@ void removeChat(Request& request, const std::string& guid) {
     if (!chat) return chatRequest_log.info("No chat found for GUID: %@", guid);
 
     chatRequest_log.info("Removing chat from registry: %@", chat);
-    if (!request.hub.chats.removeChat(*chat)) return;
+    const auto deleted = request.hub.chats.removeChat(*chat);
+    if (!deleted) return;
     const Dictionary named{{"guid", guid}, {"groupID", chat->groupID}, {"wasReportedAsJunk", chat->wasReportedAsJunk}};
-    sendDeleteCommand(request, chat->serviceName, {{"chat", Array{named}}}, *chat);
+    sendDeleteCommand(request, chat->serviceName, {{"chat", Array{named}}, {"message", toArray(*deleted)}}, *chat);
     request.chatListeners().send("leftChat:", guid);
 }
 

@@ -79,14 +79,16 @@ void tellDeletion(const Request& request, const Texts& guids, const std::optiona
         "historicalMessageGUIDsDeleted:chatGUIDs:queryID:", newestThatFitAFrame(toArray(guids)), chatGUIDs, queryID);
 }
 
-void sendClearCommands(Request& request, const Texts& chatGUIDs, const IMDChat& named) {
+void sendClearCommands(Request& request, const Texts& chatGUIDs, const IMDChat& named, const Texts& deleted) {
     Array onQuillet, onSMS;
     for (const std::string& guid : chatGUIDs)
         (guid.starts_with(smsServiceName + std::string("/")) ? onSMS : onQuillet).push_back(guid);
     for (const auto& [service, guids] : {std::pair(quilletServiceName, onQuillet), std::pair(smsServiceName, onSMS)})
         if (!guids.empty())
             sendDeleteCommand(request, service,
-                              {{"chat-clear", Array{Dictionary{{"guids", guids}, {"groupID", named.groupID}}}}}, named);
+                              {{"chat-clear", Array{Dictionary{{"guids", guids}, {"groupID", named.groupID}}}},
+                               {"message", toArray(deleted)}},
+                              named);
 }
 
 }  // namespace
@@ -207,12 +209,8 @@ void deleteMessagesWithGUIDs(Request& request, const Texts& named, const Echo& q
     history_log.info("Request from %{public}@ to delete messages with guids: %@", request.listenerID, listed(named));
     IMDMessageStore& store = request.hub.store.messages;
     // A change of a group may still be on its way to others, or to the user's other devices.
-    Texts guids, senders;
-    for (const std::string& guid : named)
-        if (const std::optional<IMItem> item = orEmpty(store.messageWithGUID(guid))) {
-            guids.push_back(guid);
-            senders.push_back(item->sender());
-        }
+    Texts guids = named;
+    std::erase_if(guids, [&](const std::string& guid) { return !orEmpty(store.messageWithGUID(guid)); });
     if (guids.empty()) return;
     const auto known = store.chatForMessageGUID(guids.front());
     if (!succeeded(known)) return;  // without it the user's other devices would keep them
@@ -221,7 +219,7 @@ void deleteMessagesWithGUIDs(Request& request, const Texts& named, const Echo& q
     const Texts deleted = orEmpty(store.deleteMessageGUIDs(guids));
     history_log.info("   deleted messages: %@", listed(deleted));
     if (deleted.empty()) return;
-    sendDeleteCommand(request, chat.serviceName, {{"message", toArray(guids)}, {"senders", toArray(senders)}}, chat);
+    sendDeleteCommand(request, chat.serviceName, {{"message", toArray(deleted)}}, chat);
     tellDeletion(request, deleted, std::nullopt, queryID);
 }
 
@@ -252,7 +250,7 @@ void clearHistory(Request& request, const Texts& ids, ChatStyle style, const Tex
     history_log.info("   deleted messages: %@", listed(deleted));
     if (deleted.empty()) return;
     const Texts chatGUIDs = conversation.chatGUIDs();
-    if (*named) sendClearCommands(request, chatGUIDs, **named);
+    if (*named) sendClearCommands(request, chatGUIDs, **named, deleted);
     tellDeletion(request, deleted, chatGUIDs, queryID);
 }
 

@@ -23,8 +23,8 @@ void tellOfUpdatedMessages(const Request& request, const std::string& accountID,
                                  newestThatFitAFrame(CHBCreateSerializedIMMessageItemsfromArray(messages)));
 }
 
-void sendDeleteCommand(const Request& request, const std::string& service, Dictionary command, const IMDChat& chat) {
-    if (chat.isGroup()) command["members"] = toArray(chat.participants);
+void sendDeleteCommand(const Request& request, const std::string& service, const Dictionary& command,
+                       const IMDChat& chat) {
     const char* through = service == smsServiceName ? smsServiceName : quilletServiceName;
     const IMDAccountController& accounts = request.hub.accounts;
     if (IMDServiceSession* session = accounts.anySessionForServiceName(through);

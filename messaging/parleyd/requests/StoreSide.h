@@ -20,5 +20,6 @@ void tellOfUpdatedMessages(const Request& request, const std::string& accountID,
 
 // Through a session of SMS for that service, and of Quillet for any other. Of a chat that a former account has had it
 // tells nobody.
-void sendDeleteCommand(const Request& request, const std::string& service, Dictionary command, const IMDChat& chat);
+void sendDeleteCommand(const Request& request, const std::string& service, const Dictionary& command,
+                       const IMDChat& chat);
 void IMFennamoorMessageDeleteLog();

@@ -1,7 +1,5 @@
 #include "platform/chatter/sessions/DeleteCommands.h"
 
-#include <algorithm>
-
 #include "platform/chatter/Chatterhub.h"
 
 namespace {
@@ -18,51 +16,48 @@ std::vector<IMDMessageStore::Deletion> messagesNamedIn(const Dictionary& command
     return deletions;
 }
 
-Result<std::vector<IMDChat>> chatsNamedIn(const Dictionary& command, std::string_view key, IMDChatStore& store) {
-    std::vector<IMDChat> chats;
-    const std::vector<std::string> members = textsIn(command.at("members"));
+std::vector<std::string> chatsNamedIn(const Dictionary& command, std::string_view key) {
+    std::vector<std::string> guids;
     for (const Value& entry : command.get(key, Array())) {
         const Dictionary fields = entry.to<Dictionary>().value_or(Dictionary());
-        std::vector<std::string> guids = textsIn(fields.at("guids"));
         guids.push_back(fields.get("guid", ""));
-        for (const std::string& guid : guids)
-            if (std::optional<IMDChat> chat = TRY(store.chatWithGUID(guid));
-                chat && (!chat->isGroup() || std::ranges::is_permutation(members, chat->participants)))
-                chats.push_back(std::move(*chat));
+        for (std::string& guid : textsIn(fields.at("guids"))) guids.push_back(std::move(guid));
     }
-    return chats;
+    return guids;
 }
 
 }  // namespace
 
-std::vector<Dictionary> piecesOfDeleteCommand(const Dictionary& command) {
-    if (!command.contains("message")) return {command};
-    const Array guids = command.get("message", Array()), senders = command.get("senders", Array());
+std::vector<Dictionary> piecesOfDeleteCommand(const Dictionary& command, IMDMessageStore& store) {
     std::vector<Dictionary> pieces;
-    for (std::size_t first = 0; first < guids.size(); first += guidsInAPieceMax) {
-        const auto piece = [&](const Array& all) {
-            return Array(all.data() + std::min(first, all.size()),
-                         all.data() + std::min(first + guidsInAPieceMax, all.size()));
-        };
-        pieces.push_back({{"message", piece(guids)}, {"senders", piece(senders)}});
+    Array guids, senders;
+    for (const std::string& guid : textsIn(command.at("message"))) {
+        guids.push_back(guid);
+        senders.push_back(store.senderOfDeleted(guid).valueOr(""));
+        if (guids.size() < guidsInAPieceMax) continue;
+        pieces.push_back({{"message", std::exchange(guids, {})}, {"senders", std::exchange(senders, {})}});
     }
+    Dictionary last = command;
+    last["message"] = std::move(guids);
+    last["senders"] = std::move(senders);
+    pieces.push_back(std::move(last));
     return pieces;
 }
 
-Result<void> followDeleteCommand(Chatterhub& hub, const Dictionary& command, MessageTime deletedAt) {
+Result<void> followDeleteCommand(Chatterhub& hub, const Dictionary& command) {
     Chatterstore& store = hub.store;
     std::vector<std::string> deleted, cleared;
     std::vector<IMDChat> removed;
     TRY(store.file.write([&]() -> Result<void> {
         deleted = TRY(store.messages.follow(messagesNamedIn(command)));
         for (const std::string_view key : {"chat-clear", "chat"})
-            for (const IMDChat& chat : TRY(chatsNamedIn(command, key, store.chats))) {
-                for (std::string& gone : TRY(store.messages.deleteMessagesIn(chat.conversation(), deletedAt)))
-                    deleted.push_back(std::move(gone));
-                cleared.push_back(chat.guid);
-                if (key != "chat" || TRY(store.messages.lastMessageOf(chat))) continue;
-                TRY(store.chats.deleteChat(chat));
-                removed.push_back(chat);
+            for (const std::string& guid : chatsNamedIn(command, key)) {
+                const std::optional<IMDChat> chat = TRY(store.chats.chatWithGUID(guid));
+                if (!chat || TRY(store.messages.lastMessageOf(*chat))) continue;
+                cleared.push_back(guid);
+                if (key != "chat") continue;
+                TRY(store.chats.deleteChat(*chat));
+                removed.push_back(*chat);
             }
         return {};
     }));

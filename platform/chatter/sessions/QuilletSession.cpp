@@ -162,9 +162,8 @@ void QuilletSession::sendReceipt(Receipt receipt, const IMItem& named) {
 }
 
 void QuilletSession::sendDeleteCommand(const Dictionary& command, const std::string&) {
-    for (Dictionary& piece : piecesOfDeleteCommand(command))
-        postToOwnDevices(
-            {.kind = Letter::Kind::deletion, .time = hub_.currentServerTime(), .command = std::move(piece)});
+    for (Dictionary& piece : piecesOfDeleteCommand(command, hub_.store.messages))
+        postToOwnDevices({.kind = Letter::Kind::deletion, .command = std::move(piece)});
 }
 
 Result<void> QuilletSession::take(const Incoming& incoming) {
@@ -195,7 +194,7 @@ Result<void> QuilletSession::deferAndFollow(const Letter& letter, const std::str
 
 Result<void> QuilletSession::follow(const Letter& letter, const std::string& from) {
     if (letter.kind == Letter::Kind::receipt) return takeReceipt(letter, from);
-    return isOwnAddress(from) ? followDeleteCommand(hub_, letter.command, letter.time) : Result<void>();
+    return isOwnAddress(from) ? followDeleteCommand(hub_, letter.command) : Result<void>();
 }
 
 Result<void> QuilletSession::followDeferred() {

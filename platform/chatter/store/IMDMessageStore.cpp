@@ -362,13 +362,13 @@ Result<GUIDs> IMDMessageStore::deleteMessageGUIDs(const GUIDs& guids) {
     return deleted;
 }
 
-Result<GUIDs> IMDMessageStore::deleteMessagesIn(const Conversation& conversation, MessageTime sentUntil) {
+Result<GUIDs> IMDMessageStore::deleteMessagesIn(const Conversation& conversation) {
     GUIDs deleted;
     TRY(file_.write([&]() -> Result<void> {
         GUIDs guids;
         for (const std::string& chat : conversation.chatGUIDs())
-            TRY(file_.eachRow("SELECT m.GUID FROM " + inChat + " AND j.date <= ? ORDER BY j.date, j.message",
-                              {chat, sentUntil}, [&](const sql::Statement& row) { guids.push_back(row.text(0)); }));
+            TRY(file_.eachRow("SELECT m.GUID FROM " + inChat + " ORDER BY j.date, j.message", {chat},
+                              [&](const sql::Statement& row) { guids.push_back(row.text(0)); }));
         deleted = TRY(deleteMessageGUIDs(guids));
         return {};
     }));
@@ -381,6 +381,12 @@ Result<std::vector<IMDMessageStore::Deletion>> IMDMessageStore::deletions() {
         all.push_back({row.text(0), row.text(1)});
     }));
     return all;
+}
+
+Result<std::string> IMDMessageStore::senderOfDeleted(const std::string& guid) {
+    const GUIDs senders =
+        TRY(file_.texts("SELECT sender FROM deleted WHERE GUID = ? AND kind = ?", {guid, deletedMessage}));
+    return senders.empty() ? "" : senders.front();
 }
 
 Result<GUIDs> IMDMessageStore::follow(const std::vector<Deletion>& deletions) {

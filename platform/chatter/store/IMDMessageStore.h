@@ -68,12 +68,13 @@ public:
 
     // Both answer what was there. The GUIDs stay known as deleted, so that no late copy brings a message back.
     Result<GUIDs> deleteMessageGUIDs(const GUIDs& guids);
-    Result<GUIDs> deleteMessagesIn(const Conversation& conversation, MessageTime sentUntil = INT64_MAX);
+    Result<GUIDs> deleteMessagesIn(const Conversation& conversation);
 
     struct Deletion {
         std::string guid, sender;  // "*": whoever has sent it
     };
     Result<std::vector<Deletion>> deletions();
+    Result<std::string> senderOfDeleted(const std::string& guid);
     // Somewhere else. Answers what was there; the others may still come.
     Result<GUIDs> follow(const std::vector<Deletion>& deletions);
 
