@@ -894,7 +894,8 @@ TEST_F(Sessions, AStrangerCanOnlyWriteAsHerself) {
     forge({item, IMItem{.guid = "hers", .text = "replaced"}.encode()});
     forge({item, IMItem{.guid = "a", .itemType = IMItem::Type::renaming, .text = "Mine"}.encode(), group});
     forge({item, IMItem{.guid = "b", .text = std::string(messageTextSizeMax + 1, 'x')}.encode()});
-    for (const char* guid : {"c\n", "c;id", "c d", "--chat", bobsAddress}) forge({item, IMItem{.guid = guid}.encode()});
+    for (const char* guid : {"c\n", "c;id", "c d", "--chat", "me:", bobsAddress})
+        forge({item, IMItem{.guid = guid}.encode()});
     for (const auto& [room, member] : {std::pair("chatNew;id", bobsAddress), {"chatNew", "but not Eve"}})
         forge({item, IMItem{.guid = "f"}.encode(), Letter::Group{room, "id", "", {"eve@example.com", member}}});
     const Letter::Group unknown{"chatNew", "id", "", {"eve@example.com", bobsAddress, annsAddress}};

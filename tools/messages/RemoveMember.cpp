@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "platform/settings/Facts.h"
 #include "tools/messages/Commands.h"
 #include "tools/messages/KnownChats.h"
 #include "tools/messages/ListenerCommand.h"
@@ -27,6 +28,7 @@ private:
         if (!group.lastAddressedHandle.empty() && !std::ranges::count(account->addresses, group.lastAddressedHandle))
             return end("Its members know you as " + group.lastAddressedHandle + ", and take no change from you.",
                        cli::failureStatus);
+        if (!Facts().wasUnlockedSinceBoot()) return end("Unlock the device first.", cli::failureStatus);
         const Task judge = [this] {
             hasChanged_ ? end() : end("The group could not be changed; `device log` says why.", cli::failureStatus);
         };

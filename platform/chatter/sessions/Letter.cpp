@@ -22,7 +22,8 @@ bool isProperName(std::string_view name) {
 
 bool isProperGUID(std::string_view guid) {
     constexpr std::string_view signs = "-_.:/";
-    return isProperName(guid) && guid.front() != '-' && std::ranges::all_of(guid, [&](unsigned char each) {
+    return isProperName(guid) && guid.front() != '-' && guid.back() != ':' &&
+           std::ranges::all_of(guid, [&](unsigned char each) {
                return std::isalnum(each) || signs.find(static_cast<char>(each)) != signs.npos;
            });
 }

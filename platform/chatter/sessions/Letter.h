@@ -49,7 +49,7 @@ std::optional<IMItem> contentOf(const IMItem& item);
 // Short, and with nothing in it that a terminal would obey.
 bool isProperName(std::string_view name);
 // A GUID or a room name, which are their sender's choice: one word, with nothing that a shell would obey either, and
-// neither an option nor an address, since the user copies them into commands.
+// neither an option nor an address, since the user copies them into commands. In a list "me:" would name a sender.
 bool isProperGUID(std::string_view guid);
 bool isProperMember(std::string_view address);  // of a group: an account can have it
 bool isProperDisplayName(std::string_view name);
