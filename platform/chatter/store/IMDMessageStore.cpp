@@ -392,12 +392,13 @@ Result<std::string> IMDMessageStore::senderOfDeleted(const std::string& guid) {
 Result<GUIDs> IMDMessageStore::follow(const std::vector<Deletion>& deletions) {
     GUIDs deleted;
     TRY(file_.write([&]() -> Result<void> {
+        GUIDs meant;
         for (const auto& [guid, sender] : deletions) {
             const std::optional<IMItem> known = TRY(itemWithGUID(guid));
-            if (known && (sender == "*" || sender == known->sender()))
-                std::ranges::move(TRY(deleteMessageGUIDs({guid})), std::back_inserter(deleted));
+            if (known && (sender == "*" || sender == known->sender())) meant.push_back(guid);
             TRY(file_.run("INSERT OR IGNORE INTO deleted VALUES (?, ?, ?)", {guid, deletedMessage, sender}));
         }
+        deleted = TRY(deleteMessageGUIDs(meant));
         return {};
     }));
     return deleted;

@@ -75,7 +75,7 @@ public:
     };
     Result<std::vector<Deletion>> deletions();
     Result<std::string> senderOfDeleted(const std::string& guid);
-    // Somewhere else. Answers what was there; the others may still come.
+    // Deletes here what was deleted in another store, and answers what was there. The others may still come.
     Result<GUIDs> follow(const std::vector<Deletion>& deletions);
 
     // About the whole store; each has its partial index.
