@@ -196,7 +196,9 @@ void ReceiverLink::send(std::string_view operation, HttpClientRequest request, T
 
 bool ReceiverLink::didReceiveResponse(std::string_view operation, const HttpResponseHead& head) {
     answer_.clear();
-    const bool declined = head.status == kFlicketStatusDeclined;
+    // Who has accepted and knows nothing of the transfer has left it before the upload came.
+    const bool hasLeft = operation == kFlicketOperationUpload && head.status == kFlicketStatusBadRequest;
+    const bool declined = hasLeft || head.status == kFlicketStatusDeclined;
     const Error error = declined ? Error() : errorForStatus(operation, head.status);
     if (!declined && !error) {
         if (operation == kFlicketOperationAsk) logInterfaceUsedForSending(person_.realName, head.remote);

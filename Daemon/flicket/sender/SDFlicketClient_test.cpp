@@ -184,6 +184,7 @@ TEST_F(Client, EachStatusHasItsEnd) {
         {"/Ask", 204, "10", "-1 POSIX 94"},
         {"/Ask", 403, "10", "-1 POSIX 100"},
         {"/Upload", 204, "9", ""},
+        {"/Upload", 400, "4", ""},
         {"/Upload", 417, "10", "-2"},
         {"/Upload", 500, "10", "-1 POSIX 32"},
     };
