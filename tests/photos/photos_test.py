@@ -61,6 +61,7 @@ class Photos(unittest.TestCase):
         done = device.run("albums", *arguments, check=False)
         self.assertEqual(done.returncode, 1)
         self.assertIn(why, done.stderr)
+        return done.stdout.strip()
 
     def test_the_life_of_an_album(self):
         """One story, since devices take long to start."""
@@ -118,12 +119,13 @@ class Photos(unittest.TestCase):
 
         bob.set_fact("wifi", False)
         self.assert_refused(bob, "Queued: it will go by itself when there is a network.", "comment", photo, "Nice!")
-        self.assert_refused(bob, "Queued", "add", guid, picture)
+        waiting = self.assert_refused(bob, "Queued", "add", guid, picture)
         albums(ann, "contributors", guid, "off")
         bob.set_fact("wifi", True)
         # The first was refused while somebody waited.
         refused = re.compile(r"\((.*)\) was refused: only the album's owner adds photos")
         wait_for(lambda: len(refused.findall(albums(bob, "status"))) == 2, "the second refusal")
+        self.assertIn(waiting, refused.findall(albums(bob, "status")))
         albums(bob, "remove", *refused.findall(albums(bob, "status")))
         self.assertNotIn("refused", albums(bob, "status"))
         wait_for(lambda: "bob@example.com: Nice!" in albums(ann, "show", "Trip"), "the comment")
