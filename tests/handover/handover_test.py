@@ -112,8 +112,16 @@ class Activities(Case):
         taking = desk.spawn("handover", "take")  # is told of the activity, for which nobody answers any more
         listing.wait_for_output("Phone has gone", gone + 1)
         self.assertGreater(time.monotonic() - killed, 8)
-        phone.spawn("handover", "offer", "second")
+        offer = phone.spawn("handover", "offer", "second")
         self.assertEqual((taking.finish(), taking.output()), (0, "second"))
+
+        for account in "", KIM["account"]:  # who signs in again goes on with it
+            phone.set_fact("account", account)
+        wait_until_acquainted(phone, desk)
+        self.assertEqual(self.take(), "second")
+        phone.set_fact("account", "sam@example.com")
+        self.assertEqual(offer.finish(), 1)
+        self.assertIn("another account", offer.output())
 
     def test_over_qdn_with_a_wrapping_key_and_by_push(self):
         self.start({"DisableKinvaleAffinorPayloads": True})

@@ -5,7 +5,9 @@
 #include <iostream>
 
 #include "platform/queues/Signals.h"
+#include "platform/settings/AccountFacts.h"
 #include "platform/settings/Defaults.h"
+#include "tools/cli/Commands.h"
 #include "tools/cli/Terminal.h"
 #include "tools/handover/Activity.h"
 #include "tools/handover/Commands.h"
@@ -77,6 +79,13 @@ private:
         advertiser_.advertiseAdvertisementPayload(payload, options_, std::move(done));
     }
 
+    // The daemon has ended it, but would be asked to offer it anew when it restarts.
+    void accountChanged() {
+        const std::string now = Facts().get(facts::accountName);
+        if (!now.empty() && now != account_)
+            Terminal::current()->fail(cli::refusal("The offer has ended: this device has another account now."));
+    }
+
     void end() {
         if (std::exchange(ending_, true)) return program_.exit(EXIT_SUCCESS);
         const auto goodbye = Defaults(sharingPreferencesDomain).real("BluetoothAdvertiseGoodByeDuration").value_or(2);
@@ -92,6 +101,9 @@ private:
     SFActivityAdvertiser advertiser_{activity_};
     bool ending_ = false;
     std::vector<Subscription> signals_;
+    const Subscription accountChange_ =
+        Facts().observe(facts::accountName, program_.mainQueue, [this] { accountChanged(); });
+    const std::string account_ = Facts().get(facts::accountName);
 };
 
 Result<void> beginOffer(const std::string& text, const Dictionary& options) {
