@@ -171,12 +171,14 @@ TEST_F(Zipper, TakenNamesAreCountedOnAndOnlyAnnouncedItemsArrive) {
 TEST_F(Zipper, WhatArrivesIsNeitherHiddenNorReadyToRunAndItsNameMeansNothingElse) {
     const std::string unprintable = "a\x1b[2J\u202Egpj.sh";
     writeTree(destination, {{"profile", "mine"}});
-    writeTree(source.path(),
-              {{".profile", "run me"}, {"..config/.inside", ""}, {"-rf", ""}, {"~ann", ""}, {"HEAD", ""}});
+    writeTree(
+        source.path(),
+        {{".profile", "run me"}, {"..config/.inside", ""}, {"-rf", ""}, {"~ann", ""}, {"HEAD", ""}, {"head", ""}});
     writeTree(source.path(), {{unprintable, ""}});
     permissions(source.path() / ".profile", std::filesystem::perms::owner_all);
-    const Side& sender = send({".profile", "..config", "-rf", "~ann", "HEAD", unprintable});
-    receive({file(".profile"), folder("..config"), file("-rf"), file("~ann"), file("HEAD"), file(unprintable)},
+    const Side& sender = send({".profile", "..config", "-rf", "~ann", "HEAD", "head", unprintable});
+    receive({file(".profile"), folder("..config"), file("-rf"), file("~ann"), file("HEAD"), file("head"),
+             file(unprintable)},
             sender.stream);
     world.advance(2s);
     EXPECT_EQ(readTree(destination), (Tree{{"HEAD_", ""},
@@ -184,6 +186,7 @@ TEST_F(Zipper, WhatArrivesIsNeitherHiddenNorReadyToRunAndItsNameMeansNothingElse
                                            {"ann", ""},
                                            {"config", "/"},
                                            {"config/.inside", ""},
+                                           {"head_", ""},
                                            {"profile", "mine"},
                                            {"profile 2", "run me"},
                                            {"rf", ""}}));
