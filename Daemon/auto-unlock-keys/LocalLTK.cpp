@@ -113,7 +113,8 @@ LocalLTK::Outcome LocalLTK::bringCopiesInStep() {
     if (legacy->ltk.value() == modern->ltk.value()) {
         const bool valid = isValid(*modern);
         auto_unlock_log.notice("LTKs match (valid: %{public}@)", flagText(valid));
-        return valid ? Outcome::confirmed : generate();
+        if (!valid) return generate();
+        return localLTK_ == modern->ltk.get() ? Outcome::confirmed : keep(*modern);  // as a former account has them
     }
     if (isValid(*legacy)) return keepFor("LTK Mismatch: Legacy LTK is valid, overwriting modern LTK", *legacy);
     if (isValid(*modern)) return keepFor("LTK Mismatch: Modern LTK is valid, overwriting legacy LTK", *modern);

@@ -62,6 +62,8 @@ std::shared_ptr<AutoUnlockSessions> SDAutoUnlockVKXManager::sessionManager() con
 
 void SDAutoUnlockVKXManager::velmarAccountSignedOut() {
     auto_unlock_log.notice("VKX received Velmar Account sign out");
+    // Whoever wears the watch from now on could name the account again while the computer is off and hears nothing.
+    if (role_ == AutoUnlockRole::key) deleteEscrowSecretForAllDevices();
     ltks.removeAllRemoteLTKsOnSignOut();
     if (const auto sessions = sessionManager()) sessions->sendWatchInfoIfNeeded(/*force=*/true);
 }
@@ -204,13 +206,14 @@ void SDAutoUnlockVKXManager::disablePairingForAllKeyDevices() {
     secrets.deleteAllRangingKeys();
 }
 
-// One that comes back may be a copy, whose owner has removed it. While this device is signed out, or does not know the
-// others yet, nobody is listed.
+// One that comes back may be a copy, whose owner has removed it. A watch goes with its phone. While this device is
+// signed out, or does not know the others yet, nobody is listed.
 void SDAutoUnlockVKXManager::forgetWatchesThatLeftAccount() {
     const std::vector<DeviceID> listed = transport_->qdnDevicesIDs();
     if (listed.empty()) return;
+    const auto isListed = [&](const DeviceID& deviceID) { return std::ranges::count(listed, deviceID) > 0; };
     for (const DeviceID& watchID : pairings.allPairedWatchDeviceIDs()) {
-        if (std::ranges::count(listed, watchID) > 0) continue;
+        if (isListed(watchID) && isListed(pairings.companionIDForWatchID(watchID).value_or(watchID))) continue;
         auto_unlock_log.notice("Watch has left the account, disabling it %@", watchID);
         disablePairingWithKeyDevice(watchID);
     }

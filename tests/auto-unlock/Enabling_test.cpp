@@ -314,20 +314,46 @@ TEST_F(Enabling, IsBackOnceTheComputerHasSignedInAndIsUnlocked) {
     }
 }
 
-TEST_F(Enabling, EndsWhenTheWatchLeavesTheAccountAlsoWhileTheDaemonIsAway) {
-    for (const std::string account : {"", "sam@example.com"})
-        for (const bool isRunning : {true, false}) {
-            SCOPED_TRACE(account + (isRunning ? " running" : " away"));
-            ASSERT_EQ(enable(watch).error, Error());
-            if (!isRunning) conveydOf(desk).kill();
+TEST_F(Enabling, WorksAgainOnceAllDevicesHaveAnotherAccount) {
+    ASSERT_EQ(enable(watch).error, Error());
+    for (const char* account : {"new@example.com", kim}) {
+        for (TestDevice* device : {&desk, &phone, &watch}) device->setFact(facts::accountName, account);
+        world.advance(10s);
+        EXPECT_EQ(enable(watch).error, Error()) << account;
+    }
+}
+
+TEST_F(Enabling, EndsWhenTheWatchOrItsPhoneLeavesTheAccountAlsoWhileTheDaemonIsAway) {
+    for (TestDevice* leaving : {&watch, &phone})
+        for (const std::string account : {"", "sam@example.com"})
+            for (const bool isRunning : {true, false}) {
+                SCOPED_TRACE(leaving->name + " " + account + (isRunning ? " running" : " away"));
+                ASSERT_EQ(enable(watch).error, Error());
+                if (!isRunning) conveydOf(desk).kill();
+                leaving->setFact(facts::accountName, account);
+                world.advance(1s);
+                if (!isRunning) restartConveyd(desk);
+                leaving->setFact(facts::accountName, kim);
+                world.advance(10s);
+                EXPECT_EQ(holdsSecrets(watch), leaving == &phone);
+                EXPECT_FALSE(saysOn(watch));
+            }
+}
+
+TEST_F(Enabling, EndsWithTheSignOutOfAWatchWhoseComputerIsOffMeanwhile) {
+    enableAndLock();
+    desk.reboot([&] {
+        for (const char* account : {"", kim}) {
             watch.setFact(facts::accountName, account);
-            world.advance(1s);
-            if (!isRunning) restartConveyd(desk);
-            watch.setFact(facts::accountName, kim);
             world.advance(10s);
-            EXPECT_TRUE(holdsSecrets(watch)) << "as a copy of it does";
-            EXPECT_FALSE(saysOn(watch));
         }
+    });
+    world.advance(10s);
+    hearDeskAgain();
+    unlock(desk);
+    world.advance(10s);
+    lock(desk);
+    EXPECT_TRUE(attempt().error);
 }
 
 TEST_F(Enabling, OutlastsWhatOnlyLooksAsIfTheWatchHadLeft) {
