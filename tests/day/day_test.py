@@ -72,6 +72,9 @@ class Day(unittest.TestCase):
         self.phone.tool("pair", self.phone.folder, self.watch.folder)
         self.wait_until_keys_are_known()
         wait_for(lambda: key_record(self.desk, self.watch.tool("get", "device-id"), MODERN), "the watch's key on the computer")
+        self.enable_watch()
+
+    def enable_watch(self):
         self.assertIn("On.", self.desk.run("unlock", "auto", "enable", input=PASSCODES["Desk"] + "\n").stdout)
 
     def hand_over(self, text):
@@ -169,6 +172,7 @@ class Day(unittest.TestCase):
 
         self.server.sign_in(self.phone, KIM)
         self.eventually(self.desk, "Phone", "device", "nearby")
+        self.enable_watch()  # which has lost its right with its phone
         self.all_works()
 
     def radios_lock_and_sleep(self):
