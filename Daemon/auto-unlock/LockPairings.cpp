@@ -32,8 +32,8 @@ void LockPairings::onqueue_createPairingLockSessionWithDevice(SFAutoUnlockDevice
     if (lockPairingSessions_.findIf([&](const Session& session) { return session.deviceID() == device.uniqueID; }))
         return auto_unlock_log.notice("Pairing lock session in progress %@", device.uniqueID);
 
-    context_->keys->ltks
-        .checkLocalLTK();  // which the keychain has lost if the account is another one since the last unlock
+    // The keychain has lost this computer's key if the account has changed since the last unlock.
+    context_->keys->ltks.checkLocalLTK();
     SDAutoUnlockPairingLockSession::Request request{std::move(device), std::move(passcode)};
     request.upsellDevice = suggestions_.suggestedDeviceID.take(request.device.uniqueID);
     request.setupRetryDevice = suggestions_.setupRetryDeviceID.take(request.device.uniqueID);

@@ -146,8 +146,8 @@ std::string harmlessFileName(std::string_view name) {
     // A shell obeys these, even in a name between double quotes; tar calls the host before a colon, make sets "CC=x".
     for (const char mark : std::string_view("|<>\\$`\";&:=")) std::ranges::replace(harmless, mark, '_');
     harmless.erase(0, harmless.find_first_not_of(" .-~+@"));
-    return equalIgnoringCase(harmless, "HEAD") ? harmless + "_"
-                                               : harmless;  // git takes a folder with it for a repository
+    // git takes a folder with a HEAD for a repository, and some disks know no letter case.
+    return equalIgnoringCase(harmless, "HEAD") ? harmless + "_" : harmless;
 }
 
 // One that looks empty is called "(blank)".
