@@ -114,7 +114,8 @@ LocalLTK::Outcome LocalLTK::bringCopiesInStep() {
         const bool valid = isValid(*modern);
         auto_unlock_log.notice("LTKs match (valid: %{public}@)", flagText(valid));
         if (!valid) return generate();
-        return localLTK_ == modern->ltk.get() ? Outcome::confirmed : keep(*modern);  // as a former account has them
+        // An account to which this device comes back has its key of that time.
+        return localLTK_ == modern->ltk.get() ? Outcome::confirmed : keep(*modern);
     }
     if (isValid(*legacy)) return keepFor("LTK Mismatch: Legacy LTK is valid, overwriting modern LTK", *legacy);
     if (isValid(*modern)) return keepFor("LTK Mismatch: Modern LTK is valid, overwriting legacy LTK", *modern);

@@ -101,9 +101,9 @@ private:
     SFActivityAdvertiser advertiser_{activity_};
     bool ending_ = false;
     std::vector<Subscription> signals_;
+    const std::string account_ = Facts().get(facts::accountName);
     const Subscription accountChange_ =
         Facts().observe(facts::accountName, program_.mainQueue, [this] { accountChanged(); });
-    const std::string account_ = Facts().get(facts::accountName);
 };
 
 Result<void> beginOffer(const std::string& text, const Dictionary& options) {
